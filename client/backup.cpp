@@ -1,5 +1,5 @@
-// A backup has three steps: the client looks at all files, asks the server which versions it has, and sends the files
-// that differ. A file that changes after the first step is sent as it is when its turn comes.
+// A backup has three steps: the client looks at all files, asks the server which versions it has, and sends the
+// differences. Each file is sent as it is when its turn comes.
 #include "client/backup.h"
 
 #include <fcntl.h>

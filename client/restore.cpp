@@ -1,5 +1,5 @@
-// Restoring: one thread reads what the server sends, others write the files. Each file is written under a temporary
-// name and renamed when it is complete, so an existing file is replaced whole or not at all.
+// Restoring: one thread reads what the server sends, and leaves the writing of small files to others. Each file is
+// written under a temporary name and renamed when it is complete, so an existing file is replaced whole or not at all.
 #include "client/backup.h"
 
 #include <fcntl.h>
@@ -52,7 +52,7 @@ private:
 
     ClientSession& session;
     const std::string to;
-    std::vector<Version> versions; // what is to be restored; their names are paths in the folder `to`
+    std::vector<Version> versions; // what is to be restored; the names are paths in the folder `to`
     std::atomic<std::size_t> troubles{0};
     std::uint64_t bytes = 0;
     Batch batch;

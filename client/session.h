@@ -32,7 +32,7 @@ public:
 
     void ask(VerbBuilder& question); // sends the question in a transaction of its own
     Verb answer();                   // the next answer to ask(); none: there are no more
-    int endTxn();                    // waits for the answer to VB_EndTxn: 0, or why the server has undone it all
+    int endTxn();                    // waits for the answer to VB_EndTxn: 0, or why the transaction was undone
 
     void flush();
 

@@ -15,6 +15,6 @@ inline constexpr std::size_t ssLongestName = 30; // of storage pools and device 
 inline constexpr std::size_t ssLongestVolName = 1024;
 AdmValue aFileList(std::vector<std::string>& to); // at least one file
 // Volumes outside of pools: names separated by commas, or FILE: and a file with one name per line. admReadVolumeList
-// reads that file, once the administrator's rights have been checked. RC_IFILEOPEN: it cannot be read.
+// reads that file, if the administrator may use the server's files. RC_IFILEOPEN: it cannot be read.
 AdmValue admVolumeList(std::vector<std::string>& names);
 [[nodiscard]] AdmRc admReadVolumeList(const admCmdDesc& cmd, std::vector<std::string>& names);

@@ -33,7 +33,7 @@ AdmValue aFsCodeType(AdmFsNames& names);
 std::string admFsHexName(const Filespace& fs);
 double admFsPercentUsed(const Filespace& fs);
 
-// Turns a name into its stored form, or reports why it cannot. `keyword`: the operand that asks for Unicode.
+// Turns a name into its stored form, or reports why that fails. `keyword`: the operand that asks for Unicode.
 [[nodiscard]] AdmRc admStoredFsName(const admCmdDesc& cmd, const char* keyword, bool isUnicode, std::string& name);
 
 // Calls `work` for each filespace of the node that matches, until it answers false.

@@ -92,7 +92,7 @@ public:
     virtual ~SqlReader() = default;
     virtual int reset(const SqlFrom& from) = 0; // positions before the first row
     virtual int next(const Row*& row) = 0;      // valid until the next call
-    virtual void readOnly(std::uint64_t) {}     // called before next(), with bits for the stored columns needed
+    virtual void readOnly(std::uint64_t) {}     // called before the first next(): bits for the stored columns needed
 };
 
 class SqlTableKey // the search key for a table of the database
@@ -142,7 +142,7 @@ private:
     std::optional<typename TableScan<Row>::Iterator> at;
 };
 
-// Reads the entries of a directory in portions of growing size, since most queries need a single entry.
+// Reads the entries of a directory in portions of growing size, the first of which is a single entry.
 template <typename Entry> class SqlDirectoryReader final : public SqlReader<Entry>
 {
 public:
@@ -206,9 +206,9 @@ private:
 
 // The table's description from the list, without a source of rows. Its name is empty if the list lacks the table.
 SqlTableDesc sqlListedTable(std::string_view name);
-bool sqlCheckFields(const SqlTableDesc& table, std::span<const char* const> fields); // one field for each column
-// Sets by how many columns of its key the table can be searched. The rows are stored by the first `commonColumns` ones.
-// False, after a diagnostic: the rows do not come in the order of the whole key. Filtered rows are not checked.
+bool sqlCheckFields(const SqlTableDesc& table, std::span<const char* const> fields); // false: they are not the columns
+// Sets by how many columns of its key a table can be searched. Rows are stored by the first `commonColumns` of them.
+// False, after a diagnostic: the rows do not come in the order of the whole key. Filtered tables are not checked.
 bool sqlSetSeekColumns(SqlTableDesc& table, std::size_t commonColumns, bool isFiltered);
 int sqlDeclareListed(SqlDb& db, SqlTableDesc table); // 0, or an error after a diagnostic
 
@@ -268,7 +268,7 @@ public:
     {
         seeks = false;
     }
-    // For rows that a special reader composes. The reader must support a start at any key.
+    // For rows that a special reader composes. If the table has a key, the reader must be able to start at any value.
     SqlRecords(const char* name, Open open, Fields fields, std::vector<int> limited = {})
         : name(name), open(std::move(open)), fields(std::move(fields)), limited(std::move(limited))
     {

@@ -2,7 +2,7 @@
 // Small objects of one transaction share a bitfile, which is called an aggregate; callers need not know of it.
 //
 //     BfSession storage(BfWork::client);
-//     BfRc rc = bfCreate(storage, txn, {id, size, node, fs, "BACKUPPOOL"}, source);  // for each object
+//     BfRc rc = bfCreate(storage, txn, {id, size, node, group, "BACKUPPOOL"}, source);  // for each object
 //     ... tmEnd(txn)                                             // now they are stored
 //     rc = bfRtrv(storage, id, {}, sink);
 #pragma once
@@ -44,7 +44,7 @@ enum BfRc : int { // fixed: storage agents get these numbers
     bfMigrating = 32, // the pool is being migrated already
     bfReclaiming = 33,
     bfNoPool = 40,
-    bfInUse = 43, // another process uses the volume
+    bfInUse = 43, // a process uses the volume, or a copy is still needed
     bfLockConflict = 82,
     bfNoMemory = 83,
     bfNoThread = 84,
@@ -55,10 +55,10 @@ enum BfRc : int { // fixed: storage agents get these numbers
     bfMovingNodes = 120, // data of nodes is being moved from the pool already
     bfCopyFailed = 130,  // a copy pool has failed that must not be left out: see bfFailedCopyPool
     bfNoNextPool = 213,
-    bfNotRequired = 214, // the pool has too little data for the requested process
+    bfNotRequired = 214, // there is nothing to do
     bfTimeOver = 215,
-    bfNotReclaimed = 216, // the pool is never reclaimed
-    bfDeleting = 217,     // the filespace is being deleted
+    bfNotReclaimed = 216, // reclamation of the pool is switched off
+    bfDeleting = 217,     // a filespace is being deleted
     bfRetained = 250,     // archives that must still be kept
 };
 
@@ -67,7 +67,7 @@ void bfHalt();
 
 // ---- Sessions ------------------------------------------------------------------------------------------------------
 
-enum class BfWork : std::uint8_t { // fixed: shown to users; decides which work yields to which
+enum class BfWork : std::uint8_t { // fixed; the work that uses a session
     exchange = 0,
     databaseDump = 1,
     migration = 2,
@@ -102,18 +102,18 @@ public:
 struct BfNewObject {
     std::uint64_t id = 0;
     std::uint64_t size = 0;                      // as the client announces it
-    std::uint32_t node = 0, group = 0;           // the group: see bfGroupOf; pools collocate by both
-    std::string_view pool{};                     // the pool to be tried first; the same for a whole transaction
+    std::uint32_t node = 0, group = 0;           // the group: see bfGroupOf
+    std::string_view pool{};                     // the pool to be tried first; the same until BfEndObject
     bool joinsOthers = true;                     // may be stored in an aggregate
-    std::span<const std::int32_t> activePools{}; // the active-data pools that get a copy
+    std::span<const std::int32_t> activePools{}; // the active-data pools that may get a copy
 };
 // Fills the buffer; fewer bytes mean the end of the object. An answer other than 0 is a failure of the source.
 using BfSource = std::function<int(std::span<std::byte> buffer, std::size_t& received)>;
 
 // Stores an object, and in the same transaction its copies in the pool's copy pools. When a copy pool fails and the
 // pool may continue without it, the session no longer uses that copy pool.
-// bfNoData: the object is empty and was not stored. The transaction can go on after bfNoSpace, bfTooLarge and bfNoPool
-// if `source` was not called yet. After any other failure it can only be aborted.
+// The transaction can go on after bfNoSpace, bfTooLarge and bfNoPool if `source` was not called yet. After any other
+// failure, even bfNoData (the object is empty), the caller aborts it.
 [[nodiscard]] BfRc bfCreate(BfSession& session, tmTxnDesc* txn, const BfNewObject& object, const BfSource& source);
 // Announces how many bytes will be stored together, so that a pool with room for all of them is preferred. Without this
 // call the session estimates the number from what it stored before.
@@ -136,13 +136,13 @@ struct BfPlace { // the wanted range, in one copy of its bitfile
 };
 struct BfSink {
     std::function<int(std::span<const std::byte> piece)> take; // an answer other than 0 ends reading with bfSinkFailed
-    std::function<int(std::uint64_t size)> begin = nullptr;    // called before the first piece with the total size
+    std::function<int(std::uint64_t size)> begin = nullptr;    // called first, with the size of the range
     // For callers that can read the volumes themselves: reads the range from `place` and counts the bytes in `taken`.
     // No value: the data is delivered through `take`.
     std::function<std::optional<BfRc>(const BfPlace& place, std::uint64_t& taken)> fetch = nullptr;
 };
 // Reads an object and passes its data to `sink`, each byte once. When one copy fails, the next one continues. Runs in
-// its own transaction. The bitfile stays open for the next objects in it, and its volume mounted, until bfEndRtrv.
+// its own transaction. The bitfile and its volume stay open for the next objects in it; bfEndRtrv closes them.
 [[nodiscard]] BfRc bfRtrv(BfSession& session, std::uint64_t id, const BfRange& range, const BfSink& sink);
 void bfEndRtrv(BfSession& session);
 
@@ -159,8 +159,8 @@ struct BfOrder {                            // objects are read fastest in this 
 
 // ---- Active-data pools ---------------------------------------------------------------------------------------------
 
-// Takes a backup version that is no longer active out of the active-data pools. In an aggregate it stays until this is
-// rebuilt, but no longer counts. AfIncrActiveLogOcc: the version becomes active again.
+// Takes a backup version that is no longer active out of the active-data pools, if other pools have it. In an aggregate
+// it stays until this is rebuilt, but no longer counts. AfIncrActiveLogOcc: the version becomes active again.
 [[nodiscard]] BfRc AfDecrInactiveLogOcc(tmTxnDesc* txn, std::uint64_t id);
 [[nodiscard]] BfRc AfIncrActiveLogOcc(tmTxnDesc* txn, std::uint64_t id);
 

@@ -103,7 +103,7 @@ public:
         std::vector<AggregatedFile> files{};
         std::shared_ptr<BfCopyPools> copyPools{};
         bool needsCopies = false; // storing fails when a copy pool fails
-        bool isActive = false;    // active-data pools get a copy
+        bool isActive = false;    // active-data pools may get a copy
     } open;
 
     std::map<std::uint64_t, BfUsage> deletedFrom{}; // deleted objects by aggregate, if it still contains others
@@ -115,12 +115,12 @@ public:
     std::map<BfCluster, Change> clusters{};
     DfAddedBitfiles newOnDisk{};
 };
-BfTxn* BfParticipate(tmTxnDesc* txn); // null: the transaction is already ending; callers answer bfNoMemory
+BfTxn* BfParticipate(tmTxnDesc* txn); // null: refused, after a message; callers answer bfNoMemory
 
 [[nodiscard]] BfRc BfCloseOpenAggr(BfTxn& part);
 [[nodiscard]] BfRc BfUpdateAggrAttributes(BfTxn& part); // after objects in aggregates were deleted
 
-// Opens a copy of the open bitfile in each copy pool of its pool.
+// Opens copies of the open bitfile in the copy pools of its pool.
 [[nodiscard]] BfRc OpenCopyPools(tmTxnDesc* txn, const BfNewObject& object, std::uint64_t together, BfTxn::Open& open);
 // Leaves out copy pools that have failed. bfOk: the store may continue without them.
 [[nodiscard]] BfRc RemoveFailedCopyPools(tmTxnDesc* txn, BfTxn::Open& open);
@@ -165,8 +165,8 @@ template <typename Row> [[nodiscard]] BfRc bfFetch(tmTxnDesc* txn, const Table<R
 
 // ---- Objects in aggregates -----------------------------------------------------------------------------------------
 
-// The aggregates that contain an object, with its place in each. bfNotFound: the object is a bitfile of its own, which
-// is then the only entry of `places`. In exclusive mode, the object and these bitfiles stay locked; else nothing does.
+// The aggregates that list an object, with its place in each. bfNotFound: none does, and `places` has one entry for the
+// object as a bitfile of its own. In exclusive mode, the object and these bitfiles stay locked; else nothing does.
 [[nodiscard]] BfRc bfGetSubBitfileInfo(tmTxnDesc* txn, std::uint64_t id, LockMode mode,
                                        std::vector<AggregatedFile>& places);
 // The places of an object's data, without locks: in the aggregates that still contain it, or in a bitfile of its own.
@@ -240,7 +240,7 @@ template <typename Row> BfRc bfEraseByForce(tmTxnDesc* txn, const Table<Row>& ta
     return bfOk;
 }
 
-// Adds a change to a cluster's usage. False: more would be subtracted than is recorded.
+// Adds a change to a cluster's usage. False: more bytes would be subtracted than are recorded.
 bool bfApply(const BfTxn::Change& change, const BfCluster& cluster, BfUsage& usage);
 
 // ---- Dates of the last retrieval -----------------------------------------------------------------------------------
@@ -253,7 +253,7 @@ void DfQueueLastRtrv(const BfCopy& copy); // the row is updated later, by anothe
 
 struct BfLayer { // the operations on copies in pools of one strategy
     Strategy strategy;
-    // Inserts the rows of a copy. The copy's own row is inserted last and deleted first, for readers without a lock.
+    // Inserts the rows of a copy: its own row after those of its segments, so that readers need no lock.
     BfRc (*add)(tmTxnDesc* txn, const BfCopy& copy);
     BfRc (*find)(tmTxnDesc* txn, std::uint64_t id, std::vector<BfCopy>& copies); // adds the strategy's copies
     BfRc (*erase)(tmTxnDesc* txn, const BfCopy& copy,
@@ -287,7 +287,7 @@ struct BfCandidate {
 // The committed copies: waits for a transaction that is changing the bitfile, or answers bfLockConflict.
 [[nodiscard]] BfRc bfFindCommitted(tmTxnDesc* txn, std::uint64_t id, std::vector<BfCopy>& copies, bool waits = true);
 bool BfMeansDamage(BfRc rc); // the copy is damaged, unless it was moved or deleted meanwhile
-// Marks the copy as damaged, in its own transaction. False: the copy no longer exists.
+// Marks the copy as damaged, in its own transaction. False: the copy may no longer exist.
 bool BfMarkDamaged(const BfCopy& copy);
 void bfTellDamaged(tmTxnDesc* txn, std::int32_t pool, const BfObjectNames& names); // reports the damaged object
 // The volumes that have this part of the copy; for a length of 0, of the whole copy.
@@ -295,7 +295,7 @@ std::set<std::uint32_t> BfVolumesOf(const BfCopy& copy, const AggregatedFile& pl
 bool BfAreVolumesReadable(tmTxnDesc* txn, const BfCopy& copy,
                           const AggregatedFile& place = {}); // whether these volumes can be read now
 bool bfCanReadCopy(tmTxnDesc* txn, const BfCopy& copy);      // the whole copy; false if it is marked as damaged
-// Whether primary and copy pools have readable copies of all objects of a bitfile. The caller has locked the bitfile.
+// Whether primary or copy pools have readable copies of all objects of a bitfile. The caller has locked the bitfile.
 [[nodiscard]] BfRc BfHasLastingCopies(tmTxnDesc* txn, std::uint64_t id, bool& is);
 
 // ---- Copies that come and go ---------------------------------------------------------------------------------------
@@ -308,22 +308,22 @@ void bfAdd(BfUsage& sum, const BfUsage& more);
 
 struct BfPlaceWanted {
     std::string_view pool{}; // the first pool to be tried; its next pools follow
-    std::int32_t source = 0; // the pool that has the bitfile now, at which the search ends; 0: none
+    std::int32_t source = 0; // the pool that has the bitfile now; no pool behind it is tried; 0: none
     std::uint64_t id = 0, size = 0;
     std::uint64_t copied = 0;                        // the bitfile that is copied, if any
     std::uint64_t together = 0;                      // pools with this much free space are preferred
     const std::set<std::int32_t>* without = nullptr; // pools that ran out of space during the transfer
 };
-// Opens a store in the first pool that takes the bitfile, and names the pool in the cluster. bfNoSpace, bfTooLarge
+// Opens a store in the first pool that takes the bitfile; `cluster` gets the pool. bfNoSpace, bfTooLarge: none does.
 [[nodiscard]] BfRc BfOpenStore(tmTxnDesc* txn, const BfPlaceWanted& wanted, BfCluster& cluster,
                                std::unique_ptr<SsStore>& store);
 [[nodiscard]] BfRc BfKeepCopied(tmTxnDesc* txn, std::uint64_t bitfile); // extends the retention of the target's volumes
 
 // ---- Restoring -----------------------------------------------------------------------------------------------------
 
-using BfUnreadable = std::set<std::pair<std::int32_t, std::uint64_t>>;   // a pool, and the bitfile it cannot read
+using BfUnreadable = std::set<std::pair<std::int32_t, std::uint64_t>>;   // a pool, and an unreadable bitfile in it
 bool BfIsSource(tmTxnDesc* txn, const BfCopy& copy, const BfLost& lost); // lost copies may be restored from `copy`
-// Finds an undamaged copy of the whole bitfile. bfNotFound: there is none. Never waits for a lock: bfLockConflict.
+// Finds a readable copy of the whole bitfile. bfNotFound: there is none. Never waits for a lock: bfLockConflict.
 [[nodiscard]] BfRc BfFindWhole(tmTxnDesc* txn, std::uint64_t id, const BfLost& lost, const BfUnreadable& without,
                                BfCopy& good);
 // Whether a restore may leave out this file: active-data pools have active versions only.
@@ -349,10 +349,10 @@ bool dfFreeCachedSpace(std::int32_t pool, std::uint64_t bytes); // see ssSetFree
 
 extern const BfPlaces dfPlaces;
 DiskBitfile dfRowOf(const BfCopy& copy);
-// How often the pool overwrites deleted data; 0: the pool does not shred.
+// How often data that the transaction deletes in the pool must be overwritten; 0: never.
 [[nodiscard]] BfRc dfGetShredCount(tmTxnDesc* txn, std::int32_t pool, std::uint32_t& times);
 // Puts the copy on the shred list under an id of its own, so that the bitfile can return to the pool meanwhile.
 [[nodiscard]] BfRc dfLeaveToShred(tmTxnDesc* txn, BfCopy copy, std::uint32_t times);
-void dfNoteLostCopies(const std::set<std::int32_t>& pools); // called after a commit that deleted copies there
+void dfNoteLostCopies(const std::set<std::int32_t>& pools); // called after a commit: copies there were lost
 void dfTellShredder();                                      // called when the shred list has new entries
 [[nodiscard]] BfRc dfChangeDeadPart(tmTxnDesc* txn, const BfCopy& copy, double before, double now);

@@ -1,4 +1,4 @@
-// Objects that a storage agent writes or reads for its client, on volumes that this server can access, too. The server
+// Objects that a storage agent writes for its client, on volumes that this server can access, too. The server
 // chooses the place and keeps the rows as usual; this interface transfers the data.
 #pragma once
 
@@ -12,7 +12,7 @@ struct StoragePool;
 
 struct BfAgentObject {                  // an object that is added to a bitfile
     std::uint64_t bitfile = 0;          // the id of its first object
-    bool isFirst = true, isLast = true; // in the bitfile
+    bool isFirst = true, isLast = true; // in the bitfile; isLast false: others may follow
     std::uint32_t node = 0, group = 0;
     std::span<const std::byte> header{}; // stored in front of the client's data
 };

@@ -1,5 +1,5 @@
-// Audits copies of bitfiles. Objects are read one by one in the order of their places: objects behind a damaged part
-// are still found to be good, and nothing is read twice.
+// Audits copies of bitfiles. Objects are read one by one in the order of their places, so that objects behind a damaged
+// part are still found to be good.
 #include "bitfile/bfaudit.h"
 
 #include "bitfile/bf_private.h"

@@ -19,7 +19,7 @@ struct BfAuditDepth {
     bool readsGaps = false; // also reads the space of deleted objects; damage there is only reported
     bool reports = false;   // reports wrong headers
 };
-// Checks the objects in a copy of a bitfile. bfNotFound: the copy was deleted; findings about its objects are void.
+// Checks the objects in a copy of a bitfile. bfNotFound: the copy was moved or deleted, so `objects` is void.
 [[nodiscard]] BfRc bfAuditCopy(BfSession& session, const BfContent& copy, const BfAuditDepth& depth,
                                std::vector<BfAudited>& objects);
 
@@ -28,7 +28,7 @@ struct BfAuditDepth {
 [[nodiscard]] BfRc bfSetDamaged(tmTxnDesc* txn, std::int32_t pool, std::uint64_t id, bool isDamaged, bool& hasChanged);
 [[nodiscard]] BfRc bfSetAllDamaged(tmTxnDesc* txn, std::uint64_t id); // marks the bitfile's copies in every pool
 
-// Whether the aggregate has the size that its files need.
+// Whether the aggregate is large enough for its files.
 [[nodiscard]] BfRc bfFitsAggregate(tmTxnDesc* txn, const Aggregate& aggregate, bool& fits);
 
 // Deletes the data of an object that the inventory does not have. An object that is just being stored is kept.

@@ -164,7 +164,7 @@ bool AggregateAudit::isWhole() const
            std::all_of(places.begin(), places.end(), [](const AggregatedFile& place) { return place.length > 0; });
 }
 
-// Assigns the place of a file to this aggregate if the aggregate that it names has no copy.
+// Assigns a file's place to this aggregate if the place names an aggregate that has no copy.
 bool AggregateAudit::adopt(std::uint64_t file)
 {
     for (const AggregatedFile& place : tables.all(aggregatedFiles, file)) {
@@ -192,7 +192,7 @@ void AggregateAudit::restorePlace()
     }
     for (const AggregateMember& member : lost) {
         if (adopt(member.file)) continue;
-        place = {member.file, id, 0, 0}; // length 0, as for a deleted file: it can be deleted, but not read
+        place = {member.file, id, 0, 0}; // length 0: the file can be deleted, but not read
         bfAuditTellLost(tables, member.file, copy.cluster.pool);
         if (!isBad()) continue;
         tables.insert(aggregatedFiles, place);

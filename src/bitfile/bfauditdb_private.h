@@ -1,4 +1,4 @@
-// The steps of the audit of stored files, in the order in which they depend on each other: see bfAudit.
+// The steps of the audit of stored files. bfAudit calls them in the order in which they depend on each other.
 #pragma once
 
 #include <functional>
@@ -36,7 +36,7 @@ public:
     void checkFiles();    // each with its segments
     void checkClusters(); // the pools' totals; needs correct aggregates
     void checkReferences();
-    void removeRows(const Row& row); // all rows of the copy
+    void removeRows(const Row& row);
 
 private:
     struct File {

@@ -4,19 +4,19 @@
 #include "bitfile/bf.h"
 #include "db/table.h"
 
-struct BfVolumePlace { // on a sequential volume
+struct BfVolumePlace {
     std::uint32_t start = 0, offset = 0;
     friend auto operator<=>(const BfVolumePlace&, const BfVolumePlace&) = default;
 };
-struct BackupOptimization { // how far a volume has been copied to a pool
+struct BackupOptimization {
     std::uint32_t volume = 0;
     std::int32_t pool = 0; // the pool with the copies
     std::uint32_t start = 1, offset = 0;
 };
 extern const Table<BackupOptimization> backupOptimizations;
 
-// Reads and records the place where the next backup of the volume begins. Only one backup of the pool calls these at a
-// time. The place is not recorded if a copy was lost since AfGetBackupOptimization.
+// Reads and records the place where the next backup of the volume begins. Only one process at a time calls these
+// for a volume and a pool. The place is not recorded if a copy was lost since AfGetBackupOptimization.
 [[nodiscard]] BfRc AfGetBackupOptimization(std::uint32_t volume, std::int32_t pool, BfVolumePlace& place);
 [[nodiscard]] BfRc AfCheckSetBackupOptimization(std::uint32_t volume, std::int32_t pool, const BfVolumePlace& place);
 // Remembers how far a disk pool has been copied to a copy pool, until the server ends. A backup constructs it before it
@@ -32,7 +32,7 @@ public:
 
     const std::pair<std::int32_t, std::int32_t> pools;
     std::uint64_t first = 0;             // the first bitfile that may lack a copy
-    std::uint64_t newcomer = UINT64_MAX; // the first one added during the backup; guarded by the mutex of dfcopied.cpp
+    std::uint64_t newcomer = UINT64_MAX; // the first one this backup may miss; guarded by the mutex of dfcopied.cpp
 };
 // The next backup examines the whole volume again. `pool` 0: backups into any pool.
 [[nodiscard]] BfRc bfResetBackupOptimization(tmTxnDesc* txn, std::uint32_t volume, std::int32_t pool);

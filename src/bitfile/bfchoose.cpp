@@ -1,5 +1,5 @@
-// A restore tries the copies of an object in this order: those in files of active-data pools, those in disk pools, then
-// those with the nearest volumes and the fewest of them. Copies on unavailable or destroyed volumes follow. Damaged
+// The copies of an object are read in this order: those on FILE volumes of active-data pools, those in disk pools, then
+// those with the nearest volumes and the fewest of them. Copies on volumes that cannot be read now follow. Damaged
 // copies come last: most objects of a damaged aggregate can still be read.
 #include <tuple>
 
@@ -11,7 +11,7 @@ namespace
 {
 struct Rank {
     bool isDamaged = false;
-    VolumeAccess access = VolumeAccess::readWrite; // the worst of its volumes and its pool
+    VolumeAccess access = VolumeAccess::readWrite; // the worst of its pool and its sequential volumes
     int speed = 0;
     std::size_t volumes = 0;
     bool isInCopyPool = false;

@@ -67,7 +67,7 @@ void CollocationAudit::checkMember(const CollocationMember& row)
     CollocatedNode node{row.node};
     const bool isNode = nodeDirectory.find(row.node) != nullptr;
     const bool hasRow = tables.find(collocatedNodes, node);
-    if (hasRow && node.group == row.group) return; // see checkNode
+    if (hasRow && node.group == row.group) return; // checkNode checks whether the group exists
     if (isNode && (!hasRow || !isGroup(node.group))) {
         if (control.found(BF_AUDIT_BAD_COLLOCGRP, BF_AUDIT_BAD_COLLOCGRP_FIX))
             tables.replace(collocatedNodes, {row.node, row.group, LocalDate(), serverConsole});

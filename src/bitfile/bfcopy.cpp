@@ -95,7 +95,7 @@ static BfRc openFirst(tmTxnDesc* txn, const BfPlaceWanted& wanted, const SsWish&
         const bool isLast =
             pool.next == 0 || (wanted.source && (pool.id == wanted.source || pool.next == wanted.source));
         if (!isLast) continue;
-        if (wish.insists && pool.next == 0) // otherwise another pool or attempt may take it
+        if (wish.insists && pool.next == 0) // the last attempt, and no other pool can take it
             for (const std::string& one : full) BfCheckTrigger(one, spcNoRoom);
         return refusal;
     }
@@ -405,7 +405,7 @@ BfRc BfMover::State::listFiles(Made& one, std::vector<AggregatedFile>& files) co
     return bfOk;
 }
 
-// Whether a damaged copy can be deleted: primary and copy pools have good copies of all its files elsewhere.
+// Whether a damaged copy can be deleted: all its files have other readable copies in primary or copy pools.
 BfRc BfMover::State::isReplaced(std::uint64_t id, bool& is) const
 {
     const auto isOther = [this, id, stays = isLastingCopy(txn)](const BfCopy& copy) {
@@ -459,8 +459,8 @@ BfRc BfMover::State::findReadable(Made& one) const
     return canGo && !one.files.empty() ? bfOk : answer;
 }
 
-// Whether the readable files may leave the aggregate while the others stay. Not if the others may be readable later,
-// and not if a disk pool still has a cached copy, which belongs to the whole aggregate.
+// Whether the readable files can be moved without the others. A cached copy in a disk pool may prevent that, since it
+// belongs to the whole aggregate.
 bool BfMover::State::maySplit(const Made& one, BfRc why) const
 {
     if (mayStay()) return !order.lost;
@@ -578,8 +578,8 @@ BfRc BfMover::copy(std::uint64_t id)
 
 BfRc BfMover::State::giveBack(const BfCopy& copy) const { return bfStorageRc(ssGiveBack(txn, copy.stored.segments)); }
 
-// The files that the old aggregate has and the new one does not. bfNotFound: files were deleted since it was copied, or
-// the new one lacks a file that the target pool needs.
+// The files that the old aggregate has and the new one does not. bfNotFound: the new one cannot replace it, since files
+// were deleted meanwhile, or needed ones are missing.
 BfRc BfMover::State::findMissingFiles(const Made& one, std::vector<AggregatedFile>& behind) const
 {
     std::vector<AggregatedFile> now;
@@ -624,7 +624,7 @@ BfRc BfMover::State::replaceAggregate(const Made& one, const Aggregate& old, con
     return bfForgetAggregate(txn, old, files);
 }
 
-// Adds to `leaving` the files that were not copied. A restore from active-data pools deletes those with no other copy.
+// Adds to `leaving` the files that were not copied, except those that a restore from active-data pools deletes here.
 BfRc BfMover::State::removeMissingFiles(const std::vector<AggregatedFile>& behind,
                                         std::vector<AggregatedFile>& leaving) const
 {
@@ -694,7 +694,7 @@ BfRc BfMover::State::separateUnreadFiles(const Made& one, const BfCopy& old, con
     return bfLayerOf(rest.cluster.strategy)->setDamaged(txn, rest, true);
 }
 
-// Replaces the old copy by the new one. After bfNotFound and bfLockConflict nothing has been changed.
+// Records the new copy, and deletes the old one unless it stays. bfNotFound, bfLockConflict: nothing was changed.
 BfRc BfMover::State::takeOver(const Made& one, BfMoved& moved) const
 {
     const std::uint64_t id = one.from.id;

@@ -1,5 +1,5 @@
-// Moves bitfiles to other volumes or pools; an aggregate usually moves as a whole. The data is transferred first, while
-// the bitfile can still be read and deleted; then the new copy replaces the old one in one transaction.
+// Moves or copies bitfiles to other volumes or pools, aggregates usually as a whole. The data is transferred first,
+// while the bitfile can still be read and deleted. Then the new copy is recorded, and after a move the old one deleted.
 //
 //     BfMover mover(session, txn, {pool, nextPool});
 //     for (const std::uint64_t id : batch)
@@ -15,9 +15,9 @@
 
 struct SpaceStatus;
 
-struct BfLost {                            // what a primary pool restores, besides its damaged copies
+struct BfLost {                            // what a pool restores, besides its damaged copies
     BfVolumes volumes{};                   // everything on these volumes
-    std::int32_t copyPool = 0;             // 0: any copy pool
+    std::int32_t copyPool = 0;             // the source; 0: any copy pool
     bool isInActivePools = false;          // restores from active-data pools instead
     std::set<std::int32_t> otherFormats{}; // pools with another data format
     bool isOffsite = false; // the volumes are not lost, but offsite: their data is read from any available copy
@@ -31,8 +31,8 @@ struct BfMoveOrder {
     std::int32_t from = 0, to = 0; // pools; `to` also stands for its next pools. Equal: to other volumes of the pool
     BfOldCopy oldCopy = BfOldCopy::goes;
     bool rebuilds = false;        // aggregates are written without their deleted files; for active-data pools always,
-                                  // and also without inactive versions
-    const BfLost* lost = nullptr; // only moves lost copies, restored from others; must outlive the order
+                                  // and also without inactive versions that other pools have
+    const BfLost* lost = nullptr; // only moves lost copies, restored from others; must outlive the BfMover
     bool endsEach = false;        // closes each bitfile before the next one, so that a lack of space affects only one
 };
 
@@ -56,7 +56,7 @@ public:
 
     // Transfers a bitfile. bfNotFound: it is no longer in the pool, or is not lost. bfLockConflict: another transaction
     // is changing it. bfDamaged: it could not be read and is now marked as damaged, or a restore found no good copy.
-    // The readable files of a damaged aggregate are moved, the others stay.
+    // The readable files of a damaged aggregate can be moved while the others stay.
     [[nodiscard]] BfRc copy(std::uint64_t id);
     bool canGoOn() const; // after a failed copy(): whether other bitfiles can be copied
     [[nodiscard]] BfRc finish(BfMoved& moved);
@@ -92,7 +92,7 @@ struct BfRestorable {
     bool isCached = false; // a cached copy, which the pool does not need
     BfVolumes volumes{};   // the pool's volumes with the bitfile
     BfVolumes sources{};   // the volumes that a restore reads; none: it cannot be restored
-    BfVolumes away{};      // unreadable volumes that have the only copy
+    BfVolumes away{};      // unreadable volumes that have the only copies
     BfOrder order{};       // bitfiles are restored fastest in this order
 };
 // Finds out from where a lost bitfile can be restored. bfNotFound: it is not lost. bfLockConflict: it is being changed.
@@ -117,7 +117,7 @@ double bfMigratablePct(const StoragePool& pool, const SpaceStatus& space);
 [[nodiscard]] BfRc bfReadMigratable(tmTxnDesc* txn, MigrationBitfile& last,
                                     const std::function<bool(const DiskBitfile&)>& take, std::uint64_t first = 0);
 
-// Called when a disk pool has stored data, or when it was full: bfNoRoom. Any thread can call it; it must not block.
+// A BfPoolWatch is called, on any thread, when a disk pool has stored data or was full (bfNoRoom). It must not block.
 inline constexpr std::uint64_t bfNoRoom = UINT64_MAX;
 using BfPoolWatch = void (*)(std::int32_t pool, std::uint64_t bytes);
 void bfWatchPools(BfPoolWatch watch);

@@ -1,10 +1,10 @@
-// Deletes single copies of bitfiles, for commands that empty a volume.
+// Deletes single copies of bitfiles.
 #pragma once
 
 #include "bitfile/bf.h"
 
-// Deletes the cached copy of a migrated bitfile. Unless `isOrdered`, answers bfInUse if other pools do not have all of
-// its files.
+// Deletes the cached copy of a migrated bitfile. bfInUse: other pools lack readable copies of some of its files; with
+// `isOrdered` it is deleted all the same.
 [[nodiscard]] BfRc bfDeleteCachedCopy(tmTxnDesc* txn, std::int32_t pool, std::uint64_t id, bool isOrdered = false);
-// Deletes a copy in a copy pool or active-data pool; the objects remain. bfNotFound, bfRetained.
+// Deletes a copy in a copy pool or active-data pool; the objects remain. bfRetained: one of them must be kept.
 [[nodiscard]] BfRc bfDeleteBitfileCopy(tmTxnDesc* txn, std::int32_t pool, std::uint64_t id);

@@ -1,5 +1,5 @@
-// The stream of a backup set. Five bytes of each verb, which clients ignore, hold the checksum: a 1, and the CRC-32 of
-// the stream up to the end of the verb, calculated with these bytes as zeros. Reading a verb sets them to zero again.
+// Most verbs of a backup set have a checksum in five bytes that clients ignore: a 1, and the CRC-32 of the stream up to
+// the end of the verb, calculated with these bytes as zeros. Reading a verb sets them to zero again.
 #include "bitfile/bfgenset.h"
 
 #include "bitfile/bf_private.h"
@@ -120,8 +120,8 @@ SsRc BfSetOutput::writeIndex(VerbCode code, std::uint64_t length)
     return put(verb);
 }
 
-// Writes the data of one object as frames. The stored data begins with the verb of the client's request, which is left
-// out of the set, except for a header that the client wants to have in front of the data.
+// Writes the data of one object as frames. Stored data begins with the verb that describes it, which is left out of the
+// set, except for a header that the client wants to have in front of the data.
 class BfSetFrames
 {
 public:

@@ -1,12 +1,12 @@
-// Backup sets on their volumes: one stream of the verbs that a client receives. Every verb has a checksum of the whole
-// stream up to its end, so that any change is noticed.
+// Backup sets on their volumes: one stream of verbs. Most of them have a checksum of the whole stream up to their end,
+// so that any change is noticed.
 //
 //     BfSetOutput output(volumes, set);
 //     if (SsRc rc = output.open()) return rc;
-//     output.write(header);                           // the header of a node, then of each filespace
+//     output.write(header);                           // the header of each node
 //     output.writeObject(storage, entry, id, bytes);  // for each object
 //     output.endNode();
-//     output.settle();                                // now the places of all verbs are known, for an index
+//     output.settle();                                // now the places of all verbs are known, for a table of contents
 //     if (SsRc rc = output.close()) return rc;
 //     ... add output.volumes() to the volume history, and commit ...
 //     output.keep();
@@ -33,18 +33,17 @@ public:
     BfSetOutput(AsSdVolumes volumes, std::uint64_t set);
 
     [[nodiscard]] SsRc open() { return stream.open(); }
-    // Writes a verb without data. Its place is filled in by settle() or close().
+    // Writes a single verb. `place` is filled in by settle() or close() at the latest.
     [[nodiscard]] SsRc write(VerbBuilder& verb, BfSetPlace* place = nullptr);
-    [[nodiscard]] SsRc writeWithoutData(VerbBuilder& entry, std::uint64_t object,
-                                        BfSetPlace* place = nullptr); // for a filespace or a directory
+    [[nodiscard]] SsRc writeWithoutData(VerbBuilder& entry, std::uint64_t object, BfSetPlace* place = nullptr);
     // Writes an object and counts its bytes. After bfSinkFailed (see failure()) and bfCancelled, the set cannot be
     // continued. After any other failure it has the object, marked as incomplete.
     [[nodiscard]] BfRc writeObject(BfSession& from, VerbBuilder& entry, std::uint64_t object, std::uint64_t& bytes,
                                    BfSetPlace* place = nullptr);
     [[nodiscard]] SsRc endNode() { return writeIndex(VB_ObjectSetTOCIndex, 0); }
-    [[nodiscard]] SsRc writeIndex(VerbCode code, std::uint64_t length); // `length`: of the table that it ends
+    [[nodiscard]] SsRc writeIndex(VerbCode code, std::uint64_t length); // ends a table of this length
     [[nodiscard]] SsRc settle() { return stream.endBlock(); }
-    [[nodiscard]] SsRc close() { return stream.close(); } // also to be called when the volumes are full
+    [[nodiscard]] SsRc close() { return stream.close(); } // also after ssNoSpace: keeps all up to the last settle()
 
     SsRc failure() const { return failed; }
     const std::vector<std::string>& volumes() const { return stream.volumes(); }
@@ -61,7 +60,7 @@ private:
     SsRc failed = ssOk;
 };
 
-enum class BfSetDamage { none, inObject, ofObjects }; // ofObjects: objects are missing in front of the verb
+enum class BfSetDamage { none, inObject, ofObjects }; // ofObjects: some may be missing in front of the verb
 
 class BfSetInput
 {
@@ -98,6 +97,6 @@ private:
 // The id of the set on the volume. ssDamaged, after a message: the volume belongs to no set.
 [[nodiscard]] SsRc bfReadSetId(const DevClassPointer& devClass, const std::string& volume, std::uint64_t& set);
 
-// The pools that shred deleted data. Their data must not be copied to backup sets, which would outlive its deletion.
+// The pools that shred deleted data. Backup sets and exports of their data would not be shredded.
 [[nodiscard]] BfRc bfFindShreddingPools(tmTxnDesc* txn, std::vector<std::int32_t>& pools);
 [[nodiscard]] BfRc bfIsInPools(tmTxnDesc* txn, std::uint64_t id, const std::vector<std::int32_t>& pools, bool& is);

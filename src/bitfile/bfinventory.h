@@ -18,9 +18,9 @@ class AuditOwners // the inventory's answers during the audit of the database
 {
 public:
     virtual ~AuditOwners() = default;
-    // Whether the object exists. Without an entry by its id, it is searched among the objects of this cluster.
+    // Whether the object exists: it has an entry by its id, or is among the node's objects in this group.
     virtual bool has(std::uint64_t id, std::uint32_t node, std::uint32_t group) = 0;
-    // The cluster of a bitfile. False: the inventory has none of its objects.
+    // Finds the node and the group of a bitfile. False: the inventory has none of its objects.
     virtual bool findCluster(std::uint64_t bitfile, std::uint32_t& node, std::uint32_t& group) = 0;
 };
 
@@ -34,9 +34,9 @@ public:
     virtual bool isActive(tmTxnDesc* txn, std::uint64_t id) = 0; // the active version of a backup
     virtual BfRc remove(tmTxnDesc* txn, std::uint64_t id) = 0;   // the entry of an object that has lost its data
 
-    // Whether the object may be deleted. bfRetained: it must still be kept, or its policy no longer exists.
+    // Whether the object may be deleted. bfRetained: no.
     virtual BfRc checkRetention(tmTxnDesc* txn, std::uint64_t id) = 0;
-    // The longest remaining retention of these objects in days; 0 also when their policy no longer exists.
+    // The longest remaining retention of these objects in days; 0 also if one of them has no policy.
     virtual BfRc remainingDays(tmTxnDesc* txn, std::span<const std::uint64_t> ids, std::uint16_t& days) = 0;
 
     // The list of objects that may have lost data. Each change is committed by itself.

@@ -1,5 +1,5 @@
-// Finds superfluous copies. All bitfiles in sequential pools are examined, several per transaction. A suspicious
-// bitfile is locked and examined again; one that is locked by another transaction is in use and is skipped.
+// Several bitfiles are examined per transaction. Copies in existing pools are only deleted after their bitfile was
+// locked and read again. A bitfile that another transaction has locked is skipped.
 #include "bitfile/bforphans.h"
 
 #include "bitfile/bf_private.h"
@@ -86,7 +86,7 @@ template <typename Row> static BfRc removeRow(tmTxnDesc* txn, const Table<Row>& 
     return rc == bfNotFound ? bfOk : rc;
 }
 
-// Deletes the rows of a copy whose pool and volumes no longer exist.
+// Deletes the rows of a copy whose pool no longer exists.
 BfRc OrphanStep::forget(const SequentialBitfile& copy)
 {
     removed++;
@@ -126,7 +126,7 @@ BfRc OrphanStep::remove(const BfCopy& copy)
     return bfOk;
 }
 
-// Finds the aggregates with the same first file, and this one. A copy gets an id of its own when it is rebuilt.
+// Lists this bitfile and the aggregates that also have its first file: a rebuilt copy of an aggregate gets a new id.
 static BfRc findAliases(tmTxnDesc* txn, std::uint64_t id, std::vector<std::uint64_t>& bitfiles)
 {
     AggregateMember member;
@@ -163,7 +163,7 @@ static BfRc isWithin(tmTxnDesc* txn, std::uint64_t one, std::uint64_t other, boo
     return bfOk;
 }
 
-// A better copy in the same pool with all of the data: an undamaged one, or the newer one of two.
+// Finds a better copy of all the data in the same pool. Undamaged copies are better than damaged ones, then newer ones.
 BfRc OrphanStep::findBetter(const BfCopy& copy, const std::vector<BfCopy>& copies, const BfCopy*& better) const
 {
     const auto worth = [](const BfCopy& one) { return std::pair(!one.isDamaged, one.id); };

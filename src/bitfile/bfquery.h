@@ -15,8 +15,8 @@ struct BfOccupancy {
     std::uint32_t files = 0;
     std::uint64_t bytes = 0, logicalBytes = 0; // logicalBytes: without deleted objects in aggregates
 };
-using BfOccupancies = std::map<std::uint32_t, std::vector<BfOccupancy>>; // by group, in the order of the pools
-// The space that a node's data occupies in the given pools.
+using BfOccupancies = std::map<std::uint32_t, std::vector<BfOccupancy>>; // by group, see bfGroupOf
+// The space that a node's data occupies in the given pools, in their order.
 [[nodiscard]] BfRc bfQueryOccupancy(tmTxnDesc* txn, std::uint32_t node, const std::vector<std::int32_t>& pools,
                                     BfOccupancies& found);
 
@@ -62,7 +62,7 @@ private:
     std::optional<TableScan<VolumeContent>::Iterator> at{};
 };
 
-// Finds the primary pool that has the first object of a bitfile; there it can be in another bitfile. bfNotFound.
+// Finds a primary pool that has the bitfile's first object, perhaps in another aggregate. bfNotFound: none has it.
 [[nodiscard]] BfRc bfGetPrimaryPool(tmTxnDesc* txn, std::uint64_t id, std::int32_t& pool, bool& isDamaged);
 // Lists the objects in an aggregate. bfNotFound: `id` is not an aggregate, and the list has only `id` itself.
 [[nodiscard]] BfRc bfResolveSuperBitfile(tmTxnDesc* txn, std::uint64_t id, std::vector<std::uint64_t>& objects);

@@ -1,6 +1,5 @@
-// Finds out whether another copy of the data can be read. A damage mark applies to a whole aggregate, although often
-// only one file is damaged. So before a copy is deleted, each object is read from the remaining copies, and from the
-// disk itself, not from the system's cache.
+// Finds out by reading whether an object has a good copy. The marks of damage do not tell: they apply to a whole
+// aggregate, although often only one file is damaged. Disks are read themselves, not the system's cache.
 #pragma once
 
 #include <functional>

@@ -135,8 +135,7 @@ static Tail tailOf(std::uint64_t size, SsFormat format, bool onlyDefinite)
     return tail;
 }
 
-// Whether a reclamation has rebuilt the aggregate. A rebuilt aggregate has an id of its own, higher than the ids of its
-// files; any other has the id of its first file.
+// Whether the aggregate may have been rebuilt, which gives it a new id, higher than the ids of its files.
 static bool isRebuilt(const Aggregate& aggregate, const std::vector<AggregatedFile>& files)
 {
     return std::any_of(files.begin(), files.end(), [&](const auto& file) { return file.file < aggregate.id; });

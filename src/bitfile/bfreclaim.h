@@ -16,7 +16,7 @@ struct ReclaimAuditState {                         // the progress of the audit,
     std::string key = "BFGAKEY";                   // fixed
     std::optional<std::uint8_t> isSafe{};          // whether aggregates may be rebuilt; null: yes
     std::optional<std::uint64_t> lastSuspicious{}; // the last aggregate a faulty reclamation may have made; null: none
-    std::optional<std::uint64_t> completeUntil{};  // the bitfile at which the complete audit continues
+    std::optional<std::uint64_t> completeUntil{};  // the last bitfile that the complete audit examined
     std::optional<Date> finished{};                // start of the last audit that was completed
     std::optional<std::uint8_t> isNeeded{}, isShortNeeded{};
     std::optional<std::uint64_t> shortUntil{};
@@ -24,7 +24,7 @@ struct ReclaimAuditState {                         // the progress of the audit,
 extern const Table<ReclaimAuditState> reclaimAuditStates;
 [[nodiscard]] BfRc bfReadReclaimAudit(tmTxnDesc* txn, ReclaimAuditState& state);
 
-// Whether aggregates may be rebuilt. Otherwise they are moved unchanged.
+// Whether reclamations may rebuild aggregates.
 bool bfMayRebuild(tmTxnDesc* txn);
 
 // For CLEANUP RECLAIM: from now on aggregates may be rebuilt again, and no audit is required.

@@ -104,7 +104,7 @@ bool BfMarkDamaged(const BfCopy& copy)
     return true;
 }
 
-// Names the damaged volume. If a storage agent or file server read it, it is only known for copies on a single volume.
+// Names the damaged volume. It is unknown if a storage agent or a file server has read a copy on several volumes.
 static void tellVolume(tmTxnDesc* txn, const OpenCopy& open)
 {
     const std::vector<SsSegment>& segments = open.copy.stored.segments;
@@ -122,7 +122,7 @@ void bfTellDamaged(tmTxnDesc* txn, std::int32_t pool, const BfObjectNames& names
             names.kind);
 }
 
-// Reports the damage, unless the object was deleted meanwhile.
+// Marks the copy as damaged and reports that, unless the object or the copy is gone.
 static void reportDamaged(const OpenCopy& open, std::uint64_t id)
 {
     tmTxn txn(HERE);

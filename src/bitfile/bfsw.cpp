@@ -44,7 +44,7 @@ static bool isFor(const BfNewObject& object, std::int32_t pool)
     return poolTypeOf(pool) != PoolType::activeData || std::find(active.begin(), active.end(), pool) != active.end();
 }
 
-// Has the object written to a copy pool, too. If all expected objects have no room there, room for this one will do.
+// Also writes the object to a copy pool. If this has no room for all expected objects, room for this one will do.
 static SsRc addCopy(SsStore& store, std::int32_t pool, std::uint64_t size, std::uint64_t together)
 {
     const SsRc rc = store.addCopy(pool, size, {together});

@@ -22,14 +22,14 @@ extern const Table<AggregateMember> aggregateMembers;
 
 struct Aggregate {
     std::uint64_t id = 0;
-    std::uint64_t size = 0, logicalSize = 0; // of all data stored in it; without deleted objects
+    std::uint64_t size = 0, logicalSize = 0; // logicalSize: without deleted objects
     std::uint32_t files = 0;                 // without deleted ones
 };
 extern const Table<Aggregate> aggregates;
 
 // ---- Copies in all pools --------------------------------------------------------------------------------------------
 
-struct BitfileSegment {    // the part of a copy on one volume
+struct BitfileSegment {    // a part of a copy, on one volume
     std::int32_t pool = 0; // the key, up to the number
     std::uint64_t id = 0;
     std::uint32_t number = 0; // from 0
@@ -45,7 +45,7 @@ struct VolumeContent { // a segment, found by its place
     std::uint32_t number = 0;
 };
 extern const Table<VolumeContent> diskContents, sequentialContents;
-extern const Table<VolumeContent> partialContents; // of sequential volumes: bitfiles with parts on other volumes
+extern const Table<VolumeContent> partialContents; // the sequential segments of copies that have several
 
 struct DamagedCopy {
     std::uint64_t id = 0;

@@ -1,4 +1,4 @@
-// The summary: a row for every process, session and tape mount that has ended.
+// The summary of what sessions, processes and tape mounts have done.
 #pragma once
 
 #include "command/admtables.h"

@@ -64,7 +64,6 @@ template <typename Entry, typename Row>
     return written;
 }
 
-// Cuts a text to the length that its column takes.
 inline std::string admCut(std::string_view text, std::size_t most) { return std::string(text.substr(0, most)); }
 
 bool admIsName(std::string_view name); // of a node, an administrator or a server

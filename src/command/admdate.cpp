@@ -1,6 +1,6 @@
 // Compares the machine's clock with the counted time. The row DATE_CHECK keeps two dates for the next start: the last
-// date that was right for an hour, in GMT, and the latest date that was noted, in local time. A new server has only the
-// second date.
+// confirmed date, in GMT, and the date that was noted last, in local time. ACCEPT DATE confirms the clock's date, and
+// so does an hour without doubt about it. A new server has no confirmed date.
 #include "command/admdate.h"
 
 #include "command/adm_private.h"
@@ -83,7 +83,7 @@ static AdmAnswer note(int column, Date date)
                     [=](tmTxnDesc* txn) { return admAnswerOfTable(admUpdateAttribute(txn, notedKey, column, date)); });
 }
 
-// Until a date has been right for an hour, the clock may go back by any time: it can have been wrong at the set-up.
+// Until a date is confirmed, the clock may go back by any time: it can have been wrong at the set-up.
 int admLoadServerDate(tmTxnDesc* txn)
 {
     Date local, gmt;
@@ -108,7 +108,7 @@ AdmAnswer admAcceptServerDate()
     return admOk;
 }
 
-// For a server that never runs for an hour: the date of one halt counts as right if the next halt is an hour later.
+// For a server that never runs for an hour: the date of one halt is confirmed if the next halt is an hour later.
 void admNoteHalt()
 {
     if (!admCheckServerDate()) return;

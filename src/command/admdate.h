@@ -1,6 +1,6 @@
 // Checks whether the machine's clock can be trusted. The server counts the time since a date that was right. While the
-// clock is ahead of the counted time, nothing is deleted by date, since it could be too early. While the clock is
-// behind, no new data is stored, since it would get a date by which it is deleted too early. All other work goes on.
+// clock differs too much from that, nothing is deleted by date, since it could be too early. While the clock is behind,
+// no new data is stored either, since it would get a date by which it is deleted too early. All other work goes on.
 #pragma once
 
 #include "command/admanswer.h"

@@ -24,7 +24,7 @@
 [[nodiscard]] AdmAnswer admLockNode(tmTxnDesc* txn, std::string_view name, Node& node);
 [[nodiscard]] AdmAnswer admLockAdmin(tmTxnDesc* txn, std::string_view name, Administrator& admin);
 
-// Adds a node or an administrator. The record has all fields but the password's and the registration date. admBadName,
+// Adds a node or an administrator, and sets the id, the password and the registration date in the record. admBadName,
 // admBadPassword, admNodeExists, admAdminExists, admNoDomain, ...
 [[nodiscard]] AdmAnswer admAddNode(tmTxnDesc* txn, Node& node, std::string_view password);
 [[nodiscard]] AdmAnswer admAddAdmin(tmTxnDesc* txn, Administrator& admin, std::string_view password);

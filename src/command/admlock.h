@@ -1,5 +1,5 @@
-// Locks on names, for commands and sign-ons that change the same object, and new ids. Several locks are taken in this
-// order: nodes, administrators, option sets, servers, and those of one kind by name.
+// Locks on the names of objects, and new ids. A transaction that needs several locks takes them in this order: nodes,
+// administrators, option sets, servers, and those of one kind by name.
 #pragma once
 
 #include <cstdint>

@@ -1,4 +1,4 @@
-// Nodes: the machines, servers and file servers whose data is kept here. People know a node by its name; all other
+// Nodes: the machines, servers and file servers whose data is kept here. People know a node by its name; most
 // tables know it by its id, which is never used again.
 #pragma once
 
@@ -36,9 +36,7 @@ struct NodeOpen { // what a session needs of its node
     bool lastSessionCancelled = false; // by an administrator; the client is informed once
 };
 
-// Opens a node for a session, and counts a use until admCloseNode. Commands pass 0 as the session: then passwords never
-// count as expired. Returns admOk, admNoNode, admNodeLocked, admBadPassword, admLockConflict, admNoLogSpace,
-// admNoDbSpace, admNoMemory or admTxnAborted.
+// Opens a node for a session, and counts a use until admCloseNode. admNoNode, admNodeLocked, admBadPassword, ...
 [[nodiscard]] AdmAnswer admOpenNode(std::string_view name, std::string_view platform, std::uint32_t sessNum,
                                     NodeOpen& node);
 void admCloseNode(std::string_view name, std::uint32_t sessNum);

@@ -1,6 +1,6 @@
 // Stored passwords, and the rules for new ones. A password is enciphered with a number from its row and the server's
-// key, which the option PASSWORDKEY or the file password.key has. A server without a key uses one that is built into
-// this program, so that anybody who has the program and the database can read the passwords.
+// key, which the option PASSWORDKEY or the file password.key has. On a server without a key, anybody who has this
+// program and the database can read the passwords.
 #include <array>
 
 #include "command/adm_private.h"

@@ -1,5 +1,5 @@
-// The server of a storage agent, which knows the nodes and administrators that sign on at the agent. Each routine gives
-// the answers of its counterpart in admnode.h or admadmin.h, and admServerAway.
+// The server of a storage agent, which knows the nodes and administrators that sign on at the agent. Most routines have
+// a counterpart in admnode.h or admadmin.h, and give its answers or admServerAway.
 #pragma once
 
 #include "command/admadmin.h"

@@ -1,5 +1,5 @@
 // Limits waits for something that may never come: a reply, a lock, the next verb of a storage agent's transaction. The
-// waits are kept in a list, and one that lasts longer than RESOURCETIMEOUT is ended:
+// waits are kept in a list, and one that lasts too long is ended:
 //
 //     const ResourceWait wait({.kind = WaitKind::lock, .txn = tmGetTsn(txn), .abort = [tsn] { tmLockAbort(tsn); }});
 #pragma once
@@ -21,8 +21,8 @@ struct ResourceWaiter {
     std::uint32_t lockType = 0, nameSpace = 0; // the lock that is awaited, when known
     std::string resource{};
     std::uint32_t timeoutMinutes = 0; // 0: RESOURCETIMEOUT
-    // Ends the wait. Called once by another thread, without any lock. The wait can end by itself during the call, so
-    // the routine must own the data that it uses.
+    // Ends the wait. Called by another thread, without any lock. The wait can end by itself during the call, so the
+    // routine must own the data that it uses.
     std::function<void()> abort{};
 };
 

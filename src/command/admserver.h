@@ -18,7 +18,7 @@ struct ServerDefinition {
     std::string password{};       // the password with which the partner signs on here; the caller wipes it
     std::string nodeName{};       // the node that owns this server's data on the partner
     std::string nodePassword{};   // the password of that node
-    std::string key{}, nodeKey{}; // verification keys: of server sessions, and of this server's data there; empty: none
+    std::string key{}, nodeKey{}; // verification keys, of server sessions and of that node; empty: none
     bool keyReset = false, nodeKeyReset = false; // the next sign-on makes a new key
     std::uint32_t graceDays = 5;                 // how long the partner keeps deleted data
     bool isLocked = false;

@@ -1,5 +1,5 @@
 // The server's settings: they are stored in two rows, and kept in memory for all readers. The password in the row is
-// enciphered with the server's name as the seed, so both are always written together.
+// enciphered with the server's name as the seed, so a new name has it enciphered anew.
 #include "command/admsettings.h"
 
 #include <array>

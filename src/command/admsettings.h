@@ -70,8 +70,7 @@ struct AdmSecret { // a password that is wiped from memory at the end of its sco
     ~AdmSecret();
 };
 std::string admCheckPassword(std::string_view password); // empty, or what is wrong with it, written for people
-// A password as a row keeps it. It is read with the seed that it was enciphered with: the id of a node or an
-// administrator, the sum of a server's name.
+// A password as a row keeps it. It is read with the seed that it was enciphered with, such as the id of its node.
 struct StoredPassword {
     std::string bytes;       // empty: none
     std::uint8_t cipher = 0; // 1 DES, 2 to 4 AES, with different keys

@@ -1,5 +1,4 @@
-// Defines the tables of the administration, so that each new database gets them. Those in `others` have their
-// records in other files.
+// Defines the tables of the administration, so that each database gets them. The header has no rows for `others`.
 #include "command/admtables.h"
 
 const TableBase serverAttributes{"Administrative.Attributes", {30, 1, 0}};

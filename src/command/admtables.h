@@ -1,4 +1,4 @@
-// The rows of nodes, administrators and servers. Readers use the directories in memory, which follow these tables.
+// The tables of the administration. Nodes, administrators and servers are also kept in memory, in directories.
 #pragma once
 
 #include <cstdint>
@@ -12,8 +12,8 @@
 struct Node {
     std::string name{}; // the key
     std::uint32_t id = 0;
-    std::string platform{}, contact{}, registeredBy{}; // no platform before the first sign-on
-    std::string password{};                            // enciphered, with the id as the seed
+    std::string platform{}, contact{}, registeredBy{};
+    std::string password{}; // enciphered, with the id as the seed
     std::uint8_t cipher = 0;
     std::optional<Date> passwordDate{};
     std::uint16_t badPasswords = 0; // in a row
@@ -101,12 +101,12 @@ struct NodeHolder {
 };
 extern const Table<NodeHolder> clientAdmins;
 
-// Attributes of nodes and administrators that share a table, with a row for each kind.
+// Rows of two kinds that share a table.
 enum class ExtendedKind : std::uint32_t { nodeAddress = 1, adminPasswordDays = 2 }; // fixed: stored
-struct NodeAddress { // as the node told it when it signed on last
+struct NodeAddress {
     ExtendedKind kind = ExtendedKind::nodeAddress;
     std::string node{};
-    std::string hostName{}, hostAddress{}, guid{};
+    std::string hostName{}, hostAddress{}, guid{}; // noted when the node signs on
 };
 extern const Table<NodeAddress> nodeAddresses;
 struct AdminPasswordDays {
@@ -124,7 +124,7 @@ struct EmailAddress {
 extern const Table<EmailAddress> nodeEmails, adminEmails;
 
 // Proxy nodes: two rows for each pair, so that it can be found from both nodes.
-enum class ProxySide : std::uint32_t { target = 1, agent = 2 }; // fixed: stored; what the first node is
+enum class ProxySide : std::uint32_t { target = 1, agent = 2 }; // fixed: stored; what ProxyNode::node is
 struct ProxyNode {
     ProxySide side = ProxySide::target;
     std::uint32_t node = 0, other = 0;
@@ -133,9 +133,9 @@ struct ProxyNode {
 };
 extern const Table<ProxyNode> proxyNodes;
 
-struct NodeGroup { // the group itself, and a row for each member
+struct NodeGroup { // a group, or one of its members
     std::string name{};
-    std::uint32_t node = 0; // 0: the group itself
+    std::uint32_t node = 0; // the member; 0: the group itself
     std::string description{};
     Date changed{};
     std::string changedBy{};
@@ -202,14 +202,13 @@ struct ServerInfo {
 };
 extern const Table<ServerInfo> serverInfos;
 
-// The activity log: the server's messages, and events of clients and other servers. Rows of the same second differ in
-// their sequence, as in the next tables.
+// The activity log: the server's messages, and events of clients and other servers.
 enum class LogOrigin : std::uint16_t { server = 0, client = 1 }; // fixed: stored
 struct LogEntry {
     Date date{};
-    std::uint16_t sequence = 0;
-    std::uint32_t number = 0; // of the message; 0: a line without one
-    std::string text{};       // with its identifier
+    std::uint16_t sequence = 0; // numbers the rows of the same second
+    std::uint32_t number = 0;   // of the message; 0: a line without one
+    std::string text{};         // with its identifier
     LogOrigin origin = LogOrigin::server;
     std::optional<std::uint32_t> peerSession{}; // only for events of clients and other servers
     std::optional<std::uint8_t> severity{};
@@ -233,13 +232,13 @@ struct ActivitySummary {
 };
 extern const Table<ActivitySummary> activitySummaries;
 
-// Event rules: the receivers of events. One table is for this server and other servers, one for clients.
+// Event rules say which receivers get which events. One table is for events of servers, one for those of clients.
 struct EventRule {
     Date date{};
     std::uint16_t sequence = 0;
     std::string receiver{}, event{};
     std::uint32_t operation = 0; // 255: the receiver gets the event, 0: it does not
-    std::string partner{};       // server or node, or a pattern of their names
+    std::string partner{};       // the server or node with the events, or a pattern of names
 };
 extern const Table<EventRule> serverEventRules, clientEventRules;
 
@@ -253,4 +252,4 @@ struct StoredCommand {
 };
 extern const Table<StoredCommand> storedCommands;
 
-extern const TableBase serverAttributes; // rows of different kinds; see the settings
+extern const TableBase serverAttributes; // rows of different kinds, such as the server's settings

@@ -1,5 +1,5 @@
-// The transactions of commands. One that a session keeps open counts as failed from the moment a command begins until
-// it has succeeded, so that half of a command is never committed, however the command ends.
+// The transactions of commands. One that a session keeps open counts as failed while a command runs in it, so that half
+// of a command is never committed, however the command ends.
 #include "command/admtxn.h"
 
 #include <utility>
@@ -11,7 +11,7 @@
 
 // ---- The end of the transaction ------------------------------------------------------------------------------------
 
-static void (*writeDeviceConfig)(); // set while the components start
+static void (*writeDeviceConfig)(); // changes only at the start and the halt
 
 void admOnDeviceChange(void (*write)()) { writeDeviceConfig = write; }
 void admTellDeviceChange()
@@ -45,7 +45,7 @@ static AdmRc begin(admCmdDesc& cmd)
 {
     const auto txn = std::make_shared<AdmCmdTxn>();
     if (*txn) cmd.session->txn = txn;
-    if (*txn || cmd.name == "HALT") return RC_OK; // HALT must always be possible
+    if (*txn || cmd.name == "HALT") return RC_OK; // HALT runs without one
     return admReply(cmd, admServerAway);
 }
 

@@ -1,5 +1,5 @@
-// The transaction of a command. A session can keep one open for several commands, until COMMIT or ROLLBACK: each
-// command sees the changes of those before it, and everybody else sees them after the commit.
+// The transaction of a command. A session can keep one open for several commands: each sees the changes of those before
+// it, and everybody else sees them after the commit.
 #pragma once
 
 #include "command/command.h"
@@ -11,9 +11,9 @@ public:
     AdmCmdTxn() : txn(HERE) {}
     explicit operator bool() const { return static_cast<bool>(txn); }
     operator tmTxnDesc*() const { return txn; }
-    [[nodiscard]] TmRc end(); // commits, and then does the work that waits for the commit
+    [[nodiscard]] TmRc end(); // commits, and writes the device configuration files if changesDevices is set
 
-    bool hasFailed = false;      // a command has failed: the transaction can only be rolled back
+    bool hasFailed = false;      // the transaction can only be rolled back; also set while a command runs
     bool changesDevices = false; // devices or servers: both are in the device configuration files
 
 private:
@@ -24,13 +24,13 @@ private:
 void admOnDeviceChange(void (*write)());
 void admTellDeviceChange(); // runs that routine, for a change that is committed already
 
-// Joins a command to the open transaction of its session, or begins one that stays open. RC_OK: the command can run.
+// Joins a command to its session's open transaction, or begins one if it is to stay open. RC_OK: the command can run.
 [[nodiscard]] AdmRc admJoinTxn(admCmdDesc& cmd);
 // Called when the command has ended with this code; returns the code for its issuer.
 [[nodiscard]] AdmRc admLeaveTxn(admCmdDesc& cmd, AdmRc rc);
 
-// While an AdmSight exists, its thread sees the uncommitted changes of this transaction, else only committed data. Such
-// objects can be nested: a command can give others, which have transactions of their own.
+// While an AdmSight exists, directories and settings show its thread the uncommitted changes of this transaction, too.
+// They can be nested, since commands can give other commands.
 class AdmSight
 {
 public:

@@ -1,5 +1,5 @@
-// Changes of objects that belong to configuration profiles. The component for profiles is asked before each change, and
-// told of it in the transaction of the change.
+// The component for configuration profiles is asked before each change by a command, and told of it in the transaction
+// of the change.
 #pragma once
 
 #include "command/command.h"
@@ -9,6 +9,6 @@ class tmTxnDesc;
 struct AdmWatch {
     AdmRc (*mayChange)(const admCmdDesc& cmd, tmTxnDesc* txn); // RC_OK, or another code after a message
     AdmRc (*note)(const admCmdDesc& cmd, tmTxnDesc* txn);      // after the change, which commits only with RC_OK
-    AdmAnswer (*notePassword)(tmTxnDesc* txn, const std::string& administrator); // after a change without a command
+    AdmAnswer (*notePassword)(tmTxnDesc* txn, const std::string& administrator);
 };
 extern const AdmWatch admWatch;

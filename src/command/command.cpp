@@ -36,7 +36,7 @@ static constexpr AdmCommandRow ownCommands[] = {
 
 using Rows = std::span<const AdmCommandRow>;
 
-static std::vector<Rows>& allCommands() // changes only while components start, before there are commands
+static std::vector<Rows>& allCommands() // changes only before any command runs
 {
     static std::vector<Rows> commands{ownCommands, platformCommands};
     return commands;
@@ -163,7 +163,7 @@ static Command identify(admCmdDesc& cmd)
     const std::string verb = strUpper(cmd.tokens[0].text), object = objectOf(cmd);
     const AdmCommandInfo* const info = findInfo(verb, object);
     cmd.name = info ? nameOf(*info) : object.empty() ? verb : JoinStrings(verb, object, " ");
-    const bool isOneWord = verb.find(' ') == std::string::npos; // a verb in quotes can have blanks: no command
+    const bool isOneWord = verb.find(' ') == std::string::npos; // "QUERY NODE" as one word in quotes is no command
     return {info, isOneWord ? findHandler(cmd.name) : nullptr};
 }
 
@@ -195,8 +195,8 @@ static AdmRc demandQueryRight(const admCmdDesc& cmd)
     return looks ? admDemand(cmd, admMayQuery) : RC_OK;
 }
 
-// Checks the right to operands that name files or programs: the server can read, write and run more on its machine than
-// the administrator may. Operands that take a list or a file with the list are checked where they are read.
+// Checks the right to keywords that name files or programs: the server can read, write and run more on its machine than
+// the administrator may. Keywords that take a list or a file with the list are checked where they are read.
 static AdmRc demandOperands(const admCmdDesc& cmd, const AdmCommandInfo& info)
 {
     for (const AdmKeywordInfo& keyword : info.keywords) {
@@ -284,8 +284,8 @@ static AdmRc run(admCmdDesc& cmd, const Command& command)
     return rc;
 }
 
-// While the server's date is in doubt, refuses commands from schedules and from sessions that have begun since: all of
-// them while the clock is behind, else only those that delete.
+// While the server's date is in doubt, refuses commands of schedules and of sessions that must accept the date first:
+// all but ACCEPT DATE while the clock is behind, else those that delete.
 static AdmRc checkDate(const admCmdDesc& cmd)
 {
     const bool isFree = !cmd.session->mustAcceptDate || cmd.administrator == serverConsole;
@@ -297,8 +297,8 @@ static AdmRc checkDate(const admCmdDesc& cmd)
     return RC_NOAUTH;
 }
 
-// Whether the command stays outside of the session's transaction: SHOW, which finds out why the transaction has failed,
-// and commands that are given by another command, which has joined it already.
+// Whether the command stays outside of the session's transaction: SHOW, which also works when that has failed, and
+// commands given by a command that has joined it.
 static bool standsApart(const admCmdDesc& cmd)
 {
     const std::shared_ptr<AdmCmdTxn>& txn = cmd.session->txn;

@@ -1,4 +1,4 @@
-// Administrative commands: one descriptor carries a command from a console, session, script or schedule to its handler.
+// Administrative commands: one descriptor carries a command from whoever gives it to its handler.
 #pragma once
 
 #include <memory>
@@ -25,14 +25,14 @@ struct admToken {
 struct AdmSessionState {
     std::shared_ptr<AdmCmdTxn> txn{};     // the open transaction, which the next command joins; null: none
     std::shared_ptr<AdmSqlSession> sql{}; // its SELECT settings and cursors; null: default settings
-    bool mustAcceptDate = false;          // the session began while the server's date was in doubt
-    bool mayWait = false; // commands may wait for processes, even at the console, since no person uses this session
+    bool mustAcceptDate = false;          // the session began with the server's date in doubt, and has not accepted it
+    bool mayWait = false;                 // allows WAIT=YES to the server's console, too: nobody types at this session
 };
 
 struct admCmdDesc {
-    outStreamDesc* out = nullptr; // every message of the command goes here
+    outStreamDesc* out = nullptr; // what the command tells its issuer
     std::string administrator;
-    std::string text;             // the whole command line
+    std::string text;             // the command line
     std::string name;             // as messages call the command: "QUERY NODE"
     std::vector<admToken> tokens; // at least one, the verb
     bool impliedCommit = true;    // false: its transaction stays open for the next command
@@ -41,26 +41,26 @@ struct admCmdDesc {
     std::shared_ptr<AdmSessionState> session = std::make_shared<AdmSessionState>(); // by default one for this command
 };
 
-inline constexpr int admCommandLimit = 1500; // characters of all its words together
+inline constexpr int admCommandLimit = 1500; // characters, with single blanks and without quotes
 enum class TokenRc { ok, noClosingQuote, missingValue, missingKeyword, tooLong, tooManyTokens };
 
-// Splits a command line. A SELECT statement stays one token: its handler reads the whole text.
+// Splits a command line. Of a SELECT statement only the first word is a token: its handler reads the whole text.
 TokenRc admTokenizeCommand(std::string_view text, std::vector<admToken>& tokens);
 std::string admQuote(std::string_view text, char quote = '"'); // makes the text one word of a command
 
-// Runs one command line and says on its stream what is wrong with it.
+// Runs one command line, and tells its issuer what is wrong with it.
 AdmRc admCommand(admCmdDesc& cmd);
 
 // Checks a command that a schedule is to give later, without running it. RC_UNKNOWN: it does not exist, which the
 // caller reports. Of the administrator's rights only the one to query is checked now.
 AdmRc admCheckCommand(admCmdDesc& cmd, bool& maySchedule);
 
-// A component's commands. Abbreviations and rights are in the catalogue; commands missing there must be typed in full.
+// A component's commands. Their abbreviations and rights are in the catalogue.
 struct AdmCommandRow {
     const char* name;              // "QUERY NODE"
     AdmRc (*handler)(admCmdDesc&); // the tokens begin with the words of the command
 };
-void admRegisterCommands(std::span<const AdmCommandRow> rows); // at a component's start; the rows stay where they are
+void admRegisterCommands(std::span<const AdmCommandRow> rows); // before any command runs; the rows are not copied
 
 // The full name of a command that is available; empty: there is none that the words can mean.
 std::string admResolveCmdName(std::string_view verb, std::string_view object);
@@ -68,8 +68,8 @@ std::string admResolveCmdName(std::string_view verb, std::string_view object);
 // The full name of the command that a line gives, whether it can be run yet or not; empty: there is no such command.
 std::string admNameOfLine(std::string_view text);
 
-// Runs a command on the servers whose names it began with.
-extern AdmRc (*const admRunElsewhere)(admCmdDesc& cmd, std::string_view servers); // cmd.text is without these names
+// Runs a command on other servers.
+extern AdmRc (*const admRunElsewhere)(admCmdDesc& cmd, std::string_view servers); // cmd.text is without their names
 AdmRc admRoute(admCmdDesc& cmd, const std::string& servers);
 std::string admTakeServers(std::string& text); // takes the servers' names off the command; empty: it has none
 

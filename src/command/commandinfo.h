@@ -12,8 +12,8 @@ enum AgentUse : std::uint8_t { // how a storage agent treats the command
     wordOnly,         // refused as a command: it means something in scripts, to clients or at the program's start
 };
 
-// The rights for a command, of which an administrator needs one; system authority covers all others. For which
-// domains or pools an administrator has a right, the command itself checks.
+// The rights for a command, of which an administrator needs one; system authority covers all others. The command itself
+// checks whether the right includes its domain or pool.
 enum AdmRight : std::uint8_t {
     needsNothing = 0, // every administrator may, or the command itself checks
     needsSystem = 1,

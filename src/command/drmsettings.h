@@ -12,7 +12,7 @@ struct DrmAttribute { // a setting; a list has a row for each item
     TableValue value{};
 };
 extern const Table<DrmAttribute> drmAttributes;
-inline constexpr const char *drmNextMachine = "DRM.HWM.MACH.ID", *drmNextMedia = "DRM.HWM.RECOV.MEDIA.ID"; // next ids
+inline constexpr const char *drmNextMachine = "DRM.HWM.MACH.ID", *drmNextMedia = "DRM.HWM.RECOV.MEDIA.ID";
 
 struct DrmSettings { // the settings, with the values of a new server
     std::string planPrefix{}, instructionsPrefix{};

@@ -68,7 +68,7 @@ AdmValue aPatternList(std::vector<std::string>& to);       // divided by commas
 AdmValue aNameList(std::vector<std::string>& to, std::size_t longest = 64);
 AdmValue aDate(Date& to);     // leaves the time as it is
 AdmValue aTime(Date& to);     // leaves the date, unless a relative time such as NOW+8 passes midnight
-AdmValue anEndTime(Date& to); // a time without seconds means the end of that minute
+AdmValue anEndTime(Date& to); // a short time such as 12:30 means the end of that minute
 
 template <typename T> AdmValue aNumber(T& to, std::uint64_t least, std::uint64_t most)
 {

@@ -9,7 +9,7 @@
 
 enum class OptChange {
     done,
-    doneForNow, // until the halt: the file does not get an option while another one lowers its minimum
+    doneForNow, // until the halt: an option is not written to the file while another one lowers its minimum
     unknown,
     noEffect, // the option is known, but has no effect here
     badValue,
@@ -23,6 +23,5 @@ OptChange optCheckValue(std::string_view name, std::string_view value); // check
 OptChange optSetValue(std::string_view name, std::string_view value);   // only in this process
 OptChange optSetInFile(std::string_view name, std::string_view value);  // for the next starts too
 
-// A component that must act on a change registers here, once, at its start. It is called before the new value is in
-// force and can refuse it with a result other than 0.
+// Has a component's routine called before the option gets a new value. With a result other than 0 it refuses the value.
 void optOnChange(const NumberOption& option, std::function<int(std::int64_t)> routine);

@@ -11,7 +11,7 @@ std::string optFileName();
 // Sets the options in the file to their values there, and all others to their defaults. 0, or 1 after messages.
 [[nodiscard]] int optReadFile(const std::string& name);
 
-// Precedes each key for stored passwords in a device configuration file. Older servers never wrote quotes around it.
+// Precedes each key for stored passwords in a device configuration file. Older servers wrote the keys without quotes.
 inline constexpr std::string_view optKeyStatement = "SET PASSWORDKEY ";
 
 // Adds the keys that stand behind `before` (in capitals) at the start of a line. Without `before`, each line is a key.

@@ -1,10 +1,10 @@
-// How commands wait for another process that does the same work, and whether they have failed.
+// How commands wait for a process that is in their way, and whether they have failed.
 #pragma once
 
 class outStreamDesc;
 
-// Called when a command cannot begin because another process does the same work. With WAIT=YES, waits for a second;
-// true: try again. False: without WAIT=YES, or when the session is cancelled or the server halts.
+// Called when another process keeps a command from beginning. With WAIT=YES, waits for a second; true: try again.
+// False: without WAIT=YES, or when the session is cancelled or the server halts.
 [[nodiscard]] bool admAwaitTurn(const outStreamDesc* out, bool waits);
 
 // Whether a command has failed; called right after each command that writes to the stream. A query that finds nothing

@@ -17,7 +17,7 @@ enum Capability : std::uint8_t {
     wantsUnicode = 6,
     canExtendedData = 7,
     canEnhancedSignOn = 8,
-    takesWholeOrder = 9,        // takes an object's place on its volume as three numbers; else they are packed
+    takesWholeOrder = 9,        // takes the place of an object's data as three numbers, not packed into one
     canUserId = 10,             // signs on as a node with an administrator's name and password
     canSkipMissingObjects = 10, // goes on with a restore when an object is missing
     canSubfileOffers = 12,

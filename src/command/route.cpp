@@ -4,7 +4,7 @@
 #include "messages/command.h"
 #include "output/outmsg.h"
 
-// Takes the names of the servers off a command, without their colon or parentheses. Empty: the command runs here.
+// Takes the names of the servers off a command, without their colon or parentheses. Empty: it has none.
 std::string admTakeServers(std::string& text)
 {
     const std::size_t begin = std::min(text.find_first_not_of(' '), text.size());
@@ -16,7 +16,7 @@ std::string admTakeServers(std::string& text)
     return servers;
 }
 
-// SHOW commands are not routed: they are meant for administrators who work at the server itself.
+// SHOW is meant for administrators who work at the server itself.
 static bool isShow(const std::string& command)
 {
     const std::size_t begin = std::min(command.find_first_not_of(' '), command.size());

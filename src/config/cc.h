@@ -1,7 +1,7 @@
 // The configuration manager: profiles, their objects, and their subscribers. A server either distributes profiles, or
 // gets them from one other server, or does neither.
 //
-// To change any of these tables, lock all first with ccLockUniverse. Results are TbRc unless something else is said.
+// To change any of these tables, lock all first with ccLockUniverse. Routines that return int return a TbRc.
 #pragma once
 
 #include <functional>
@@ -27,15 +27,15 @@ struct CcRole {
 
 [[nodiscard]] int ccListObjects(tmTxnDesc* txn, const std::string& manager, const std::string& profile,
                                 std::vector<ProfileObject>& found);
-[[nodiscard]] int ccAddObject(tmTxnDesc* txn, const ProfileObject& object);    // tbExists
-[[nodiscard]] int ccRemoveObject(tmTxnDesc* txn, const ProfileObject& object); // tbNotFound
+[[nodiscard]] int ccAddObject(tmTxnDesc* txn, const ProfileObject& object);    // tbExists: the profile has it
+[[nodiscard]] int ccRemoveObject(tmTxnDesc* txn, const ProfileObject& object); // tbNotFound: it has not
 // Notes an object that its profile has lost, but that could not be deleted here. The next refresh tries again.
 [[nodiscard]] int ccNoteUndeletedObject(tmTxnDesc* txn, ProfileObject object);
 
 // ---- Objects -------------------------------------------------------------------------------------------------------
 
-// Gives new versions to this server's profiles that have the object, after a command has changed it. A new object is
-// added to the profiles that have all objects of its type.
+// Gives new versions to this server's profiles that have the object, after it has changed. A new object is added to the
+// profiles that have all objects of its type.
 enum class CcChange { defined, updated, deleted };
 [[nodiscard]] int ccChangeObject(tmTxnDesc* txn, CcType type, const std::string& name, CcChange change);
 // The profiles from which this server has received the object. Commands here may change it only if there are none.

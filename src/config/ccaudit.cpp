@@ -1,5 +1,5 @@
-// Checks whether profiles, their objects and subscriptions fit each other. When a profile from a configuration manager
-// has another version than its subscription, the next refresh fetches the profile again.
+// Checks whether profiles, their objects and subscriptions fit each other. A subscription whose version
+// differs from that of its profile is reset, so that the next refresh fetches the profile again.
 #include "config/ccaudit.h"
 
 #include <algorithm>

@@ -1,4 +1,4 @@
-// Objects that this server deletes or keeps on behalf of its configuration manager, and the messages about them.
+// Deletes objects that profiles from the configuration manager have lost, and reports what has become of objects.
 #include "command/admtxn.h"
 #include "config/cc.h"
 #include "config/ccobjects.h"

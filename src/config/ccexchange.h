@@ -2,7 +2,7 @@
 //
 //     managed server                               configuration manager
 //     its subscriptions, with their versions  -->  notes them
-//                                             <--  each profile; of those that have changed, also the objects
+//                                             <--  each profile, and the definitions of objects in changed ones
 //     that it has applied a profile           -->  notes the profile's version
 //
 // Routines return a ServRc.
@@ -17,7 +17,7 @@ void SmConfigSession(SESSDESC& sess, SignOn&); // serves one such request
 
 [[nodiscard]] int ccOpenSession(const std::string& server, ServerSession& session);
 
-[[nodiscard]] int smRefreshConfig(SmServSess& manager, const std::string& name); // 0, or a reported error
+[[nodiscard]] int smRefreshConfig(SmServSess& manager, const std::string& name);
 
 struct CcRemoteProfile {
     std::string name{}, description{};

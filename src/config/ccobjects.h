@@ -10,7 +10,7 @@
 #include "config/cctables.h"
 #include "session/signon/outbound.h"
 
-struct CcReceived { // an object that is received from the configuration manager, piece by piece
+struct CcReceived { // an object from the configuration manager, which is taken piece by piece
     tmTxnDesc* txn = nullptr;
     const SmServSess& from;
     std::string name{};

@@ -1,4 +1,4 @@
-// Sessions that a configuration manager serves for managed servers, and managed servers' answer to the manager's call.
+// Serves the requests of managed servers and, on a managed server, the call of its configuration manager.
 #include <map>
 
 #include "config/ccexchange.h"

@@ -37,7 +37,7 @@ struct Profile {
     std::string manager = ccLocalServer, name{}; // the key
     std::string description{};
     std::uint64_t version = 1;
-    Date lockedUntil{}; // none: the profile is not locked; forever: until a command unlocks it
+    Date lockedUntil{}; // none: the profile is not locked; forever: no end is set
     bool isLocked() const { return lockedUntil > LocalDate(); }
 };
 extern const Table<Profile> profiles;
@@ -48,7 +48,7 @@ struct ProfileObject {
     std::string name{}; // the key, up to here
     // The profile's version at the object's last change. In a profile from another server: 0, or `left`.
     std::uint64_t version = 0;
-    static constexpr std::uint64_t left = 1; // the profile no longer has the object, but it is still in use here
+    static constexpr std::uint64_t left = 1; // the profile no longer has the object, which could not be deleted here
     bool hasLeft() const { return manager != ccLocalServer && version == left; }
 };
 extern const Table<ProfileObject> profileObjects;
@@ -62,7 +62,7 @@ extern const Table<ObjectProfile> objectProfiles;
 
 struct Subscription { // of this server to another server's profile, or the other way round
     std::string manager = ccLocalServer, subscriber = ccLocalServer, profile{}; // the key
-    std::uint64_t version = 0; // 0: the profile has not been received yet
+    std::uint64_t version = 0; // 0: the profile is still to be received
     Date updated{};
 };
 extern const Table<Subscription> subscriptions;

@@ -47,7 +47,7 @@ private:
     const std::string manager;
     std::set<std::string> offered;
     std::set<std::pair<CcType, std::string>> objects; // of the profile that is being received
-    std::vector<ProfileObject> left; // objects that the profile no longer has, but that are still in use here
+    std::vector<ProfileObject> left; // objects that the profile no longer has, but that could not be deleted
     bool isLocked = false;
     bool hasFailed = false; // a part of the profile that is being received has failed
 };
@@ -162,7 +162,7 @@ int Refresh::takeObject(const Profile& profile, const Verb& head, bool& isTaken)
     return pieces.empty() ? int{servOk} : store(profile, ccAllTypes[sent], name, pieces, isTaken);
 }
 
-// Deletes objects that the profile has lost, unless another profile has them. Objects still in use are noted in `left`.
+// Deletes objects that the profile has lost, unless another profile has them. `left` gets those that cannot be deleted.
 int Refresh::deleteRemovedObjects(const Profile& profile)
 {
     std::vector<ProfileObject> known;

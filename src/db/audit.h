@@ -47,8 +47,8 @@ inline bool isIn(std::uint64_t value, std::uint64_t least, std::uint64_t most)
     return value >= least && value <= most;
 }
 
-// Repeats the audit as long as it corrects something, since a correction can reveal faults in parts that were checked
-// before. False: the audit could not continue, or faults remain.
+// Repeats the audit a few times while it corrects something, since a correction can reveal faults in parts that were
+// checked before. False: the audit could not continue, or faults may remain.
 [[nodiscard]] bool auditUntilSound(AuditControl& control, const std::function<bool()>& audit);
 
 [[nodiscard]] int dbAudit(AuditControl& control); // audits the space maps; 0, or the reason why it could not continue

@@ -1,5 +1,5 @@
 // Finds, latches and reads pages. A page in memory costs only its latch, which keeps the page in its frame: the hash
-// table is read without a lock. Only waiting for a latch or reading a page in takes the lock of the page's stripe.
+// table is read without a lock. Waiting for a latch and reading a page in take the lock of the page's stripe, too.
 #include "db/buf.h"
 
 #include "db/buf_private.h"
@@ -181,7 +181,7 @@ bool bufClaim(bufDesc& desc) NO_THREAD_SAFETY_ANALYSIS
     return true;
 }
 
-// Clock replacement: the hand passes over all frames and takes the first one that was not used since its last pass.
+// Clock replacement: the hand goes round the frames and takes the first one that was not used since its last pass.
 // Root and space map pages are spared several times.
 bufDesc* bufFindFrame()
 {

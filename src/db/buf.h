@@ -1,5 +1,5 @@
-// The buffer pool: database pages in memory. Threads access a page only through the pool and hold its latch meanwhile.
-// Changed pages are written in the background, after the log records of their changes.
+// The buffer pool: database pages in memory. A thread holds the latch of a page while it uses the page. Changed pages
+// are written in the background, after the log records of their changes.
 //
 //     bufPage page = bufLatchPage(address, BufMode::exclusive);
 //     ... change page.data(), log the change ...
@@ -84,8 +84,7 @@ private:
 
 void bufCountRequests(std::uint64_t rows); // counts rows that were read from copies of pages as requests to the pool
 
-// Thrown after a message when no volume has a good copy of a page. All pages of a change are latched before it begins,
-// so this exception ends one request and leaves nothing half done. Outside the engine it becomes a result code.
+// Thrown after a message when no volume has a good copy of a page. Outside the engine it becomes a result code.
 struct DbPageLost : std::exception {
     explicit DbPageLost(PageAddr page) : page(page) {}
     const char* what() const noexcept override { return "a page of the database has no good copy"; }
@@ -95,7 +94,7 @@ struct DbPageLost : std::exception {
 // Latches a page, and reads it if it is not in the pool. Can wait for the latch, for a frame and for the disk. Throws
 // DbPageLost, except for a fresh page.
 [[nodiscard]] bufPage bufLatchPage(PageAddr page, BufMode mode);
-// For displays and repairs: latches the page shared; null when it has no good copy.
+// For displays and checks: latches the page shared; null when it has no good copy.
 [[nodiscard]] bufPage bufTryLatchPage(PageAddr page);
 
 void bufPrefetch(std::span<const PageAddr> pages); // starts to read pages that will be needed soon; does not wait
@@ -112,8 +111,8 @@ void bufFullFlush();   // every change logged before the call is on the volumes 
 
 // ---- Start, size, figures ------------------------------------------------------------------------------------------
 
-[[nodiscard]] int bufInit(std::uint32_t frames); // 0, or -1 after a message: not enough memory
-void bufEnd();                                   // writes all changed pages and ends the pool, which can start again
+[[nodiscard]] int bufInit(std::uint32_t frames); // 0, or -1 after a message
+void bufEnd();                                   // writes all logged changes and ends the pool, which can start again
 
 // Changes the pool's size. 0; 3: not enough memory, the old size stays; 97: frames still in use are freed later.
 [[nodiscard]] int bufChangeEmptyList(std::uint32_t sizeKB);

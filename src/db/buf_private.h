@@ -1,11 +1,11 @@
-// Internals of the buffer pool. A descriptor always has the same frame; the page in it is found through a hash table.
+// Internals of the buffer pool. Each descriptor has its own frame; the page in it is found through a hash table.
 // Descriptors exist until the pool ends, so a thread may read one without its latch and check afterwards, under the
 // latch, whether it is still the right one.
 //
 // Three fields tell what the page's copy on the volume lacks. They change under the page's latch, with one exception:
 //     isDirty      the page was changed since the last copy was taken for a write
 //     copy         whether that copy is being written, or is on the volume; `written` is set without the latch
-//     recLsn       the oldest record that a restart would need for the page; 0: the volume has all changes
+//     recLsn       the oldest log record that a restart would need for the page; 0: none
 #pragma once
 
 #include <array>
@@ -23,7 +23,7 @@ enum class BufCopy : std::uint8_t { none, underway, written };
 struct alignas(64) bufDesc {
     pkRwLatch latch;
     std::atomic<PageAddr> page{dbNullPage}; // changes under the latch and its stripe's lock
-    std::atomic<std::uint32_t> pins{0};     // number of waiting threads; if any, the page stays in its frame
+    std::atomic<std::uint32_t> pins{0};     // number of waiting threads; if any, no other page gets the frame
     std::atomic<bufDesc*> next{nullptr};    // the next descriptor in the hash table
     std::byte* frame = nullptr;
 
@@ -103,7 +103,7 @@ void bufSettle(bufDesc& desc); // under the latch: updates the fields when the c
 [[nodiscard]] int bufStartWriter();
 void bufStopWriter();
 void bufWakeWriter();
-bool bufAwaitFrames(); // waits until a frame may be free; false: the writer cannot free any
+bool bufAwaitFrames(); // waits for the writer, which frees frames by writing pages; false: it has written none
 
 // ---- The prefetcher (bufprefetch.cpp) ------------------------------------------------------------------------------
 [[nodiscard]] int bufStartPrefetch();

@@ -77,7 +77,7 @@ private:
 
 // ---- One batch -----------------------------------------------------------------------------------------------------
 
-// Latches the page, even if that takes long. False: the page has left the frame, so it is on the volume.
+// Latches the page, even if that takes long. False: the page has left the frame, so there is nothing to write.
 static bool awaitLatch(const Candidate& candidate) NO_THREAD_SAFETY_ANALYSIS
 {
     (void)POINT("buf.copy.latch");
@@ -337,7 +337,7 @@ logLsn bufMinRecLsn()
 // Whether a temporary page still has logged changes from before it became temporary, which must be written.
 static bool hasUnwrittenLoggedChanges(const bufDesc& desc) { return desc.isTemporary && desc.recLsn != 0; }
 
-// Discards a page. Null: done. Otherwise the page is being written, and must stay until the write has ended.
+// Discards a page, unless it must be written. Null: done. Not null: the page stays until its present write has ended.
 static bufDesc* discard(PageAddr page) NO_THREAD_SAFETY_ANALYSIS
 {
     bufDesc* const desc = bufLatchIfInPool(page);

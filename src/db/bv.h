@@ -39,7 +39,7 @@ void bvUnreserve(bvHandle& vector);
 [[nodiscard]] BvRc bvDealloc(bvHandle& vector, BvRange range); // free for other transactions after the commit
 [[nodiscard]] BvRc bvDeallocAll(bvHandle& vector);
 
-// For repairs: change only the bits, not the vector's state in memory.
+// These work on the bits alone, not on the vector's state in memory.
 [[nodiscard]] BvRc bvSetBits(bvHandle& vector, BvRange range);
 [[nodiscard]] BvRc bvResetBits(bvHandle& vector, BvRange range);
 [[nodiscard]] BvRc bvTestBits(bvHandle& vector, BvRange range, bool& allSet);

@@ -1,4 +1,4 @@
-// How logged changes of bit vectors are repeated, undone and described: entries for the table dbActions.
+// Repeats, undoes and describes logged changes of bit vectors, for the table dbActions, and shows pages.
 #pragma once
 
 #include "db/db_private.h"

@@ -23,6 +23,6 @@ template <typename Row>
         } else {
             rc = table.insert(txn, row);
         }
-    } while (rc == tbExists); // another transaction has inserted the same number
+    } while (rc == tbExists); // the second is full, or another transaction has inserted the number
     return rc;
 }

@@ -30,8 +30,8 @@ static bool writeMap(std::byte* page, std::uint32_t group)
     return false;
 }
 
-// Writes a new space map. The log lacks its creation, but may have changes of an old map in the same place, from before
-// a reduction. So the new map gets a later LSN, and is marked as changed: a page with so late an LSN counts as marked.
+// Writes a new space map, whose creation is not logged. A restart repeats only later changes than `lsn` on it. The map
+// is marked for the next incremental backup, since a later change does not mark a page with so late an LSN.
 static bool writeNewMap(std::byte* page, std::uint32_t group, logLsn lsn)
 {
     dbFormatSmp(page, group);
@@ -144,7 +144,7 @@ bool dbFormatMaps(std::uint32_t first, std::uint32_t last)
     return true;
 }
 
-// Restores pages and log records of the backup, before the restart repeats this server's own log.
+// Has the caller bring the restored pages to one state, before the restart recovers the database.
 static bool bringForward(const std::function<bool()>& restore)
 {
     DBV->inRecovery = true;

@@ -10,12 +10,11 @@
 class outStreamDesc;
 
 [[nodiscard]] int dbFormat(); // makes an empty database on new volumes; the log must exist. 0, or -1 after a message
-// Starts the engine: settles an interrupted change of size, makes the buffer pool, reads the space maps, recovers the
-// data with the log, reads the object directory, and starts the checkpoints. 0, or -1 after a message. After a restore
-// of pages, `restore` must bring them to one consistent state.
+// Starts the engine, and recovers the data with the log. 0, or -1 after a message. After a restore of pages, `restore`
+// must bring them to one consistent state.
 [[nodiscard]] int dbStart(const std::function<bool()>& restore = {});
 // For reading a database that cannot start, while writes to its volumes are redirected: repeats the log on all valid
-// pages, and undoes uncommitted changes. 0, or -1 after a message: the log could not be repeated.
+// pages, and undoes uncommitted changes. 0, or -1 after a message.
 [[nodiscard]] int dbBringForward();
 void dbEnd(); // ends the engine after the last transaction, with a checkpoint. It can be started again
 
@@ -24,11 +23,11 @@ void dbEnd(); // ends the engine after the last transaction, with a checkpoint. 
 [[nodiscard]] bool dbBeginRestore(); // call it with the volumes open
 // Makes empty space maps for pages that were added to the database after the backup. The log has the maps' changes.
 [[nodiscard]] bool dbFormatMaps(std::uint32_t first, std::uint32_t last);
-void dbFormatRestored(std::uint32_t installId, std::uint32_t pages); // begins a new log; volumes and log must be open
+void dbFormatRestored(std::uint32_t installId, std::uint32_t pages); // for a new log; volumes and log must be open
 void dbEndRestore();                                                 // call it when the database is open and complete
-// Loading a dump into a new database begins and ends like a restore. The dump is identified by its date: an interrupted
-// load can only continue with the same dump. `installId` is the dumped server's: volumes of disk pools have it.
-std::uint32_t dbDumpBegun(); // date of the dump whose load was interrupted; 0: none. Call it with the volumes open
+// Loading a dump begins and ends like a restore. `dump` identifies the load: after an interruption only the same one
+// can follow. `installId` becomes the number of this installation.
+std::uint32_t dbDumpBegun(); // `dump` of the load that was interrupted; 0: none. Call it with the volumes open
 [[nodiscard]] bool dbBeginLoad(std::uint32_t dump, std::uint32_t installId);
 void dbEndLoad();
 
@@ -59,12 +58,12 @@ void dbCheckpointAndWait();
 // Registers a routine that is called after each checkpoint until the database ends. It must not wait for a checkpoint.
 void dbOnCheckpoint(void (*routine)());
 
-// Only one maintenance operation runs at a time: backup, extend, reduce, change of the log mode, dump, load.
+// Only one maintenance operation runs at a time: backup, extend, reduce, change of the log mode, dump.
 [[nodiscard]] bool dbBeginMaintenance(); // false: another one runs
 void dbEndMaintenance();
 
-// While this object exists, no transaction begins to change the database, and all that have changed it have ended.
-// Transactions that only read continue. Several threads can hold the database at once.
+// While this object exists, no transaction begins to change the database. Transactions that only read continue. Several
+// threads can hold the database at once.
 class DbHold
 {
 public:

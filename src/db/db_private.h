@@ -137,7 +137,6 @@ struct dbTxnDesc final : tmParticipant {
     TmVote prepare(tmTxnDesc*) override;
     void end(tmTxnDesc*, bool aborts) override;
 
-    // The members below are not changed after the construction.
     tmTxnDesc* const tid;
     const Tsn tsn;
     const Date started;
@@ -154,7 +153,7 @@ struct dbTxnDesc final : tmParticipant {
         PageAddr page;
         bool isCertain = false; // the log says that the page will be freed
     };
-    std::vector<Dealloc> deallocs; // pages that become free when the transaction commits
+    std::vector<Dealloc> deallocs; // pages that dbFreeDeallocs will free
     struct LsnMove {               // a record that was written again at the log's head
         logLsn from, to;
     };
@@ -216,7 +215,7 @@ void dbLogUndone(dbTxnDesc& txn, logLsn undoNext); // logs that the rollback con
 void dbWriteEndOf(dbTxnDesc& txn, int savePoint, logLsn undoNext);
 [[nodiscard]] int dbReadLogRecord(dbTxnDesc& txn, logLsn lsn, LogRecord& record); // also finds records that were moved
 
-// Calls the routine for each transaction that has written to the log, with the transaction's latch held.
+// Calls the routine for each open transaction that has written to the log, with the transaction's latch held.
 void dbForEachTxn(const std::function<void(dbTxnDesc&)>& visit);
 // Like dbForEachTxn, for reports of a failed thread, which may hold the mutexes. False: a mutex was not free in time.
 bool dbForEachTxnSoon(const std::function<void(const dbTxnDesc&)>& visit);
@@ -298,8 +297,8 @@ private:
     const int exceptions = std::uncaught_exceptions();
 };
 
-// Reserves log space for so many bytes of the transaction's records and for their rollback; false: there is none. Can
-// wait for a checkpoint. The space stays reserved. A transaction that is rolling back always has space.
+// Reserves log space for so many bytes of the transaction's records and for their rollback; false: no change may begin.
+// Can wait for a checkpoint. The space stays reserved. A transaction that is rolling back always has space.
 [[nodiscard]] bool dbLogRoom(dbTxnDesc& txn, std::size_t bytes);
 class DbSpareLog // log space for optional work, also during a rollback; never waits
 {
@@ -315,7 +314,7 @@ private:
     const bool granted;
 };
 void dbReturnLogRoom(dbTxnDesc& txn); // releases all reserved space at the transaction's end
-// Waits until the log no longer keeps the records at `keptFrom` and has free space. False: no space can be freed.
+// Waits until the log no longer keeps the records at `keptFrom`. False: they are still needed.
 [[nodiscard]] bool dbReclaimLog(const dbTxnDesc& txn, logLsn keptFrom);
 inline constexpr std::size_t dbStructureBytes = 64 * 1024; // the most that a change of a tree's structure logs
 
@@ -325,7 +324,7 @@ bool dbInRecovery();
 
 [[nodiscard]] int dbSpaceMapOpen();                            // at the start; 0, or -1 after a message
 [[nodiscard]] int dbAllocPage(dbTxnDesc& txn, PageAddr& page); // 0, or dbNoDbSpace; always 0 with a DbPageReserve
-void dbDeallocPage(dbTxnDesc& txn, bufPage& page);             // the page is cleared now, and free after the commit
+void dbDeallocPage(dbTxnDesc& txn, bufPage& page);             // the page is cleared now, and freed by dbFreeDeallocs
 void dbCommitDeallocs(dbTxnDesc& txn, int savePoint);          // gives a save point's freed pages to the enclosing one
 void dbAbortDeallocs(dbTxnDesc& txn, int savePoint); // forgets the freed pages of a save point that was undone
 void dbLogDealloc(const dbTxnDesc& txn, PageAddr page, bool isCertain); // under the transaction's latch
@@ -343,7 +342,7 @@ struct DbSpace {
 };
 DbSpace dbGetSpace();
 void dbResetLeastFree();
-void dbAddGroups(std::uint32_t groups); // adds groups at the database's end; their map pages are formatted
+void dbAddGroups(std::uint32_t groups); // adds groups, whose maps are on the volumes, at the database's end
 [[nodiscard]] bool dbRemoveGroups(std::uint32_t groups); // false: they are not empty, or too little space would remain
 // Extends the database within its volumes, for a rollback without free pages. False: no space, or not usable now.
 [[nodiscard]] bool dbExtendFor(dbTxnDesc& txn);
@@ -353,7 +352,7 @@ PagePointer dbCopyPage(PageAddr address);
 bool dbWasNeverWritten(PageAddr address);
 void dbFormatSmp(std::byte* page, std::uint32_t group); // makes a map in which only pages at fixed addresses are taken
 
-// How logged changes of space maps are repeated, undone and described: entries for the table dbActions.
+// How logged changes of space maps and whole pages are repeated, undone and described: entries for the table dbActions.
 void dbRedoAlloc(const DbLogRecord& record, std::byte* page);
 void dbRedoDealloc(const DbLogRecord& record, std::byte* page);
 void dbRedoImage(const DbLogRecord& record, std::byte* page);
@@ -426,7 +425,7 @@ struct dbObjDesc { // a table or a bit vector
     const std::string name;
     const DbObjectType kind;
     const PageAddr home; // a table's root or a bit vector's first page; never moves
-    // Held shared by all operations, and exclusively by those that join nodes of a tree or change the whole object.
+    // Held exclusively by operations that join nodes of a tree or change the whole object, and shared by all others.
     pkCommonLatch latch;
 
     // Guarded by the directory's mutex.
@@ -434,29 +433,29 @@ struct dbObjDesc { // a table or a bit vector
     bool created = false, destroyed = false;
     int opens = 0;
 
-    // For tables only. All except `columns` stay as they are once they are known.
+    // For tables only, up to `temporaryPages`. All except `columns` stay as they are once they are known.
     std::uint8_t keyColumns = 0, partitionColumns = 0;
     std::atomic<std::uint8_t> columns{0}; // number of columns; can increase
     std::unique_ptr<bool[]> descending;   // by key column; null: all ascend
     std::span<const bool> order() const { return {descending.get(), descending ? keyColumns : 0u}; }
     std::unique_ptr<DbTempPages> temporaryPages; // null: a persistent object
-    std::shared_ptr<void> state;                 // state of the object's kind: a bit vector's data in memory
+    std::shared_ptr<void> state;                 // for bit vectors: the vector in memory
 
     bool isTemporary() const { return temporaryPages != nullptr; }
 };
 enum DbObjRc { objOk = 0, objNoDbSpace = 4, objNoLogSpace = 5, objExists = 10, objNotFound = 11, objInUse = 12 };
 [[nodiscard]] int dbLoadObjectDirectory(); // 0, or -1 after a message
-void dbReadCounts(dbObjDesc& table);       // reads the numbers of columns, if the root was unreadable at the start
+void dbReadCounts(dbObjDesc& table);       // reads the numbers of columns, if they are not known yet
 void dbForEachObject(const std::function<void(const dbObjDesc&)>& visit);
 [[nodiscard]] DbObjRc dbCreateObject(dbTxnDesc& txn, const std::string& name, DbObjectType kind, PageAddr home,
                                      std::shared_ptr<dbObjDesc>& object);
 [[nodiscard]] DbObjRc dbDestroyObject(dbTxnDesc& txn, const std::string& name, std::shared_ptr<dbObjDesc>& object);
-// Null: the object does not exist, or another transaction creates or destroys it. Close it with dbCloseObject.
+// Null: the object does not exist, is being destroyed, or is being created by another transaction.
 std::shared_ptr<dbObjDesc> dbOpenObject(Tsn tsn, const std::string& name);
 void dbCloseObject(dbObjDesc& object);
 std::shared_ptr<dbObjDesc> dbFindObject(const std::string& name); // also an object that is being created or destroyed
 bool dbIsSettled(const dbObjDesc& object, Tsn tsn);               // false: another transaction creates or destroys it
-// At the end of a save point or, with 0, of the transaction: settle created and destroyed objects, and close open ones.
+// At the end of a save point or, with 0, of the transaction: keep or take back what it has created and destroyed.
 void dbCommitObjects(dbTxnDesc& txn, int savePoint);
 void dbRollbackObjects(dbTxnDesc& txn, int savePoint);
 void dbKeepOpen(dbTxnDesc& txn, std::unique_ptr<DbOpen> object);
@@ -468,7 +467,7 @@ struct DbRestart { // restart record 2, 72 bytes
                   resizeDate = 0;
     logLsn checkpoint = 0;
     std::uint8_t access = 0;
-    std::uint32_t loadedDump = 0; // the date of a dump that is being loaded
+    std::uint32_t loadedDump = 0; // `dump` of dbBeginLoad
 };
 [[nodiscard]] bool dbReadRestart(DbRestart& record); // false after a message: unknown version, or no record
 void dbWriteRestart(const DbRestart& record);        // the record is on all volumes when this returns

@@ -2,8 +2,8 @@
 // number of free pages in each group, without those being allocated. Freed pages can be reused after the commit.
 //
 // A map page, by offset (and size): 40 number of the group (4), 44 number of free pages (4), 48 the first page that can
-// be free (4), 72 a bit for each taken page (128), 200 a bit for each page that changed since the last backup
-// (128); the first page is the highest bit of a byte.
+// be free (4), 72 a bit for each page, set if it is taken (128), 200 the same for pages that have changed since the
+// last backup (128). The highest bit of a byte stands for its first page.
 #include <cstdio>
 #include <map>
 
@@ -43,7 +43,7 @@ struct Space {
     {
         return pages >= taken + reserved * pagesOfReserve + temporary.size() * dbSmpPages + kept + owed;
     }
-    // Whether a transaction that deletes rows may take reserved pages: it frees more pages than it needs.
+    // Whether a transaction that deletes rows may take reserved pages.
     bool canLend(const dbTxnDesc& txn) const
     {
         return canSpare(pagesOfReserve, 0, neverReserved / 2) && dbLendPages(txn, true);

@@ -1,5 +1,5 @@
 // Log records of the database: their header, how a transaction writes them, and the log space reserved for rollbacks. A
-// transaction reserves as much space as undoing its changes would log, so that a rollback always succeeds.
+// transaction reserves as much space as undoing its changes would log.
 #include <cstdio>
 
 #include "db/db_private.h"

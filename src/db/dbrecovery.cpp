@@ -198,7 +198,7 @@ void Recovery::redo(const DbLogRecord& record)
     if (!dbRedoOnPage(record, page)) lost.insert(record.page); // the volume has an old copy of the page
 }
 
-// Reads the pages ahead in the order of their addresses, as many as fit into the buffer pool.
+// Reads pages ahead in the order of their addresses, as many as fit into half of the buffer pool.
 void Recovery::prefetch()
 {
     std::vector<PageAddr> wanted;

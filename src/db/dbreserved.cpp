@@ -1,6 +1,5 @@
-// Pages that rollbacks may need. Other transactions can fill the space of deleted rows; a rollback that restores these
-// rows must then split leaves. So free pages are reserved for open transactions. When no more pages are free, no other
-// transaction may take a page, fill a gap in a leaf or join leaves.
+// Pages that rollbacks may need. While a transaction is open, others can fill the space of the rows that it has
+// deleted. A rollback may then have to split leaves to restore these rows, so free pages are reserved for it.
 #include <map>
 
 #include "db/db.h"
@@ -14,15 +13,15 @@
 // An upper limit for the sum of all reservations. It grows in steps, so that transactions seldom change it at the same
 // time, and is computed exactly when pages seem to be scarce.
 static std::atomic<std::uint64_t> owed{0};
-// Pages for changes of structure. A transaction's share is what was added after its first deleted row.
+// All pages added for splits and joins of leaves. A transaction's share is what was added after its first deleted row.
 static std::atomic<std::uint64_t> owedForStructure{0};
 static std::atomic<std::uint64_t> removingTxns{0};
 
 // For how many deleted rows a transaction reserves pages at a time. Small transactions use small steps, to be exact in
 // a full database; large ones use large steps, to change the sum rarely.
 static std::uint64_t rowsOfStep(std::uint64_t rows) { return rows < 64 ? 4 : 64; }
-// Restoring a row splits at most one leaf, and seldom a node above it. A full leaf that is emptied and filled again in
-// any order becomes at most five leaves.
+// Restoring a row seldom splits more than one leaf and one node above it. A full leaf that is emptied and filled again
+// can become several leaves.
 static constexpr std::uint64_t pagesOfRow = 2, pagesOfLeaf = 5;
 
 static void noteStructure(std::uint64_t pages)
@@ -72,7 +71,7 @@ std::uint64_t dbCountReservedPages()
     static pkMutex counting("owed pages");
     const Locked lock(counting);
     const std::uint64_t before = owed, now = dbSumOfTxns(owedTo);
-    owed -= before - now; // keeps what other transactions have added meanwhile
+    owed -= before - now; // keeps what was added meanwhile
     return now;
 }
 
@@ -82,14 +81,14 @@ std::uint64_t dbReservedPages()
     return most <= dbFreePages() / 2 ? most : dbCountReservedPages();
 }
 
-// Deleting rows can need some pages, too, for instance for the rest of an aggregate. So many pages beyond the reserved
-// ones are left to deleting transactions when the database is full. `lent` counts the pages taken from them.
+// Transactions that delete rows may also insert some. When the database is full, this many pages beyond the reserved
+// ones are left for that.
 static constexpr std::uint64_t forRemoving = 128;
 static std::atomic<std::uint64_t> lent{0};
 
 static bool hasUnreservedPages(std::uint64_t beyond = 0)
 {
-    static constexpr std::uint64_t forOthersAtOnce = 32; // for threads that have checked and not changed the sum yet
+    static constexpr std::uint64_t forOthersAtOnce = 32; // for threads that have just passed this check
     if (removingTxns == 0) return true;
     const std::uint64_t free = dbFreePages(), kept = beyond + forOthersAtOnce;
     return free >= owed + kept || free >= dbCountReservedPages() + kept;
@@ -102,8 +101,7 @@ bool dbHasUnreservedPages()
     return has;
 }
 
-// Allows two new rows for each deleted one: making a backup version inactive deletes one row and inserts the version's
-// new row and its entry for expiration.
+// Allows at most two new rows for each deleted one.
 bool dbLendPages(const dbTxnDesc& txn, bool isForSplit)
 {
     if (2 * txn.removed.rows <= txn.insertedRows) return false;
@@ -113,7 +111,7 @@ bool dbLendPages(const dbTxnDesc& txn, bool isForSplit)
 
 // ---- Shortage of pages ---------------------------------------------------------------------------------------------
 
-// Counts one split for the leaf of each restored row, and one more for each half leaf of restored bytes.
+// Counts one split for each leaf with rows to restore, and one more for each half leaf of restored bytes.
 static std::uint64_t pagesToUndo(dbTxnDesc& txn)
 {
     std::unordered_set<PageAddr> leaves;
@@ -192,8 +190,7 @@ void dbJoinLeaf(dbTxnDesc& txn, dbObjDesc& table, PageAddr leaf, std::span<const
     if (!isPossible || tbJoinNodes(txn, table, key) == TbJoined::noRoom) dbJoinLater(table.name, leaf, key);
 }
 
-// Joins as long as there is something to join, since several adjacent leaves may be empty. The table may have been
-// dropped and another one created under its name, which does no harm.
+// Repeats the join, up to `most` times, since several adjacent leaves may be empty.
 static TbJoined joinNow(dbTxnDesc& txn, const Join& join, int& most)
 {
     const std::shared_ptr<dbObjDesc> table = dbFindObject(join.table);
@@ -204,7 +201,7 @@ static TbJoined joinNow(dbTxnDesc& txn, const Join& join, int& most)
     return joined;
 }
 
-// Joins a few leaves, since the caller delays the end of a transaction. False: no leaf is left, or the rest must wait.
+// Joins only some leaves, since a transaction's end may wait for this. False: none is left, or the rest must wait.
 static bool joinSome()
 try {
     int most = 5000; // some 20 ms

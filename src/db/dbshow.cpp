@@ -63,7 +63,7 @@ int dbShowScan(outStreamDesc* out)
 {
     unsigned tables = 0, vectors = 0, bad = dbShowTableCheck(out, directoryName) != tableSound;
     for (const ObjectFigures& object : sortedObjects()) {
-        if (object.isCreated || object.isDestroyed) continue; // another transaction has not committed it
+        if (object.isCreated || object.isDestroyed) continue; // a transaction has not committed that yet
         const bool isTable = object.kind == objTable;
         const int rc = isTable ? int{dbShowTableCheck(out, object.name)} : int{bvVerify(out, object.name, false)};
         ++(isTable ? tables : vectors);

@@ -13,7 +13,7 @@ class outStreamDesc;
 
 // ---- Objects (dbshow.cpp) ------------------------------------------------------------------------------------------
 
-int dbShowScan(outStreamDesc* out); // checks every object; returns the number of damaged ones
+int dbShowScan(outStreamDesc* out); // checks the objects; returns the number of damaged ones
 enum DbTableCheck { tableSound = 0, tableNotFound = 11, tableBad = 16 };
 DbTableCheck dbShowTableCheck(outStreamDesc* out, const std::string& name);
 void dbShowObjectDirectory(outStreamDesc* out);
@@ -43,7 +43,7 @@ enum DbRecordRc { recordFound = 0, recordNoSuch = 7, recordNoLeaf = 9 };
 // ---- Displays from the volumes of a server that cannot start (dbshowstored.cpp) ------------------------------------
 
 void dbShowActivityLogPages(outStreamDesc* out, std::size_t count); // the pages that were changed last
-void dbShowCheckpointRecords(outStreamDesc* out);                   // of all checkpoints in the log, even old ones
+void dbShowCheckpointRecords(outStreamDesc* out);                   // of checkpoints in the log, even old ones
 
 // ---- Transactions and the log (dbshowtxn.cpp) ----------------------------------------------------------------------
 

@@ -131,10 +131,10 @@ void dbShowGlobals(outStreamDesc* out)
 
 namespace
 {
-struct Holders { // the oldest records that backups and transactions need; 0: none
+struct Holders { // what keeps the log
     const logLsn keptFrom, head = logGetHeadLsn();
-    logLsn lastBackup = 0, runningBackup = 0;
-    std::optional<TxnFigures> txn;
+    logLsn lastBackup = 0, runningBackup = 0; // the oldest record that each backup needs; 0: none
+    std::optional<TxnFigures> txn;            // the transaction with the oldest record
 
     explicit Holders(logLsn keptFrom) : keptFrom(keptFrom)
     {
@@ -221,7 +221,7 @@ LogPin dbShowLogPinned(outStreamDesc* out, bool cancels)
     return cancelled;
 }
 
-// If no transaction keeps the log, requests a checkpoint, but not at each call, of which there can be many.
+// If no transaction keeps the log, requests a checkpoint, but not again within `pauseNs`.
 bool dbCancelLogPinning(logLsn keptFrom)
 {
     static constexpr std::uint64_t pauseNs = 200'000'000;

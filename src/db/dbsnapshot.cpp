@@ -33,7 +33,7 @@ void DbSnapshot::add(std::uint32_t page)
     lvmPage wanted{page, old.get()};
     if (error || places.count(page)) return;
     lvmReadAhead(lvDb, {&wanted, 1});
-    if (!wanted.buffer && dbWasNeverWritten(page)) return;                     // the page will not be requested
+    if (!wanted.buffer && dbWasNeverWritten(page)) return;                     // the snapshot does not use the page
     if (!wanted.buffer && lvmReadPage(lvDb, page, old.get()) != lvmOk) return; // the page was unreadable before, too
     const std::uint64_t place = places.size() * lvmPageSize;
     error = file.writeAt(place, {old.get(), lvmPageSize});

@@ -18,10 +18,10 @@ public:
     DbSnapshot(const DbSnapshot&) = delete;
     DbSnapshot& operator=(const DbSnapshot&) = delete;
 
-    // Gets the page's content at the snapshot's moment, if the page has been written since. Call it after reading the
-    // page: false means that the page on the volume is still valid.
+    // Call it after reading a page: replaces the content in the buffer if the page has been written since the snapshot.
+    // False: nothing was replaced.
     bool fetch(std::uint32_t page, std::byte* buffer);
-    bool isWhole(); // false after a message: some content could not be kept
+    bool isWhole(); // false after a message: some old content is lost
 
     static void keep(std::span<const lvmPage> pages); // call it before these pages are written
 

@@ -283,8 +283,8 @@ DbNestedAction::~DbNestedAction()
 
 // ---- The end -------------------------------------------------------------------------------------------------------
 
-// Logs the commit. If pages are still to be freed, the record is an EndNTA that leaves nothing to undo; a restart
-// then frees the pages and writes the End.
+// Logs the commit. If pages are still to be freed, the record is a recEndNTA that leaves nothing to undo, and a recEnd
+// follows when they are free.
 TmVote dbTxnDesc::prepare(tmTxnDesc*)
 {
     const DbWork work(*this);

@@ -23,7 +23,7 @@ public:
     explicit DlPages(const char* command, DbSnapshot* moment = nullptr); // `moment`: reads the pages of this snapshot
     virtual ~DlPages() = default;
 
-    // The routines below call `visit` for each page, and end with false when it returns false.
+    // The routines below call `visit` for each undamaged page, and end with false when it returns false.
     using Visit = std::function<bool(PageAddr, std::byte*)>;
     [[nodiscard]] bool visitEach(std::span<const PageAddr> pages, const Visit& visit);
     [[nodiscard]] bool visitGroup(PageAddr map, const Visit& visit); // the pages in use that this space map covers

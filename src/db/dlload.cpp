@@ -1,5 +1,5 @@
 // Loads dumps. Rows are inserted in their encoded form. A bit vector is created with all bits set, and the records
-// clear bits: blocks without a record must not count as free.
+// clear bits, so that bits whose record is missing do not count as free space.
 #include "db/dlload.h"
 
 #include <algorithm>

@@ -37,5 +37,5 @@ private:
     dbTxnDesc* participant = nullptr;
     std::vector<std::byte> key;
 };
-// Finds out whether the database is new. Returns the name of a table with rows or of a bit vector; empty: it is new.
+// Empty: the database is new. Otherwise a table with rows, a bit vector or a lost page, as the message names it.
 std::string dlFindContent();

@@ -50,8 +50,8 @@ void icRedoSetIcb(const DbLogRecord& record, std::byte* page)
     map.setChanged(0, true);
 }
 
-// A backup resets all marks of a map page at once. Its log record has three bit maps of 128 bytes. The first one has
-// the marks to reset; the others are not read.
+// A backup resets all marks of a map page at once. The log record of this change has three bit maps of 128 bytes. The
+// first one has the marks to reset; the others are not read.
 static constexpr int maskBits = static_cast<int>(dbSmpPages);
 static bool isInMask(const DbLogRecord& record, int bit)
 {
@@ -240,7 +240,7 @@ std::string icDescribeHeader(const DbLogRecord& record)
 
 // ---- The restart record --------------------------------------------------------------------------------------------
 //
-// 80 bytes, by offset (and size): 0 version 1 (2), 2 length (2), 4 log mode (4), 28 mode is changing (4), 32 list of
+// 80 bytes, by offset (and size): 0 version 1 (2), 2 length (2), 4 log mode (4), 28 change under way (4), 32 list of
 // backups (8), 40 oldest record (8). Of the last restored backup: 8 logEpoch (4), 12 series (4), 16 number (4).
 
 namespace
@@ -412,8 +412,8 @@ static void setRecord(LogMode mode, bool underWay)
     writeRecord(state.record);
 }
 
-// The header page is changed by a transaction, the restart record after the transaction's commit. After an interruption
-// in between, the next start settles the difference.
+// A transaction changes the header page, and after its commit the restart record gets the new mode. If this is
+// interrupted, the next start settles the difference.
 IcRc icSetLogMode(LogMode mode)
 {
     if (!dbBeginMaintenance()) return icBusy;
@@ -428,7 +428,7 @@ IcRc icSetLogMode(LogMode mode)
                         : changeHeader(withoutBackup(), {IcField::dumpTailLsnUndo, IcField::volHistLsnUndo});
     setRecord(rc == icOk ? mode : old, false);
     if (rc == icOk && mode == LogMode::normal) dbCheckpointAndWait();      // so that the log can be reused at once
-    if (rc == icOk && mode == LogMode::rollForward) dbRequestCheckpoint(); // afterwards a trigger starts a backup
+    if (rc == icOk && mode == LogMode::rollForward) dbRequestCheckpoint(); // after which a trigger can start a backup
     return rc;
 }
 
@@ -474,8 +474,8 @@ void icBeginRestoredLog(LogMode mode)
     writeRecord(record);
 }
 
-// The header page shows whether an interrupted change to normal mode had committed: then it has no dumpTailLsn, and
-// yet requires no full backup.
+// If the header page has no dumpTailLsn, and yet requires no full backup, an interrupted change to normal mode had
+// committed.
 void icSettleLogMode()
 try {
     const IcHeader header = icReadHeader();

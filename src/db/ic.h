@@ -21,7 +21,7 @@ struct dbTxnDesc;
 // Opens or creates the volume history, and settles an interrupted change of the log mode. Call it when tables can be
 // read. Errors are reported, and the next start tries again.
 void icStart();
-Date icGetLastBackupDate();            // from the volume history; noDate: there is no backup
+Date icGetLastBackupDate();            // without snapshots; noDate: there is none
 std::uint32_t icGetChangedPages();     // since the last backup
 std::uint32_t icGetIncrementalCount(); // incremental backups since the last full one
 bool icIsFullRequired();
@@ -40,7 +40,7 @@ enum IcRc {
 };
 [[nodiscard]] IcRc icSetLogMode(LogMode mode);
 [[nodiscard]] IcRc icRequireFullBackup(); // the next backup must be a full one
-void icSettleLogMode();                   // completes an interrupted change of the mode or takes it back
+void icSettleLogMode();                   // updates the restart record by the header page, if a change is under way
 bool icRollForwardBackupExists();
 enum class IcBackupType : std::uint32_t { full = 1, incremental = 2, snapshot = 3 }; // fixed: stored
 std::optional<IcBackupType> icGetRunningBackup();
@@ -65,7 +65,7 @@ logLsn icLogBackups(dbTxnDesc& txn, const std::vector<IcLoggedBackup>& backups);
 [[nodiscard]] bool icReadLoggedBackups(logLsn list, std::vector<IcLoggedBackup>& backups);
 logLsn icGetLoggedBackups(); // LSN of the list, read from the volumes before the database is open; 0: none
 
-// The header page. Its changes are logged. A change by an IcField that ends with Undo is undone by a rollback.
+// The header page. A rollback undoes changes of backupDate, and those by an IcField that ends with Undo.
 struct IcHeader {
     bool fullRequired;
     logLsn icbuLsn, dumpTailLsn, volHistLsn;
@@ -88,10 +88,10 @@ enum class IcField : std::uint32_t {   // fixed: stored in the log
     snapshotSeriesUndo = 12
 };
 [[nodiscard]] IcRc icUpdateHeader(dbTxnDesc& txn, IcField field, const IcHeader& value); // changes only that field
-// For a new header page: the next backups continue the numbers in `last`, and the first one must be full.
+// Takes the numbers and the date of the last backups from `last`, and whether the next backup must be full.
 [[nodiscard]] IcRc icRecallBackups(const IcHeader& last);
 
-// How logged changes of the backups' pages are repeated, undone and described: entries for the table dbActions.
+// How logged changes of marks and header page are repeated, undone and described: entries for the table dbActions.
 void icRedoSetIcb(const DbLogRecord& record, std::byte* page);
 void icRedoSetIcbRange(const DbLogRecord& record, std::byte* page);
 void icUndoSetIcbRange(dbTxnDesc& txn, const DbLogRecord& record);
@@ -103,7 +103,7 @@ std::string icDescribeHeader(const DbLogRecord& record);
 
 bool icIsRollForwardLog();             // reads the mode from the volumes, before the database is open
 void icBeginRestoredLog(LogMode mode); // writes the restart record for a restored database's new log
-// Ends a restore. The next backups continue the highest numbers, of `newest` or the database; the first must be full.
+// Ends a restore. The next backup must be full, and its series is above those in `newest` and in the database.
 [[nodiscard]] IcRc icEndRestore(const IcHeader& newest);
 
 // The last backup that was restored to the volumes, so that the next backup of its series can be restored after it.
@@ -113,7 +113,7 @@ struct IcRestoredBackup {
 IcRestoredBackup icGetRestoredBackup();
 void icNoteRestoredBackup(const IcRestoredBackup& backup);
 
-// Repeats the record's change, unless the page has it already. Records without a change are ignored.
+// Repeats the record's change if its page may lack it. Records without a change are ignored.
 void IcRedoLogRecord(const DbLogRecord& record);
 // Repeats all changes of this server's own log from this LSN on.
 void IcOnlineMediaRedo(logLsn from);

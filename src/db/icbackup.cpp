@@ -79,7 +79,7 @@ IcBackup::~IcBackup()
     dbEndMaintenance(); // last, since the end of the database waits for this
 }
 
-// Adds the backup to the log's list. 0: earlier backups are unknown, and an incomplete list would mislead a restore.
+// Adds the backup to the log's list. 0: there is no list, since an incomplete one would mislead a restore.
 logLsn IcBackup::addToLog(const IcLoggedBackup& backup)
 {
     std::vector<IcLoggedBackup> series;
@@ -169,7 +169,7 @@ IcRc IcBackup::choosePages()
 
 // ---- Pace ----------------------------------------------------------------------------------------------------------
 
-// Lets the backup rest after each use of the disks while transactions commit, so that these are not slowed down. It
+// Lets the backup rest after each use of the disks while others write to the log, so that they are not slowed down. It
 // does not rest when the log would fill up before the backup ends, since the log is kept until then.
 class IcPace
 {
@@ -203,7 +203,7 @@ bool IcPace::isAnybodyActive()
 bool IcPace::isAheadOfLog() const
 {
     const LogSpace log = logQuerySpace();
-    const std::uint32_t enough = log.usablePages / 10 * 6; // above this, transactions are delayed
+    const std::uint32_t enough = log.usablePages / 10 * 6; // well below the level at which transactions are delayed
     if (log.pagesInUse >= enough || usedBefore >= enough) return false;
     const std::uint64_t room = enough - usedBefore, used = (logged - begunAt) / lvmPageSize, total = pages + used;
     return (done + total / 16) * room >= used * total;
@@ -285,7 +285,7 @@ IcRc PageCopier::turn()
     return rc;
 }
 
-// Whether a page without content may be left out: it was freed after it was chosen, or its lost map was replaced by one
+// Whether a page without content may be left out: it was freed after it was chosen, or a lost map was replaced by one
 // with all pages taken. Work that has just allocated the page fills it before it ends, so this waits for that work.
 static bool isUnused(PageAddr page)
 {

@@ -23,7 +23,7 @@ struct IcProgress {
     std::atomic<std::uint32_t> done{0}, total{0}; // pages
 };
 
-// While this object exists, new transactions of its thread do not wait for log space, which only the backup frees.
+// While this object exists, new transactions of its thread do not wait for log space that only a backup frees.
 class IcLogRelief
 {
 public:
@@ -44,10 +44,9 @@ public:
     IcBackup(const IcBackup&) = delete;
     IcBackup& operator=(const IcBackup&) = delete;
 
-    // Can fail with icBusy, icFullRequired, or icRecordsMoved: a running transaction must end first.
     [[nodiscard]] IcRc begin();
     const IcBackupId& id() const { return itsId; }
-    [[nodiscard]] IcRc write(IcOutput& output); // can fail with icOutputFailed or icNoLogSpace
+    [[nodiscard]] IcRc write(IcOutput& output);
     [[nodiscard]] IcRc commit(const std::string& deviceClass, const std::vector<std::string>& volumes,
                               const std::string& location = {}); // location: of volumes that are stored elsewhere
 

@@ -1,10 +1,9 @@
 // The list of the newest series of backups in the recovery log, for a restore to the latest state without a volume
 // history. Each backup writes the whole list again, since the log is kept only from the last backup on.
 //
-// There are two kinds of records, whose first 24 bytes have these fields, by offset. For a series: 8 series, 12 number,
-// 16 count of backups, 20 count of volumes; then follows an LSN for each backup. For one backup: 4 always 1, 8 length
-// of what follows the 24 bytes, 12 length of the device class, 16 count of streams, 20 count of items; then follow the
-// device class and the items: volumes or, with flag 2, the LSNs of further records.
+// There are two kinds of records, whose first 24 bytes have these fields, by offset. For a series: 16 count of backups;
+// then follow 33 LSNs, one for each backup and zeros. For one backup: 12 length of the device class, 20 count of items;
+// then follow the device class and the items: volumes or, with flag 2, the LSNs of further records.
 #include "db/db_private.h"
 #include "db/ic.h"
 

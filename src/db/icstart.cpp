@@ -89,7 +89,7 @@ try {
 // ---- The older form ------------------------------------------------------------------------------------------------
 //
 // The older form of the volume history has the columns 0 date, 1 volume, 2 type, 3 sequence number, 4 device class;
-// others are not converted. The table is not declared, since new databases do not have it.
+// further columns are not converted. The table is not declared, since new databases do not have it.
 
 static constexpr const char* oldTable = "Sequential.Volume.History";
 static constexpr int oldColumns = 9;

@@ -1,5 +1,5 @@
 // The format of a database backup: a header, database pages, then records of the recovery log, and a trailer that
-// proves that the backup is complete. Each record has a checksum. See docs/volumes.md.
+// proves that the backup is complete. See docs/volumes.md.
 #pragma once
 
 #include <array>
@@ -21,18 +21,18 @@ struct IcBackupId {         // stored on each of a backup's volumes
 std::vector<std::byte> icPutVolumeHeader(const IcBackupId& id);
 [[nodiscard]] bool icGetVolumeHeader(std::span<const std::byte> header, IcBackupId& id);
 
-class IcOutput // the destination of a backup
+class IcOutput // the destination of a backup or a dump
 {
 public:
     virtual ~IcOutput() = default;
     [[nodiscard]] virtual bool write(std::span<const std::byte> data) = 0; // false: failed; the output keeps the reason
 };
-class IcInput // the source of a backup
+class IcInput // the source of a backup or a dump
 {
 public:
     virtual ~IcInput() = default;
     [[nodiscard]] virtual bool read(std::span<std::byte> data) = 0; // fills the whole buffer; false after a message
-    // Reads without a copy: passes the data on in pieces, from the input's own buffer if possible.
+    // Reads data and passes it on in pieces, from the input's own buffer if possible.
     using Use = std::function<void(std::span<const std::byte>)>;
     [[nodiscard]] virtual bool look(std::size_t size, const Use& use);
     virtual void noteSound() {}   // all data so far was valid
@@ -67,7 +67,7 @@ public:
     explicit IcRecordWriter(IcOutput& output) : output(output) { data.reserve(icLargestData); }
     // The put routines and flush() return false when the output has failed.
     [[nodiscard]] bool putPages(std::span<const PageAddr> addresses, std::span<const std::byte> pages);
-    // Adds an item. Successive items of the same type are written in one record.
+    // Adds an item. Successive items of the same type share a record, as long as they fit.
     [[nodiscard]] bool putItem(IcRecordType type, logLsn lsn, std::span<const std::byte> item);
     [[nodiscard]] bool flush();
 

@@ -29,9 +29,9 @@ struct VolHistRow {
     std::uint64_t time = 0; // seconds since 1970; a 32-bit number would be sorted as negative from 2038 on
     VolHistType type = VolHistType::dbDump;
     std::uint32_t series = 0, number = 0; // of a database backup; for a backup set the halves of its object number
-    std::uint32_t stream = 0;             // number of the stream, from 1
-    std::uint32_t sequence = 0;           // number of the volume, from 1
-    std::uint16_t unique = 0;             // distinguishes entries whose other key columns are equal
+    std::uint32_t stream = 0;
+    std::uint32_t sequence = 0; // number among volumes that were written together, from 1; 0 for other volumes
+    std::uint16_t unique = 0;   // distinguishes entries whose other key columns are equal
 
     std::string volume, deviceClass;
     std::optional<std::string> command, location;
@@ -46,9 +46,9 @@ VolHistType icVolHistTypeOf(IcBackupType type);
 [[nodiscard]] int icCreateVolHistTable(tmTxnDesc* txn);              // 0, or -1 after a message
 [[nodiscard]] int icInsertVolHist(tmTxnDesc* txn, VolHistRow entry); // TbRc; an equal key gets the next `unique`
 
-// Locks the volume history until the transaction's end; LockRc. Needed exclusively to remove entries or to add those of
-// a database backup, and shared to rely on existing entries. Take it after locks on volume names and before those on
-// libraries, so that it does not delay mounts.
+// Locks the volume history until the transaction's end; LockRc. Needed exclusively to change or remove entries or
+// to add those of a database backup, and shared to rely on existing entries. Take it after locks on volume names and
+// before those on libraries, so that it does not delay mounts.
 [[nodiscard]] int icLockVolHist(tmTxnDesc* txn, LockMode mode = LockMode::exclusive);
 void icUnlockVolHist(tmTxnDesc* txn); // after shared use
 [[nodiscard]] int icAddBackup(tmTxnDesc* txn, const IcBackupId& id, const std::string& deviceClass,
@@ -99,6 +99,6 @@ void icEndHistoryFiles();
 // ---- Backup sets ---------------------------------------------------------------------------------------------------
 
 // Releases the volumes of a backup set, identified by its entries' time and its object's number. 0; 1: no room in the
-// database, 2: in the log; 19: the device class, which `deviceClass` names, does not exist; 26: the set has no volumes.
+// database, 2: in the log; 6: other failures; 19: `deviceClass` names a class that does not exist; 26: no volumes.
 [[nodiscard]] int icDelObjectSetVols(tmTxnDesc* txn, std::uint32_t time, std::uint64_t object,
                                      std::string& deviceClass);

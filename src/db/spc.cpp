@@ -1,5 +1,5 @@
-// Growth by space triggers: first within the free space of the volumes, then by a new volume, which gets as many copies
-// as the others have. If free space exists but cannot be used at the moment, no volume is made, and the next checkpoint
+// Growth by space triggers: first within the free space of the volumes, then by a new volume with as many copies as
+// the existing ones. If free space exists but cannot be used at the moment, no volume is made, and the next checkpoint
 // tries again. Only one growth runs at a time.
 #include "db/spc.h"
 
@@ -69,7 +69,7 @@ struct Triggers {
     SpcTrigger triggers[lvLog + 1] GUARDED_BY(mutex); // triggers by logical volume
     bool grows GUARDED_BY(mutex) = false;
     bool changed GUARDED_BY(mutex) = false; // since the last check
-    Held held[lvLog + 1] = {};              // the last reported reason; used by the checkpoint thread only
+    Held held[lvLog + 1] = {};              // the last reported reason; once checkpoints run, only they use it
 };
 Triggers& SPCV = *new Triggers; // never destroyed: a growth may run until the very end
 } // namespace

@@ -1,5 +1,5 @@
 // Space triggers: the database and the recovery log grow automatically before they are full. The triggers are checked
-// after each checkpoint; the growth is a background process that can be cancelled.
+// after checkpoints; the growth is a background process that can be cancelled.
 #pragma once
 
 #include <array>
@@ -8,7 +8,7 @@
 
 #include "log/lvm.h"
 
-struct SpcTrigger { // acts when both percentages are above 0
+struct SpcTrigger { // off while one of the percentages is 0
     int fullPct = 0;
     int expansionPct = 0;                    // size of a growth, in percent of the volumes' space
     std::string prefix;                      // folder and start of the names of new volumes

@@ -1,4 +1,4 @@
-// Typed tables: a table is declared once, with the columns that its rows' fields stand for.
+// Typed tables: a table is declared once, with its columns as fields of a row type.
 //
 //     struct Filespace {                                             // header: one row of "Filespaces"
 //         std::uint32_t node, id;                                    // the key
@@ -17,7 +17,7 @@
 //
 // nullptr stands for a column that is always null, a number for one that always has this value. Callers leave such
 // columns out of the keys that they give. If a table has several kinds of rows, each can have its own row type, with
-// the same table name and number of columns. All results are TbRc.
+// the same table name and number of columns. Results of type int are TbRc.
 #pragma once
 
 #include <array>
@@ -295,7 +295,7 @@ public:
         return update(*handle, row, fields...);
     }
 
-    // Replaces all columns after the key. Other transactions that read without locks find the row at any moment.
+    // Writes all fields after the key. Other transactions that read without locks find the row at any moment.
     [[nodiscard]] int replace(tmTxnDesc* txn, const Row& row) const
     {
         tbHandle* handle;
@@ -322,7 +322,7 @@ public:
         return first(*handle, row, key...);
     }
 
-    // The routines below do the same for an open table, such as a temporary one. Some tables are only temporary.
+    // The routines below work on an open table, such as a temporary one.
     [[nodiscard]] TbRc createTemporary(std::unique_ptr<tbHandle>& table) const
     {
         return tbCreateTempTable({counts.columns, counts.keyColumns, 0}, {}, table);

@@ -1,5 +1,5 @@
-// Untyped tables: rows are arrays of columns, and the first columns are the key. This is for code that works on any
-// table; all other code uses the typed tables of table.h.
+// Untyped tables: rows are arrays of columns, and the first columns are the key. For a particular table, the typed
+// tables of table.h are better.
 //
 //     tbHandle* table;
 //     if (TbRc rc = tbOpen(txn, "Filespaces", table)) return rc;
@@ -35,7 +35,7 @@ enum TbRc { // fixed: sent, and shown in messages
     tbInUse = 12,
     tbNotEmpty = 13,
     tbTableExists = 15,
-    tbNotAvailable = 16, // data that the request needs cannot be read from any volume
+    tbNotAvailable = 16, // mostly: data that the request needs cannot be read from any volume
     tbBadHandle = 17,
 };
 
@@ -45,7 +45,7 @@ struct tbChange {
     tbColValue value{};
 };
 
-// A fetched row with its texts. A reused object allocates no new memory.
+// A fetched row with its texts. Reusing the object saves allocations.
 class tbRow
 {
 public:
@@ -128,7 +128,7 @@ struct tbBounds {
 {
     return table.fetch(tbHandle::Match::exact, key, row);
 }
-[[nodiscard]] inline TbRc tbAbbrev(tbHandle& table, tbColumns key, tbRow& row) // a row that begins with these columns
+[[nodiscard]] inline TbRc tbAbbrev(tbHandle& table, tbColumns key, tbRow& row) // first row beginning with this key
 {
     return table.fetch(tbHandle::Match::abbreviated, key, row);
 }
@@ -150,8 +150,8 @@ struct tbBounds {
 [[nodiscard]] TbRc tbDeleteAllRows(std::string_view name);                       // in transactions of its own
 [[nodiscard]] TbRc tbExtend(tmTxnDesc* txn, std::string_view name, int columns); // adds so many columns, which are null
 
-// Creates a table in memory and temporary pages, for one thread, to sort or stage rows. It is sorted by its key;
-// columns whose flag is set are descending.
+// Creates a table in memory and temporary pages, to sort or stage rows. It is sorted by its key; columns whose flag is
+// set are descending.
 [[nodiscard]] TbRc tbCreateTempTable(tbHandle::Counts counts, std::span<const bool> descending,
                                      std::unique_ptr<tbHandle>& table);
 // Opens another scan of the same temporary table.
@@ -161,9 +161,9 @@ struct tbBounds {
 void tbRegisterTableName(const char* name, int columns);
 int tbLookupTableName(std::string_view name);
 
-// For code that caches table data: the follower is called for each row that a transaction has inserted, changed or
-// removed, also in a storage agent. The transaction can still be rolled back.
-inline constexpr int tbWholeRow = -1; // the follower's `column` when more than one column was changed
+// For code that caches table data: the follower is called for each row that a transaction has inserted or removed, and
+// for each column that it has written, also in a storage agent. The transaction can still be rolled back.
+inline constexpr int tbWholeRow = -1; // the follower's `column` for an inserted or removed row
 using TbFollower = void (*)(tmTxnDesc* txn, tbColumns key, int column);
 void tbFollow(const char* table, TbFollower follower); // one for each table; at the start, before any change
 TbFollower tbFollowerOf(std::string_view table);       // null: none; for the code that makes changes

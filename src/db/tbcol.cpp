@@ -234,7 +234,7 @@ int tbDecodeCols(std::span<const std::byte> in, std::span<tbColValue> columns, s
     return !wanted || in.empty() ? static_cast<int>(texts.size() - room.size()) : -1;
 }
 
-// In the network encoding a column consists of its type in one byte and its value, the highest byte first.
+// The network encoding of a column: its type in 1 byte, then a number, or a text's length in 2 bytes and the text.
 
 static std::size_t numberWidth(unsigned type) { return type >= 1 && type <= 4 ? std::size_t{1} << (type - 1) : 0; }
 

@@ -76,10 +76,10 @@ private:
     std::uint32_t size = 0;
     tbColType columnType = tbColType::null;
 };
-static_assert(sizeof(tbColValue) == 16); // rows of 50 columns are created very often
+static_assert(sizeof(tbColValue) == 16); // rows are created very often
 
 inline constexpr int tbMaxColumns = 50;             // of a stored row
-inline constexpr std::size_t tbMaxTextBytes = 1950; // of all texts in a row: the size of the buffer to fetch them into
+inline constexpr std::size_t tbMaxTextBytes = 1950; // of all texts in a stored row
 
 // The encoders return the length; -1: the columns do not fit or cannot be encoded. Only tbSetHighKey writes markers.
 [[nodiscard]] int tbEncodeCols(std::span<const tbColValue> columns, std::span<std::byte> out);
@@ -109,6 +109,6 @@ std::uint32_t tbHashKey(std::span<const std::byte> key, int columns); // equal k
 // The number of columns, or -1 when this is no valid stored row.
 [[nodiscard]] int tbCheckEncodedRow(std::span<const std::byte> encoded);
 
-// "(2A000000)(Null)(name)": numbers are shown as bytes, the lowest first.
+// "(2A000000)(Null)(name)": numbers are shown as bytes.
 std::string tbFormatKey(std::span<const std::byte> key, HexDumpMode textMode);
 void tbFormatKey(outStreamDesc* out, std::span<const std::byte> key, HexDumpMode textMode);

@@ -1,5 +1,5 @@
 // Computes how the rows of each table would be packed, leaf by leaf. The table's latch is released every few leaves.
-// Changes in between may be counted twice or not at all, which is acceptable for an estimate.
+// Rows that change in between may be counted twice or not at all, which is acceptable for an estimate.
 #include "db/tbestimate.h"
 
 #include "db/tbprefetch.h"
@@ -97,7 +97,7 @@ bool tbEstimateReorg(TbEstimateStatus& status, TbReorgEstimate& estimate)
     });
     status.tables = static_cast<std::uint32_t>(names.size());
     for (const std::string& name : names) {
-        if (const std::shared_ptr<dbObjDesc> table = dbOpenObject({}, name)) { // null: the table was dropped
+        if (const std::shared_ptr<dbObjDesc> table = dbOpenObject({}, name)) { // null: dropped or just created
             const bool isWhole = tbEstimateTable(*table, status, estimate);
             dbCloseObject(*table);
             if (!isWhole) return false;

@@ -1,4 +1,4 @@
-// Limits for columns that are not in the key: a scan skips most rows outside of them in the leaf, without copying.
+// Limits for single columns, beside a scan's bounds: most rows outside of them are skipped without being copied.
 #pragma once
 
 #include "db/tb.h"

@@ -23,7 +23,7 @@ struct TbLoggedRow { // the content of a row's log record
     std::uint8_t columns;
     TbBytes key, data; // the whole key, and the columns after it
 };
-// The row's table. At a restart, when the object directory is not loaded yet, its data is read from its root.
+// The row's table. In a recovery, when the object directory is not loaded yet, a node tells its numbers of columns.
 std::shared_ptr<dbObjDesc> tbTableOf(const TbLoggedRow& row);
 // Latches a table's leaf by its address, for a recovery that cannot reach it through the tree. Throws DbPageLost when
 // the page no longer belongs to the table.

@@ -1,5 +1,5 @@
-// The stored form of nodes. Sizes and positions are in units of 4 bytes, in older nodes 1 byte; every part of a record
-// begins at a whole unit. A record ends with 4 bytes: the length of its data and the number of its directory entry.
+// The stored form of nodes. Free space and positions are in units of 4 bytes, in older nodes 1 byte; keys and data
+// begin at a whole unit. A record ends with 4 bytes: the length of its data and the number of its directory entry.
 #include "db/tbnode.h"
 
 #include "db/tbcol.h"

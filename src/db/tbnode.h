@@ -22,7 +22,7 @@ struct TbRecord {
 inline constexpr std::size_t tbMaxRecord = 2000; // bytes of key and data
 inline constexpr std::size_t tbNodeArea = 4016;
 
-class TbNode // a view of a latched page. Callers must only ask for existing records
+class TbNode // a view of a page or of its copy. Callers must only ask for existing records
 {
 public:
     explicit TbNode(std::byte* page) : page(page) {}
@@ -44,7 +44,7 @@ public:
     std::uint8_t keyCols() const { return std::uint8_t(page[62]); }
     std::uint8_t partCols() const { return std::uint8_t(page[63]); }
     bool isTemporary() const { return (std::uint8_t(page[66]) & 0x40) != 0; }
-    bool inWords() const { return (std::uint8_t(page[66]) & 0x80) != 0; } // stored sizes are in units of 4 bytes, not 1
+    bool inWords() const { return (std::uint8_t(page[66]) & 0x80) != 0; } // positions are in units of 4 bytes, not 1
 
     // The columns that are common to all keys of a leaf.
     TbBytes partitionKey() const;
@@ -69,7 +69,7 @@ public:
         int index; // the first record not below the searched key; -1: the key is in a partition before this one
         bool equal;
     };
-    // Searches for a complete key, of which the first `columns` are compared.
+    // Searches for a key, which includes the partition's columns; only its first `columns` are compared.
     Found search(TbBytes key, int columns, std::span<const bool> descending = {}) const;
     int childIndex(TbBytes key, int columns, std::span<const bool> descending = {}) const;
 

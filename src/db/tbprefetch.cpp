@@ -60,7 +60,7 @@ void tbReadAhead(dbObjDesc& table, TbPosition& position, int step)
     if (position.leavesPassed < longScan || position.leavesAhead > tbPrefetchLeaves / 2) return;
     try {
         position.leavesAhead += tbPrefetch(table, position.key(), position.leavesAhead, step);
-    } catch (const DbPageLost&) { // the scan reports it when it reaches the leaf
+    } catch (const DbPageLost&) { // reported already; the scan goes on without read-ahead
     }
 }
 

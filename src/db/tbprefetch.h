@@ -9,7 +9,7 @@ bufPage tbLatchNode(dbObjDesc& table, TbBytes key, int level);
 
 inline constexpr int tbPrefetchLeaves = 32;
 // Starts to read the leaves after the key's leaf, except the first `leavesOut`; with step -1 the leaves before it.
-// Returns their number; 0 when the option is off.
+// Returns their number; 0 also when the option TABLEPREFETCH is off.
 int tbPrefetch(dbObjDesc& table, TbBytes key, int leavesOut, int step);
 
 // Call it when a scan reaches another leaf. The next leaves are read ahead as soon as the scan seems to be a long one.

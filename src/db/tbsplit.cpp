@@ -1,7 +1,7 @@
 // Splits and joins nodes. A new node is to the right of the split one and gets the upper records; the parent's entry is
 // replaced by two. The parent's key for a node is the highest key that the node may contain.
 //
-// All pages are latched before the first change, so that a lost page leaves nothing half changed. They stay latched
+// All old nodes are latched before the first change, so that a lost page leaves nothing half changed. They stay latched
 // until the nested action ends: without changes by others, a restart can undo the action record by record.
 #include "db/tbsplit.h"
 
@@ -31,7 +31,7 @@ public:
     // Latches the nodes on the way to the key exclusively, from this level down, and neighbours that a split changes.
     Level& latchPath(TbBytes key, int fromLevel);
     [[nodiscard]] bool makeRoom(Level& leaf, TbBytes key, std::size_t dataSize); // false: more levels are needed
-    bool join(Level& leaf);                                                      // false: nothing can be joined
+    bool join(Level& leaf);                                                      // false: nothing was joined
 
 private:
     Level& latched(bufPage page, Level* above) { return levels.emplace_back(Level{std::move(page), above}); }
@@ -52,7 +52,7 @@ private:
 
     dbTxnDesc* const txn; // null: a temporary table
     dbObjDesc& table;
-    std::deque<Level> levels; // all latched nodes
+    std::deque<Level> levels; // all nodes that were latched
 };
 } // namespace
 
@@ -252,7 +252,7 @@ struct LeafSplit {
     bool newPartition = false;    // the new node gets them
 };
 
-// Whether two keys are equal in all columns but the last.
+// Whether two keys have several columns and are equal in all but the last.
 bool areOneGroup(TbBytes a, TbBytes b, const dbObjDesc& table)
 {
     return table.keyColumns > 1 && tbCompareKeys(a, b, table.keyColumns - 1, table.order()) == 0;
@@ -302,8 +302,8 @@ Bytes endBefore(const Bytes& next, TbBytes key, const dbObjDesc& table)
 } // namespace
 
 // Decides where to split a leaf. Rows are often inserted in ascending order, in the whole table or within a group with
-// equal first columns, such as the rows of one client. In that case the old node stays full, and the new one begins at
-// the new row. When such rows meet older ones of their group, they get a node of their own.
+// equal first columns, such as the rows of one client. In that case the old node stays full if the new row is the last;
+// otherwise only the rows behind the new one move, which leaves room for the next new rows.
 static LeafSplit planSplit(const TbNode& leaf, TbBytes key, const dbObjDesc& table)
 {
     const int records = leaf.numRecs();

@@ -9,7 +9,7 @@
 [[nodiscard]] TbTreeRc tbMakeRoom(dbTxnDesc* txn, dbObjDesc& table, TbBytes key, std::size_t dataSize);
 // Joins the key's leaf with a neighbour if it is nearly empty and both fit into one node, and so on in the levels
 // above. Takes the tree exclusively meanwhile.
-enum class TbJoined { none, some, noRoom }; // noRoom: not now, since the log is nearly full
+enum class TbJoined { none, some, noRoom }; // noRoom: not now, mostly since the log is nearly full
 [[nodiscard]] TbJoined tbJoinNodes(dbTxnDesc& txn, dbObjDesc& table, TbBytes key);
 
 // Free all nodes below the given one, for a table that is removed. The first routine works within the transaction and

@@ -1,5 +1,5 @@
-// Inserts, deletes and finds rows. Usually one leaf changes. When it has too little room, or becomes nearly empty, a
-// nested action changes the structure before or after that.
+// Changes and finds rows. Usually one leaf changes. A leaf with too little room is split first. One that becomes nearly
+// empty is joined with a neighbour afterwards, provided that both fit into one node.
 #include "db/tbtree.h"
 
 #include "db/tbcol.h"
@@ -33,7 +33,7 @@ static bufPage descend(dbObjDesc& table, TbBytes key, int columns, BufMode leafM
 {
     if (floor) floor->clear();
     bufPage page = bufLatchPage(table.home, BufMode::shared);
-    while (TbNode(page.data()).isLeaf()) { // a tree of one node, unless it is growing at the moment
+    while (TbNode(page.data()).isLeaf()) { // a tree of one node; it can grow before it is latched again
         if (leafMode == BufMode::shared) return page;
         page.release();
         page = bufLatchPage(table.home, leafMode);
@@ -192,7 +192,7 @@ namespace
 struct Place { // the position of a row; without a page: no row
     bufPage page{};
     int index = 0;
-    bool passedEmpty = false; // the search has passed a leaf without rows
+    bool passedEmpty = false; // the search has passed an emptied leaf
 };
 } // namespace
 
@@ -249,7 +249,7 @@ static void noteEmptyLeaf(dbObjDesc& table, TbBytes key, int step)
     if (table.isTemporary()) return;
     try {
         tbJoinBeside(table, key, step);
-    } catch (const DbPageLost&) { // the tree is consistent
+    } catch (const DbPageLost&) { // reported already; the leaf stays
     }
 }
 
@@ -294,8 +294,8 @@ static bool isWithin(const TbLimits& limits, const TbNode& leaf, int index, cons
            (limits.high.empty() || tbCompareKeys(value, limits.high, 1) <= 0);
 }
 
-// Copies the position's row, or the next wanted one. The leaf's last row is always returned, so that the scan notices
-// its bounds and its reader can stop.
+// Copies the position's row if it is within the limits, otherwise the next such row, or the leaf's last one: there the
+// reader finds out whether the scan has passed its bounds.
 static void copyWanted(const dbObjDesc& table, TbPosition& position, int step, TbRow& row)
 {
     const TbNode leaf(position.copy.get());
@@ -329,12 +329,12 @@ static TbTreeRc stepTo(dbObjDesc& table, Place place, int step, TbPosition& posi
     return isFound ? treeOk : treeNotFound;
 }
 
-// Latches the leaf of a position if it has not changed since.
+// Latches the position's leaf if it has not changed since it was copied.
 static bufPage unchangedLeaf(const TbPosition& position)
 {
     bufPage page;
-    if (position.leaf < DBV->capacity)
-        page = bufLatchPage(position.leaf, BufMode::shared); // the database may have been reduced
+    if (position.leaf < DBV->capacity) // the database may have been reduced
+        page = bufLatchPage(position.leaf, BufMode::shared);
     if (page && !position.seen.isCurrent()) page.release();
     return page;
 }

@@ -1,5 +1,5 @@
 // B-trees of rows. A tree's root never moves. Threads insert, delete and read at once: each holds the object's latch
-// shared, and latches a child page before it releases the parent. Only joining nodes needs the object exclusively.
+// shared, and latches a child page before it releases the parent. Joining nodes needs the object exclusively.
 #pragma once
 
 #include <cstdint>
@@ -49,8 +49,8 @@ struct TbRow {
     std::size_t keySize = 0;
 };
 enum class TbSeek { atOrAfter, after, atOrBefore, before };
-// Finds the row nearest to a key, of which the first columns are given (none: the first or the last row). "After" skips
-// all rows that begin with these columns. With a position this begins a scan.
+// Finds the row nearest to a key, of which the first columns are given (none: the first or the last row). `after` and
+// `before` skip all rows that begin with these columns. With `position` this begins a scan.
 [[nodiscard]] TbTreeRc tbTreeSeek(dbObjDesc& table, TbBytes key, int columns, TbSeek seek, TbRow& row,
                                   TbPosition* position = nullptr);
 [[nodiscard]] TbTreeRc tbTreeNext(dbObjDesc& table, TbPosition& position, TbRow& row);
@@ -61,13 +61,13 @@ struct TbTreeFigures {
     int levels = 0, faults = 0;
     std::uint64_t innerNodes = 0, emptyLeaves = 0, rows = 0;
     Statistics recordsOfLeaf, recordsOfInner, leafFill, innerFill, rowLength, keyLength; // fill is between 0 and 1
-    std::vector<PageAddr> pages;                                                         // all pages of the tree
+    std::vector<PageAddr> pages;
 };
-// Checks the whole tree: order, bounds, links, ownership. Faults are written to the stream.
+// Checks a table's tree, and writes its faults to the stream.
 [[nodiscard]] TbTreeFigures tbVerifyTree(outStreamDesc* out, dbObjDesc& table);
-// Checks every object, and that exactly the pages of objects are taken. Returns the number of faults; each is reported.
+// Checks every object, and that the space maps show exactly the used pages as taken. Returns the number of faults.
 [[nodiscard]] int dbVerify(outStreamDesc* out);
-// The two sides that dbVerify compares: the pages that objects use, and those that space maps show as taken.
+// The pages in use, and those that the space maps show as taken. Faults are written to the stream.
 std::vector<bool> dbUsedPages(outStreamDesc* out, int& faults);
 std::vector<bool> dbTakenPages(outStreamDesc* out, int& faults);
 void tbDisplayNode(outStreamDesc* out, PageAddr page, bool headerOnly);

@@ -25,7 +25,7 @@ dbObjDesc& TbUndoBatch::tableOf(const TbLoggedRow& row)
     return *table;
 }
 
-// Reads leaves ahead, as many as fit into the buffer pool besides those of the previous batch.
+// Reads leaves ahead, up to a quarter of the buffer pool, since the previous batch still uses its leaves.
 void TbUndoBatch::readAhead(PageAddr leaf)
 {
     if (leaf >= DBV->capacity || (!leaves.empty() && leaves.back() == leaf)) return;
@@ -56,14 +56,14 @@ void TbUndoBatch::close()
     for (auto& [txn, places] : txns) places.next = txn->undoNextLsn;
 }
 
-// Removes all but the oldest change of each row. Without deletions this is not needed: all rows are removed.
+// Keeps only the oldest change of each row. Without deletions, no row has more than one.
 void TbUndoBatch::keepOldest()
 {
     if (std::none_of(rows.begin(), rows.end(), [](const Row& row) { return row.wasThere; })) return;
     struct Place {
-        std::uint32_t hash, number; // hash and number of the row, counted from 1; 0: free
+        std::uint32_t hash, number; // the row's hash, and its number from 1; 0: free
     };
-    static constexpr std::size_t ahead = 16; // number of entries to prefetch
+    static constexpr std::size_t ahead = 16;
     std::vector<Place> places(std::bit_ceil(2 * rows.size()));
     const std::size_t mask = places.size() - 1;
     const auto isSameRow = [&](const Row& a, const Row& b) {
@@ -167,7 +167,7 @@ std::size_t TbUndoBatch::putIntoLeaf(Rows wanted)
 
 std::vector<const TbUndoBatch::Row*> TbUndoBatch::byLeaf() const
 {
-    std::vector<std::pair<std::uint64_t, const Row*>> places; // removed rows first: they make room for the others
+    std::vector<std::pair<std::uint64_t, const Row*>> places; // for each leaf first the rows to remove, for room
     places.reserve(rows.size());
     for (const Row& row : rows) places.emplace_back(std::uint64_t{row.leaf} << 1 | row.wasThere, &row);
     std::sort(places.begin(), places.end());

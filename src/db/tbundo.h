@@ -1,8 +1,8 @@
 // Undoes changes of rows at a restart. Only the state of a row before all undone changes matters, not their order: so
 // rows are restored leaf by leaf, many at once. A thread does that while the next records are read from the log.
 //
-// Until a batch is complete, the log shows that its newest change is still to be undone. An interrupted restart
-// therefore repeats the whole batch, and skips rows that are correct already.
+// Until a batch is complete, the log shows that its newest change is still to be undone. After an interruption the next
+// restart therefore repeats the whole batch, and skips rows that are correct already.
 #pragma once
 
 #include <exception>
@@ -32,7 +32,7 @@ private:
         std::uint16_t keySize, dataSize;
     };
     using Rows = std::span<const Row* const>;
-    struct Places { // LSNs in a transaction's log
+    struct Places { // LSNs of a transaction's changes
         logLsn newest, next;
     };
     std::span<const std::byte> keyOf(const Row& row) const { return std::span(bytes).subspan(row.at, row.keySize); }
@@ -67,7 +67,7 @@ public:
 
     // Adds a logged change; the newest must come first. False: this is no change of a row, and the caller must undo it.
     [[nodiscard]] bool add(dbTxnDesc& txn, const DbLogRecord& record);
-    void finish(); // waits until all added changes are undone
+    void finish(); // returns when all added changes are undone
 
 private:
     void begin();

@@ -19,7 +19,7 @@ public:
     struct Links {
         PageAddr left = dbNullPage, right = dbNullPage;
     };
-    // Checks the subtree below a page. Its keys must be above the lower bound and not above the upper one.
+    // Checks a node and all below it. The keys must be above the first bound and not above the second; empty: no bound.
     Links subtree(PageAddr address, int level, const Bytes& above, const Bytes& upTo);
 
     struct Fault {

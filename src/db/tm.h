@@ -5,8 +5,8 @@
 //     if (int rc = ... txn ...) return rc;  // the transaction aborts by itself
 //     return txn.end();
 //
-// Components take part with a record of their own. Before the end they vote on the commit, and then they get the
-// outcome. On a storage agent every transaction has a counterpart on its server; callers do not notice that.
+// Components take part with a record of their own, and vote on the commit. On a storage agent every transaction has a
+// counterpart on its server.
 #pragma once
 
 #include <cstdint>
@@ -30,9 +30,9 @@ std::string tmFormatTsn(Tsn tsn); // "0:17"
 
 enum TmRc {
     tmOk = 0,
-    tmAborted = 2,  // a participant has voted against the commit, or the transaction was condemned
+    tmAborted = 2,  // the transaction was aborted instead of committed
     tmNoTxn = 3,    // no transaction could be begun
-    tmProtocol = 4, // the transaction's state does not allow the call
+    tmProtocol = 4, // the transaction's state does not allow the call, or a storage agent's server has not ended it
 };
 
 // Begins a transaction. On a storage agent, `serverIndex` joins a transaction that another session has on the server.
@@ -133,24 +133,24 @@ enum class LockMode : std::uint8_t { // fixed: sent
 };
 enum LockRc {
     lockGranted = 0,
-    lockConflict = 1, // another transaction holds the lock, and the caller does not wait
-    lockDeadlock = 2, // this transaction was chosen to resolve a deadlock
-    lockAborted = 3,  // the wait was ended from outside
-    lockServerRefused = 4,
-    lockServerFailed = 7, // result from a storage agent's server
+    lockConflict = 1,      // another transaction holds the lock, and the caller does not wait
+    lockDeadlock = 2,      // this transaction was chosen to resolve a deadlock
+    lockAborted = 3,       // the wait was cancelled, or took too long
+    lockServerRefused = 4, // a storage agent's request is not valid
+    lockServerFailed = 7,  // a storage agent got no answer from its server
 };
-// The lock is held until the transaction ends or has unlocked as often as locked. Its own locks never conflict.
+// Held until the transaction ends or has unlocked as often as locked. A transaction's own locks never conflict.
 [[nodiscard]] LockRc tmLock(SourceLine requester, tmTxnDesc* txn, std::uint32_t type, std::uint32_t nameSpace,
                             std::string_view key, LockMode mode, bool waits = true);
 void tmUnlock(tmTxnDesc* txn, std::uint32_t type, std::uint32_t nameSpace, std::string_view key);
-void tmLockAbort(Tsn tsn); // ends the transaction's wait for a lock
+void tmLockAbort(Tsn tsn); // ends the transaction's waits for locks
 
 struct LockType {
     std::uint32_t type;
     const char* name;
     bool lasts = false; // the lock is held as long as its holder works, and waits for it have no time limit
 };
-void tmRegisterLockTypes(std::span<const LockType> types); // for each component's start; the first name counts
+void tmRegisterLockTypes(std::span<const LockType> types); // for each component's start; a type's first entry counts
 const char* tmLockTypeName(std::uint32_t type);            // "unknown" for other types
 const char* tmLockModeName(LockMode mode);
 

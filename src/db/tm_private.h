@@ -1,7 +1,7 @@
 // Shared by the transaction manager's files: the table of transactions, the lock table, the transaction numbers.
 //
-// One mutex guards all of it. It is released during calls to participants and to a storage agent's server, and while
-// records and messages are written.
+// One mutex guards all of it. It is not held during calls to participants or to a storage agent's server, nor while
+// restart records or messages are written.
 #pragma once
 
 #include <array>
@@ -53,7 +53,7 @@ public:
 
     std::array<TxnPart, tmPartCount> parts;
     std::atomic<bool> mustAbort{false};
-    std::atomic<bool> isInTheWay{false}; // the transaction blocks others, so its owner must end it
+    std::atomic<bool> isInTheWay{false}; // it keeps the recovery log from being emptied, so its owner must end it
     std::atomic<bool> isKept{false};     // the transaction was kept after its end: see tmKeepTxn
 
     TxnState state GUARDED_BY(tmMutex) = TxnState::open;
@@ -71,7 +71,7 @@ public:
 tmTxnDesc* TmFindTxn(Tsn tsn) REQUIRES(tmMutex);
 bool tmIsOfThread(const tmTxnDesc& txn); // begun by the calling thread, or for the same session
 
-// Condemns the transaction because it blocks others; its owner must end it soon. False: this was done before.
+// Condemns a transaction that keeps the recovery log from being emptied. False: this was done before.
 bool tmEvict(tmTxnDesc& txn);
 
 inline constexpr std::uint32_t tmLookAgainMs = 500;
@@ -90,7 +90,7 @@ struct LockNameHash {
 struct LockHolder { // one entry per transaction
     tmTxnDesc* txn;
     LockMode mode; // the weakest mode that covers all its requests
-    int count;     // number of requests
+    int count;     // requests that are not unlocked yet
     SourceLine requester;
     int threadId;
     std::uint64_t sinceNs;
@@ -125,12 +125,12 @@ LockMode tmSummaryMode(const tmLockDesc& lock) REQUIRES(tmMutex);
 
 // ---- Transactions that wait for each other -------------------------------------------------------------------------
 
-using Deadlock = std::vector<LockWait*>; // a cycle of waits: each is for the transaction of the next wait
-Deadlock tmFindDeadlock(tmTxnDesc& through) REQUIRES(tmMutex);      // the shortest one; empty: none
-Deadlock tmFindDeadlock() REQUIRES(tmMutex);                        // any
+using Deadlock = std::vector<LockWait*>;                       // a cycle of waits: each ends only after the next one
+Deadlock tmFindDeadlock(tmTxnDesc& through) REQUIRES(tmMutex); // the shortest one; empty: none
+Deadlock tmFindDeadlock() REQUIRES(tmMutex);                   // any
 void tmResolveDeadlock(const Deadlock& deadlock) REQUIRES(tmMutex); // releases the mutex for a message
 
-struct DetectorTimes { // in milliseconds; tests shorten them before the start
+struct DetectorTimes { // in milliseconds; tests shorten them
     std::uint32_t round = 300'000, afterDeadlock = 5'000;
 };
 void tmStopDetector();
@@ -162,4 +162,4 @@ Tsn tmNextTsn() REQUIRES(tmMutex);        // can release the mutex while the res
 void tmContextReport(outStreamDesc* out); // the transactions of the calling thread and of its session
 std::string tmFormatLogRecord(const LogRecord& record);
 const char* tmParticipantName(int part);
-std::string tmKeyText(std::string_view key); // bytes that are no text in hexadecimal digits
+std::string tmKeyText(std::string_view key); // in hexadecimal digits if it is no text

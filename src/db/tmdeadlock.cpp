@@ -1,7 +1,7 @@
-// Deadlocks are resolved as soon as they arise: a transaction that begins to wait searches for a cycle through itself.
+// Most deadlocks are resolved as they arise: a transaction that begins to wait searches for a cycle through itself.
 //
-// A thread also searches periodically for cycles that close in another way. It does not see cycles through another
-// server: these end when a wait for a lock has lasted for RESOURCETIMEOUT.
+// A thread also searches periodically for cycles that close in another way. Cycles through another server are not seen,
+// and are left to RESOURCETIMEOUT.
 #include <algorithm>
 
 #include "db/tm_private.h"
@@ -31,7 +31,6 @@ static std::vector<tmTxnDesc*> withInner(std::vector<tmTxnDesc*> txns) REQUIRES(
     return txns;
 }
 
-// Finds the shortest cycle, so that every transaction in it really blocks another one.
 Deadlock tmFindDeadlock(tmTxnDesc& through)
 {
     static std::uint64_t searches GUARDED_BY(tmMutex) = 0;
@@ -96,7 +95,7 @@ static bool resolveAnyDeadlock()
     return !deadlock.empty();
 }
 
-// Searches when the oldest transaction stays the same for a whole round; otherwise no transaction waits for ever.
+// Searches when the oldest transaction stays the same for a whole round, to which every deadlock leads in the end.
 static int detect()
 {
     Tsn before;

@@ -29,8 +29,8 @@ static constexpr bool compatible[modeCount][modeCount] = {
 
 static bool isCompatible(LockMode a, LockMode b) { return compatible[static_cast<int>(a)][static_cast<int>(b)]; }
 
-// The weakest mode that covers both. It is the one with the higher number, except that `shared` with a mode that allows
-// changes below the lock makes sharedIntentExclusive.
+// The weakest mode that covers both: the one with the higher number, except for two pairs of which neither mode covers
+// the other.
 static LockMode covering(LockMode a, LockMode b)
 {
     const LockMode lower = std::min(a, b), higher = std::max(a, b);
@@ -158,7 +158,7 @@ std::vector<tmTxnDesc*> tmBlockersOf(const LockWait& wait)
 
 namespace
 {
-class WatchedWait // tells tmUsers about a wait; releases the mutex meanwhile, since watchWait may lock it
+class WatchedWait // tells tmUsers about a wait, with the mutex released
 {
 public:
     explicit WatchedWait(const TmLockWaiter& waiter) REQUIRES(tmMutex)
@@ -191,7 +191,7 @@ static void tellHolder(const tmLockDesc& lock) REQUIRES(tmMutex);
 static LockRc waitFor(tmLockDesc& lock, tmTxnDesc& txn, LockMode mode, SourceLine requester) REQUIRES(tmMutex)
 {
     static constexpr int looksUntilTold = 5000 / tmLookAgainMs;
-    const LockName name = *lock.name; // a copy, since the lock can be deleted before the wait ends
+    const LockName name = *lock.name; // a copy, since the lock can be deleted while the mutex is released
     LockWait wait(lock, txn, mode, requester);
     while (!wait.result) {
         const Deadlock deadlock = tmFindDeadlock(txn);

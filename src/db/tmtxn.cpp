@@ -73,7 +73,7 @@ tmWithin::~tmWithin() { around = before; }
 
 Tsn tmWithin::outer() { return around; }
 
-// Makes it an inner transaction of the one that the thread's tmWithin names, if that has not ended.
+// Makes the transaction an inner one of the thread's outer transaction (see tmWithin), unless that has ended.
 static void joinOuter(tmTxnDesc& txn) REQUIRES(tmMutex)
 {
     txn.outer = around == Tsn{} ? nullptr : TmFindTxn(around);
@@ -215,7 +215,7 @@ static bool isTold(const TxnPart& part, bool aborts)
     return part.isAsked ? part.vote != TmVote::readOnly : aborts;
 }
 
-// Tells the participants the outcome. If one cannot carry it out, the server ends, and the next start completes it.
+// Tells the participants the outcome. An exception ends the server, and the next start completes what is left.
 static void tellParticipants(tmTxnDesc& txn, bool aborts)
 {
     if (aborts) TRACE(TXN, "Transaction %s is Aborting.\n", tmFormatTsn(txn.tsn).c_str());

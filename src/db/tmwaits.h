@@ -16,10 +16,10 @@ struct TmLockWaiter {
     std::string_view key;
 };
 struct TmUsers { // all called without a mutex
-    // Called when a thread begins to wait for a lock. tmLockAbort can end the wait. The result is deleted at its end.
+    // Called when a wait for a lock begins, unless the lock's type `lasts`. The result is deleted when the wait ends.
     std::shared_ptr<void> (*watchWait)(const TmLockWaiter& waiter);
     bool (*isAbandoned)();       // the calling thread's work is no longer wanted, so its waits must end
-    void (*endBlockingOwners)(); // called when tmOwnersOfBlockingTxns returns new ones, and ends them
+    void (*endBlockingOwners)(); // soon ends the owners that tmOwnersOfBlockingTxns returns
 };
 extern const TmUsers tmUsers;
 // Registers a routine that reports who holds a lock of this type, when others have waited for it for some seconds.

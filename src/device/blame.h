@@ -1,7 +1,7 @@
 // Finds out whether a drive or a volume is to blame for failed requests. A volume is bad when the same request fails in
-// a second drive, or, with only one drive, again in that drive after it has worked in between. A drive is bad when it
-// has failed with three volumes since it worked last. Until one of the two is known to be bad, work goes on in another
-// drive or with another volume. Each server or storage agent counts only its own failures, and forgets old ones.
+// a second drive, or again in the only drive if the first failure does not count against the drive. A drive is bad when
+// failures with three volumes count against it. Until one of the two is known to be bad, work goes on in another drive
+// or with another volume. Each server or storage agent counts only its own failures, and forgets old ones.
 #pragma once
 
 #include <cstdint>
@@ -14,7 +14,7 @@ struct PvrFailure {
     std::string device{}, volume{}; // empty: not known
     PvrWork work{};
     std::uint32_t block = 0;    // the block that was to be read; 0: the label, or no particular block
-    bool isOfCartridge = false; // the drive's sense data blame the cartridge, or the drive reads its other blocks
+    bool isOfCartridge = false; // the drive's sense data blame the cartridge, or the drive has read another block of it
     bool hasOtherDrive = false; // another drive, free or in use, reads the same volumes
 };
 PvrBlame pvrBlame(const PvrFailure& failure);

@@ -21,7 +21,7 @@ bool pvrIsProtection(int code)
     return isOneOf(codes, code);
 }
 
-// Whether the failure comes from the medium's contents or kind, and so is the same in every drive.
+// Whether the failure comes from the medium's contents or kind.
 static bool isOfMedium(int code)
 {
     static constexpr int codes[] = {compEndOfMedium, compMediumCorrupted,   compWrongMedium,
@@ -37,7 +37,7 @@ static bool isOfRequest(int code)
     return isOneOf(codes, code);
 }
 
-// Whether the connection has failed, or another system has the drive, or the drive has to be cleaned first.
+// Whether the drive cannot be reached or used for now.
 static bool isOfAccess(int code, const DeviceError& error)
 {
     static constexpr unsigned cable[] = {0x08, 0x47, 0x4B}; // additional sense codes

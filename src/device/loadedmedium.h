@@ -1,4 +1,4 @@
-// An open drive and its medium. The drive can be reset at any time, also by other systems that reach it. It reports a
+// A drive and its medium. The drive can be reset at any time, also by other systems that reach it. It reports a
 // reset once, in place of its next answer, and another medium can be in it by then.
 #pragma once
 

@@ -26,7 +26,7 @@ namespace
 {
 struct MountPoints { // of a class
     std::list<PvrMount> inUse;
-    std::vector<const struct Waiting*> waiting; // in the order in which they are served
+    std::vector<const struct Waiting*> waiting; // by rank, then by arrival
 };
 struct Need {
     DevClassPointer devClass;

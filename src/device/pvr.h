@@ -41,12 +41,12 @@ enum PvrRc : int {
     pvrInUse = 53,       // the volume holds data that may be needed
     pvrBlank = 77,       // nothing was ever written there
     pvrEndOfVolume = 95,
-    pvrEndOfSide = 96, // the medium was turned over: the rest belongs on this side
+    pvrEndOfSide = 96, // the medium was turned over: the rest belongs on the side that is up now
 };
 
 enum class PvrMode { read, write, writeEmpty }; // writeEmpty: all data on the volume may be overwritten
 
-// How important a user of mount points is: lower numbers are served first, and may end the work of others. Fixed: sent.
+// How important a user of mount points is: lower numbers are served first. Fixed: sent.
 enum class PvrRank : std::uint32_t { stream = 1, restore = 2, store = 8, process = 9 };
 // The rank of a session or process that reads or writes volumes of pools.
 PvrRank pvrRankOf(PvrMode mode, const ThreadContext& user = pkGetThreadContext());
@@ -56,7 +56,7 @@ bool pvrMayEnd(PvrRank wants, PvrRank has);
 // the volume that is needed; empty: a mount point is needed.
 bool pvrEnd(const ThreadContext& holder, const std::string& volume = {});
 
-struct PvrMount { // a mount point in use
+struct PvrMount { // a mount point that is taken
     DevClassPointer devClass;
     PvrRank rank = PvrRank::stream;
     std::string volume{}; // empty: no volume yet
@@ -77,7 +77,7 @@ struct PvrWaiter { // a user that waits for a mount point
     ThreadContext user{};
     PvrRank rank{};
 };
-std::vector<PvrWaiter> pvrListWaiters(); // of each class in the order in which they are served
+std::vector<PvrWaiter> pvrListWaiters(); // for each class by rank, then by arrival
 
 // Whether the calling thread may wait for a mount point or a volume: pvrOk, pvrNoMountPoint or pvrCancelled.
 [[nodiscard]] PvrRc pvrMayWait(const Media& what);
@@ -130,10 +130,10 @@ public:
     const DevClass& devClass() const { return *mount->devClass; }
     const DevClassPointer& devClassPointer() const { return mount->devClass; }
     PvrRank rank() const { return mount->rank; }
-    void tellVolume(const std::string& volume, PvrMode mode); // for the displays
+    void tellVolume(const std::string& volume, PvrMode mode); // notes which volume is open
     void lend(std::function<bool()> endUser);                 // to a library client, whose work endUser ends
 
-    // Takes all mount points for volumes that are used together at once, so that no two users wait for each other.
+    // Takes at once all mount points for volumes that are used together, so that no two users wait for each other.
     // `wait`: the note by which displays show the wait.
     [[nodiscard]] static PvrRc acquireAll(const std::vector<DevClassPointer>& classes, PvrRank rank, bool waits,
                                           std::vector<PvrMountPoint>& mountPoints, MediaNote* wait = nullptr);
@@ -223,7 +223,7 @@ struct PvrTypeRow { // a device type
                          PvrBegun& begun);
     // Gets the size of a volume that is to be defined. pvrNoVolume: not known yet; pvrInUse: it may hold data.
     PvrRc (*measure)(const DevClass& devClass, const std::string& name, std::uint64_t& bytes);
-    // Marks a volume before anything is written, so that no other server defines it. Null: other servers never can.
+    // Marks a volume before anything is written, so that no other server defines it. Null: not needed.
     void (*claim)(const std::string& name, std::uint32_t id) = nullptr;
     // Gives up the volume's data, so that others can define it again. Called while a transaction ends: must not wait.
     void (*remove)(const DevClass& devClass, const std::string& name, bool isScratch);
@@ -233,7 +233,7 @@ struct PvrTypeRow { // a device type
     std::string (*move)(std::string_view position, std::int64_t blocks) = nullptr;
     bool isMadeByWriting = false; // a volume that does not exist yet can be defined
     // Reads the label of the volume in a drive, in capitals. pvrNoVolume: the drive is empty; pvrBlank or
-    // pvrWrongBlock: the volume has no label. Volumes of types with this routine stay in their drives after use.
+    // pvrWrongBlock: the volume has no label. Volumes of types with this routine can stay in their drives after use.
     PvrRc (*readLabel)(const std::string& device, std::string& label) = nullptr;
     // The device's type, if it is a drive of this type or its family.
     DeviceType (*identify)(const std::string& device, const DeviceIdentity& found) = nullptr;

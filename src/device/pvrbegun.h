@@ -1,5 +1,5 @@
 // Marks for volumes that may have no owner. A volume that is a file has a mark, a second file, beside it until its
-// owner has recorded it, and again while it is deleted. A server that finds a mark at its start removes both files.
+// owner has recorded it, and again while it is deleted. What an interruption leaves, the next start removes.
 #pragma once
 
 #include <functional>
@@ -15,7 +15,7 @@ public:
     ~PvrBegun();
     PvrBegun(PvrBegun&&) = default;
     PvrBegun& operator=(PvrBegun&&) = default;
-    [[nodiscard]] int reserve(const std::string& volume); // before the volume is created; EEXIST: its name is in use
+    [[nodiscard]] int reserve(const std::string& volume); // before the volume is created; EEXIST: its name is taken
 
 private:
     File mark;

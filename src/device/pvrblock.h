@@ -1,10 +1,9 @@
 // The header of each block on a volume. When a block is read, its header shows whether it is the one that was written
-// at this place, or is left from an earlier use. Big-endian:
+// at this place, or is left from an earlier use. It has 48 bytes, with big-endian numbers at these offsets:
 //
-//    0  the mark; 4 version 5 (4); 8 volume id (4); 12 number of the block (4); 16 bytes behind the header (4)
-//   22  first block, on tapes, or how a side ends, on optical disks (2); 32 installation id, on removable media (4)
+//    0 the mark; 4 the version; 8, 12, 16, 22 and 32 the fields of PvrBlock in their order
 //
-// The rest of the 48 bytes is zeros. Older headers have zeros at 8, too.
+// All else is zeros. Older headers have zeros in place of the volume's id, too.
 #pragma once
 
 #include <cstddef>
@@ -24,6 +23,6 @@ void pvrPutBlock(std::byte* at, const PvrBlock& block);
 [[nodiscard]] bool pvrReadBlock(const std::byte* at, PvrBlock& block); // false: there is no header
 
 // The attributes that are stored with a volume: fourteen numbers, big-endian, among them the record's version, the
-// format, the size of blocks, and whether they have headers.
+// format and the size of blocks.
 inline constexpr std::size_t pvrAttributesSize = 56;
 std::string pvrAttributesOf(std::uint32_t format, std::uint32_t headers, std::uint32_t scalePercent = 100);

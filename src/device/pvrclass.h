@@ -55,7 +55,7 @@ struct DevClass {
     bool isTwoSided = false;                            // people turn its media over
     std::string server{};                               // the server that keeps the volumes of a SERVER class
     std::string addresses{};                            // of the storage behind a CENTERA class
-    std::uint32_t retryMinutes = 10, retrySeconds = 30; // how long, and how often, a connection is tried
+    std::uint32_t retryMinutes = 10, retrySeconds = 30; // for how long, and at which interval, a connection is tried
     std::uint32_t format = 0;                           // the format of tapes; 0: the drive's own
     bool isWorm = false;                                // its media can be written only once
     DriveEncryption encryption = DriveEncryption::allow;

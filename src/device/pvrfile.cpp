@@ -1,5 +1,5 @@
-// FILE volumes: each is a file in a directory of its class. Every block begins at a multiple of the block size. Behind
-// a short block is a hole, which takes no disk space and does not count as used capacity. See docs/volumes.md.
+// FILE volumes: each is a file, in which every block begins at a multiple of the block size. Behind a short block is a
+// hole, which takes no disk space and does not count as used capacity. See docs/volumes.md.
 #include "device/pvrfile.h"
 
 #include <algorithm>
@@ -333,7 +333,7 @@ static PvrRc makeScratch(const DevClass& devClass, std::uint32_t seed, const cha
 // Every file that a server uses has data within this many bytes from its beginning.
 static constexpr std::size_t markedBytes = 1 << 20;
 
-// The size of an existing file. If it does not begin with zeros, it belongs to another server or program: pvrInUse.
+// Gets the size of an existing file. pvrInUse: it does not begin with zeros, so its data may be needed.
 static PvrRc measure(const DevClass&, const std::string& name, std::uint64_t& bytes)
 {
     File file;

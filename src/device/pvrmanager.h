@@ -20,7 +20,7 @@ enum PvrMgrRc : int { // fixed: sent
     pvrMgrNoDrives = 15,
     pvrMgrRefused = 21,
     pvrMgrNotFound = 46,
-    pvrMgrNoMountPoint = 50, // no mount point has this token
+    pvrMgrNoMountPoint = 50, // no free mount point has this token
 };
 
 // The device class that fits the client's class best; null after a message.
@@ -35,17 +35,17 @@ DevClassPointer pvrFindServerClassMatch(const LibShareClass& of, const std::stri
 // Opens a volume on a mount point. The owner is the server that the volume belongs to, or will belong to.
 [[nodiscard]] int pvrMgrOpenVol(const std::string& client, const std::string& owner, const LibShareToken& token,
                                 LibShareOpen& open);
-// Takes back a mount point and its volume, if the client could not be told of them. `scratchOf`: the owner of a new
+// Takes back a mount point and its volume, of which the client could not be told. `scratchOf`: the owner of a new
 // volume, which becomes a scratch volume again; empty: the volume is not new.
 void pvrMgrTakeBack(const std::string& client, const LibShareToken& token, const std::string& scratchOf);
-// Ends a volume's use. `token` gets the number of the volume that stays idle in its drive; UINT32_MAX: it leaves it.
+// Ends a volume's use. `token` gets the number of the volume if it stays in its drive, idle; UINT32_MAX: it leaves.
 [[nodiscard]] int pvrMgrCloseVol(const std::string& client, const LibShareClose& close, std::uint32_t& token);
 [[nodiscard]] int pvrDismountSharedIdleVol(const std::string& client, const std::string& volume, bool waits);
 // For a client that has restarted: takes back all that it has in the library and has not confirmed since `sinceNs`.
 void pvrFreeSharedLibDrives(const std::string& library, const std::string& client, std::uint64_t sinceNs);
 void pvrFreeAllSharedDrives(const std::string& client); // for a client that has restarted, and has no drives
 
-// The following routines are for clients that request a volume at once, without a mount point.
+// The following routines are for clients that request volumes without mount points.
 struct PvrSharedMount {
     std::string library{};
     std::uint32_t deviceType = UINT32_MAX, format = 0; // UINT32_MAX: any
@@ -63,7 +63,7 @@ bool pvrConfirmDriveOwner(const std::string& library, const std::string& drive, 
 
 // Takes an idle volume back from a client. mmsVolumeInUse: the client uses it; mmsVolumeIsNotThere: no client has it.
 [[nodiscard]] MmsRc pvrTakeBackVolume(const std::string& library, const std::string& volume);
-bool pvrTakeBackDrive(const std::string& library, DeviceType type); // with an idle volume; none: of any type
+bool pvrTakeBackDrive(const std::string& library, DeviceType type); // a drive with an idle volume; type none: any drive
 
 struct PvrLentVolume { // a volume in a client's drive, without a mount point
     DevClassPointer devClass{};

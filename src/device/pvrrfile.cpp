@@ -68,7 +68,7 @@ static PvrRc readLabel(const std::string& device, std::string& label)
     return !error ? pvrOk : error == ENODATA ? pvrWrongBlock : pvrNoVolume;
 }
 
-// Deletes the file of a scratch volume, if its medium is in a drive. Others stay until their medium is written again.
+// Deletes a scratch volume's file, if its medium is in a drive. Other files stay until their medium is written again.
 static void removeVolume(const DevClass& devClass, const std::string& name, bool isScratch)
 {
     const std::string device = isScratch ? MmsDeviceOf(devClass.library, name) : std::string();

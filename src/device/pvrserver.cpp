@@ -77,7 +77,7 @@ static PvrRc openVolume(const DevClass& devClass, const PvrRequest& request, std
     return pvrOk;
 }
 
-// A position: version (2), unused (2), object (8), offset (8), big-endian. Databases hold positions: keep the layout.
+// A position: 2 bytes for its version, 2 unused, 8 for the object, 8 for the offset. Fixed, since databases hold it.
 static constexpr std::size_t positionSize = 20;
 static constexpr std::uint16_t positionVersion = 1;
 
@@ -107,7 +107,7 @@ PvrRc ServerVolume::seek(std::string_view position)
     return answerOf(volume.smServSetPos({be64(position.data() + 4), be64(position.data() + 12)}));
 }
 
-// Skips blocks. All skipped blocks are full ones, since only the last block of an object can be shorter.
+// Skips blocks, which must be full ones.
 PvrRc ServerVolume::skip(std::uint64_t blocks)
 {
     return answerOf(volume.smServSetPos(volume.place(), blocks * pvrBlockSize));

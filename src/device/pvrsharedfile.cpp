@@ -14,7 +14,7 @@ static PvrRc openVolume(const DevClass&, const PvrRequest& request, std::unique_
     return pvrOpenFile(existing, {request.device, pvrFileType.name}, volume);
 }
 
-// The volume's label is the file's name without the directory, which has another name on this server.
+// The volume's label is the file's name without the directory, which may have another name on this server.
 static PvrRc readLabel(const std::string& path, std::string& label)
 {
     File file;

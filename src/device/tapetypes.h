@@ -23,7 +23,7 @@ struct TapeMediumSize { // for types whose formats do not tell the capacity
 struct TapeType {
     DeviceType type;
     const char* name;
-    unsigned least; // the shortest abbreviation of the name
+    unsigned least; // length of the name's shortest abbreviation
     int code;       // for programs that read listings; fixed
     std::span<const TapeFormatRow> formats;
     bool canBeWorm = false, canEncrypt = false, canBeScaled = false;

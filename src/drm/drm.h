@@ -12,7 +12,7 @@ struct Machine {
     std::uint32_t id = 0;
     std::uint16_t holdsServer = 0; // 1: this server runs on the machine
     std::string description{};
-    std::string instructionsFile{}, characteristicsFile{}; // where an administrator keeps these texts
+    std::string instructionsFile{}, characteristicsFile{}; // files of an administrator with the machine's texts
 };
 extern const Table<Machine> machines;
 
@@ -51,11 +51,11 @@ extern const Table<MachineMedia> machineMedia;
 [[nodiscard]] LockRc drmLockUniverse(tmTxnDesc* txn, LockMode mode);
 
 // Results are TbRc. The caller holds the lock.
-[[nodiscard]] int drmFindMachine(tmTxnDesc* txn, const std::string& name, Machine& machine); // tbNotFound
+[[nodiscard]] int drmFindMachine(tmTxnDesc* txn, const std::string& name, Machine& machine);
 [[nodiscard]] int drmNextMachineId(tmTxnDesc* txn, std::uint32_t& id);
 [[nodiscard]] int drmNextMediaId(tmTxnDesc* txn, std::uint32_t& id);
 
-[[nodiscard]] AdmAnswer drmDeleteNodeMachAssoc(tmTxnDesc* txn, std::uint32_t node); // for a node that is removed
+[[nodiscard]] AdmAnswer drmDeleteNodeMachAssoc(tmTxnDesc* txn, std::uint32_t node); // when a node is removed
 
 // Give the names of a machine's nodes or media, or of a medium's machines, sorted. The results are TbRc.
 [[nodiscard]] int drmNodesOf(tmTxnDesc* txn, std::uint32_t machine, std::vector<std::string>& names);

@@ -1,5 +1,5 @@
-// Audits the tables for disaster recovery. Definitions of machines and recovery media count as right; rows that refer
-// to missing ones are deleted. A wrong value gets the default of a new definition.
+// Audits the tables for disaster recovery. Rows that refer to a machine or a recovery medium without a definition are
+// deleted. A wrong value gets its default.
 #include "drm/drmaudit.h"
 
 #include <map>

@@ -146,7 +146,7 @@ DrmPrRc drmPrRequiredVolumes(DrmPlan& plan, tmTxnDesc* txn, std::string& body)
     return drmPrOk;
 }
 
-// The device classes that the recovery needs, as the device configuration file has them.
+// The device classes that the recovery needs, with their keywords.
 DrmPrRc drmPrRequiredDevices(DrmPlan& plan, tmTxnDesc* txn, std::string& body)
 {
     if (const DrmPrRc rc = drmPrCollectStgPools(plan, txn, PoolType::primary)) return rc;

@@ -76,7 +76,7 @@ MmsRc DrmCheckout::drmCheckOut(outStreamDesc* out, const std::string& command, c
 
 using State = DrmMediaState;
 
-// Whether nothing on the volume is needed. A volume that is away stays pending: it can only be reused when it is back.
+// Whether nothing on the volume is needed.
 static bool isEmpty(const VolumeStatus& status, std::uint32_t reuseDelayDays)
 {
     if (status.state != VolumeState::pending) return status.state == VolumeState::empty;
@@ -102,7 +102,7 @@ static State stateOfPool(const VolumeStatus& status, State stored, bool isEmpty,
 
 namespace
 {
-class Series // of database backups of one kind, whose volumes come newest first
+class Series // of database backups of one kind: follow() gets their volumes, the newest first
 {
 public:
     explicit Series(std::uint32_t days) : days(days) {}
@@ -115,7 +115,7 @@ public:
         const auto stored = static_cast<State>(entry.mediaState);
         isAway = stored == State::vault || stored == State::courierRetrieve;
     }
-    // Whether the series can come back: as a whole, when its days have passed, and never the newest one.
+    // Whether the series can come back from the vault. The newest one never can.
     bool isOver() const { return !isNewest && isAway && admHavePassed(last, days); }
 
 private:
@@ -176,7 +176,7 @@ private:
 };
 } // namespace
 
-// Whether people carry volumes of this class: no files, unless the settings say so, and no sides of two-sided media.
+// Whether volumes of this class are listed.
 bool Search::isForMedia(const DevClass* devClass) const
 {
     if (!devClass || devClass->isTwoSided) return false;

@@ -34,31 +34,31 @@ struct DrmMedia {
     std::string name{}, pool{}, deviceClass{}, location{};
     std::string library{}; // the library that has the volume now
     DrmMediaState state = DrmMediaState::none;
-    Date since{};
+    Date since{};       // when the volume came into this state, or was last written
     VolHistRow entry{}; // the volume history's entry of a database backup
 };
 
 struct DrmMediaWanted {
     std::string volume = "*";
-    // A pattern. Null: the pools of SET DRMCOPYSTGPOOL, and those volumes of other pools that are away.
+    // A pattern. Null: the pools of SET DRMCOPYSTGPOOL, and those volumes of other pools that are not mountable.
     std::optional<std::string> copyPool{};
     std::optional<std::string> location{};
-    Date from{}, until{}; // dates between which the present state of the volume began
+    Date from{}, until{}; // the earliest and the latest `since`
     std::optional<DrmMediaState> state{};
     std::optional<DrmMediaKind> backups = DrmMediaKind::dbBackup; // null: none
     bool withAllBackups = false;                                  // backups and snapshots, whatever `backups` says
     bool withRemote = true;
     std::shared_ptr<MmsBatches> batches = std::make_shared<MmsBatches>(); // conversations with library managers
 };
-// Lists volumes of copy pools first, then those of backups, the newest ones first. Returns a TbRc.
+// Lists volumes of copy pools first, then those of backups. Returns a TbRc.
 [[nodiscard]] int drmListMedia(tmTxnDesc* txn, const DrmMediaWanted& wanted, std::vector<DrmMedia>& found);
 
 // The state into which a command brings a volume: `to`, or the usual next one. none: no way from `now` to that state.
 DrmMediaState drmNextMediaState(DrmMediaState now, std::optional<DrmMediaState> to);
 // The usual place of media in this state.
 std::string drmMediaPlace(const DrmSettings& settings, DrmMediaState state);
-// Brings a volume into the state; the administrator is noted as who has changed it. A database backup that is back
-// leaves the volume history. ssVolDeleted is a success, too: the server does not know the volume any more.
+// Brings a volume into the state. A database backup that is back leaves the volume history. ssVolDeleted is a success,
+// too: the server does not know the volume any more.
 [[nodiscard]] SsRc drmMoveMedia(tmTxnDesc* txn, const std::string& administrator, const DrmMedia& media,
                                 DrmMediaState to, const std::string& place);
 
@@ -77,6 +77,6 @@ private:
     pkMutex mutex{"&(moveDescP->mutex)"};
     std::string library GUARDED_BY(mutex), volume GUARDED_BY(mutex); // the volume that is being taken out
 };
-// Finds the library that has the volume now; empty: none, or people have to bring it. False: an error was reported.
+// Finds the library that has the volume now; empty: no automated one has it. False: an error was reported.
 [[nodiscard]] bool drmLibraryWith(tmTxnDesc* txn, const DevClass& devClass, const std::string& volume,
                                   MmsBatches& batches, std::string& library);

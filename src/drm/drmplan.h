@@ -1,6 +1,6 @@
 // The recovery plan: a text file that tells people how to bring this server back on an empty machine, with the scripts
 // and commands for it. It is a row of stanzas, each between a line "begin NAME" and a line "end NAME", so that each can
-// become a file of its own. The data for the stanzas are read once and kept here while the plan is made.
+// become a file of its own. DrmPlan keeps what one stanza has read for those that follow.
 #pragma once
 
 #include <set>
@@ -36,7 +36,7 @@ public:
 
     // The device configuration, as commands for the machine that will replace this one.
     std::string (*deviceConfig)() = nullptr;
-    std::string (*describeClass)(const DevClass& one) = nullptr; // the class's keywords; empty: it has no device type
+    std::string (*describeClass)(const DevClass& one) = nullptr; // the class's keywords; empty: its type is unknown
 
     std::string text() override;
     bool setStanza(const std::string& name); // false: cancelled
@@ -61,7 +61,7 @@ struct DrmPrPool {
     std::string name, className;
     std::int32_t id = 0;
     std::uint32_t classId = 0, maxScratch = 0; // classId 0: the class DISK
-    bool isForRecovery = false;                // a copy pool from which others are restored
+    bool isForRecovery = false;                // a copy pool from which primary pools are restored
     bool isRemote = false;                     // the pool's volumes lie on another server, which is not lost
     bool hasFiles = false;                     // the pool's volumes are files
     std::vector<DrmPrVolume> onsite{}, offsite{}, remote{};
@@ -73,7 +73,7 @@ struct DrmPlan {
     Date date = LocalDate();
     std::optional<Machine> machine{};                   // the machine that this server runs on
     std::vector<DrmPrPool> copyPools{}, primaryPools{}; // active-data pools are among the copy pools
-    std::set<std::string> classes{};                    // device classes whose volumes are needed
+    std::set<std::string> classes{};                    // the device classes that the recovery needs
     Date backupDate{};                                  // date of the newest database backup; none: there is no backup
     std::uint32_t backupSeries = 0;
 

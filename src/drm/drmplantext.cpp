@@ -72,7 +72,7 @@ void DrmPlanText::setPlatform(std::string_view platform)
         one.name = one.stanza->hlxName;
         hasScript = hasScript || one.name == "RECOVERY.DRMODE";
     }
-    if (!hasScript) return; // on the platform HLX a script consists of several stanzas
+    if (!hasScript) return; // on the platform HLX this script consists of several stanzas
     for (const char* const part : {"CFGFILES.CREATE", "RESTORE.DB", "START.SERVER"}) wanted.push_back({nullptr, part});
 }
 

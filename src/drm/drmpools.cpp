@@ -137,14 +137,14 @@ static std::string update(const DrmPrPool& pool, const DrmPrVolume& volume, cons
            " wherestg=" + (pool.name.ends_with('-') ? admQuote(pool.name) : pool.name) + "\n";
 }
 
-// Changes a name so that it does not end the comment around it: the rest of the name would run as a command.
+// Keeps a name from ending the comment around it, and the rest of the name from running as a command.
 static std::string inComment(std::string name)
 {
     for (std::size_t at = 0; (at = name.find("*/", at)) != name.npos;) name.insert(++at, " ");
     return name;
 }
 
-static std::string scsiLibraryOf(const std::string& className) // empty: its library cannot be asked where tapes lie
+static std::string scsiLibraryOf(const std::string& className) // empty: the class has none
 {
     const DevClassPointer devClass = pvrFindDevClass(className);
     const LibraryPointer library = devClass ? MmsFindLibDesc(devClass->library) : nullptr;
@@ -163,7 +163,7 @@ static std::string identifyDevices(const DrmPlan& plan)
     return lines;
 }
 
-// Makes the offsite copies available. Their tapes are checked in first, since they had left the library.
+// Makes the offsite copies available. Tapes for SCSI libraries are checked in first, since they had left the library.
 DrmPrRc drmPrCopiesAvailable(DrmPlan& plan, tmTxnDesc*, std::string& body)
 {
     body = outGetMsgText(DRM_CPY_STGPOOL_002) + outGetMsgText(DRM_CPY_STGPOOL_003) + identifyDevices(plan);
@@ -186,8 +186,8 @@ DrmPrRc drmPrCopiesAvailable(DrmPlan& plan, tmTxnDesc*, std::string& body)
     return drmPrOk;
 }
 
-// Marks the copies that were onsite as lost. Tapes become unavailable, since the server would wait for each of them.
-// Files stay readable: they can have survived on another disk.
+// Changes the access to the copies that were onsite. Files stay readable: they can have survived on another disk. All
+// else becomes unavailable, since the server would wait for each tape.
 DrmPrRc drmPrCopiesDestroyed(DrmPlan& plan, tmTxnDesc*, std::string& body)
 {
     body = outGetMsgText(DRM_CPY_STGPOOL_004);

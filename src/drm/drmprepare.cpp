@@ -40,7 +40,7 @@ std::string drmPrJoin(const std::string& prefix, const std::string& name)
     return prefix + (prefix.ends_with('/') ? "" : ".") + name;
 }
 
-// The absolute path of a prefix. A relative one is in the server's folder, and an empty one means that folder.
+// The absolute path of a prefix. An empty one means the server's folder.
 static std::string qualify(const std::string& prefix)
 {
     const bool isFolder = prefix.empty() || prefix == "." || prefix.ends_with('/');
@@ -59,7 +59,7 @@ std::string drmPrStamp(const Date& date)
 
 // ---- Stanzas -------------------------------------------------------------------------------------------------------
 
-// Copies a text that was installed under the prefix for instructions.
+// Copies a text that people have written, from a file under the prefix for instructions.
 template <const Message<>& name> static DrmPrRc copyInstructions(DrmPlan& plan, tmTxnDesc*, std::string& body)
 {
     const std::string file = drmPrJoin(plan.instructionsPrefix, outGetMsgText(name));

@@ -1,4 +1,4 @@
-// Stores, finds and reads plans on other servers: streams on one volume, with this header in the machine's code page:
+// Stores, finds and reads plans on other servers: each a stream on one volume, with this header:
 //
 //    at 0 "RPFID1"; at 10 the size of the text, up to 32 digits; at 42 the platform that has written the plan
 //

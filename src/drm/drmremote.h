@@ -1,5 +1,5 @@
-// Recovery plans on other servers: volumes of a device class of the type SERVER. Both the server that made a plan and
-// the one that keeps it can find it. When the first server is lost, the plan on the second one tells how to restore it.
+// Recovery plans on other servers: volumes of a device class of the type SERVER. The server that keeps a plan can show
+// it, too, when the one that has made it is lost.
 #pragma once
 
 #include <string>
@@ -21,7 +21,7 @@ struct DrmStoredPlan {
     std::vector<std::uint64_t> objects{}; // the objects with the plan's text, in their order
 };
 
-// Lists this server's plans that were stored through the class; those found before an error are kept. Result: ServRc.
+// Lists this server's plans that were stored through the class, after an error those found before it. Result: ServRc.
 [[nodiscard]] int drmListPlansThere(const DevClass& devClass, std::vector<DrmStoredPlan>& plans);
 // Lists the plans that another server keeps here, by the name of its node.
 [[nodiscard]] ImRc drmListPlansHere(tmTxnDesc* txn, const std::string& node, std::vector<DrmStoredPlan>& plans);
@@ -33,5 +33,5 @@ struct DrmStoredPlan {
 class DrmPrParms;
 struct DrmPlan;
 enum DrmPrRc : int;
-// Stores the plan on the other server, and enters its volumes in the volume history. `name` gets its name there.
+// Stores the plan on the other server, and enters its volumes in the volume history. `name` gets the plan's name.
 [[nodiscard]] DrmPrRc DrmPrStoreRPFInVirtualVol(const DrmPlan& plan, const std::string& text, std::string& name);

@@ -1,6 +1,6 @@
 // The stanzas that bring the server itself back: the files that it starts with, its log and database, and the scripts
-// that do it all. The scripts are for the shell. They find the other files of the plan beside themselves, wherever
-// these are now, and keep all files that they find on the machine.
+// that do it all. These are for the shell. They find the plan's other files beside themselves, and put old files of the
+// server aside.
 #include "command/optionfile.h"
 #include "db/icvolhist.h"
 #include "device/pvrclass.h"
@@ -61,7 +61,7 @@ DrmPrRc drmPrOptions(DrmPlan& plan, tmTxnDesc*, std::string& body)
 
 // ---- Log and database ----------------------------------------------------------------------------------------------
 
-// The volumes with their megabytes, including the one that each keeps for itself. A device has 0: its size is given.
+// The volumes with their sizes in megabytes, of which each keeps one for itself. 0: a device, whose size is given.
 static std::map<std::string, std::uint32_t> volumesOf(LvId logical)
 {
     std::map<std::string, std::uint32_t> volumes;
@@ -107,7 +107,7 @@ static std::string fileOf(Message<> stanza, const char* ending = "")
     return "\"$plan\"" + outGetMsgText(stanza) + ending;
 }
 
-// The beginning of each script. The files that a script makes are for the user of the server alone.
+// The beginning of a script. Only their owner can read the files that the script makes.
 static std::string makeHead(const DrmPlan& plan)
 {
     return "umask 077\n"
@@ -243,7 +243,7 @@ DrmPrRc drmPrNormalScript(DrmPlan& plan, tmTxnDesc*, std::string& body)
            endIf("[ -e \"$home\"recovery.begun ]", // this file exists until the database is restored
                  outGetMsgText(DRM_SCR_NORMAL_MODE_009, psGetInstancePath() + "recovery.begun")) +
            outGetMsgText(DRM_SCR_NORMAL_MODE_004) + "call " + outGetMsgText(DRM_PRVOLS_REPL_001) + " || rc=1\n\n" +
-           // Files of an earlier try may exist, so a failure is ignored: the pools' restore reports what is missing.
+           // Some may be defined already, so failures are ignored: the pools' restore reports what is missing.
            "before=$rc\n" + run(DRM_SCR_NORMAL_MODE_005, DRM_PRVOLS_REPL_000) + "rc=$before\n" +
            run(DRM_SCR_NORMAL_MODE_006, DRM_STGPOOL_REST_000) + enableSchedulesCommand() +
            end(echo(outGetMsgText(DRM_SCR_NORMAL_MODE_008, serverCommand())) + "\n");

@@ -19,7 +19,7 @@
 #include "process/process.h"
 #include "storage/sequential/assdstream.h"
 
-enum XiRc : int { // fixed: trailers and the activity summary have them
+enum XiRc : int { // fixed: trailers have them
     xiOk = 0,
     xiSuspended = 3,
     xiShreddable = 13, // the data may not leave its pool
@@ -67,14 +67,14 @@ enum XiCount {
     xiCountOf
 };
 
-struct XiRestartFs { // a filespace that an earlier run of the export has begun
+struct XiRestartFs { // a filespace that an earlier run of the export has reached
     std::string node{}, name{}, nameOnTarget{};
     std::uint64_t place = 0; // see ExportFilespace
 };
 
 class XiCancelHook;
 
-// One export or import, shown by its process and shared by its threads. The parameters do not change while it runs.
+// One export or import, shown by its process and shared by its threads.
 class XiParms : public procStatus
 {
 public:
@@ -92,20 +92,20 @@ public:
         if (what < xiFailedArchives) items += by;
     }
 
-    // Parameters. Patterns have their wildcards as they were typed; an empty list means all.
+    // Parameters. Patterns have their wildcards as they were typed.
     bool isImport = false;
     XiKind kind = XiKind::server;
     XiKind streamKind = XiKind::server; // of an import: what was exported
     std::string administrator{};
-    std::string command{};     // as messages call it: "EXPORT NODE"
-    std::string commandText{}; // the whole line
-    std::vector<std::string> nodes{}, domains{}, admins{};
+    std::string command{};                                 // as messages call it: "EXPORT NODE"
+    std::string commandText{};                             // the whole line
+    std::vector<std::string> nodes{}, domains{}, admins{}; // empty: all
     unsigned classes = 0; // classes of rights that the administrators hold, as bits; 0: any
     std::vector<std::string> filespaces{}, uniFilespaces{}; // names in the server's code page; names in Unicode
-    std::vector<std::uint32_t> fsIds{};
+    std::vector<std::uint32_t> fsIds{};                     // no names and no ids: all filespaces
     std::string fileList{};
     XiFileData fileData = XiFileData::none;
-    Date from{}, to = foreverDate; // only files stored between these dates
+    Date from{}, to = foreverDate; // the operands FROMDATE and TODATE
     XiCipher cipher = XiCipher::aes;
     bool preview = false, replaceDefs = false, datesRelative = false, mergeFilespaces = false, proxyNodeAssoc = false;
     bool previewImport = false, allowShreddable = false, toc = false, noSpan = false;
@@ -113,9 +113,9 @@ public:
     std::string usedVolumesFile{}; // for the names of the volumes written; empty: none
     std::string server{};          // the other server; empty: the export or import uses volumes
 
-    // Of exports to a server.
+    // Of exports from one server to another.
     std::string identifier{};
-    bool isRestartable = false; // an export to a server in transactions, which can be suspended
+    bool isRestartable = false; // files go in transactions, and the export can be suspended
     bool isRestarted = false;
     std::vector<XiRestartFs> restartFilespaces{};
 
@@ -135,7 +135,7 @@ private:
     std::atomic<bool> suspending{false};
 };
 
-// While the hook exists, a cancel or a suspension calls its routine from another thread, to end waits of the work.
+// While the hook exists, a cancel or a suspension calls its routine, on any thread, to end waits of the work.
 class XiCancelHook
 {
 public:
@@ -156,10 +156,10 @@ class XiOutput // where the records go
 {
 public:
     virtual ~XiOutput() = default;
-    [[nodiscard]] virtual XiRc open() = 0; // reports its errors, like all functions below
+    [[nodiscard]] virtual XiRc open() = 0;
     [[nodiscard]] virtual XiRc write(std::span<const std::byte> record) = 0;
-    // Writes the record of a filespace. An export that can be restarted also waits for the name under which the other
-    // server keeps the filespace. xiRefused: that server takes neither the filespace nor its files.
+    // Writes the record of a filespace. For an export that can be restarted, the other server can answer. xiRefused: it
+    // takes neither the filespace nor its files.
     [[nodiscard]] virtual XiRc writeFilespace(std::span<const std::byte> record, const std::string& /*node*/,
                                               const Filespace& /*row*/)
     {
@@ -173,7 +173,7 @@ public:
     std::uint64_t mostBytes = 0;
     bool takesData = true; // false: only gets the descriptions of objects, not their data
 
-    // Ends the output. xiOk: all records have arrived. After a failure, another server keeps what it has committed.
+    // Ends the output of an export with this result. After a failure, another server keeps what it has committed.
     [[nodiscard]] virtual XiRc close(XiRc result) = 0;
 };
 
@@ -193,10 +193,10 @@ struct XiExport {
     const XiAnnounced* announced(std::uint32_t node, std::uint32_t filespace) const; // null: it is not exported
 };
 
-// Writes the definitions: domains and what is in them, administrators, nodes, filespaces, access rules.
+// Writes the definitions, filespaces and access rules.
 [[nodiscard]] XiRc XiExportDefinitions(XiExport& run);
 
-// Writes the objects of the exported filespaces, each with its data. Called when FILEDATA is not NONE.
+// Writes the objects of the exported filespaces.
 [[nodiscard]] XiRc XiExportFileData(XiExport& run);
 // Signs on at parms.server. Null after a message.
 [[nodiscard]] std::unique_ptr<XiOutput> XiConnectTarget(XiParms& parms);
@@ -204,7 +204,7 @@ struct XiExport {
 bool xiCanListVolumesIn(const std::string& file);
 
 // Starts the process of an export, for its command or a restart. The work begins after `prepare`, which gets the
-// process's number; when that answers false, after a message, there is no work.
+// process's number. If `prepare` answers false, the process ends without any work.
 [[nodiscard]] ProcRc XiBeginExport(const std::shared_ptr<XiParms>& parms, ProcessNumber& process,
                                    const std::function<bool(ProcessNumber)>& prepare = {});
 
@@ -220,9 +220,9 @@ class XiInput // where the records come from
 {
 public:
     virtual ~XiInput() = default;
-    [[nodiscard]] virtual XiRc open() = 0;                          // reports its errors, like read()
+    [[nodiscard]] virtual XiRc open() = 0;
     [[nodiscard]] virtual XiRc read(std::span<std::byte> data) = 0; // fills all of `data`
-    // Whether all definitions can be read before the first one is imported, so that a stream whose end is missing
+    // Whether all definitions can be read before the first one is imported, so that a stream that breaks off among them
     // changes nothing. Not possible when the sender waits for answers to its records.
     virtual bool sendsAhead() const { return false; }
     [[nodiscard]] virtual XiRc reply(std::span<const std::byte> /*record*/) { return xiOk; } // to the exporting server
@@ -235,7 +235,7 @@ public:
     XiRecords(XiInput& input, const XiParms& parms) : input(input), parms(parms) {}
     virtual ~XiRecords() = default;
 
-    // Reads the next record, which is valid until the next call. Skips an object's data that no handler has read.
+    // Reads the next record, which is valid until more is read. Skips an object's data that no handler has read.
     [[nodiscard]] XiRc next();
     XiType type() const { return static_cast<XiType>(bytes[2]); }
     std::span<const std::byte> record() const { return bytes; }
@@ -243,7 +243,7 @@ public:
     // The next piece of the data behind an object's record, valid until the next call. Empty: the end.
     [[nodiscard]] virtual XiRc nextData(std::span<const std::byte>& piece);
 
-    [[nodiscard]] XiRc readDefinitions(); // reads ahead all records before the first object; next() returns them
+    [[nodiscard]] XiRc readDefinitions(); // reads ahead all records up to the first object; next() returns them
 
 protected:
     std::vector<std::byte> bytes; // of the last record

@@ -1,5 +1,5 @@
-// The files that an export takes. All are chosen before the first one is read, so that each volume is read once, from
-// beginning to end. The list stays in the database if the export can be restarted; else it is in a temporary table.
+// The list of files that an export takes, in the order in which they lie on volumes, so that each volume is read from
+// beginning to end. It stays in the database if the export can be restarted; else it is in a temporary table.
 #pragma once
 
 #include <set>
@@ -23,7 +23,7 @@ public:
 
     // The next file in the order of reading. False: there are no more, or `failure` tells the error.
     [[nodiscard]] bool next(ExportObject& file, XiRc& failure);
-    // Marks files as committed on the other server. Members of groups are not marked, and are sent again after a
+    // Marks files as committed on the other server. Files in groups are not marked, and are sent again after a
     // restart, since the importing server discards incomplete groups.
     [[nodiscard]] XiRc noteExported(const std::vector<ExportObject>& files);
 
@@ -50,7 +50,7 @@ struct XiReplaced {                            // for exporting what has replace
     std::unordered_set<std::uint64_t> sent{};  // files exported already
     std::unordered_set<std::uint64_t> bases{}; // files exported as bases of differences
 };
-// Chooses the export's files. With `replaced`: active files that were stored since its start and have not been sent.
+// Chooses the export's files. With `replaced`: active files stored since the export's start that have not been sent.
 [[nodiscard]] XiRc XiChooseFiles(const XiExport& run, XiChosenFiles& files, const XiReplaced* replaced = nullptr);
 
 // Whether a backup goes without its data: it is so old that the importing server has it, and only marks it inactive.

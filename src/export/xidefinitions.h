@@ -54,7 +54,7 @@ struct XiSchedule { // of clients, or of the server's own commands
     std::uint32_t dayOfWeek = 29;
     std::uint32_t duration = 1, durationUnits = 12, period = 1, periodUnits = 11;
     std::uint32_t action = 8;
-    std::string options{}, objects{}; // objects: or the server's command
+    std::string options{}, objects{}; // objects: also the command of a server's schedule
     std::uint32_t isEnhanced = 0;
     std::string months{}, daysOfMonth{}, weeksOfMonth{}, daysOfWeek{};
 };
@@ -69,7 +69,7 @@ extern const XiLayout<XiAssociation> xiAssociationLayout;
 [[nodiscard]] bool xiHideCommand(XiSchedule& schedule, XiCipher cipher);
 [[nodiscard]] bool xiShowCommand(XiSchedule& schedule); // deciphers it again; both return false if that is not possible
 
-// The number of a unit, a day or an action in streams, and back; 0: there is none.
+// The number of a unit, a day or an action in streams; 0: there is none.
 enum class XiWords { units, days, actions };
 std::uint32_t xiCodeOf(XiWords words, std::uint32_t value);
 const char* xiWordOf(XiWords words, std::uint32_t code); // as commands take the word; null: there is none

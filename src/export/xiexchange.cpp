@@ -1,5 +1,5 @@
 // Serves programs that export and import over an administrative session. For an export, a program gets the definitions
-// as output of queries, and the objects as verbs made from the records of a usual export. It reads the objects' data in
+// as output of queries, and all else as verbs made from the records of a usual export. It reads the objects' data in
 // sessions of their node. For an import, it sends filespaces, access rules and objects.
 #include "export/xiexchange.h"
 
@@ -321,7 +321,7 @@ bool Exchange::tellDefinitions(const Verb& verb, const Run& run)
 
 // ---- Objects -------------------------------------------------------------------------------------------------------
 
-// Asks the program which filespaces it has already from an earlier run, and removes them from the export.
+// Asks the program about each filespace, and removes those from the export that it has already or does not want.
 bool Exchange::dropComplete(XiExport& run)
 {
     namespace V = vb::XIRestartFsReq;

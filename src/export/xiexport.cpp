@@ -77,7 +77,7 @@ static XiRc exportTo(XiParms& parms, XiOutput* output)
 
 // ---- Definitions ---------------------------------------------------------------------------------------------------
 
-// Definitions are written in an order in which an import can use each of them at once.
+// Definitions are written in an order in which an import can use nearly all of them at once.
 XiRc XiExportDefinitions(XiExport& run)
 {
     const XiKind kind = run.parms.kind;
@@ -147,7 +147,7 @@ bool XiSuspendExport(const std::string& identifier)
 
 namespace
 {
-class Gate // holds the work back until its process number is recorded
+class Gate // holds the work of a process back until it is prepared
 {
 public:
     void open(bool isOpen)

@@ -1,5 +1,5 @@
-// The files of an export. Each is read as a client would get it, without its stored header; an unreadable file is
-// reported and left out. To another server files go in transactions, and a restart does not repeat committed ones.
+// The files of an export. Each is read as a client would get it, without its stored header; a damaged file is reported
+// and left out. To another server files can go in transactions.
 #include <array>
 #include <set>
 
@@ -49,7 +49,7 @@ private:
     XiExport& run;
     const std::span<std::byte> frame; // room for one record of data
     const MakeRecord makeRecord;
-    std::vector<std::byte> start; // data up to the end of the header
+    std::vector<std::byte> start; // the first data, until the header is complete
     std::uint64_t storedSize = 0;
     std::size_t filled = xiRecordHeader;
     XiRc failure = xiOk;
@@ -217,7 +217,7 @@ static const Kind& kindOf(ImCopy copy)
     return kinds[0];
 }
 
-// A damaged object is left out. A volume that cannot be used ends the export, since more objects will be on it.
+// A damaged object is left out. A volume that cannot be used ends the export, since more objects can be on it.
 XiRc FileExport::skip(BfRc why)
 {
     struct Row {
@@ -431,8 +431,7 @@ XiRc FileExport::exportRow(const SpaceManagedObject& row)
 }
 
 // Lets a replaced version be exported as active. On the other server its successor deactivates it; if the successor is
-// damaged, the version stays active. Without merging, older versions are exported as inactive, since active ones are
-// stored in active-data pools, too.
+// damaged, the version stays active.
 ImRc FileExport::exportAsActive(BackupObject& row, bool wasActive)
 {
     int rc = tbOk;
@@ -581,7 +580,7 @@ void FileExport::noteProgress(bool isAtEnd)
     if (rc) TRACE(XI, "Export session %s: its progress cannot be noted: %d.", parms.identifier.c_str(), rc);
 }
 
-// Chooses the files. Nothing is sent before all are chosen, so an interrupted choice can begin anew.
+// Chooses the files. No file is sent before all are chosen, so an interrupted choice can begin anew.
 XiRc FileExport::choose()
 {
     if (parms.isRestartable) {
@@ -633,7 +632,7 @@ XiRc FileExport::exportChosen()
     return rc ? rc : endBatch();
 }
 
-// Exports what has replaced chosen versions that have expired since. Files deleted by the client are silently left out.
+// Exports what has replaced chosen versions that expired meanwhile. Files deleted by the client are silently left out.
 XiRc FileExport::exportReplaced()
 {
     while (std::exchange(haveExpired, false)) {

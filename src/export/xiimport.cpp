@@ -134,7 +134,7 @@ static XiRc readTrailer(XiImport& import)
 
 // ---- The loop ------------------------------------------------------------------------------------------------------
 
-// Handles a record of file data. After a failure the transaction's other files are skipped, since it will be undone.
+// Handles a record of file data. After a failure the rest of the transaction is skipped, since it will be undone.
 static XiRc readFile(XiImport& import, const XiRecordRow& row)
 {
     if (import.receiveFailure) return xiOk;
@@ -152,7 +152,7 @@ static XiRc readRecord(XiImport& import, bool& isOver)
     const XiRecordRow* const row = findRow(type);
     const bool isWanted =
         row && row->kinds & xiIn(parms.kind) && (!row->isFileData || parms.fileData != XiFileData::none);
-    isOver = type == XiType::trailer || (isObject(type) && !isWanted); // after the first object there are only objects
+    isOver = type == XiType::trailer || (isObject(type) && !isWanted); // no definitions come after the first object
     if (type == XiType::trailer) return readTrailer(import);
     if (isWanted) {
         TRACE(XI, "IMPORT: %s\n", row->name);

@@ -1,5 +1,5 @@
 // Imports definitions. This is done by commands, with the rights of the administrator who imports: so all checks of
-// these commands apply, and the log shows what has changed. One definition that is refused does not affect others.
+// these commands apply, and the log shows what has changed.
 #pragma once
 
 #include <map>

@@ -37,8 +37,8 @@ static std::string shownNames(const std::string& high, const std::string& low)
     return outDisplayName(high) + " " + outDisplayName(low);
 }
 
-// Whether texts have lengths that clients can send. Damaged or longer ones must not get into the tables: a client that
-// receives them could not restore anything of the filespace.
+// Whether the texts are such as clients can send. Others must not get into the tables: a client that receives them
+// could not restore anything of the filespace.
 template <typename Record> static bool isSound(const Record& record)
 {
     return !imIsLongNameReference(record.high) && record.high.size() <= imLongestPathName &&

@@ -41,7 +41,7 @@ public:
     explicit XiFileImport(XiImport& import);
     XiRc end(XiRc result) override;
 
-    // Has the next files imported into an existing filespace. Files that are in it by now count as known.
+    // Has the next files imported into an existing filespace. Files that it has already count as known.
     void useFilespace(const std::string& node, const std::string& filespace);
 
     XiRc readFilespace();
@@ -146,7 +146,7 @@ private:
     std::uint64_t bytes = 0;
     std::array<std::uint32_t, xiCountOf> counts{};
     std::uint64_t filespaceRecords = 0;   // read so far
-    std::vector<std::uint64_t> emptyOnes; // filespaces without files here, which the other server has to be told
+    std::vector<std::uint64_t> emptyOnes; // numbers of filespaces without files here, for the other server
     std::string leftOut;                  // ids for the exporting server: see XiTxnAnswer
 
     std::span<const std::byte> front, piece; // of the present object: its header, and received data

@@ -160,7 +160,7 @@ static XiRc readNode(XiImport& import)
     noteProxies(import, node);
     outMsgf(XI_OP_PROC_NODE, parms.command, node.name, node.domain);
     const bool exists = nodeDirectory.find(node.name) != nullptr;
-    const bool hasAdmins = parms.kind == XiKind::server && parms.streamKind == XiKind::server; // administrators follow
+    const bool hasAdmins = parms.kind == XiKind::server && parms.streamKind == XiKind::server;
     const XiDefinition definition = definitionOf(node, hasAdmins);
     if (const XiRc rc = definitions.defineOrUpdate(definition, exists, outcome)) return rc;
     if (outcome == XiOutcome::refused && !exists) {

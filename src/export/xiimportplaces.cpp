@@ -1,4 +1,4 @@
-// Finds the places for imported files: imported filespaces, access rules for them, and the policy of their nodes.
+// Where imported files go: defines filespaces and their access rules, and finds the filespace and policy of a file.
 #include <algorithm>
 
 #include "command/admtables.h"
@@ -66,7 +66,7 @@ static ImRc updateFilespace(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id
 
 static ImRc addFilespace(tmTxnDesc* txn, std::uint32_t node, const XiFilespace& record, const std::string& name)
 {
-    static constexpr std::uint16_t converted = 1; // the node's clients cannot use all filespace ids
+    static constexpr std::uint16_t converted = 1; // filespace ids of such a node have no reserved bytes: see imimport.h
     Filespace fs;
     fs.node = node;
     fs.name = name;
@@ -107,7 +107,7 @@ XiRc XiFileImport::defineFilespace(const XiFilespace& record, const std::string&
     return xiInternal;
 }
 
-// Tells the exporting server the filespace's name here, needed for a restart. Empty: the filespace is not taken.
+// Tells the exporting server the filespace's name here, for a restart. No name: the filespace is not taken.
 XiRc XiFileImport::answerFilespace(const XiFilespace& record, const std::string& name)
 {
     if (!parms.isRestartable || parms.isRestarted || parms.preview) return xiOk;
@@ -119,7 +119,7 @@ XiRc XiFileImport::readFilespace()
     XiFilespace record;
     if (!xiFilespaceLayout.get(import.records.record(), parms.streamVersion, record)) return refuseRecord();
     if (const XiRc rc = import.isInTxn ? xiOk : commit()) return rc;
-    const bool isPlaced = !record.nameOnTarget.empty(); // an earlier run of the export has defined it
+    const bool isPlaced = !record.nameOnTarget.empty(); // an earlier run of the export has defined the filespace
     const std::optional<std::uint32_t> node = admGetNodeId(record.node);
     std::string name = isPlaced ? record.nameOnTarget : record.name;
     filespaceRecords++;
@@ -163,7 +163,7 @@ XiRc XiFileImport::addRule(const XiAccessRule& record, const Target& target)
     return xiOk;
 }
 
-// Adds an access rule. A rule for all filespaces is only applied to the filespaces of this import.
+// Adds an access rule. One for all filespaces becomes a rule for each filespace of the node in this import.
 XiRc XiFileImport::readAccessRule()
 {
     XiAccessRule record;
@@ -198,7 +198,7 @@ void XiFileImport::useFilespace(const std::string& node, const std::string& file
     ownIds.clear();
 }
 
-// Finds the filespace and the policy for a file, unless it comes from the same filespace as the file before.
+// Finds the filespace and the policy for a file.
 XiRc XiFileImport::openPlace(const XiObjectRecord& record)
 {
     if (place.node == record.node && place.filespace == record.filespace) return xiOk;
@@ -234,7 +234,7 @@ void XiFileImport::warnOnce(Message<Text, Text, Text> message, const std::string
 }
 
 // Finds the policy for a file. If its class is unknown here, or has no pool for such files, the default class applies.
-// False: the default class has no pool either.
+// False: the default class has no pool for them.
 bool XiFileImport::bind(const XiObjectRecord& record, CopyType type, XiBinding& binding)
 {
     const bool isBackup = type == CopyType::backup;

@@ -18,7 +18,7 @@ static std::string timeOf(const Date& date)
 
 namespace
 {
-struct ScheduleWords { // as commands take them; null: the record's number is invalid
+struct ScheduleWords { // for commands, from the record's numbers; null: an invalid number
     explicit ScheduleWords(const XiSchedule& schedule)
         : duration(xiWordOf(XiWords::units, schedule.durationUnits)),
           period(xiWordOf(XiWords::units, schedule.periodUnits)), day(xiWordOf(XiWords::days, schedule.dayOfWeek)),

@@ -102,7 +102,7 @@ XiRc XiFileImport::beginTxn()
     return begin();
 }
 
-// Ends the exporting server's transaction and answers it. The server waits for the answer.
+// Ends a transaction of the exporting server, which waits for the answer.
 XiRc XiFileImport::endTxn()
 {
     if (!std::exchange(import.isInTxn, false)) return refuseRecord();
@@ -117,7 +117,7 @@ XiRc XiFileImport::endTxn()
 XiRc XiFileImport::end(XiRc result)
 {
     if (result || import.isInTxn)
-        giveUp(result); // the exporting server has not ended its transaction
+        giveUp(result);
     else
         result = commit();
     const bool isComplete = !result && !parms.isIncomplete;
@@ -128,7 +128,7 @@ XiRc XiFileImport::end(XiRc result)
     return result;
 }
 
-// Prepares the transaction in which the file is looked for and stored. If the present one is full, commits it first.
+// Prepares the transaction in which the file is looked for and stored.
 XiRc XiFileImport::makeRoom(const XiNewFile& file)
 {
     static constexpr std::uint64_t mostBytes = 25 << 20;
@@ -174,7 +174,7 @@ int XiFileImport::fill(std::span<std::byte> buffer, std::size_t& filled)
     return 0;
 }
 
-// Reports why a file was not stored. A file too large for its pool is skipped; other failures undo the transaction.
+// Handles a failure to store a file. One too large for its pool is skipped; other failures undo the transaction.
 XiRc XiFileImport::tellStore(BfRc rc, const XiNewFile& file, bool& isStored)
 {
     isStored = false;

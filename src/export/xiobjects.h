@@ -1,4 +1,4 @@
-// Records of clients' objects. Each is followed by the object's data without a header: the importing server makes one.
+// Records of clients' objects, whose data follows without its stored header, and answers of the importing server.
 #pragma once
 
 #include "export/xi.h"
@@ -16,7 +16,7 @@ struct XiArchiveRecord : XiObjectRecord {
     std::uint8_t attribute = 0;
     Date retention{};        // when it began; none: it waits for an event
     std::string key{};       // the client's key: its length in a byte, then the result of xiProtect; empty: none
-    std::uint8_t cipher = 0; // XiCipher of the key
+    std::uint8_t cipher = 0; // XiCipher of the key, and isHeld
     static constexpr std::uint8_t isHeld = 0x80;
     std::uint8_t secondAttribute = 0;
 };
@@ -29,7 +29,7 @@ struct XiBackupRecord : XiObjectRecord {
     std::uint8_t oldGroupType = 0; // this and the next two: only below stream version 13, where an object has one group
     std::uint64_t oldLeader = 0;
     std::uint32_t oldMembers = 0;
-    std::uint8_t hasClientHeader = 0; // 1: the client gets this header in front of the data:
+    std::uint8_t hasClientHeader = 0; // 1: the client gets clientHeader in front of the data
     std::string clientHeader{}, platform{};
     std::uint8_t attribute = 0, mountWait = 0; // of the verb that stored the object
     std::uint32_t groupCount = 0;
@@ -55,12 +55,12 @@ struct XiTxnAnswer { // the result of a transaction on the importing server
     static constexpr std::uint8_t hasLasted = 1, hasFailed = 2;
     std::uint8_t vote = hasLasted;
     std::string leftOut{};                             // ids of files that were not stored, 8 bytes each
-    static constexpr std::uint64_t wholeFilespace = 0; // as the first id: the filespace was deleted
-    // In an id: the filespace has no files on the importing server. The other bits are the filespace record's number.
+    static constexpr std::uint64_t wholeFilespace = 0; // in place of an id: the filespace was deleted
+    // In place of an id, with the number of a filespace's record: that filespace has no files on the importing server.
     static constexpr std::uint64_t isEmpty = std::uint64_t{1} << 63;
 };
 extern const XiLayout<XiTxnAnswer> xiTxnAnswers;
-inline constexpr std::uint32_t xiMostInTxn = 4000; // as many ids as the answer has room for
+inline constexpr std::uint32_t xiMostInTxn = 4000; // files: the ids of all of them fit into one answer
 
 std::uint8_t xiObjTypeToStream(ImObject type);
 ImObject xiStreamToObjType(std::uint8_t code);
@@ -68,7 +68,7 @@ ImObject xiStreamToObjType(std::uint8_t code);
 struct XiGroupDesc { // a group that a backup leads or belongs to
     ImGroup type = ImGroup::peer;
     std::uint64_t leader = 0;  // on the exporting server
-    std::uint32_t members = 0; // of the group that the object leads, itself included; else 0
+    std::uint32_t members = 0; // of a peer group that the object leads, itself included; else 0
 };
 std::string xiPutGroups(const std::vector<XiGroupDesc>& groups);
 std::vector<XiGroupDesc> xiTakeGroups(std::string_view content); // without groups of unknown types

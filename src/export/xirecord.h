@@ -8,8 +8,8 @@
 //     const std::vector<std::byte> record = domains.put(domain);
 //     if (!domains.get(record, version, domain)) ... // damaged: nothing outside of it is ever read
 //
-// A record has a header (length 2, type 1, magic 1), its fixed part, and an area for texts. The fixed part has the
-// place in that area and the length of each text. Numbers stand with their highest byte first.
+// A record has a fixed part, and behind it an area for texts. The fixed part begins with the record's length in two
+// bytes, its type and xiMagic. It has the place and length of each text. Numbers have their highest byte first.
 #pragma once
 
 #include <cstdint>
@@ -47,7 +47,7 @@ enum class XiType : std::uint8_t { // fixed: stored and sent
     accessRule = 65,
     archive = 66,
     backup = 67,
-    data = 68, // of the object in the record before
+    data = 68, // of an object, behind its record
     spaceManaged = 70,
     // Only between servers.
     beginTxn = 144,
@@ -60,7 +60,7 @@ enum class XiType : std::uint8_t { // fixed: stored and sent
 
 inline constexpr std::size_t xiRecordHeader = 4, xiLongestRecord = 32768;
 inline constexpr std::byte xiMagic{0xE7};
-inline constexpr int xiVersion = 17, xiOldestVersion = 2; // of streams: what is written, and what can be read
+inline constexpr int xiVersion = 17, xiOldestVersion = 2; // of streams: as written, and the oldest readable one
 
 class XiRecordBuilder
 {
@@ -175,7 +175,7 @@ private:
 enum class XiCipher : std::uint8_t { none = 0, des = 1, aes = 2 }; // fixed: stored
 
 // Enciphers a password or another secret for a record, and deciphers it. `owner` is the name of the node, administrator
-// or schedule that it belongs to. False, without a message: the cipher is not available, or the value is damaged.
+// or schedule that it belongs to. False: failed, without a message; perhaps the other server has another EXPORTKEY.
 [[nodiscard]] bool xiProtect(std::string_view owner, XiCipher cipher, std::string_view secret, std::string& content);
 [[nodiscard]] bool xiRecover(std::string_view owner, XiCipher cipher, std::string_view content, std::size_t size,
                              std::string& secret); // has `size` bytes; the caller wipes it

@@ -1,5 +1,5 @@
 // Exports to another server, on which the administrator of the same name must have system authority. The exporting side
-// sends a stream of records, and waits for answers at a transaction's end, and for a filespace's name over there.
+// sends a stream of records. Some of them are answered if the export can be restarted.
 #include "command/admadmin.h"
 #include "command/admsettings.h"
 #include "export/xi_private.h"
@@ -21,7 +21,7 @@
 
 static constexpr std::uint64_t mostBytesInTxn = 25 << 20;
 
-// Limits the time for the other server's answers after a cancel or suspension, then closes the connection.
+// Closes the connection some seconds after a cancel or suspension, if the work has not ended by then.
 namespace
 {
 class AnswerLimit
@@ -174,7 +174,7 @@ XiRc TargetServer::endTxn(std::vector<std::uint64_t>& leftOut)
     return xiTxnFailed;
 }
 
-// Tells the other server whether a failed export is cancelled or can go on. A suspended one did so in its last record.
+// Tells the other server whether a failed export is cancelled or can go on. If it was suspended, its trailer says so.
 XiRc TargetServer::close(XiRc result)
 {
     XiRc rc = xiOk;
@@ -329,7 +329,7 @@ static std::shared_ptr<XiParms> parmsOf(const SESSDESC& sess, const Verb& verb)
     return parms;
 }
 
-// Imports on the session's thread. False, after a message: the session must end, since the next verb cannot be found.
+// Imports on the session's thread. False: the session must end, since the rest of the stream may still come.
 static bool runImport(SESSDESC& sess, const std::shared_ptr<XiParms>& parms, std::uint32_t processThere)
 {
     XiRc rc = xiInternal;
@@ -375,7 +375,7 @@ static bool smXiHandleImportServer(SESSDESC& sess, const Verb& verb)
         const Locked locked(sess.mutex);
         sess.userId = parms->server;
     }
-    (void)smIsPartnerThere(sess, clockMonotonicNs()); // a first answer: without one, later silence does not count
+    (void)smIsPartnerThere(sess, clockMonotonicNs()); // asks the exporting server: silence counts after an answer
     return runImport(sess, parms, processThere);
 }
 

@@ -180,14 +180,14 @@ static void addTo(ExportSession& session, const XiParms& parms)
 XiRc xiNotePhase(const XiParms& parms, XiPhase phase)
 {
     const int rc = xiUpdateExportSession(parms.identifier, [&](ExportSession& session) {
-        session.phase = std::max(session.phase, phase); // a restart may have chosen its files already
+        session.phase = std::max(session.phase, phase); // an earlier run may have chosen the files already
         addTo(session, parms);
     });
     tellFailure("Noting the phase", parms, rc);
     return rc ? xiTxnFailed : xiOk;
 }
 
-// Suspends an export that can go on; deletes any other, such as one whose first run the other server did not authorise.
+// Suspends an export that can go on; deletes any other, such as one whose first run could not begin.
 ExportSession xiNoteEnd(const XiParms& parms, XiRc rc)
 {
     bool goesOn = false;

@@ -9,7 +9,7 @@
 #include "export/xi.h"
 
 enum class XiState : std::uint8_t { // fixed: stored
-    defined = 1,                    // by its command; the process has not begun to work
+    defined = 1,                    // not begun
     running = 2,
     suspended = 3,
     complete = 4,
@@ -48,9 +48,9 @@ struct ExportFilespace { // a filespace that the export has reached
 // Identifies a filespace by its own and its node's number, since its name may belong to another filespace by now.
 inline std::uint64_t xiPlaceOf(std::uint32_t node, std::uint32_t fs) { return std::uint64_t{node} << 32 | fs; }
 extern const Table<ExportFilespace> exportFilespaces;
-// Encodes the name on the importing server for a row, which has no room for two long names. If the names begin alike:
-// unicodeTag, the number of bytes to cut off the end of the filespace's own name, and the text that takes their place.
-// Empty: the importing server has refused the filespace.
+// Encodes the name on the importing server for a row, which has no room for two long names: unicodeTag, the number of
+// bytes to cut off the end of the filespace's own name, and the text that takes their place. unicodeTag alone: the same
+// name. Without it in front: the whole name. Empty: the importing server has refused the filespace.
 std::string xiNoteName(const std::string& name, const std::string& onTarget);
 std::string xiNotedName(const ExportFilespace& row);
 
@@ -73,10 +73,10 @@ struct ExportObjectId { // a chosen file, found by its id; this release only del
 };
 extern const Table<ExportObjectId> exportObjectIds;
 
-// Locks the rows of an export until the transaction ends. Waits for others, which are short. False: not granted.
+// Locks an export until the transaction ends. False: not granted.
 [[nodiscard]] bool XiLockExport(tmTxnDesc* txn, const std::string& identifier);
 
-// Each of these has a transaction of its own. TbRc.
+// These have transactions of their own. TbRc.
 [[nodiscard]] int xiUpdateExportSession(const std::string& identifier,
                                         const std::function<void(ExportSession&)>& change); // gets the present row
 [[nodiscard]] int xiDeleteExport(const std::string& identifier);                            // with all its rows
@@ -85,16 +85,16 @@ enum class XiWhichObjects { all, finished }; // finished: exported, and not need
 // Deletes the list of files in several transactions, so that a long one does not fill the log. TbRc.
 [[nodiscard]] int imDelExportObjects(const std::string& identifier, XiWhichObjects which, std::uint64_t& count);
 
-// Adds an export to a server. Without an identifier it gets one. RC_EXISTS: identifier in use, RC_ERROR: table failed.
+// Registers a new export. Without an identifier it gets one. RC_EXISTS: the identifier is in use; RC_ERROR.
 [[nodiscard]] AdmRc xiRegisterExportSession(XiParms& parms, ProcessNumber process);
-// Note the begin of a phase, and the end of a run. xiNoteEnd keeps an export that can go on, and returns all totals.
+// Note a phase's begin and a run's end. xiNoteEnd keeps an export that can go on, and returns the totals of all runs.
 [[nodiscard]] XiRc xiNotePhase(const XiParms& parms, XiPhase phase);
 ExportSession xiNoteEnd(const XiParms& parms, XiRc rc);
 
 [[nodiscard]] bool XiSuspendExport(const std::string& identifier); // false: it is not running, or is being cancelled
 
-// Start step: marks exports that ran when the server ended as suspended, and deletes what is left of other exports.
+// Start step: marks exports that ran when the server ended as suspended, and deletes what is left of ended ones.
 int xiInit();
 
-// Restarts a suspended export locked by the transaction, and ends the transaction. RC_OK, or a code after a message.
+// Restarts a suspended export that the transaction has locked. RC_OK, or a code after a message.
 [[nodiscard]] AdmRc XiRestartOperation(admCmdDesc& cmd, tmTxn& txn, const ExportSession& session);

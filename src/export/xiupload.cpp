@@ -118,7 +118,7 @@ static XiSpaceMgRecord migratedOf(const Verb& verb)
 
 // ---- Objects -------------------------------------------------------------------------------------------------------
 
-// Filespaces are always merged: existing files are looked for, since the program could send a filespace twice.
+// Files that exist already are always looked for, since the program could send a filespace twice.
 XiUpload::XiUpload(SESSDESC& sess, bool skipsKnown) : sess(sess), skipsKnown(skipsKnown)
 {
     parms.isImport = parms.mergeFilespaces = true;

@@ -34,7 +34,7 @@ public:
     XiUpload(const XiUpload&) = delete;
     XiUpload& operator=(const XiUpload&) = delete;
 
-    // Takes an object. `reason`: the transaction's first failure; later objects' data is skipped. False: session ended.
+    // Takes an object. `reason`: the transaction's first failure. False: the session has ended.
     [[nodiscard]] bool take(const Verb& verb, int& reason);
     [[nodiscard]] int endTxn(int reason); // 0: all objects are stored
     bool isInTxn() const { return import.isInTxn; }

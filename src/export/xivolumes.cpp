@@ -1,4 +1,4 @@
-// Exports on volumes of a device class. Each piece has a checksum of everything up to its end, which shows changed,
+// Exports on volumes of a device class. Each record has a checksum of everything up to its end, which shows changed,
 // missing and repeated parts. An incomplete export leaves no volumes; after a crash its last record is missing.
 #include "db/icvolhist.h"
 #include "export/xi_private.h"
@@ -14,7 +14,7 @@
 #include "platform/file.h"
 
 static constexpr std::uint32_t volumeMark = 0x4B584950, volumeVersion = 1; // fixed: stored
-static constexpr std::size_t pieceHeader = 8; // the size of the data behind it, and the checksum
+static constexpr std::size_t pieceHeader = 8; // in front of a record: its size, and the checksum
 
 static XiRc answer(const XiParms& parms, SsRc rc, bool writes)
 {
@@ -87,7 +87,7 @@ XiRc VolumesOutput::write(std::span<const std::byte> record)
     return answer(parms, rc, true);
 }
 
-// Adds the volumes to the volume history, which determines when they can be deleted.
+// Adds the volumes to the volume history.
 bool VolumesOutput::note() const
 {
     tmTxn txn(HERE);

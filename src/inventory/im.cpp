@@ -56,7 +56,7 @@ static void registerNames()
         {19014, "im volume"},
     };
     tmRegisterLockTypes(locks);
-    // tables of older databases, and a temporary table of imports
+    // tables of older databases
     tbRegisterTableName("Group.Members", 2);
     tbRegisterTableName("Backup.Groups", 4);
     tbRegisterTableName("Import.Groups", 5);

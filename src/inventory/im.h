@@ -1,5 +1,4 @@
-// The inventory: the objects that nodes have stored, by filespace, and their attributes. Functions that get a
-// transaction work in it, and take the necessary locks in it.
+// The inventory: the objects that nodes have stored, by filespace, and their attributes.
 #pragma once
 
 #include <cstdint>
@@ -22,7 +21,7 @@ enum ImRc : int { // fixed: storage agents and clients get these numbers
     imExists = 6,
     imNoFs = 7, // the filespace is undefined or being deleted
     imNotFound = 8,
-    imRestoreRuns = 9, // another restore of the same path
+    imRestoreRuns = 9, // another restore has the same selection
     imFileExists = 9,  // the external id is in use
     imNoActive = 11,
     imRuleExists = 12,
@@ -52,8 +51,8 @@ enum ImRc : int { // fixed: storage agents and clients get these numbers
     imRetained = 40,  // the object must be kept: by its retention or a hold
     imNoBackups = 41, // the server only accepts archives
     imNameTaken = 43,
-    imMappingExists = 44, // another virtual filespace has the same path
-    imHasFs = 45,         // the filespace has backups
+    imMappingExists = 44, // a virtual filespace has this path
+    imHasFs = 45,         // the virtual filespace has a filespace with its backups
     imNoMapping = 46,
     imIsLeader = 22,
     imNoBase = 27,
@@ -77,7 +76,7 @@ void imShowGlobalVars(outStreamDesc* out);
 
 // Creates the node's counters, in the transaction that registers the node. imNodeExists, imLockConflict, ...
 [[nodiscard]] ImRc imAddNodeIdAssignment(tmTxnDesc* txn, std::uint32_t node);
-// Deletes the node's counters. Refused while the node has data: imHasSets, imHasFilespaces. imNoNode: no counters.
+// Deletes the node's counters and access rules. imHasSets, imHasFilespaces: refused. imNoNode: it has no counters.
 [[nodiscard]] ImRc imDeleteNodeId(tmTxnDesc* txn, std::uint32_t node);
 // Whether any node has stored objects. No session can store any until the transaction ends.
 [[nodiscard]] ImRc imIsAnyDataStored(tmTxnDesc* txn, bool& isStored);
@@ -102,7 +101,7 @@ std::uint32_t bfGroupOf(ImCopy copy, std::uint32_t fs);
 
 // Finds the active version by the name in `row`. imNoActive.
 [[nodiscard]] ImRc imGetActiveBackupRow(tmTxnDesc* txn, BackupObject& row);
-// The archive's entry for expiration. imNotFound: its retention has not begun.
+// The archive's entry for expiration. imNotFound: it has none, perhaps since its retention has not begun.
 [[nodiscard]] ImRc ImGetArchExpObjRow(tmTxnDesc* txn, const ArchiveObject& archive, ExpiringObject& row);
 bool imIsArchiveDateNone(const ArchiveObject& archive); // the client has deleted the archive
 

@@ -67,18 +67,18 @@ struct ImVars {
     std::uint64_t lastId GUARDED_BY(mutex) = 0, highId GUARDED_BY(mutex) = 0;
     bool retentionIsVerified GUARDED_BY(mutex) = false;
     ObjectRange range GUARDED_BY(mutex);              // see imGetObjectRange
-    std::multiset<FsKey> deletedFs GUARDED_BY(mutex); // filespaces that are being deleted, once per running deletion
+    std::multiset<FsKey> deletedFs GUARDED_BY(mutex); // filespaces that are being deleted, once per deletion
 
     bool expirationRuns GUARDED_BY(mutex) = false;         // an expiration or a repair has claimed the expiring objects
     std::uint32_t expirationProcess GUARDED_BY(mutex) = 0; // 0: starting, or cannot be cancelled
     bool expirationThreadLives GUARDED_BY(mutex) = false;  // the periodic expiration
     bool isHalting GUARDED_BY(mutex) = false;
-    pkCondition expirationChanges; // signalled when a field above or the interval changes
+    pkCondition expirationChanges; // for waits: until an expiration has ended, or until the next one
 
     // Cache of filespaces known to be defined. Each key has one fixed slot, which other keys share.
     std::array<std::atomic<std::uint64_t>, 4096> definedFs{};
 
-    // Counts a filespace's archive changes, which invalidate cached directory trees. Filespaces can share a counter.
+    // Counts changes in a filespace that invalidate cached trees of archives. Filespaces can share a counter.
     std::atomic<std::uint32_t>& archiveChangesIn(std::uint32_t node, std::uint32_t fs)
     {
         return archiveChanges[(node * std::size_t{31} + fs) % archiveChanges.size()];
@@ -89,7 +89,7 @@ extern std::unique_ptr<ImVars> IMV; // null before the start and after the halt
 
 // ---- Expiration and groups -----------------------------------------------------------------------------------------
 
-// Claims the exclusive right to work on expiring objects. False: another process has it.
+// Claims the exclusive right to work on expiring objects. False: it is taken.
 [[nodiscard]] bool imClaimExpiration();
 void imReleaseExpiration();
 struct ImExpirationClaim { // releases the claim at the end of a scope
@@ -101,14 +101,14 @@ struct ImExpirationClaim { // releases the claim at the end of a scope
 // Takes the locks needed to delete the entry's object. imNoFs: the filespace is being deleted.
 [[nodiscard]] ImRc LockForExpiration(tmTxnDesc* txn, const ExpiringObject& entry, bool waits = true);
 
-// Whether the backup has an entry for expiration: it must be inactive and not kept by a peer or attribute group.
+// Whether an inactive backup has an entry for expiration: not if a peer or attribute group keeps it.
 bool imHasExpiringEntry(const BackupObject& row);
 ExpiringObject imExpiringEntry(const BackupObject& row);
 // Has the next expiration delete a backup, whatever its retention. `givesBack`: see imReactivatePrevious. imNotFound.
 [[nodiscard]] ImRc MarkObjectExpired(tmTxnDesc* txn, std::uint64_t id, bool givesBack = false);
 // Changes a backup's roles in groups, and adds or deletes its entry for expiration accordingly.
 [[nodiscard]] ImRc imSetGroupMap(tmTxnDesc* txn, BackupObject& row, std::uint32_t map);
-// End a membership in a group, even if one of its two rows is missing. Only imLeaveGroup changes both backups' roles.
+// End a membership in a group, even if one of its two rows is missing. Only imLeaveGroup updates the backups' roles.
 [[nodiscard]] ImRc imRemoveRelationship(tmTxnDesc* txn, const GroupLeader& row);
 [[nodiscard]] ImRc imLeaveGroup(tmTxnDesc* txn, const GroupLeader& row);
 
@@ -143,7 +143,7 @@ public:
 
     bool addsFs = false; // the transaction adds filespaces: what it sees of them must not be cached
 };
-// The inventory's part of a transaction. Null: the transaction is already ending; callers answer imNoMemory.
+// The inventory's part of a transaction. Null, after a message: refused; callers answer imNoMemory.
 ImTxn* ImParticipate(tmTxnDesc* txn);
 ImTxn* ImParticipateNoDeleteDate(tmTxnDesc* txn); // deletions do not change the filespace's deletion date
 
@@ -159,14 +159,14 @@ ImTxn* ImParticipateNoDeleteDate(tmTxnDesc* txn); // deletions do not change the
 [[nodiscard]] ImRc imLockArchive(tmTxnDesc* txn, std::uint64_t id, std::uint32_t node, std::string_view owner,
                                  ArchiveObject& archive);
 
-// Finds a filespace's id by name, even during the filespace's deletion. The caller has locked the node's names.
+// Finds a filespace's id by name, even during the filespace's deletion.
 [[nodiscard]] ImRc imFindFsName(tmTxnDesc* txn, std::uint32_t node, const std::string& name, std::uint32_t& id);
 
 // Deletes the row of an access rule with its long pattern, without a message.
 [[nodiscard]] ImRc imRemoveAuthRule(tmTxnDesc* txn, const AccessRule& row);
 
-// Deletes objects of a filespace in several transactions, and counts them. imRetained: only objects that must be kept
-// remain; imCancelled, imAborted, ...
+// Deletes objects of a filespace in several transactions, and counts them. imRetained: some had to be kept;
+// imCancelled, imAborted, ...
 [[nodiscard]] ImRc ImDeleteFsObjects(const struct ImFsDeletion& deletion, std::uint32_t fs, class procStatus& status);
 
 // ---- Versions of backups -------------------------------------------------------------------------------------------
@@ -175,7 +175,7 @@ ImTxn* ImParticipateNoDeleteDate(tmTxnDesc* txn); // deletions do not change the
 // version above the limit gets the deactivation date noDate, no longer counts, and is deleted by the next expiration.
 
 inline bool imIsKept(const BackupObject& inactive) { return !inactive.deactivated.value_or(noDate).isNone(); }
-inline bool imIsOlder(const BackupObject& a, const BackupObject& b) // imported versions may have higher ids
+inline bool imIsOlder(const BackupObject& a, const BackupObject& b) // by date, as imports give new ids
 {
     return std::tie(a.inserted, a.id) < std::tie(b.inserted, b.id);
 }
@@ -193,8 +193,8 @@ ImObject imPartnerOf(ImObject type); // images and image differences share names
 enum class ImRank { older, lastOfSeveral, only };
 [[nodiscard]] ImRc imRankOf(tmTxnDesc* txn, const BackupObject& version, ImRank& rank);
 
-// The functions below change a version and its entry for expiration, and update `row`. `hasActive`: the file still
-// exists, since a newer version has replaced this one.
+// The functions below change a version and its entry for expiration, and update `row`. `hasActive`: the file has an
+// active version.
 [[nodiscard]] ImRc Deactivate(tmTxnDesc* txn, BackupObject& row, Date date, bool hasActive);
 [[nodiscard]] ImRc ResetDeactivationDate(tmTxnDesc* txn, BackupObject& row, Date date);
 [[nodiscard]] ImRc ExpireObject(tmTxnDesc* txn, BackupObject& row);
@@ -203,7 +203,7 @@ enum class ImRank { older, lastOfSeveral, only };
 // Changes the names of one version, also in the tree of long names.
 [[nodiscard]] ImRc RenameBackupVersion(tmTxnDesc* txn, BackupObject row, StoredNames names);
 
-// Makes a version's row, moving the texts out of `backup`. imInsertVersion inserts it and the rows that belong to it.
+// Makes a version's row, moving texts out of `backup`. imInsertVersion inserts it and the rows that belong to it.
 BackupObject imNewVersion(struct ImBackupInsert& backup, Date date);
 [[nodiscard]] ImRc imInsertVersion(tmTxnDesc* txn, BackupObject& row, ImBackupInsert& backup);
 
@@ -222,6 +222,6 @@ ImVersionLimit imLimitNow(const CopyGroup& group, const BackupObject& name, bool
 
 // ---- Names and keys ------------------------------------------------------------------------------------------------
 
-// Encrypts a client's key with one made from the node's id, with the cipher's number in front. 0, or after a message.
+// Encrypts a client's key with one made from the node's id, behind the cipher's number. 0, or -1 after a message.
 [[nodiscard]] int imWrapEncryptionKey(std::uint32_t node, std::string_view key, std::string& wrapped);
 [[nodiscard]] int imUnwrapEncryptionKey(std::uint32_t node, std::string_view wrapped, std::string& key);

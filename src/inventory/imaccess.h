@@ -1,5 +1,5 @@
-// Access rules, by which the owner of objects lets others read them. The names in a rule are encoded patterns. When a
-// rule is deleted, access ends at once.
+// Access rules, by which the owner of objects lets others read them. The names of objects and
+// readers in a rule are encoded patterns. When a rule is deleted, access ends at once.
 #pragma once
 
 #include <cstdint>

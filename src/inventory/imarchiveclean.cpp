@@ -150,7 +150,7 @@ ImRc Cleanup::resetDescription(const ArchiveObject& archive)
     return update(archive, after, &ArchiveObject::description);
 }
 
-// Updates an archive, and its entry under its description if the archives have been sorted by descriptions again.
+// Updates an archive, and its entry under its description if the archives were sorted by descriptions meanwhile.
 template <typename Field>
 ImRc Cleanup::update(const ArchiveObject& before, const ArchiveObject& after, Field ArchiveObject::*field)
 {

@@ -17,7 +17,7 @@ struct ImCleanupWork {
     std::string nodeName{}, text{}; // for messages
     ImCleanup action = ImCleanup::showStatistics;
 };
-// Begins a process and reports that to `out`; with `waits` also the result. Archives that must be kept are skipped.
+// Begins a process and reports that to `out`; with `waits` also the result. Does not delete archives that must be kept.
 [[nodiscard]] ProcRc imBeginArchiveCleanup(const ImCleanupWork& work, outStreamDesc* out, bool waits);
 
 // Whether an archived directory still has files below it, of the same owner and, unless `anyDescription`, description.

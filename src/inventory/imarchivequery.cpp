@@ -231,8 +231,8 @@ static ImRc findDescriptions(tmTxnDesc* txn, const ImArchiveWanted& wanted, std:
     return imTableRc(HERE, rc, DIAG_TB_FETCH, archiveDescriptions);
 }
 
-// Whether the wanted archives are found by their description: it must be complete, and the archives sorted by
-// descriptions, as object sets always are.
+// Whether the wanted archives are found by their description: it must have no wildcards, and the archives must be
+// sorted by descriptions, as object sets always are.
 static ImRc isFoundByDescription(tmTxnDesc* txn, const ImArchiveWanted& wanted, bool& is)
 {
     ImTxn* const part = ImParticipate(txn);

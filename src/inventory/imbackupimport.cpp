@@ -206,7 +206,7 @@ static ImRc recordGroup(tmTxnDesc* txn, const std::string& import, const BackupO
 static ImRc deactivateKnown(tmTxnDesc* txn, const ImBackupImport& change, const CopyGroup& group, Chain& chain)
 {
     if (change.deactivated.isForever()) return imStillActive;
-    if (!chain.active || chain.active != chain.same) return imOk; // it is no longer the active version
+    if (!chain.active || chain.active != chain.same) return imOk; // it is not the active version
     BackupObject& row = *chain.active;
     row.managementClass = change.backup.managementClass;
     const Date gone = change.deactivated.isNone() ? LocalDate() : change.deactivated; // none: expired before the export

@@ -1,4 +1,4 @@
-// A query reads its types in passes. Each pass is one range of the table's key, and no other rows are read.
+// A query reads its types in passes. Each pass reads one range of the table's key.
 #include "inventory/imbackupquery.h"
 
 #include <algorithm>
@@ -234,7 +234,7 @@ bool ImBackupQuery::hasWantedNames(const BackupObject& row) const
            MatchUniPathPattern(row.high, row.low, *wanted.high, *wanted.pathDelimiter);
 }
 
-// Whether the access rules read at the beginning let the reader see a row. If so, test() checks the current ones, too.
+// Whether the reader owns the row, or the rules read at the beginning permit seeing it. test() checks the present ones.
 bool ImBackupQuery::maySee(const BackupObject& row) const
 {
     return reader.owns(row) || std::any_of(rules.begin(), rules.end(), [&row](const AccessRule& rule) {

@@ -107,7 +107,7 @@ private:
 
 // ---- Other attributes of a backup ----------------------------------------------------------------------------------
 
-// The date on which the policy lets the version expire; noDate: never in its present state.
+// The date on which the policy lets the version expire; noDate: there is none.
 [[nodiscard]] ImRc imGetBackupExpiration(tmTxnDesc* txn, const BackupObject& backup, Date& expires);
 
 // Where the object's data is, for reading many objects in the fastest order; zeros: unknown. `known`: a cache for that.

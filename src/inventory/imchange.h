@@ -4,7 +4,7 @@
 //     changes.add(ImBackupInsert{...});             // once the object's data is stored
 //     ImRc rc = changes.apply(txn);                 // then commit, or abort after a failure
 //
-// Filespaces are locked by ascending id before any change, to avoid deadlocks. Names may be long; see imlongname.h.
+// Filespaces are locked by ascending id, to avoid deadlocks. Names may be long; see imlongname.h.
 #pragma once
 
 #include <cstdint>
@@ -157,7 +157,7 @@ using ImChange = std::variant<ImBackupInsert, ImBackupImport, ImBackupRebind, Im
                               ImArchiveImport, ImArchiveRename, ImArchiveDelete, ImArchiveBeginRetention,
                               ImSpaceMgInsert, ImSpaceMgImport, ImSpaceMgUpdate, ImSpaceMgDelete>;
 
-struct ImRequester { // the client, which may only change its own objects: imWrongOwner
+struct ImRequester { // the client for which changes are made
     std::uint32_t node = 0;
     std::string owner{};    // empty: the node itself, which may change all its objects
     PolicyPointer policy{}; // for the node's domain

@@ -71,7 +71,7 @@ static ImRc addActive(tmTxnDesc* txn, std::uint64_t id, const BackupObject& chan
     return rc == imNotFound ? imOk : rc;
 }
 
-// Whether active-data pools need the backup: the backup, a leader of its groups or one of its differences is active.
+// Whether active-data pools need the backup: it or one of its differences is active. In a peer group the leader counts.
 static ImRc isNeeded(tmTxnDesc* txn, const BackupObject& row, const BackupObject& changed, bool& is)
 {
     const std::uint32_t map = imGetGroupMap(row);

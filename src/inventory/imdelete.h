@@ -32,7 +32,7 @@ struct ImDeletion {
 [[nodiscard]] ImRc imIsGroupedWithOthers(tmTxnDesc* txn, const BackupObject& backup,
                                          std::unordered_set<std::uint64_t>& others, bool& does);
 
-// Deletes only the object's data. If there is none: imNotFound when forced, otherwise an error, which is reported.
+// Deletes only the object's data. If there is none: imNotFound when forced, else imInternal, after a message.
 [[nodiscard]] ImRc imDestroyBitfile(tmTxnDesc* txn, std::uint64_t id, bool isForced);
 // Informs active-data pools that a backup has a new state, or that an active one is being deleted. The base of an
 // active difference counts as active.

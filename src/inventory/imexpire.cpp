@@ -38,9 +38,9 @@
 
 static constexpr std::uint64_t secondNs = 1'000'000'000;
 static constexpr std::uint64_t longestBatchNs = secondNs / 20; // other sessions may be waiting
-static constexpr std::uint32_t largestBatch = 10000;           // objects; reduced when the recovery log is too small
+static constexpr std::uint32_t largestBatch = 10000;           // objects; reduced after a lack of space
 static constexpr std::uint32_t membersAtOnce = 1000;           // of a group
-static constexpr std::uint64_t patienceNs = 10 * secondNs;     // how long to wait for a filespace in use
+static constexpr std::uint64_t patienceNs = 10 * secondNs;     // how long to wait for a filespace or log space
 static constexpr std::uint32_t pauseMs = 10;
 
 namespace
@@ -166,7 +166,7 @@ public:
     };
     bool next(Turn& turn); // false: no filespace is left
     void leave(const Turn& turn);
-    bool keepsPosition(const Turn& turn); // whether all earlier filespaces are done
+    bool keepsPosition(const Turn& turn); // whether work on this filespace stores the position
     bool mustEnd();
     void note(const ImForeignFs& fs);
 
@@ -188,7 +188,7 @@ private:
 
     pkMutex mutex{"expiration"};
     std::size_t begun GUARDED_BY(mutex) = 0;
-    std::set<std::size_t> open GUARDED_BY(mutex); // indexes of filespaces that are not finished
+    std::set<std::size_t> open GUARDED_BY(mutex); // filespaces begun and not finished, by index
     std::vector<ImForeignFs> foreign GUARDED_BY(mutex);
     std::atomic<ImRc> result{imOk}; // the failure that ends the run
 };
@@ -337,7 +337,7 @@ static ImRc removeAlone(tmTxnDesc* txn, const ExpiringObject& row)
     return rc || !hasData ? rc : imDestroyBitfile(txn, row.id, false);
 }
 
-// Deletes an object after its groups' members. If these exceed one batch, the object remains the next to be deleted.
+// Deletes an object after its groups' members. If these are too many for one transaction, the object stays the next.
 ImRc ExpirationThread::remove(tmTxnDesc* txn, const ExpiringObject& row, Batch& batch) const
 {
     ImDeletion deletion{.id = row.id, .ignoresRetention = true};
@@ -369,7 +369,7 @@ ImRc ExpirationThread::remove(tmTxnDesc* txn, const ExpiringObject& row, Batch& 
     return imOk;
 }
 
-// Deletes the expired objects of a group, beginning with `first`, as many as fit into one batch.
+// Deletes expired objects from `first` on, within its group of entries, as many as fit into one batch.
 ImRc ExpirationThread::fill(tmTxnDesc* txn, const ExpiringObject& first, Batch& batch)
 {
     const Key group = keyOf(first);
@@ -429,7 +429,7 @@ ImRc ExpirationThread::removeFrom(const ExpiringObject& first)
     return imOk;
 }
 
-// After a failure, tries smaller batches until only the object with the error is left, which is skipped.
+// After a failure, tries smaller batches. A single object that fails is skipped; without space for it, the run ends.
 ImRc ExpirationThread::repair(ImRc failed, const Batch& batch)
 {
     TRACE(IMEXP, "Error %d deleting object %s, the last one of %u.", failed, imFormatId(batch.last.id).c_str(),

@@ -1,4 +1,4 @@
-// Deletes objects that the policy does not keep any longer. A single background process at a time does this.
+// Deletes objects that the policy does not keep any longer. A single process at a time does this.
 #pragma once
 
 #include <cstdint>
@@ -17,7 +17,7 @@ struct ImExpiration {     // the parameters of a run
 };
 enum class ImExpirationRc { ok, runsAlready, noThread, notRunning, isStarting };
 
-// Begins an expiration. procFailed, after a message to `out`: one is running. With `waits` `out` also gets the result.
+// Begins an expiration; with `waits` also awaits its end. procFailed, after a message: another one runs, or it failed.
 [[nodiscard]] ProcRc imBeginExpiration(const ImExpiration& wanted, ProcessNumber& process, outStreamDesc* out = nullptr,
                                        bool waits = false);
 ImExpirationRc imCancelExpiration();

@@ -25,7 +25,7 @@ static ImRc isOver(const std::string& info, Date now, std::uint32_t graceDays, b
     return imOk;
 }
 
-// Deletes a volume if it is still marked under the lock, since the other server may have withdrawn the mark.
+// Deletes an expired volume. Checks it again under a lock, since the other server may have withdrawn the mark.
 static ImRc removeObject(const ArchiveObject& seen, Date now, std::uint32_t graceDays, std::uint32_t& deleted)
 {
     tmTxn txn(HERE);

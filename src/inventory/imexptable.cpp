@@ -1,5 +1,5 @@
 // Compares the entries for expiration with their objects, without locks. If an entry seems wrong, it is checked again
-// with the filespace locked, and corrected in its own transaction.
+// under a lock, and corrected in its own transaction.
 #include "inventory/imexptable.h"
 
 #include <array>
@@ -77,7 +77,7 @@ Fault faultOf(const ExpiringObject& entry, const KnownObject& object)
 }
 
 // Finds what is wrong with an entry. Fault::active: it says that the file has an active version, although the file was
-// deleted. Its last version would then expire too early.
+// deleted. Its last version would then have the wrong retention.
 ImRc findFault(tmTxnDesc* txn, const ExpiringObject& entry, const KnownObject& object, Fault& fault)
 {
     fault = faultOf(entry, object);
@@ -295,13 +295,13 @@ private:
     // For an entry: whether it matches its object. For an object: whether it has the entry that it needs.
     ImRc isRight(tmTxnDesc* txn, const ExpiringObject& entry, bool& is);
     template <typename Row> ImRc isRight(tmTxnDesc* txn, const Row& row, bool& is);
-    // Reports the fault and corrects it if permitted.
+    // Corrects the fault if permitted.
     ImRc correct(tmTxnDesc* txn, const ExpiringObject& entry);
     ImRc correct(tmTxnDesc* txn, const BackupObject& row);
     ImRc correct(tmTxnDesc* txn, const ArchiveObject& row);
 
     bool tell(Fault fault, const ExpiringObject& entry);
-    bool lacksDate() const; // the archive's row lacks the date that its entry has
+    bool lacksDate() const; // the archive must get the date of its entry
     std::optional<ExpiringObject> neededBy(const BackupObject& row) const { return entryOf(row); }
     std::optional<ExpiringObject> neededBy(const ArchiveObject& row) const;
     ImRc noteVerified() const;
@@ -371,8 +371,7 @@ ImRc ExpirationRepair::correct(tmTxnDesc* txn, const ExpiringObject& entry)
 
 // ---- Objects -------------------------------------------------------------------------------------------------------
 
-// The entry that an archive needs; null: nothing to check. Object sets always have their entry. Archives without a date
-// wait for their event, if events are used.
+// The entry that an archive needs; null: it is an object set, which is not checked, or its retention has not begun.
 std::optional<ExpiringObject> ExpirationRepair::neededBy(const ArchiveObject& row) const
 {
     if (imIsObjectSet(row.type)) return {};
@@ -440,7 +439,6 @@ template <typename Row> ImRc ExpirationRepair::checkAll(const Table<Row>& table,
     return imTableRc(HERE, rc, DIAG_TB_FETCH, table);
 }
 
-// After a failure for one node the other nodes are still checked.
 template <typename Row> ImRc ExpirationRepair::checkAll(const Table<Row>& table)
 {
     if (wanted.nodes.empty()) return checkAll(table, {});

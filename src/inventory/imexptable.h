@@ -6,8 +6,8 @@
 
 #include "inventory/imexpire.h"
 
-// Corrects all entries of these nodes in a thread, and deletes what is left of objects that are lost. No expiration can
-// run meanwhile. The results are written to the server's output.
+// Corrects the entries of these nodes in a thread, and deletes the rest of objects that have lost their own rows. No
+// expiration can run meanwhile. The results are written to the server's output.
 ImExpirationRc imVerifyExpirationTable(std::uint32_t firstNode, std::uint32_t lastNode);
 
 enum class ImEventDates { unused, used, restored }; // whether the retention of archives can begin with an event

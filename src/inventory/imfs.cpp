@@ -391,7 +391,7 @@ ImRc imUpdateFsName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, const 
     const std::string oldName = std::exchange(fs.name, newName);
     if (part->recordsDeletions) fs.deletionDate = LatestDate(); // nothing is left under the old name
     if (const ImRc rc = write(txn, fs, &Filespace::name, &Filespace::deletionDate)) return rc;
-    if (hasUnicodeTag(oldName)) return imOk; // virtual filespaces have no such names
+    if (hasUnicodeTag(oldName)) return imOk; // virtual filespaces have no names in Unicode
     const ImRc rc = RenameVFSName(txn, node, oldName, newName);
     return rc == imNoMapping ? imOk : rc;
 }

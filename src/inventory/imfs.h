@@ -1,5 +1,5 @@
-// Filespaces: the file systems of a node, under their names on this server. Every object belongs to a filespace. A name
-// is up to 1024 arbitrary bytes and unique within its node. A filespace that is being deleted is not found: imNoFs.
+// Filespaces: a node's file systems, under their names on this server. Every object belongs to a filespace. New names
+// must be unique in the node; they can have any bytes. Most functions do not find a filespace that is being deleted.
 #pragma once
 
 #include <functional>
@@ -15,7 +15,7 @@ inline constexpr std::uint16_t imUnicodeFs = 0x7000; // name code for Unicode
 // imNameTooLong; imLockConflict: a filespace of this name is being deleted; ...
 [[nodiscard]] ImRc imAddFs(tmTxnDesc* txn, Filespace& fs);
 [[nodiscard]] ImRc imAssignFsId(tmTxnDesc* txn, std::uint32_t node, std::uint32_t& id);
-// Insert and delete a filespace's row and its name's row. The caller has locked the filespace or its node. imExists.
+// Insert and delete a filespace's row and its name's row. The caller has locked the filespace. imExists: name or id.
 [[nodiscard]] ImRc imInsertFs(tmTxnDesc* txn, const Filespace& fs);
 [[nodiscard]] ImRc imRemoveFs(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id);
 
@@ -36,12 +36,12 @@ bool imIsFsBeingDeleted(std::uint32_t node, std::uint32_t id);
 [[nodiscard]] ImRc imFsIsEmpty(std::uint32_t node, const std::string& name, bool& isEmpty); // true if undefined
 // The filespace's name; $BACKUPSET$ for imObjectSetFs, which has no row.
 [[nodiscard]] ImRc imGetFsName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, std::string& name);
-// Whether the filespace is defined. Also true if it cannot be locked.
+// Whether the filespace is defined, which is assumed if it cannot be locked. False while it is being deleted.
 [[nodiscard]] bool imIsFsDefined(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id);
 [[nodiscard]] ImRc imGetFsDirDelimiter(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, char& delimiter);
 [[nodiscard]] ImRc imGetFsDefinition(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, Filespace& fs);
 [[nodiscard]] ImRc imFetchFsRow(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id,
-                                Filespace& fs); // the caller has locked it
+                                Filespace& fs); // takes no lock
 
 struct ImFsPolicy {
     bool isLocal = true;         // this server's policy applies; false: another server stores its volumes here
@@ -61,14 +61,14 @@ struct ImFsPolicy {
 [[nodiscard]] ImRc imUpdateFsMaxPath(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, std::uint32_t bytes);
 [[nodiscard]] ImRc imUpdateFsObjCount(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, std::uint32_t count);
 
-// Set the dates of backups to the present. A backup during which objects were deleted is not recorded as complete,
-// which is reported. An image backup gets the date saved at its beginning, if any.
+// Set the dates of backups to the present. A backup during which active versions were deleted is not recorded as
+// complete, which is reported. An image backup gets the date saved at its beginning, if any.
 [[nodiscard]] ImRc imUpdateFsBackupStart(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id);
 [[nodiscard]] ImRc imUpdateFsBackupComplete(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id);
 [[nodiscard]] ImRc imSaveFsIncrImageDate(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id);
 [[nodiscard]] ImRc imUpdateFsIncrImageDate(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id);
 
-// Set marks in a filespace's row, at the end of a transaction that has already locked the filespace.
+// Set marks in a filespace's row, at the end of a transaction that has changed objects in it.
 [[nodiscard]] ImRc imSetFsDeleteOccurred(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id);
 [[nodiscard]] ImRc imSetFsLongNames(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id);
 [[nodiscard]] ImRc imSetFsEncrypted(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id);

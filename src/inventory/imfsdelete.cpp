@@ -63,7 +63,7 @@ ImRc imFsIsEmpty(std::uint32_t node, const std::string& name, bool& isEmpty)
     return rc == imNoFs ? imOk : rc;
 }
 
-// Whether an access rule only concerns objects that are being deleted.
+// Whether the deletion also deletes an access rule.
 static bool takesRule(const ImFsDeletion& deletion, const AccessRule& rule)
 {
     if (!deletion.owner.empty() && rule.owner != deletion.owner) return false;
@@ -151,7 +151,7 @@ static ImFsDeletion deletionOf(const FsToDelete& row)
 // Stores the deletion as unfinished. Errors are ignored, since the deletion must be possible in a full database.
 static void remember(const ImFsDeletion& deletion)
 {
-    if (deletion.percent < 100) return; // it would be unknown which objects remain
+    if (deletion.percent < 100) return; // a random choice of objects cannot be continued
     tmTxn txn(HERE);
     int rc = txn ? tbOk : tbNoMemory;
     for (const std::uint32_t id : deletion.ids) {
@@ -167,7 +167,7 @@ static void hide(std::uint32_t node, std::span<const std::uint32_t> ids)
     for (const std::uint32_t id : ids) IMV->deletedFs.insert({node, id});
 }
 
-// Deletes the rows of finished deletions. If it fails, the filespaces stay hidden, since the next start deletes them.
+// Deletes the rows of ended deletions. If it fails, the filespaces stay hidden, since the next start deletes them.
 static void forget(const ImFsDeletion& deletion, std::span<const std::uint32_t> ids)
 {
     if (deletion.percent < 100) return;
@@ -285,7 +285,7 @@ int imResumeFsDeletions()
     std::vector<ImFsDeletion> deletions;
     if (readInterrupted(deletions)) return -1;
     for (const ImFsDeletion& deletion : deletions) {
-        hide(deletion.node, deletion.ids); // all filespaces, before the process deletes the first one
+        hide(deletion.node, deletion.ids); // also those that the process only deletes later
         outMsgf(IMFS_DEL_TXNABORTRETRY, deletion.shownName, deletion.nodeName);
         const auto work = [deletion](procStatus& status) {
             const bool isDone = deleteAll(deletion, status);

@@ -1,5 +1,5 @@
-// Deletes the objects in a filespace. They are read in one long transaction and deleted in many short ones, so that no
-// lock is held for long.
+// Deletes the objects in a filespace. They are read in long transactions and deleted in short ones, so that no lock is
+// held for long.
 #include <array>
 #include <span>
 #include <unordered_set>
@@ -167,7 +167,7 @@ template <typename Row> ImRc FsObjects::removeBetween(const Table<Row>& table, t
             if (!rc) rc = removeIfThere(table, row);
             if (rc) outDiagf(HERE, "IM not able to delete object %s, rc: %d", imFormatId(row.id).c_str(), rc);
         } else {
-            rc = imStep(HERE, steps); // releases the lock while other owners' objects are skipped
+            rc = imStep(HERE, steps); // releases the lock when many objects are skipped
         }
         if (rc) return rc;
     }
@@ -204,10 +204,10 @@ ImRc ImDeleteFsObjects(const ImFsDeletion& deletion, std::uint32_t fs, procStatu
     ImRc rc = imOk;
     for (const ImState state : {ImState::inactive, ImState::active})
         if (!rc && deletion.backups) rc = objects.removeBackups(state);
-    if (!rc && deletion.backups && deletion.percent == 100) // some have been deactivated meanwhile
+    if (!rc && deletion.backups && deletion.percent == 100) // some may have been deactivated meanwhile
         rc = objects.removeBackups(ImState::inactive);
     if (!rc && deletion.archives) rc = objects.removeAll(archiveObjects);
-    // migrated files have no owner
+    // space-managed files have no owner
     if (!rc && deletion.spaceManaged && deletion.owner.empty()) rc = objects.removeAll(spaceManagedObjects);
     return !rc && objects.isAnyKept ? imRetained : rc;
 }

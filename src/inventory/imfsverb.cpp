@@ -4,7 +4,7 @@
 
 VerbBuilder smDescribeFilespace(const Filespace& fs, bool isLong)
 {
-    using namespace vb::FSQryRespEnhanced; // the other verb has the same first fields
+    using namespace vb::FSQryRespEnhanced; // VB_FSQryResp has the same first fields
     VerbBuilder verb(isLong ? VB_FSQryRespEnhanced : VB_FSQryResp);
     verb.set(name, fs.name)
         .set(fsId, fs.id)

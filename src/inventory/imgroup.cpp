@@ -1,5 +1,5 @@
-// Groups of backups. A relationship has a row in two tables, found by the leader and by the member; a backup's own row
-// has its roles in groups. An inactive backup kept by a peer or attribute group has no entry for expiration.
+// Groups of backups. Each relationship has two rows, found by the leader and by the member; a backup's own row has its
+// roles in groups. An inactive backup kept by a peer or attribute group has no entry for expiration.
 #include <unordered_set>
 
 #include "inventory/im_private.h"
@@ -74,7 +74,7 @@ ImRc ImGetAllGroupMemberships(tmTxnDesc* txn, const ImGroupMember& object, std::
 
 // ---- Leaders of a backup -------------------------------------------------------------------------------------------
 
-// Groups can be members of each other, so each is visited only once.
+// A group that is found in several ways is visited only once.
 ImRc ImGetPeerLeaders(tmTxnDesc* txn, const ImGroupMember& member, std::vector<std::uint64_t>& leaders,
                       std::vector<std::uint64_t>* above)
 {
@@ -121,7 +121,7 @@ ImRc imRemoveRelationship(tmTxnDesc* txn, const GroupLeader& row)
     return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_DELETE, groupMembers);
 }
 
-// Takes the leader's role from a backup that has lost its last member. Peer leaders keep it, and can get new members.
+// Takes the leader's role from a backup without members. Peer leaders keep the role, and can get new members.
 static ImRc leaveLeader(tmTxnDesc* txn, const GroupLeader& left)
 {
     GroupMember other;

@@ -92,7 +92,7 @@ template <typename Row> ImRc GroupRepair<Row>::leave(tmTxnDesc* txn, const Group
     return imLeaveGroup(txn, relationship);
 }
 
-// Restores a relationship's missing row, so no difference loses its base. Deletes a relationship with a missing object.
+// Restores a missing row, so that no difference loses its base, or deletes the other row if an object is missing.
 template <typename Row> ImRc GroupRepair<Row>::complete(tmTxnDesc* txn, const GroupLeader& relationship, bool& isLeft)
 {
     GroupLeader byMember = relationship;

@@ -1,6 +1,6 @@
-// Deletes the dependents of a deleted group leader. Groups can be nested to any depth, and even contain each other, so
-// they are processed with a list instead of recursion. Members are deleted before their leader: if a transaction ends
-// in between, the rest still belongs to its leader, which has been marked as expired.
+// Deletes the dependents of a group's leader. Groups can be nested to any depth, and even contain each other, so they
+// are processed with a list instead of recursion. Members are deleted before their leader: if a transaction ends in
+// between, the rest still belongs to its leader, which has been marked as expired.
 #include <algorithm>
 
 #include "inventory/im_private.h"
@@ -98,9 +98,9 @@ ImRc Dependents::wasLeftByLeader(const GroupMember& row, bool& was) const
     return imOk;
 }
 
-// Whether a member stays when its group is deleted. It does if it is also in another peer group, whose leader is then
-// entered in its row. An active one also stays if its leader's next version was stored without members. Other active
-// ones are deleted, since clients that store a group again do not say which members it has lost.
+// Whether a member stays when its peer group is deleted. It does if it is also in another one. An active member may
+// also stay if the leader's next version was stored without members. Other active members are deleted, since clients
+// that store a group again do not say which members it has lost.
 ImRc Dependents::isNeeded(const GroupMember& row, bool& is) const
 {
     int rc;

@@ -147,7 +147,7 @@ ImRc ImGroupMemberQuery::test()
     return isWanted ? imTestRetrieve(txn, reader, current, granted) : imNotFound;
 }
 
-// Skips deleted objects, and those that the reader may not see. Other failures end the query.
+// Skips objects that are deleted or not wanted, or that the reader may not see. Other failures end the query.
 ImRc ImGroupMemberQuery::next()
 {
     if (!lockedFs && !lockedNode)

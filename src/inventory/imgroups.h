@@ -48,12 +48,11 @@ std::optional<ImGroup> imGroupMapType(std::uint32_t map); // the first that appl
 // imNotFound: the group is being deleted.
 [[nodiscard]] ImRc ImSetGroupMembers(tmTxnDesc* txn, const ImGroupMember& member, ImObject memberType,
                                      std::uint64_t leader, ImGroup type);
-// Removes a backup from the groups of this leader, or from all groups. Then the backup's own retention applies again.
-// imNotFound: it was in no such group.
+// Removes a backup from the groups of this leader, or from all groups if `leader` is 0. imNotFound: it was in none.
 [[nodiscard]] ImRc ImDeleteGroupMember(tmTxnDesc* txn, const ImGroupMember& member, std::uint64_t leader = 0);
 
-// Marks the topmost leaders above a lost member for the next expiration, but not `except`, since a peer group without
-// one of its members is useless.
+// Marks the topmost leaders above a lost member for the next expiration, since a peer group that lacks a member is
+// useless. `except`: a leader that is not marked.
 [[nodiscard]] ImRc ImBreakGroups(tmTxnDesc* txn, const ImGroupMember& member, std::uint64_t except = 0);
 // Deletes the members of all groups that the leader has, except members that are still needed, and counts them. The
 // caller deletes the leader. `room`: how many more changes fit into the transaction. At 0 the leader is only marked as
@@ -63,19 +62,19 @@ std::optional<ImGroup> imGroupMapType(std::uint32_t map); // the first that appl
 
 // ---- Pairs of backups ----------------------------------------------------------------------------------------------
 
-// The version on which the client can base the next difference to a file: the one with this token or, without a token,
-// the last one that is not a difference itself. imNoBase.
+// The version on which the client can base the next difference to a file: the last one with a token, if it is this
+// token, or without `token` the last one that is no difference. imNoBase.
 [[nodiscard]] ImRc imGetBaseObjectid(tmTxnDesc* txn, ImObjectDesc file, const std::optional<std::string>& token,
                                      std::uint64_t& base);
-// As imGetBaseObjectid, for an image, and also gives the base's token. If `base` is not 0, only that version counts.
+// As imGetBaseObjectid, for an image: its newest base, which must be `base` if that is not 0, and the base's token.
 [[nodiscard]] ImRc imGetImageBaseObjectId(tmTxnDesc* txn, ImObjectDesc image, std::uint64_t& base, std::string& token);
 // Finds what restoring a backup needs: a difference and its base, or the backup itself as `base` and 0 as `delta`.
 [[nodiscard]] ImRc imResolveDeltaBase(tmTxnDesc* txn, std::uint64_t id, std::uint64_t& base, std::uint64_t& delta);
 // Notes that a backup is the base of differences.
 [[nodiscard]] ImRc ImMarkDeltaBase(tmTxnDesc* txn, std::uint64_t base, bool bypassesToken);
 
-// Marks a backup as the leader of an object with its attributes, such as a table of contents. ImSetGroupMembers records
-// the relationship itself. imNotEligible: the backup is in another filespace.
+// Marks a backup as one with attributes, such as a table of contents. ImSetGroupMembers records the relationship
+// itself. imNotEligible: the backup is in another filespace.
 [[nodiscard]] ImRc ImLinkObjAttrPair(tmTxnDesc* txn, const ImGroupMember& object);
 [[nodiscard]] ImRc imGetObjAttr(tmTxnDesc* txn, const ImGroupMember& object, ImObject type, std::uint64_t& attribute);
 struct ImAttributePair {

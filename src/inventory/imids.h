@@ -6,6 +6,6 @@
 #include "inventory/im.h"
 #include "session/assignid.h"
 
-// Assigns an id, which is never 0. One call in a thousand may wait for the recovery log.
+// Assigns an id, which is never 0. Some calls wait for the recovery log.
 [[nodiscard]] ImRc imAssignObjId(std::uint64_t& id);
 [[nodiscard]] ImRc imAssignNameId(std::uint64_t& id);

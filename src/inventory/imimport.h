@@ -11,7 +11,7 @@
 
 #include "inventory/im.h"
 
-std::uint32_t imSkipReservedFsIdBytes(std::uint32_t id); // the id, or the next one without reserved bytes
+std::uint32_t imSkipReservedFsIdBytes(std::uint32_t id); // the id, or a higher one without reserved bytes
 // Assigns the node's next filespace id without reserved bytes.
 [[nodiscard]] ImRc imAssignImportFsId(tmTxnDesc* txn, std::uint32_t node, std::uint32_t& id);
 // Sets the id of the node's next filespace, unless that is higher already.
@@ -19,15 +19,15 @@ std::uint32_t imSkipReservedFsIdBytes(std::uint32_t id); // the id, or the next 
 [[nodiscard]] ImRc imImportFs(tmTxnDesc* txn, Filespace fs); // with the id in `fs`; imExists
 
 // Whether an import can leave out an object because the same one, stored at the same time, exists already. `like` has
-// full names. The owner, description and class of archives are compared, too. Clients may store a file twice within a
-// second, so an object from the same import, or with other data or information, is another version.
+// full names. The owner, description and class of archives are compared, too, and the size and information of backups.
+// Clients may store a file twice within a second, so an object from the same import is another one.
 using ImIsOwn = std::function<bool(std::uint64_t id)>; // whether this import has stored the object
 [[nodiscard]] ImRc imArchiveObjectExists(tmTxnDesc* txn, ArchiveObject like, const ImIsOwn& isOwn, bool& exists);
 struct ImImportDuplicate {
     bool exists = false, isActive = false;
     std::uint64_t id = 0;
 };
-// Without `size`, data and information are not compared.
+// Without `size`, size and information are not compared.
 [[nodiscard]] ImRc FindImportDuplicate(tmTxnDesc* txn, BackupObject like, std::optional<std::uint64_t> size,
                                        const ImIsOwn& isOwn, ImImportDuplicate& duplicate);
 
@@ -60,9 +60,9 @@ public:
     ImImportGroups& operator=(const ImImportGroups&) = delete;
 
     const std::string& name() const { return import; }
-    // Reserves a filespace for this import until the object is destroyed, and must be called before the filespace is
-    // read. Other imports wait, no backup expires, and remains of interrupted imports have been deleted.
-    // imLockConflict: another import has held the filespace for COMMTIMEOUT, perhaps in a deadlock; imCancelled.
+    // Reserves a filespace for this import until the object is destroyed. Call it before reading the filespace. Other
+    // imports wait, and no backup in it expires. imAborted: an interrupted import has left objects that cannot be
+    // deleted; imLockConflict: another import has held the filespace for COMMTIMEOUT; imCancelled.
     [[nodiscard]] ImRc fill(std::uint32_t node, std::uint32_t fs, const std::function<bool()>& isOver);
     // Finds the groups of an imported backup. `isNew`: stored in this transaction. An existing backup joins its peer
     // groups at the end of the import; members that have waited for it as their leader are added after the transaction.
@@ -70,7 +70,7 @@ public:
                                const std::vector<ImSourceGroup>& groups, std::vector<ImImportedGroup>& resolved);
     void endTxn(bool hasLasted); // false: undoes what resolve() has recorded
     // Called after the last transaction. `isComplete`: the other server has sent everything, and it has been stored.
-    // Answers false if an incomplete group could not be deleted yet, so that the version limit must not be applied.
+    // False: incomplete groups are left, so that the version limit must not be applied yet.
     [[nodiscard]] bool end(bool isComplete);
 
 private:
@@ -91,8 +91,8 @@ private:
 // Adds the members that have waited for the group's leader.
 [[nodiscard]] ImRc imJoinWaiting(tmTxnDesc* txn, const std::string& import, const ImImportedGroup& group);
 
-// Whether an import is filling the filespace, or an interrupted one has left incomplete groups. No backup expires
-// there, since newer imported versions may still be deleted.
+// Whether an import is filling the filespace, or an interrupted one has left incomplete groups. No backup in it expires
+// then, since newer imported versions may still be deleted.
 bool imIsBeingFilled(std::uint32_t node, std::uint32_t fs);
 
 // Deletes incomplete groups of ended imports, in a process. Called at the server's start and before anything expires.

@@ -1,5 +1,4 @@
-// Groups imported from other servers. A member whose leader has not arrived yet waits for it and is hidden from
-// clients. An incomplete peer group could not be restored, so it is deleted at the end.
+// Groups imported from other servers. Members wait for leaders that have not arrived yet, hidden from clients.
 #include "inventory/im_private.h"
 #include "inventory/imchange.h"
 #include "inventory/imdelete.h"

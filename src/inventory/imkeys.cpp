@@ -1,5 +1,5 @@
-// The keys with which clients encrypt their objects, if the server manages them. They are encrypted like passwords,
-// which protects copies of the database, but not against users of this program.
+// The keys with which clients encrypt their objects, if the server manages them. They are encrypted with a key made
+// from the node's id, which hides them from readers of the database, but not from users of this program.
 #include "inventory/im_private.h"
 #include "kernel/crypt.h"
 #include "kernel/des.h"

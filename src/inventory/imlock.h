@@ -30,16 +30,16 @@ void imUnlockVfs(tmTxnDesc* txn, std::uint32_t node, std::string_view name);
 [[nodiscard]] ImRc ImLockGlobalAttributes(tmTxnDesc* txn, LockMode mode);
 [[nodiscard]] ImRc ImLockObjSet(tmTxnDesc* txn, std::string_view name, LockMode mode, bool waits = true);
 
-// A session that stores objects takes their date after it has locked the filespace, and keeps the lock until the
-// transaction ends. So dates ascend in the order in which objects become visible, and new objects can be found by date:
+// A client's session takes the date of new objects, except images, after it has locked the filespace or node, and keeps
+// the lock until the transaction ends. So dates ascend in the order in which objects become visible:
 //
 //     const Date since = LatestDate(); // noted by a backup set, an export, ...
 //     if (const ImRc rc = imAwaitOlderTxns(txn, node, fs)) return rc;
 //     // objects with an earlier date can be seen now; objects that appear later have this date or a later one
 [[nodiscard]] ImRc imAwaitOlderTxns(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs);
 
-// A lock for a scope, for transactions that need not keep it. With intentShared it does not wait for sessions that
-// store objects, only for those that define, rename or delete the node or filespace itself.
+// A lock for a scope, for transactions that need not keep it. With intentShared it only waits while another transaction
+// has an exclusive lock.
 class ImNodeLocked
 {
 public:

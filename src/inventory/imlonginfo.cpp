@@ -2,7 +2,7 @@
 
 #include "inventory/imlongtext.h"
 
-// The largest total size of a row's texts, so that the row stays below its limit of 2000 bytes.
+// When a row's texts are longer, its information is stored elsewhere, since a row is limited to 2000 bytes.
 static constexpr std::size_t mostBytes = 1500;
 
 template <typename Row> static ImTextOwner ownerOf(const Row& row)

@@ -11,5 +11,5 @@ inline constexpr std::size_t imLongestInfo = 1536, imLongestPathName = 8192, imL
 template <typename Row> [[nodiscard]] ImRc imStoreInfo(tmTxnDesc* txn, Row& row);
 // Replaces a reference by the information. To be called after reading a row.
 template <typename Row> [[nodiscard]] ImRc imFetchInfo(tmTxnDesc* txn, Row& row);
-// As imFetchInfo, and deletes the long text. Called before an object is deleted, or stored again with other texts.
+// As imFetchInfo, and deletes the long text. Called when an object is deleted, or stored again with other texts.
 template <typename Row> [[nodiscard]] ImRc imTakeInfo(tmTxnDesc* txn, Row& row);

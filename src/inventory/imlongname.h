@@ -29,7 +29,7 @@ struct ImNameTree { // of one filespace
 // Replaces a reference with its names. imNotFound: they are missing in the tree.
 [[nodiscard]] ImRc ImFetchLongName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, std::string& high,
                                    std::string& low);
-// Ends one use of a name. Does nothing for short names. imNotFound, as above.
+// Ends one use of a name. Does nothing for short names. imNotFound: the tree lacks it.
 [[nodiscard]] ImRc ImDeleteLongName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, std::string_view high,
                                     std::string_view low);
 std::uint64_t imNameIdOf(std::string_view low);                              // 0: not a reference

@@ -13,7 +13,7 @@
 #include "messages/inventory.h"
 #include "output/outmsg.h"
 
-static constexpr std::size_t longestTexts = 1800; // of all texts in a row together
+static constexpr std::size_t longestTexts = 1800; // of the names and other texts of a row together
 
 // ---- Groups --------------------------------------------------------------------------------------------------------
 

@@ -26,7 +26,7 @@ inline bool imIsSameGroup(const ExpiringObject& a, const ExpiringObject& b)
 class ImArchivedTrees
 {
 public:
-    // Trees are only cached with the filespace locked, since they might include uncommitted changes otherwise.
+    // Trees are only cached with the filespace locked: without the lock they might include uncommitted changes.
     [[nodiscard]] ImRc hasFiles(tmTxnDesc* txn, const ArchiveObject& directory, bool isLocked, bool& is);
 
 private:
@@ -47,8 +47,8 @@ class ImGroupRetention
 {
 public:
     explicit ImGroupRetention(Date now) : now(now) {}
-    // Determines the retention of the entry's group. If its management class no longer exists, another one is used,
-    // which is reported unless `isQuiet`. Failures are reported.
+    // Determines the retention of the entry's group. If its management class no longer exists, another retention
+    // applies, which is reported unless `isQuiet`. Failures are reported.
     [[nodiscard]] ImRc GetExpirationRetention(tmTxnDesc* txn, const ExpiringObject& entry, bool isQuiet);
     // Decides about an object. Without a lock on the filespace, callers must lock it and ask again before deleting.
     [[nodiscard]] ImRc QualifiesForExpiration(tmTxnDesc* txn, const ExpiringObject& entry, ImVerdict& verdict);
@@ -69,5 +69,5 @@ private:
     // Objects with a date before these limits have expired; noDate: no object has.
     Date extra{}, only{};        // of backups: those with newer versions; the last one of a deleted file
     Date days{};                 // of archives
-    std::optional<Date> least{}; // archives made since then are kept in any case
+    std::optional<Date> least{}; // archives made since then are kept unless deleted by clients
 };

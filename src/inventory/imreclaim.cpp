@@ -1,5 +1,5 @@
-// The list of files that a faulty reclamation has damaged. Its names are only for display and selection; objects are
-// identified by id. The list is read in one long transaction, and each entry is deleted with its object in a short one.
+// The list of files that a faulty reclamation may have damaged. Names are only for display and selection; objects are
+// identified by id. The list is read in one long transaction; entries are deleted with their objects in short ones.
 #include "inventory/imreclaim.h"
 
 #include "bitfile/bfreclaim.h" // files damaged by reclamation

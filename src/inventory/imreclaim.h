@@ -7,7 +7,7 @@
 #include "inventory/im.h"
 #include "process/process.h"
 
-// Add an object to the list, and empty the list. Each call commits at once. imNotFound: the object no longer exists.
+// Add an object to the list, and empty the list. Both commit their changes. imNotFound: the object no longer exists.
 [[nodiscard]] ImRc imInsertReclaimSuspect(std::uint64_t id, bool isPossible, bool isMarked);
 [[nodiscard]] ImRc imClearReclaimSuspects(const std::function<bool()>& isCancelled);
 

@@ -118,7 +118,7 @@ ImPolicyNames imResolveMsgNames(tmTxnDesc* txn, std::uint32_t node, std::uint32_
 
 // ---- Versions ------------------------------------------------------------------------------------------------------
 
-// All versions of the same file, the active one first, then from the newest to the oldest.
+// All versions of the same file, the active one first, then by descending id.
 static ImRc readVersions(tmTxnDesc* txn, const BackupObject& of, std::vector<BackupObject>& versions)
 {
     for (const ImState state : {ImState::active, ImState::inactive}) {

@@ -15,8 +15,8 @@ struct ImObjectNames { // for display
 [[nodiscard]] ImRc imResolveObject(tmTxnDesc* txn, std::uint64_t id, ImObjectNames& names); // imNotFound
 [[nodiscard]] ImRc imResolveObject(tmTxnDesc* txn, const StoredObject& object, ImObjectNames& names);
 
-struct ImObjectInfo : ImObjectNames { // `kind` includes the state: "Backup (Active)"
-    std::uint32_t version = 0;        // 1: the newest
+struct ImObjectInfo : ImObjectNames { // a backup's `kind` includes its state: "Backup (Active)"
+    std::uint32_t version = 0;        // 1: the active one or, without it, the last one stored here
     std::uint32_t versions = 0;
 };
 [[nodiscard]] ImRc imResolveObjectInfo(tmTxnDesc* txn, std::uint64_t id, ImObjectInfo& info);

@@ -1,7 +1,7 @@
 // Running restores. Sessions take the objects in batches. Each batch is found by a short query, so that the filespace
-// is not locked while clients receive data, and is sorted by the place on disk. A batch that a session does not finish
-// is sent by another one. Objects on sequential volumes are put on a list. The restore's row has the position from
-// which the search continues after an interruption; all objects before it have been sent or listed.
+// is not locked while clients receive data, and is sorted by the place on disk. What a session leaves unsent is sent by
+// another session. Objects on sequential volumes are put on a list. The restore's row has the position from which the
+// search continues after an interruption; all objects before it have been sent or listed.
 #include "inventory/imrestore.h"
 
 #include <algorithm>
@@ -80,7 +80,7 @@ public:
     pkCondition changed;
     int sessions GUARDED_BY(mutex) = 0;
     bool isGivenUp GUARDED_BY(mutex) = false, isForgotten GUARDED_BY(mutex) = false;
-    std::vector<Batch> unsent GUARDED_BY(mutex); // in the order of the search
+    std::vector<Batch> unsent GUARDED_BY(mutex); // in the order of the search, except those from the list
 
 private:
     struct Step { // of the search
@@ -378,7 +378,7 @@ ImRc ImRestore::write(const std::vector<RestoreObject>& old, const std::vector<R
     return rc ? rc : imCommit(HERE, txn);
 }
 
-// Lists all objects that were found and not sent, so that the search can continue behind them. Those that a finished
+// Lists all objects that were found and not sent, so that the search can continue behind them. Those that an ended
 // session has left are listed as if on disk: a continued restore sends them first, as the client may have some already.
 ImRc ImRestore::store(const Step* step)
 {
@@ -714,7 +714,7 @@ ImRc imCancelRestore(const RestoreSession& row)
         const Locked lock(restore->mutex);
         restore->isGivenUp = true;
         restore->changed.broadcast();
-        if (restore->sessions) return imOk; // otherwise its last session is just ending
+        if (restore->sessions) return imOk; // without sessions, the restore has just ended
     }
     tmTxn txn(HERE);
     ImRc rc = txn ? LockRestoreSession(txn, LockMode::exclusive) : imNoMemory;

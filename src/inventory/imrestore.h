@@ -1,6 +1,6 @@
 // Restores without a query: the client sends its selection once, and the server finds the objects. Several sessions can
 // share the work. Progress is committed with the transactions in which objects are sent, so that an interrupted restore
-// can continue. Until it has finished, or the time set by an option is over, nothing in its filespace is deleted.
+// can continue. Until it has finished, or the time set by an option is over, nothing in its filespace expires.
 #pragma once
 
 #include <functional>
@@ -27,7 +27,7 @@ struct ImRestoreClient { // a session's node and user; empty: all users
     }
 };
 
-// Cancel a restore for good. Its sessions end when they need more objects. imNotFound: none such for this client.
+// Cancel a restore. Its sessions end when they need more objects. imNotFound: another client's, or another number.
 [[nodiscard]] ImRc imCancelRestore(const RestoreSession& row);
 [[nodiscard]] ImRc imCancelRestoreVerb(const ImRestoreClient& client, Date stamp,
                                        std::optional<std::int32_t> number = {});
@@ -37,8 +37,8 @@ struct ImRestoreClient { // a session's node and user; empty: all users
 // Deletes interrupted restores that are older than the option allows. Commits at once.
 void imPurgeExpiredRestores();
 
-// Checks whether an unfinished restore needs the filespace: imLockConflict. Called before objects in it are deleted.
-// With `names`, before a backup is replaced or deactivated, only the node's own restores of this name count.
+// Checks whether an unfinished restore needs the filespace: imLockConflict. With `names`, for a backup that will be
+// replaced or deactivated, only the node's own restores of this name count.
 [[nodiscard]] ImRc imCheckRestores(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs,
                                    const StoredNames* names = nullptr);
 
@@ -78,7 +78,7 @@ private:
 void imWakeRestores(); // called when a session has ended, so that it stops waiting for other sessions of its restore
 
 struct ImRestoreRequest {
-    RestoreSession restore{}; // with complete texts; the stamp names an existing restore
+    RestoreSession restore{}; // with complete texts; the stamp names an existing restore, if any
     bool isShared = false;    // the client supports several sessions per restore
     std::function<bool()> hasSessionEnded{};
 };

@@ -21,7 +21,7 @@ class ImRestoreReader // merges the runs of one volume, for one session
 {
 public:
     explicit ImRestoreReader(Date stamp) : stamp(stamp) {}
-    // Adds at most `most` further rows; none: all are read. Rows added before a failure belong to the caller, too.
+    // Adds rows up to `most`; fewer: all are read. Rows added before a failure belong to the caller, too.
     [[nodiscard]] ImRc read(tmTxnDesc* txn, std::size_t most, std::vector<RestoreObject>& rows);
 
     void add(const ImRestoreRun& run) { runs.push_back(run); }
@@ -45,7 +45,7 @@ class ImRestoreList
 public:
     explicit ImRestoreList(Date stamp) : stamp(stamp) {}
 
-    // Deletes the rows in transactions of its own. No session may use the list any more. Expiration deletes the rest.
+    // Deletes the rows when no session uses them, in its own transactions. After failures expiration deletes the rest.
     ImRc clear() const;
 
     // The following functions require the restore's mutex. Rows must be numbered, then stored, and then added.

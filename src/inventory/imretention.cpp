@@ -1,4 +1,4 @@
-// Retention and hold of archives. Changes take a deletion's locks: no archive is deleted while it is put on hold.
+// Retention and hold of archives. Changes lock out deletions, so that no archive is deleted while it is put on hold.
 #include "inventory/imretention.h"
 
 #include "command/admdate.h"

@@ -1,8 +1,8 @@
-// The inventory's services for modules that only know nodes and bitfiles, but not objects.
+// The inventory's services for modules that know nodes and bitfiles, but not objects.
 #pragma once
 
 #include "bitfile/bfinventory.h"
 #include "command/admnode.h"
 
 BfInventory& imServices();
-[[nodiscard]] AdmAnswer imAddNode(tmTxnDesc* txn, std::uint32_t node); // in the transaction that registers the node
+[[nodiscard]] AdmAnswer imAddNode(tmTxnDesc* txn, std::uint32_t node); // creates a new node's counters

@@ -1,5 +1,5 @@
 // Space-managed files, which were migrated from clients. Clients identify them by external ids, which are unique on the
-// server, so an id is sufficient to find the node and filespace.
+// server.
 #include "command/admsettings.h"
 #include "inventory/im_private.h"
 #include "inventory/imchange.h"
@@ -22,7 +22,7 @@ static bool takesFiles(std::uint32_t node, std::uint32_t managementClass)
     return found && found->technique != SpaceTechnique::none;
 }
 
-static ImRc insertRow(const TableBase& table, int rc) // a duplicate is the client's error
+static ImRc insertRow(const TableBase& table, int rc)
 {
     return rc == tbExists ? imFileExists : imTableRc(HERE, rc, DIAG_TB_INSERT, table);
 }

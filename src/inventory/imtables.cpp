@@ -184,7 +184,7 @@ const Table<ArchiveCleanup> archiveCleanups{"ArchDir.Cleanup.Nodes",
                                              nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr,
                                              nullptr}};
 
-// ---- Restores that can be taken up again ---------------------------------------------------------------------------
+// ---- Restores ------------------------------------------------------------------------------------------------------
 
 const Table<RestoreSession> restoreSessions{"Restore.Sessions",
                                             7,

@@ -1,5 +1,5 @@
-// The rows of the inventory. An object has a row in "Object.Ids", found by its id, and one in the table of its kind,
-// sorted by names. Object id 0 means none. Names can be any bytes; names that end with the Unicode tag are UTF-8.
+// The rows of the inventory. An object has a row in "Object.Ids", found by its id, and one in the table of its kind.
+// Object id 0 means none. Names can be any bytes; names that end with the Unicode tag are UTF-8.
 #pragma once
 
 #include <cstdint>
@@ -42,8 +42,8 @@ inline bool imIsObjectSet(ImObject type)
 
 inline constexpr std::uint32_t imObjectSetFs = 0x3FFFFFFF; // the filespace of all object sets; has no row
 inline constexpr std::size_t imLongestFsName = 1024, imLongestFsType = 32, imLongestFsInfo = 512;
-inline constexpr std::size_t imLongestHighName = 1024, imLongestLowName = 512; // long high-level names: see NamePart
-inline constexpr const char* imLongNameMark = "$$OBJ_NMT$$"; // replaces a long high-level name; the low one has its id
+inline constexpr std::size_t imLongestHighName = 1024, imLongestLowName = 512; // longer high-level names: see NamePart
+inline constexpr const char* imLongNameMark = "$$OBJ_NMT$$"; // replaces a long high-level name; see imMakeReference
 
 // ---- Objects -------------------------------------------------------------------------------------------------------
 
@@ -91,7 +91,7 @@ struct ArchiveObject {              // archives, and object sets, which use some
     std::string high{}, low{}; // of sets: name and filespace
     std::uint32_t copyGroup = 0;
     std::uint64_t id = 0;
-    Date inserted{}; // noDate: deleted by its client
+    Date inserted{};
     std::string info{};
     std::string owner{}, description{};
     std::uint32_t managementClass = 0;
@@ -101,7 +101,7 @@ struct ArchiveObject {              // archives, and object sets, which use some
     std::optional<std::uint8_t> hold{};      // 1: on hold, 0: released
     std::optional<std::uint32_t> setTime{};  // seconds since 1970
     std::optional<std::string> clientKey{};
-    TableValue retention{};                      // when the retention began; of sets: the container's id
+    TableValue retention{};                      // when it began, or noDate: deleted; of sets: the container's id
     std::optional<std::uint32_t> setStream{};    // not used
     std::optional<std::string> setStreamPlace{}; // where the set begins on its volumes: see imStreamOf
 };
@@ -131,7 +131,7 @@ struct ExpiringObject {             // an object that may expire, in the order u
     std::uint32_t copyGroup = 0, managementClass = 0;
     Date since{}; // deactivation of a backup, begin of an archive's retention; noDate: expires at once
     std::uint64_t id = 0;
-    std::optional<std::uint8_t> hasActive{}; // 1: replaced by a newer version, and the file still exists
+    std::optional<std::uint8_t> hasActive{}; // 1: the file has an active version
 };
 extern const Table<ExpiringObject> expiringObjects;
 
@@ -143,15 +143,15 @@ struct Filespace {
     std::optional<std::uint8_t> delimiter{};
     std::optional<std::uint16_t> nameCode{};        // see imUnicodeFs
     std::uint64_t capacity = 0, occupancy = 0;      // bytes
-    std::optional<Date> backupStart{}, backupEnd{}; // of the last full incremental backup
-    std::optional<std::uint16_t> localPolicy{};     // 1 or null: this server's policy applies
+    std::optional<Date> backupStart{}, backupEnd{}; // of the last backup of the whole filespace
+    std::optional<std::uint16_t> localPolicy{};     // see ImIsLocalPolicyUsed
     std::optional<Date> imageDate{};
     std::optional<std::uint16_t> renamePrompt{}; // null counts as 1
-    std::optional<Date> deletionDate{};          // when objects were last deleted
+    std::optional<Date> deletionDate{};          // backups begun before it do not count as complete
     std::optional<Date> savedImageDate{};        // when a running image backup began
-    std::optional<std::uint8_t> encrypted{};     // 1: has objects with managed client keys
+    std::optional<std::uint8_t> encrypted{};     // 1: may have objects with managed client keys
     std::optional<std::uint32_t> longestPath{}, objectCount{};
-    std::optional<std::uint8_t> longNames{}; // 1: has names in the name tree
+    std::optional<std::uint8_t> longNames{}; // 1: may have names in the name tree
     bool isUnicode() const { return nameCode == 0x7000; }
 };
 // Rows are only added by imInsertFs and deleted by imRemoveFs, since these also change filespaceNames.
@@ -247,7 +247,7 @@ struct GroupLeader { // a relationship, found by the member
 };
 extern const Table<GroupLeader> groupLeaders;
 
-struct MixedGroupMember {           // for groups with objects of different kinds
+struct MixedGroupMember {           // for groups with object sets
     std::uint32_t node = 0, fs = 0; // the key, up to the member
     std::uint64_t leader = 0;
     ImGroup type = ImGroup::delta;
@@ -276,14 +276,14 @@ extern const Table<ObjectSetFilespace> objectSetFilespaces;
 // ---- Descriptions of archives --------------------------------------------------------------------------------------
 
 struct ArchiveDescription {
-    std::uint32_t node = 0; // the key, with the texts; a negative one without texts says that all archives are listed
+    std::uint32_t node = 0; // the key, with the texts; 0 - node, without texts: its archives are sorted by descriptions
     std::string text{}, owner{};
     std::optional<std::uint32_t> id{};
     std::optional<std::uint32_t> objects{};                 // with this description
     std::optional<std::uint32_t> objectsWithoutAttribute{}; // part of `objects`
     std::optional<Date> first{};
     std::optional<std::uint32_t> sets{};
-    std::optional<std::uint16_t> fsCode{}; // the filespace's name code; 0xF0F0: undetermined
+    std::optional<std::uint16_t> fsCode{}; // name code of the last archive's filespace; 0xF0F0: undetermined
 };
 extern const Table<ArchiveDescription> archiveDescriptions;
 
@@ -303,16 +303,16 @@ struct DescribedObject { // a DescribedArchive in the older table, with names
 };
 extern const Table<DescribedObject> describedObjects;
 
-struct ArchiveCleanup { // not used: a single row with the number of the next cleanup
+struct ArchiveCleanup { // not used
     std::uint32_t key1 = 0, key2 = 0;
     std::uint32_t nextJob = 0;
 };
 extern const Table<ArchiveCleanup> archiveCleanups;
 
-// ---- Interrupted restores ------------------------------------------------------------------------------------------
+// ---- Restores ------------------------------------------------------------------------------------------------------
 
 struct RestoreSession {
-    std::uint32_t node = 0, fs = 0; // the key, up to the number
+    std::uint32_t node = 0, fs = 0; // the key, up to sessionOwner
     std::string owner{}, high{}, low{};
     std::uint32_t sessionNode = 0;
     std::string sessionOwner{};
@@ -324,7 +324,7 @@ struct RestoreSession {
     std::uint8_t parameter3 = 0, parameter4 = 0, parameter5 = 0, parameter6 = 0;
     std::uint8_t subdirectories = 0;
     std::uint32_t parameter7 = 0, parameter8 = 0;
-    std::string options{}; // may be a long text
+    std::string options{}; // stored as a long text
     std::optional<std::uint8_t> restartState1{}, restartState2{};
     std::optional<std::string> restartHigh{}, restartLow{};
     std::optional<std::uint8_t> restartPhase{};
@@ -347,7 +347,7 @@ extern const Table<RestoreObject> restoreObjects;
 // ---- Imports and maintenance ---------------------------------------------------------------------------------------
 
 struct UnresolvedObject { // an imported member that waits for its leader
-    std::string import{}; // followed by a dot and the group's type, unless it is a difference waiting for its base
+    std::string import{}; // the import's name and, unless the leader is a difference's base, a dot and the group's type
     std::uint64_t sourceLeader = 0, id = 0;
 };
 extern const Table<UnresolvedObject> unresolvedObjects;
@@ -384,7 +384,7 @@ struct ImAttributes {
     std::string key = "IMGAKEY";
     std::uint64_t highId = 1;                       // the highest object id that may be in use
     std::optional<std::uint32_t> fsConversion = 2;  // 1: running, 2: done
-    std::optional<std::uint16_t> setsConverted = 1; // 1: sets without a limit have today's value in setDays
+    std::optional<std::uint16_t> setsConverted = 1; // 1: sets without a limit have 32767 in setDays
 };
 extern const Table<ImAttributes> imAttributes;
 

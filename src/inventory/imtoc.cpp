@@ -111,7 +111,7 @@ template <typename Row> static ImRc chooseState(tbHandle& handle, const Table<Ro
     return imTableRc(HERE, table.insert(handle, active), DIAG_TB_INSERT, table);
 }
 
-// Shows all inactive versions as available, including those that are about to expire.
+// Gives expired versions another date than noDate, so that queries show them, too.
 static void showDate(std::optional<Date>& deactivated)
 {
     if (deactivated && deactivated->isForever()) deactivated.reset();

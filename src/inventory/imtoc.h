@@ -1,5 +1,5 @@
 // Tables of contents list the files in an image or object set. Each is a backup of its own, grouped with the image or
-// set. To restore single files, it is loaded into temporary tables, together with the backups of the filespace.
+// set. To restore single files, it is loaded into temporary tables.
 #pragma once
 
 #include <cstdint>
@@ -39,13 +39,13 @@ struct ImTocTables { // deleted with this object
 [[nodiscard]] ImRc imInsertTempObjectPosition(tbHandle& table, const ObjectPosition& position); // replaces an older one
 [[nodiscard]] ImRc imGetObjectPosition(tbHandle& table, std::uint64_t id, ObjectPosition& position);
 
-// `shown`: a transaction whose queries use these tables (imShowTables); required for information too long for a row.
+// `shown`, below: a transaction whose queries use these tables (imShowTables); needed to store long information.
 
 // Adds all backups in a filespace, which gets the id `shownFs` in the tables. An undefined filespace has none.
 [[nodiscard]] ImRc imPrimeBackupTemp(tmTxnDesc* txn, ImTocTables& tables, std::uint32_t node, const std::string& fsName,
                                      std::uint32_t shownFs, tmTxnDesc* shown = nullptr);
 // Adds a backup, with the groups that it leads and belongs to. The latest version of a name becomes the active one.
-// Existing backups, and a second version with the same date, are left out.
+// Existing backups, and versions with the date of the active one, are left out.
 [[nodiscard]] ImRc InsertTempBackup(ImTocTables& tables, BackupObject backup, const std::vector<ImGroupRole>& groups,
                                     const ObjectPosition* position = nullptr, tmTxnDesc* shown = nullptr);
 
@@ -54,7 +54,7 @@ struct ImTocObject {                // a file in an image
     ImState state = ImState::active;
     ImObject type = ImObject::file;
     std::string high{}, low{};
-    std::uint32_t copyGroup = 17; // not used by other objects
+    std::uint32_t copyGroup = 17; // no policy has this copy group
     std::uint64_t id = 0;         // only valid in these tables
     Date inserted{};
     std::optional<Date> deactivated{};

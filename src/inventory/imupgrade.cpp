@@ -1,6 +1,5 @@
 // Upgrades databases of older releases: groups of backups from two former layouts, names of filespaces, long names, and
-// the retention of object sets. Each row of a group is moved to the new tables in one transaction. Rows that remain in
-// the old tables are deleted with their objects: their group has no leader or was being deleted.
+// the retention of object sets. Groups that remain in the old tables are deleted with their objects.
 #include "inventory/imupgrade.h"
 
 #include "command/admdirectory.h"
@@ -22,7 +21,7 @@ static ImRc noTransaction(SourceLine place)
 // ---- The old tables ------------------------------------------------------------------------------------------------
 
 struct BackupGroupRow {
-    std::uint32_t node = 0, fs = 0; // all fields are the key; both 0: unknown
+    std::uint32_t node = 0, fs = 0; // all fields are the key; filespace 0: unknown
     std::uint64_t leader = 0;
     std::uint64_t member = 0; // the leader also has a row with its own id
     std::array<tbColValue, 4> key() const { return {node, fs, leader, member}; }

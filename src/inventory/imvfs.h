@@ -17,7 +17,7 @@ struct ImVfsChange { // fields without a value are not changed
     std::optional<std::string> fsName{}, path{};
     ImPath pathType = ImPath::text; // for a new path
 };
-// Changes a virtual filespace. imMappingExists: one has this path already, perhaps this one itself; imNoMapping.
+// Changes a virtual filespace. imNoMapping: there is none; imMappingExists: it or another one has this path already.
 [[nodiscard]] ImRc imUpdateVirtualFSMapping(tmTxnDesc* txn, std::uint32_t node, const std::string& name,
                                             const ImVfsChange& change);
 // imHasFs: the filespace for its backups exists; imNoMapping.

@@ -11,7 +11,7 @@
 
 static constexpr std::size_t mostAtOnce = 65;
 
-// Converts an object's names. False: the names are in ASCII already.
+// Converts a name, or the pattern of an access rule. False: there is nothing to convert.
 static bool convert(std::string& high, std::string& low)
 {
     if (high.empty() || high[0] == '/') return false;
@@ -42,7 +42,7 @@ static ImRc convertArchive(tmTxnDesc* txn, std::uint64_t id)
         txn, {}, {id, {row.node, row.fs, row.type, std::move(names.high), std::move(names.low), row.copyGroup}});
 }
 
-// Converts an object's names, if it has a row by name. Otherwise it is left to an audit.
+// Converts an object's names. Objects that have lost a row, or cannot be renamed, are left out.
 static ImRc convertObject(tmTxnDesc* txn, const StoredObject& object)
 {
     if (const ImRc rc = imLockFs(txn, object.node, object.fs, LockMode::exclusive)) return rc == imNoFs ? imOk : rc;

@@ -1,4 +1,4 @@
-// The server's state as a whole. Callers may hold any mutex, except when they wait for the halt.
+// The server's state as a whole. It can be read with any mutex held.
 #include "kernel/admavail.h"
 
 #include <atomic>

@@ -1,4 +1,4 @@
-// Byte order of numbers in stored files, on volumes and in messages. Always use these routines, never copy a struct.
+// Byte order of numbers that are stored or sent.
 #pragma once
 
 #include <bit>

@@ -1,4 +1,4 @@
-// Internal errors. Reports reach the console even if the output service fails, as when the thread holds its mutexes.
+// Internal errors. They are reported on the console even if the output service fails.
 #include "kernel/check.h"
 
 #include <cstdlib>

@@ -7,7 +7,7 @@
 
 class outStreamDesc;
 
-// Thrown by a failed KORB_CHECK. The thread's entry routine catches it, which ends the thread's work.
+// Thrown by a failed KORB_CHECK. At the latest the thread's entry routine catches it, and the thread ends.
 struct LogicError : std::exception {
     explicit LogicError(const char* identifier) : identifier(identifier) {}
     const char* what() const noexcept override { return identifier; }
@@ -17,8 +17,8 @@ struct LogicError : std::exception {
 // Reports the expression, its place and a stack trace, and throws LogicError.
 [[noreturn]] void pkLogicAbort(const char* expression, SourceLine place, const char* identifier);
 
-// Registers a routine that reports what the calling thread was working on when it failed. Each component does this
-// before the start. The failed thread can hold any mutex, so the routine must not wait for one.
+// Registers, before the start, a routine that reports what a failed thread was working on. It runs in that thread,
+// which can hold any mutex, so it must not wait for one.
 void pkAtLogicAbort(void (*report)(outStreamDesc* out));
 
 // An error after which the server must not go on: reports the identifier and ends the process at once.

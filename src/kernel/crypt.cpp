@@ -30,7 +30,7 @@ bool KeyCache::find(const Sha256& name, SecretKey& key)
     return true;
 }
 
-// Adds a key. A full cache drops the entry with the next name: names are random, so each entry is equally likely to go.
+// Adds a key. A full cache drops the entry with the next name, which is a random one.
 void KeyCache::add(const Sha256& name, const SecretKey& key)
 {
     static constexpr std::size_t most = 10'000;

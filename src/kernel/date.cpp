@@ -1,5 +1,5 @@
 // Dates and the calendar. Sums and differences ignore daylight saving time, so that they serve local and GMT dates
-// alike and AddSeconds undoes SecondsBetween.
+// alike and AddSeconds undoes SecondsFromTo.
 #include "kernel/date.h"
 
 #include <atomic>

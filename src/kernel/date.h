@@ -1,4 +1,4 @@
-// Dates: six bytes, in local time. All zeros mean "none", earlier than every date; all 255 mean "forever", later.
+// Dates: six bytes. All zeros mean "none", earlier than every date; all 255 mean "forever", later.
 #pragma once
 
 #include <cstdint>
@@ -21,8 +21,8 @@ inline constexpr Date foreverDate{255, 255, 255, 255, 255, 255};
 
 Date LocalDate(); // by this machine's clock and MoveServerTime
 Date GmtDate();
-// The local date, but it never goes back: when the clock is set back by up to an hour, as in autumn, it goes on slowly
-// until the clock has caught up. Use it for dates that are sorted or compared.
+// The local date. When the clock is set back by up to an hour, as in autumn, the result goes on slowly until the clock
+// has caught up. Use it for dates that are sorted or compared.
 Date LatestDate();
 // The largest difference between local times on Earth, in seconds. A larger one comes from a wrong clock.
 inline constexpr std::int64_t widestZones = 26 * 3600;
@@ -51,7 +51,7 @@ Date TimeToDate(std::int64_t seconds);
 
 // Parse operands of commands; 0, or 1 when the text is no date or time. ParseDate sets the day in `date`, ParseTime the
 // time of day. Dates are read in the format in force and as 2024-03-25; TODAY, BOTM (the first of this month) and EOLM
-// (the last of the month before) may be followed by + or - days. Times are read in the format in force and as 23:05 or
-// 23:05:09; NOW may be followed by + or - hours or hours:minutes, which moves the date along when it passes midnight.
+// (the last of the month before) may be followed by + or - days. Times are read in the format in force and as 23:05,
+// 23:05:09 or 11:05 PM; NOW may be followed by + or - hours or hours:minutes, which can also change the day.
 [[nodiscard]] int ParseDate(std::string_view text, Date& date);
 [[nodiscard]] int ParseTime(std::string_view text, Date& date);

@@ -1,5 +1,5 @@
-// DES, for peers that do not support AES: keys for passwords, and data that keeps its length. DES is weak; use AES
-// (crypt.h) where the peer allows it. Results are 0, or -1 when the crypto library refuses.
+// DES: keys made from passwords, and encryption that keeps the length of data. DES is weak; use AES (crypt.h) where the
+// peer allows it. Results are 0, or -1 after a failure.
 #pragma once
 
 #include <cstdint>
@@ -15,12 +15,12 @@ constexpr DesBlock desBlock(std::uint64_t value) // the value's bytes, the highe
     return block;
 }
 
-// The key with which passwords are made into keys, and the start vector for all encryption. Fixed: peers use the same
+// The key with which passwords are made into keys, and the start vector of encryption. Fixed: peers use the same
 // values, and stored passwords depend on them.
 inline constexpr DesBlock desServiceKey = desBlock(0x4B6F726220444553), desServiceVector = desBlock(0x5A5A5A5A5A5A5A5A);
 
 [[nodiscard]] int desEncodeKey(std::string_view text, SecretKey& key); // the same text always gives the same key
-[[nodiscard]] int desOpenKey(std::span<const std::byte> bytes, SecretKey& key); // a key that a peer sent; 8 bytes
+[[nodiscard]] int desOpenKey(std::span<const std::byte> bytes, SecretKey& key); // a key of 8 bytes
 [[nodiscard]] int desGenRandomKey(SecretKey& key);
 
 // Works in place, on data of any length.

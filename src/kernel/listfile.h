@@ -9,11 +9,11 @@ using psListStart = bool(std::string_view start); // whether such a list can beg
 
 bool psIsText(std::string_view start); // for lists that can begin with any text; false for a volume
 
-// 0, or the system's error number; EEXIST: the file has other content, or is reserved for a volume.
+// 0, or the system's error number; EEXIST: the file has other content or, in psWriteList, its name is reserved.
 [[nodiscard]] int psCheckList(const std::string& path, psListStart* isSuch);
 [[nodiscard]] int psWriteList(const std::string& path, std::string_view text, psListStart* isSuch, unsigned mode = 0);
 
-// Reserves the name of a new volume's file, so that no other command creates the same file.
+// Reserves a file's name, so that no other command creates or overwrites the file.
 class psVolumeName
 {
 public:

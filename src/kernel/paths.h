@@ -1,5 +1,5 @@
 // The files of this instance, as the registry file defines their places. Folders end in "/", so that a name can be
-// appended. The start opens the registry and names the instance before any other call; after that nothing here changes.
+// appended. The start opens the registry and names the instance; after that nothing here changes.
 #pragma once
 
 #include <string>

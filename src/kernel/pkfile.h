@@ -22,7 +22,7 @@ public:
     pkFile() = default;
     ~pkFile(); // writes the rest of the buffer; an error is reported
 
-    // "r" reads, "w" writes a new or emptied file, "a" appends, but not to a file of another user.
+    // "r" reads, "w" writes a new or emptied file, "a" appends to a file that filePrivate permits.
     [[nodiscard]] int open(const std::string& name, const char* mode);
     [[nodiscard]] int close(); // the first error since the file was opened
     int error() const { return firstError; }

@@ -1,5 +1,5 @@
 // The thread table and the entry routine of all threads. An entry leaves the table when its thread has ended and has
-// been joined or detached, in either order.
+// been joined or detached.
 #include "kernel/pkthread.h"
 
 #include <atomic>

@@ -1,5 +1,5 @@
-// Messages from threads, locks and memory. The output service itself uses all three, so it registers its routines here
-// before the start. Until then diagnostics go to the standard error output.
+// Messages from this folder, whose routines the output service itself uses. So it registers its own here before the
+// start. Until then diagnostics go to the standard error output.
 #pragma once
 
 #include <initializer_list>
@@ -11,7 +11,7 @@
 struct PkReporter {
     void (*message)(std::uint16_t number, std::initializer_list<Insert> inserts);
     void (*diagnostic)(SourceLine place, const std::string& text);
-    void (*lastWords)(const std::string& text);                // to the console, without waiting for any mutex
+    void (*lastWords)(const std::string& text);                // to the console, with any mutex held
     void (*thread)(SourceLine place, const std::string& text); // events of threads, for the trace
 };
 void pkSetReporter(const PkReporter& reporter);

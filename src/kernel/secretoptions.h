@@ -5,8 +5,8 @@
 
 struct SecretOptions {
     TextOption exportKey;   // for passwords in exports; servers that exchange exports need the same key
-    TextOption passwordKey; // for stored passwords; empty: the keys in files are used
-    // The keys in the server's files: the first enciphers new passwords, the others still decipher older ones. Empty:
+    TextOption passwordKey; // the first of passwordKeys; empty: there are only those in files
+    // All keys for stored passwords: the first enciphers new passwords, the others still decipher older ones. Empty:
     // the built-in key that all servers share.
     ListOption passwordKeys;
 };

@@ -1,5 +1,5 @@
 // Names in Unicode: UTF-8 followed by a tag of eight bytes. A name without the tag is in the code page of the machine
-// that it came from. Names keep their tag in tables, on volumes and in messages.
+// that it came from. Names are stored with their tag.
 #pragma once
 
 #include <string_view>

@@ -19,7 +19,7 @@ struct SmStgAgentCtl {
     int txnAbortRc = 0;                // NodeReason: why the client's transaction must be undone; 0: it may commit
     std::unique_ptr<AgentStore> store; // while the client's transaction stores data through the agent
     std::unique_ptr<AgentRetrieve> retrieve; // while the client reads data through the agent
-    std::uint64_t lastWordNs = 0;            // when the agent last sent something to the server
+    std::uint64_t lastWordNs = 0;            // when the server last got one of the client's verbs, or a ping
 
     SESSDESC& proxy() const { return *server->sess; }
     // Asks the server about volumes. An empty verb: the server is lost, or has answered something else.

@@ -1,4 +1,3 @@
-// The start of a storage agent, before any of its work uses the server.
 #include "lanfree/agentstart.h"
 
 #include "admin/deviceconfig/devconfig.h"
@@ -38,7 +37,7 @@ static bool smCancelOldSess(DbExchange& exchange)
     return exchange.tell(verb);
 }
 
-// Takes an option of the server, since both sides must agree on their time limits and on the size of a transaction.
+// Takes over the server's value of an option.
 static bool takeOption(DbExchange& exchange, const char* name)
 {
     VerbBuilder question(VB_QueryServerOption);
@@ -91,7 +90,7 @@ static bool serveEarly(SESSDESC& client)
     return true;
 }
 
-// Waits as long as the server has no path for this agent. Other errors are reported by smConnectToServer.
+// Waits if the server has no path for this agent, until it has one.
 static void awaitPath()
 {
     constexpr std::uint32_t momentMs = 100;

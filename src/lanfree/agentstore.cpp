@@ -1,4 +1,4 @@
-// Stores clients' objects on the server's volumes, divided into frames as the server does for its own clients.
+// Stores clients' objects on the server's volumes, in the server's own format.
 #include "bitfile/bf.h"
 #include "device/blame.h"
 #include "device/mms/mms.h"
@@ -21,8 +21,7 @@ AgentStore::AgentStore(SmStgAgentCtl& ctl) : ctl(ctl)
     };
 }
 
-// Reads the first block of the file, which names its volume. This fails when the server's directory is not mounted on
-// this machine, or another directory is mounted in its place.
+// Checks the first block, which names the volume: on this machine, the path can lead to a file of another directory.
 static PvrRc checkFile(std::unique_ptr<PvrVolume>& volume)
 {
     std::vector<std::byte> first(pvrBlockSize);
@@ -57,7 +56,7 @@ PvrRc smOpenForServer(const AgentVolume& row, PvrMode mode, std::unique_ptr<PvrV
     return rc || !isFile ? rc : checkFile(volume);
 }
 
-// Describes a volume to the server by what only the agent knows, since it has the volume in a drive.
+// What the server is told about a volume after the attempt to open it.
 static AgentVolume describe(const AgentVolume& row, const PvrVolume* volume)
 {
     AgentVolume told{.id = row.id};
@@ -68,8 +67,7 @@ static AgentVolume describe(const AgentVolume& row, const PvrVolume* volume)
     return told;
 }
 
-// Gets a volume from the server and opens it. If that fails, or another session has got the volume meanwhile, asks for
-// the next one.
+// Asks the server for one volume after another, until one is open and the server has confirmed its use.
 SsRc AgentStore::openNext(AgentVolume& row, std::unique_ptr<PvrVolume>& volume)
 {
     using namespace vb::LFStoreMgr;

@@ -3,7 +3,7 @@
 //
 //     DbExchange exchange;
 //     const Verb answer = exchange.ask(question, VB_TbOp);
-//     if (!answer) return tbBadHandle;     // the error has been reported
+//     if (!answer) return tbBadHandle;
 //
 // A session returns to the pool only when all questions are answered: a late answer would confuse the next exchange.
 #pragma once
@@ -18,16 +18,16 @@ public:
     DbExchange(const DbExchange&) = delete;
     DbExchange& operator=(const DbExchange&) = delete;
 
-    explicit operator bool() const { return server != nullptr; } // false: no session; this has been reported
+    explicit operator bool() const { return server != nullptr; } // false: there is no session
 
-    // Asks the server. The answer is valid as long as the exchange. Empty: the session is lost, or another verb came.
+    // Asks the server. The answer is valid until the next one comes or the exchange ends. Empty: the session is lost.
     [[nodiscard]] Verb ask(VerbBuilder& question, VerbCode expected);
-    [[nodiscard]] Verb tryToAsk(VerbBuilder& question, VerbCode expected); // without a message: the caller tries again
+    [[nodiscard]] Verb tryToAsk(VerbBuilder& question, VerbCode expected); // as ask(), without its message
     [[nodiscard]] bool tell(VerbBuilder& verb);                            // sends a verb that has no answer
 
-    // send() and receive() are the halves of ask(), without error messages. Several questions can be sent before their
-    // answers are received, in order. They must fit into the connection's buffers, or both sides wait for each other.
-    [[nodiscard]] bool send(VerbBuilder& question); // goes out with the next receive() or flush()
+    // send() and receive() are the halves of tryToAsk(). Several questions can be sent before the first answer is
+    // received, if they fit into the connection's buffers: else both sides would wait for each other.
+    [[nodiscard]] bool send(VerbBuilder& question); // may go out only with the next receive() or flush()
     [[nodiscard]] bool flush();
     [[nodiscard]] Verb receive(VerbCode expected);
     void rest(); // until receive() the caller does other work, and a halt does not wait for this exchange

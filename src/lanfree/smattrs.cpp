@@ -1,4 +1,4 @@
-// Questions and notices of a storage agent to its server, except those for transactions and tables.
+// What a storage agent asks its server about nodes and administrators, and tells it about their sessions.
 #include "lanfree/smremote.h"
 
 #include "command/admremote.h"

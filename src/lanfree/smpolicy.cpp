@@ -1,5 +1,5 @@
 // The policy domains that a storage agent gets from its server. An incomplete domain is not used: files could expire
-// too early. Each time a domain is opened, the agent asks the server, which sends the domain only if it has changed.
+// too early. Whenever a node's policy is needed, the agent asks the server, which only sends a domain that has changed.
 #include "lanfree/smremote.h"
 
 #include <unordered_map>

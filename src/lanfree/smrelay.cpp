@@ -64,7 +64,7 @@ public:
     void run();
 
 private:
-    // The routines that pass verbs or data on return false when the session is over.
+    // The routines that pass verbs or data on return false when the session has ended early.
     bool DoAgentSession();
     bool pass(Verb verb);
     bool DoServerResp(const AnswerEnd& end);
@@ -128,7 +128,7 @@ bool Relay::toClient(const Verb& verb)
     return verb.code() == VB_AuthResultEx ? passAuthResult(verb) : SmSendVerb(client, verb.bytes()) == 0;
 }
 
-// Enciphers a verb's data anew, since the client's session and the server's have different keys. Empty: damaged data.
+// Enciphers a verb's data anew, since the client's session and the server's have different keys. Empty: this failed.
 static std::vector<std::byte> rewrap(const SecretKey& from, const SecretKey& to, std::span<const std::byte> data)
 {
     std::vector<std::byte> clear(data.begin(), data.end()), wrapped;
@@ -149,7 +149,7 @@ bool Relay::passAuthResult(const Verb& verb)
     return SmSendVerb(client, result) == 0;
 }
 
-// Notes that the client now works for another node, or its own: it sends checksums as that node's settings ask.
+// Notes for which node the client works from now on. That node's settings decide about checksums.
 void Relay::HandlePNOpResp(const Verb& verb)
 {
     using namespace vb::PNOpResp;
@@ -256,7 +256,7 @@ bool Relay::moveData(const Verb& order)
 
 bool Relay::drop() { return SmBeginDataRecv(client) == 0 && SmAbsorbData(client, 2) == 0; }
 
-// Stores the object that the client sends now, as the server decides: through the agent, on the server, or not at all.
+// Takes the object that the client sends now. The server decides whether the agent stores it, the server, or nobody.
 bool Relay::DoStoreData()
 {
     enum : std::uint16_t { agentStores = 1, serverStores = 2, nobodyStores = 3, closes = 4 }; // fixed: sent
@@ -286,8 +286,8 @@ bool Relay::refuse(const AnswerEnd& end)
     return SmSendVerb(client, answer) == 0 && SmFlushVerb(client) == 0;
 }
 
-// Checks a verb that ends a transaction or a part of it. If data of the transaction was damaged on its way, the server
-// gets an abort in place of the client's verb.
+// Checks a verb whose answer ends with EndTxn. If data of the transaction was damaged on its way, the server gets an
+// abort in place of the verb.
 Verb Relay::checkEnd(const Verb& verb, VerbBuilder& abort)
 {
     constexpr std::uint8_t undo = 2;
@@ -351,8 +351,7 @@ void Relay::run()
 
 static thread_local SmStgAgentCtl* served = nullptr; // the client of this thread
 
-// The longest time without a verb to the server. While the agent moves data, it sends no others, and the server would
-// take it for lost.
+// How long the server may hear nothing before it gets a ping, so that the session does not count as lost.
 static std::uint64_t pingAfterNs()
 {
     constexpr std::uint64_t minuteNs = 60'000'000'000;

@@ -1,5 +1,4 @@
-// The server's tables, as its storage agent uses them. Rows are asked for several at a time, and changes are queued,
-// but the user of a table sees the same as in a local database.
+// The server's tables, as its storage agent uses them. Where possible, rows are read ahead and changes are queued.
 #include "lanfree/smremote_private.h"
 
 #include <atomic>
@@ -13,7 +12,7 @@ using namespace vb::TbOp;
 
 namespace
 {
-struct Changes { // counters of changes; rows that were read ahead are valid while they stay the same
+struct Changes { // counters of changes; rows that were read ahead are valid while both stay the same
     std::uint64_t ofTxn = 0, ofThread = 0;
     bool operator==(const Changes&) const = default;
 };
@@ -62,7 +61,7 @@ private:
     TbRc readAhead() REQUIRES(txn.latch);
     TbRc askForRest(VerbBuilder& verb) const;
 
-    const bool canQueue; // queues operations and reads ahead
+    const bool canQueue; // false: each change is sent at once, and each row is asked for alone
     const TbFollower follower;
     struct Bound {
         SentRow key{};
@@ -70,11 +69,11 @@ private:
     };
     struct Scan {
         Bound low{}, high{};
-        TableOp way{};               // next or previous; 0: the scan has not begun
+        TableOp way{};               // next or previous; 0: the next read begins anew
         SentRow last{};              // the row that was given last; empty: none, the whole range lies ahead
         std::vector<SentRow> rows{}; // rows that were read ahead
         std::size_t given = 0;       // number of these rows that were returned
-        TbRc behindRows = tbOk;      // the server's answer behind these rows; tbNotFound: the end of the table
+        TbRc behindRows = tbOk;      // the server's answer behind these rows; tbNotFound: the scan's end
         bool isOver = false;         // the end was reported to the caller
         bool isPlaced = false;       // the server has been told where to begin
         int atOnce = 0;
@@ -203,7 +202,6 @@ TbRc RemoteTable::updateColumn(tbColumns key, int column, const tbColValue& valu
     return setColumns(verb, row, all) ? change(std::move(verb), key, column) : tbRowTooLong;
 }
 
-// Changes a row, with one verb for each column.
 TbRc RemoteTable::update(tbColumns key, std::span<const tbChange> changes)
 {
     TbRc rc = tbOk;
@@ -225,7 +223,7 @@ TbRc RemoteTable::remove(tbColumns key, tbRow* removed)
 // a change or a lock of the caller are forgotten: the scan begins again behind the row that was given last.
 
 static std::atomic<std::uint64_t> lastChange{0};
-static thread_local std::uint64_t threadChange = 0; // differs between threads, since several threads can use one scan
+static thread_local std::uint64_t threadChange = 0; // the number of this thread's last change or lock; 0: none
 void smForgetReadAhead() { threadChange = ++lastChange; }
 
 TbRc RemoteTable::bounds(const tbBounds& bounds)

@@ -127,7 +127,7 @@ static void forgetLongWait(const Session& server)
     std::erase_if(longWaits, [&](const LongWait& wait) { return wait.server == server; });
 }
 
-// Shows the server that the agent lives: transactions of an agent without sessions, or silent for long, are undone.
+// Shows the server that the agent lives: the transactions of an agent that is silent for long are undone.
 static void pingServer()
 {
     VerbBuilder ping(VB_Ping);
@@ -179,7 +179,7 @@ DbExchange::~DbExchange()
     SmTbReleaseSession(std::move(server), isClean && awaited == 0);
 }
 
-// The wait for an answer. Only RESOURCETIMEOUT limits it, since the server may wait an hour for a lock.
+// The wait for an answer, limited by RESOURCETIMEOUT: the server may wait long for a lock.
 static ResourceWaiter waitOf(const SESSDESC& sess)
 {
     const auto cancel = [number = sess.sessNum] {
@@ -260,7 +260,7 @@ static ServerSession takeOldest()
     return server;
 }
 
-// Pings the server. A server that does not answer within COMMTIMEOUT counts as gone, which is reported.
+// Pings the server as if in a transaction: the monitor then ends the session if the server is gone.
 static bool isAlive(SmServSess& server)
 {
     smSetSessInTxn(*server.sess);
@@ -338,7 +338,7 @@ int smStartTbSessPool()
 
 static ThreadIndex hurry = -1; // only used by the main thread
 
-// In a halt, ends exchanges that wait too long: the server may wait an hour for a lock, or never answer.
+// In a halt, ends all exchanges in progress from the fifth second on: the server may never answer.
 static int abortSlowExchanges()
 {
     std::uint64_t next = clockMonotonicNs() + 5 * second;
@@ -346,7 +346,7 @@ static int abortSlowExchanges()
     while (!isClosed) {
         while (!isClosed && changed.waitUntil(mutex, next)) {
         }
-        next += second; // later questions get some time, too
+        next += second;
         const Unlocked unlocked(mutex);
         abortBusy();
     }

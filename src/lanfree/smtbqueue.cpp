@@ -1,5 +1,5 @@
-// Each transaction of a storage agent has one record, with its tables and the changes that wait to be sent. Its
-// operations go to the server in the order in which they were asked for; a thread that uses the record holds its latch.
+// A storage agent's record of a transaction: its tables, and the changes that wait to be sent. Operations go to the
+// server in the order in which they were asked for.
 #include "lanfree/smremote_private.h"
 #include "messages/lanfree.h"
 #include "output/outmsg.h"
@@ -21,7 +21,7 @@ RemoteTxn* smJoinRemoteTxn(tmTxnDesc* txn)
     return tmAddParticipant(tmPartDb, txn, std::move(record)) == tmOk ? result : nullptr;
 }
 
-// Gives up the session. Later operations report a full database or log as such, any other failure as a lost session.
+// Notes the failure. Later operations report a full database or log as such, and anything else as a lost session.
 TbRc RemoteTxn::fail(TbRc rc)
 {
     if (!failure) failure = rc == tbNoDbSpace || rc == tbNoLogSpace ? rc : tbNoSession;
@@ -30,7 +30,7 @@ TbRc RemoteTxn::fail(TbRc rc)
     return failure;
 }
 
-TbRc RemoteTxn::lose() // called when it is unknown what the server has carried out
+TbRc RemoteTxn::lose() // after a lost session or a wrong answer
 {
     if (*server) outMsgf(DBCLIENT_COMM_FAILURE);
     fail(tbBadHandle);
@@ -53,7 +53,7 @@ bool RemoteTxn::hasOpened(const Verb& answer)
     return true;
 }
 
-// Receives the answer to the batch that was sent.
+// Receives the answer to the batch that is on its way, if there is one.
 TbRc RemoteTxn::settle()
 {
     if (failure || sent == 0) return failure;

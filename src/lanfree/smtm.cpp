@@ -1,5 +1,5 @@
-// The server's transactions and locks, as its storage agent uses them. When an answer is lost, it is not known what the
-// server has done, so the transaction counts as undone.
+// The server's transactions and locks, as its storage agent uses them. A transaction counts as undone unless the server
+// has confirmed its commit.
 #include "command/admres.h"
 #include "lanfree/dbsession.h"
 #include "lanfree/smremote_private.h"
@@ -28,8 +28,7 @@ static bool takeIndex(const Verb& answer, std::uint64_t& index)
     return answer[rc] == 0 && index != 0;
 }
 
-// Begins a transaction on the server. Tries twice: after a restart of the server all idle sessions are dead, and
-// nothing is lost when a transaction has not begun.
+// Begins a transaction on the server. Tries twice, since all idle sessions are dead after a restart of the server.
 bool ServerTxns::begin(std::uint64_t& index)
 {
     VerbBuilder verb(VB_BeginTxn);

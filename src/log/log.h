@@ -54,8 +54,8 @@ void logSetCkptThread(); // the log's figures count records of the calling threa
 
 // ---- Space ---------------------------------------------------------------------------------------------------------
 
-// Reserves room for so many records with so many bytes in all; false: the log has too little. The database reserves
-// what all possible rollbacks would log. Each call replaces the last reservation.
+// Reserves room for so many records with so many bytes in all, in place of the last reservation. False: the log has too
+// little room, and the last reservation stays.
 [[nodiscard]] bool logReserve(std::uint64_t records, std::uint64_t bytes);
 bool logCanSpare(std::uint64_t bytes); // whether the log has this much room besides the reservation
 void logTruncate(logLsn lsn);          // older records are no longer needed
@@ -77,7 +77,7 @@ struct LogUsers {
     void (*setTxnDelay)(int milliseconds) = nullptr;
 };
 void logSetUsers(const LogUsers& users);
-void logCheckTxnDelay(); // for writing transactions: delays them while the log is nearly full
+void logCheckTxnDelay(); // cancels or delays transactions while the log is nearly full
 
 // Changes of the log's size, by whole partitions of 4 MB. `process` goes on with the work; 0: it is complete.
 enum LogSizeRc {
@@ -100,7 +100,7 @@ struct LogRecord {
     LogOwner owner = logFiller;
     std::vector<std::byte> body;
 };
-// Reads the record at this LSN. 0, or -1 after a diagnostic: no whole record begins there.
+// Reads the record at this LSN. 0, or -1 after a diagnostic.
 [[nodiscard]] int logReadRecord(logLsn lsn, LogRecord& record);
 
 // Thrown after a message when the log lacks a record that must be read, or has one that makes no sense.

@@ -3,7 +3,7 @@
 // The newest pages are a ring in memory: page number n of the address space (LSN >> 12) is in slot n modulo the ring's
 // size, as long as it is among the newest pages. Appending threads take room at the head one after the other, and fill
 // it at the same time. One thread at a time writes pages: it copies them out of the ring and writes the copies. All
-// other threads that need a force wait for that batch or write the next one, so that one write serves many commits.
+// other threads that need a force wait for that batch or the next one, so that one write serves many commits.
 #pragma once
 
 #include <array>
@@ -246,8 +246,8 @@ void logMountToRead();        // sets the head behind all possible pages
 
 // ---- Changes of size -----------------------------------------------------------------------------------------------
 inline constexpr std::uint32_t logPartitionSegments = lvmPartitionPages / logSegmentPages;
-// Begins a change of size, under the mutex. After logSizeOk no other change can begin until logEndResize(), which also
-// forgets the new size if it was not reached.
+// Begins a change of size, under the mutex. After logSizeOk no other change can begin until this one is complete, or is
+// given up by logEndResize().
 LogSizeRc logBeginResize();
 void logEndResize();
 [[nodiscard]] int logCutVolume(std::uint32_t segments); // makes the volume this small; for the start of the log

@@ -67,7 +67,7 @@ static int openLog(bool isToRead)
 {
     LogRestart& restart = LOGV->restart;
     if (logReadRestart(restart) != 0) return -1;
-    if (isToRead) { // the slots from before an interrupted change of size are still valid
+    if (isToRead) { // an interrupted change of size is left as it is
         restart.newCapacity = restart.capacity;
         restart.movePhase = 0;
     }

@@ -105,8 +105,7 @@ int Tail::salvage(std::uint64_t number)
     bool isDamaged = images.empty();
     for (LvmImage& image : images) {
         LogPage half(image.bytes);
-        // A page that was written whole, but is not valid, has been damaged since. Equal markers alone do not prove a
-        // whole write: they stay the same when a page is written again without new records, or to repair it.
+        // Equal markers and stamps show that the page was written whole. As it is invalid, it has been damaged since.
         isDamaged |= logPageNumber(half.pageLsn()) == number && half.markersFit() && !image.isTorn;
         if (!half.salvage(base) || (best && LogPage(best.get()).pageLsn() >= half.pageLsn())) continue;
         if (!best) best = pkNewPage();
@@ -120,8 +119,7 @@ int Tail::salvage(std::uint64_t number)
     if (!best) return 0;
     pages[number - first] = std::move(best);
     if (!follows(number)) return 0;
-    // So the write does not change the page's stamp. If it is interrupted, too, the sectors with older content still
-    // differ by their stamp, while their markers can be the same.
+    // The write then keeps the page's stamp: if it is interrupted, too, the page still counts as half written.
     lvmToggleStamp(page(number).bytes);
     if (lvmWritePage(lvLog, place, page(number).bytes) == lvmOk) return 0;
     outDiagf(HERE, "Page %u of the recovery log could not be written.~", place);

@@ -65,7 +65,7 @@ static std::uint64_t groupOf(logLsn base) { return logPageNumber(base) / groupPa
 
 namespace
 {
-class GroupUnderway // while this exists, no other thread reads the group
+class GroupUnderway // while this exists, readPage waits for the group
 {
 public:
     explicit GroupUnderway(std::uint64_t group) : group(group) { LOGV->groupsUnderway.push_back(group); }

@@ -1,5 +1,5 @@
-// Reduces the log: segments move one by one from the slots to be given up to others, and then the volume is cut. While
-// a segment has two copies, the restart record says which is valid, until the other copy's first page is cleared.
+// Reduces the log: segments move one by one out of the slots behind the new end, and then the volume is cut. While a
+// segment has two copies, the restart record says which is valid, until the other copy's first page is cleared.
 #include <algorithm>
 #include <memory>
 
@@ -27,7 +27,7 @@ struct ReduceStatus : procStatus {
 
 // ---- Slots during a reduce. Under the mutex. -----------------------------------------------------------------------
 
-// Reserves the slots to be given up, and another slot for each segment in them. Returns the number of these segments.
+// Reserves the empty slots behind the new end, and one before it per segment to move. Returns the number of segments.
 static std::uint32_t holdBackSlots(std::uint32_t newCapacity)
 {
     std::vector<LogSlot>& slots = LOGV->slots;
@@ -119,8 +119,8 @@ static bool copyPages(int source, int target, std::uint32_t count, const procSta
            (count == logSegmentPages || logFormatPages(to + count, logSegmentPages - count) == 0);
 }
 
-// Moves a segment to a reserved slot. False: cancelled or failed. While the segment is copied, no page of the log is
-// written and no single record is read from the volume.
+// Moves a segment to a reserved slot. False: cancelled or failed. While it is copied, no other page of the log is read
+// from the volume or written.
 static bool moveSegment(int source, const procStatus& status) REQUIRES(LOGV->mutex)
 {
     std::vector<LogSlot>& slots = LOGV->slots;

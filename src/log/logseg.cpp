@@ -78,7 +78,7 @@ void logCountPages()
 // ---- Loading -------------------------------------------------------------------------------------------------------
 
 // The segment in a slot whose first page cannot be read. If that page is half written, its valid part tells the
-// segment; otherwise the pages behind it do, since the log may continue there.
+// segment; otherwise the next readable page does.
 static logLsn baseOfDamaged(std::uint32_t slot)
 {
     const std::uint32_t first = slot * logSegmentPages;

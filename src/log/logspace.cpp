@@ -16,8 +16,8 @@ static std::uint32_t now() { return static_cast<std::uint32_t>(clockSeconds()); 
 
 // ---- Reservation ---------------------------------------------------------------------------------------------------
 
-// Pages that are never reserved, for records that are logged without a reservation, mainly by checkpoints. A small log
-// keeps fewer of them, so that some space remains usable.
+// Pages that are never reserved, for records that are logged without a reservation. A small log keeps fewer of them, so
+// that some space remains usable.
 static std::uint32_t keptPages(std::uint32_t segments)
 {
     return std::min<std::uint32_t>(512, segments * logSegmentPages / 8);

@@ -30,7 +30,7 @@ enum LvmRc {
     lvmAlreadyDefined = 21,
     lvmOnlyCopy = 22,
     lvmCopySetFull = 23,
-    lvmCopyUnsuitable = 24, // fewer partitions or another sector size
+    lvmCopyUnsuitable = 24, // fewer partitions than the existing copy
     lvmCopyLarger = 25,
     lvmNoRoomToMove = 26,
     lvmMirrorsNotInSync = 27,
@@ -72,9 +72,8 @@ enum class LvmMode {
     unchecked = 3, // read-only look at volumes whose tables may be wrong
 };
 
-// Reads the volume definition file, takes the newest tables of all volumes, brings the available volumes online, and
-// writes the tables to all of them. Reports its errors. After an error nothing has been changed, unless the error
-// occurred while the tables were written.
+// Reads the volume definition file, takes the newest tables of all volumes, and brings the available volumes online.
+// Reports its errors.
 [[nodiscard]] LvmRc lvmInit(LvmMode log, LvmMode log2, LvmMode db, bool upgrade = false);
 
 // Makes a new configuration from existing files, and allocates all of their space. Files whose first megabyte is not
@@ -105,7 +104,7 @@ struct lvmPage {
 
 // Transfer up to lvmMaxBatch pages. After a write with lvmOk, the pages are on disk in every copy that is still in use.
 // A read returns only checked pages; lvmReadFailed: a page has no good copy. The calls can wait. Any number of threads
-// may call them, as long as only one of them writes a page.
+// may call them, as long as no two write the same page.
 [[nodiscard]] LvmRc lvmBatchWrite(LvId volume, std::span<const lvmPage> pages);
 [[nodiscard]] LvmRc lvmBatchRead(LvId volume, std::span<const lvmPage> pages);
 // Reads pages that may be needed later. Pages that are not good, or were never written, get a null buffer; a later
@@ -114,7 +113,7 @@ void lvmReadAhead(LvId volume, std::span<lvmPage> pages);
 [[nodiscard]] LvmRc lvmWritePage(LvId volume, std::uint32_t page, std::byte* buffer);
 [[nodiscard]] LvmRc lvmReadPage(LvId volume, std::uint32_t page, std::byte* buffer);
 
-// The page from each readable copy in use, damaged or not. For the end of the log, where a page may be half written,
+// The page from each readable synced copy, damaged or not. For the end of the log, where a page may be half written,
 // and for displays.
 struct LvmImage {
     alignas(8) std::byte bytes[lvmPageSize];
@@ -136,7 +135,7 @@ void lvmSetWriteMode(LvId volume, LvmWriteMode mode);
 
 enum LvmRestartKind { restartLvm = 1, restartDb = 2, restartLog = 3, restartTm = 4, restartServer = 5, restartIc = 7 };
 inline constexpr std::size_t lvmRestartRecordSize = 510;
-// The record is on all volumes when this returns; a failure ends the server.
+// The record is on all volumes in use when this returns; a failure ends the server.
 void lvmWriteRestartRecord(LvmRestartKind kind, std::span<const std::byte> record);
 void lvmReadRestartRecord(LvmRestartKind kind, std::span<std::byte> record);
 // Restart records begin with their version and their length, 2 bytes each. False after a message: the record was never
@@ -168,7 +167,7 @@ struct LvmNewCopy {
 };
 [[nodiscard]] LvmRc lvmAddCopy(LvId volume, const std::string& name, const std::string& copied, bool mayBeLarger,
                                LvmNewCopy& result);
-[[nodiscard]] LvmRc lvmDelVol(const std::string& name, ProcessNumber& process); // a process moves its data first
+[[nodiscard]] LvmRc lvmDelVol(const std::string& name, ProcessNumber& process); // process 0: no data had to move
 // With a stream the call waits until the copy is synchronized, and reports that to the stream.
 [[nodiscard]] LvmRc lvmVaryOn(const std::string& name, ProcessNumber& process, outStreamDesc* waits = nullptr);
 [[nodiscard]] LvmRc lvmVaryOff(const std::string& name);

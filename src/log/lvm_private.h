@@ -34,7 +34,7 @@ struct lvmDisk { // one volume
     const std::string name;
     std::uint32_t capacity = 0; // in pages
     std::uint32_t partitions = 0;
-    std::uint32_t residual = 0; // pages behind the last partition
+    std::uint32_t residual = 0; // pages that are in no partition
     int diskIndex = -1, copyIndex = -1;
     LvId volume = lvNone;
     LvmCopyState state = LvmCopyState::offline;
@@ -45,7 +45,7 @@ struct lvmDisk { // one volume
     std::uint64_t lastUse = 0;      // number of the last read for which this copy was chosen
     Statistics readTime, writeTime; // in milliseconds
     std::uint32_t pagesRead = 0, pagesWritten = 0;
-    std::shared_ptr<LvmWriter> writer; // for parallel writes to several copies; exists while the volume is open
+    std::shared_ptr<LvmWriter> writer; // for parallel writes to several copies; null: none yet
     PagePointer tornRecords; // for a half-written page 1: its content, to be written before other tables change
 };
 
@@ -79,7 +79,7 @@ struct lvmLogicalVolume {
     std::unordered_map<std::uint32_t, Latch> latches;
     Statistics readTime, writeTime, readSize, writeSize;
     std::uint64_t pagesRead = 0, pagesWritten = 0;
-    std::unordered_set<std::uint32_t> lostPages; // pages without a good copy, reported once; until they can be read
+    std::unordered_set<std::uint32_t> lostPages;           // pages whose loss has been reported
     std::unordered_map<std::uint32_t, std::uint64_t> kept; // offsets in LVMV->keptPages of redirected pages
 };
 
@@ -88,7 +88,7 @@ struct LvmShadow; // the state of the page shadow, defined in its own file
 enum class LvmWrites { // what happens to written pages: see lvmKeepWrites
     done,
     kept,    // they are in a file instead of the volumes
-    failed,  // the file had no room for them
+    failed,  // the file could not take them
     dropped, // they are not written anywhere
 };
 
@@ -149,8 +149,8 @@ std::uint32_t lvmPhysicalPage(const lvmLPEntry& entry, std::uint32_t page);
 void lvmCloseDisk(lvmDisk& disk);               // waits for current transfers; does nothing when the volume is closed
 void lvmWaitWhileHalting();                     // call it without any latch
 
-// While this object exists, the halt waits for its transfer. Transfers that begin during the halt still run while
-// others do, which may need a latch of their thread. Later ones wait for the end of the process.
+// While this object exists, the halt waits for its transfer. During the halt a new transfer can only begin while others
+// run: these may wait for a latch that its thread holds. Later ones wait for the end of the process.
 class LvmUnderway
 {
 public:
@@ -170,8 +170,8 @@ struct lvmPhysical { // a page's number in the logical volume and on the volumes
 // pages. With `asTheyAre` the pages are sealed already.
 [[nodiscard]] LvmRc lvmMirrorWrite(lvmCopySet& set, std::span<const lvmPhysical> pages, bool asTheyAre = false);
 [[nodiscard]] LvmRc lvmDiskWrite(lvmDisk& disk, std::span<const lvmPhysical> pages, bool asTheyAre = false);
-// Reads from a good copy and repairs bad ones. With `asTheyAre` unwritten pages are no error, and the bytes are those
-// of the volume, for a write with `asTheyAre`.
+// Reads from a good copy and repairs bad ones. With `asTheyAre` only unreadable pages are an error, and the bytes are
+// those of the volume, for a write with `asTheyAre`.
 [[nodiscard]] LvmRc LvmNormalRead(lvmCopySet& set, std::span<const lvmPhysical> pages, bool asTheyAre = false);
 
 // Holds the latch of a partition for a scope. At the end of the scope the mutex may be held or not.
@@ -189,7 +189,7 @@ private:
 
 // ---- Tables on the volumes (lvmckpt.cpp). Under the mutex and the checkpoint latch. --------------------------------
 enum class LvmCkpt { record = 0, disks = 1, disksAndCopies = 2, partitions = 3, all = 4 };
-// Writes tables and restart records to all volumes in use, as one checkpoint. lvmWriteFailed: a set has no good copy.
+// Writes tables and restart records to all volumes in use. lvmWriteFailed: a volume without another good copy failed.
 [[nodiscard]] LvmRc lvmCheckpoint(LvmCkpt what, LvId volume = lvNone);
 [[nodiscard]] LvmRc lvmInitVolumeArea(lvmDisk& disk); // writes all tables to a new or returning volume
 bool lvmCheckTables();                                // checks references between the tables; false after traces
@@ -211,13 +211,13 @@ struct LvmOwnRecord {
 };
 std::byte* lvmRestartSlot(std::byte* recordPage, int kind); // lvmRestartRecordSize bytes
 LvmOwnRecord lvmGetOwnRecord(std::byte* recordPage);
-void lvmPutOwnRecord(std::byte* recordPage, const LvmOwnRecord& record); // changes only this record of the page
+void lvmPutOwnRecord(std::byte* recordPage, const LvmOwnRecord& record); // also sets the page's checkpoint
 
 struct LvmAreaPage {
     std::uint32_t physical;
     PagePointer bytes;
 };
-using LvmAreaPages = std::vector<LvmAreaPage>; // pages of one or more tables, encoded from LVMV and not sealed yet
+using LvmAreaPages = std::vector<LvmAreaPage>; // pages of one or more tables
 void lvmEncodeDisks(LvmAreaPages& pages);
 void lvmEncodeCopySets(LvmAreaPages& pages);
 void lvmEncodePartitions(LvmAreaPages& pages, LvId volume);
@@ -240,11 +240,10 @@ struct LvmPartitionRecords {
 };
 struct LvmArea { // the content of one volume's tables
     std::string volume;
-    // State of the restart records: lvmReadFailed, lvmDataInvalid, lvmBadRecord, lvmDownLevel, lvmNewerLevel.
-    LvmRc rc = lvmReadFailed;
+    LvmRc rc = lvmReadFailed; // lvmOk: the restart records can be used
     PagePointer recordPage;
     LvmOwnRecord own;
-    bool isTorn = false;    // page 1 is half written; the records are from page 16
+    bool isTorn = false;    // page 1 is not whole; the records are from page 16
     bool hasTables = false; // the tables are valid and match the restart records
     bool isOld = false;     // the tables have an older layout
     std::vector<LvmDiskRecord> disks;
@@ -256,7 +255,7 @@ LvmArea lvmReadArea(const std::string& volume, bool upgrade); // changes nothing
 // ---- The volume definition file (lvmdeffile.cpp) -------------------------------------------------------------------
 // The two routines below report their errors.
 [[nodiscard]] LvmRc lvmReadDiskDefFile(std::vector<std::string>& names, std::string& token);
-// Replaces the whole file or nothing; with a new token when shadowTokenOut is empty. Under the mutex.
+// Replaces the file and its copy; with a new token when shadowTokenOut is empty. Under the mutex.
 [[nodiscard]] LvmRc LvmWriteDefFile();
 
 // ---- The page shadow (lvmshadow.cpp) -------------------------------------------------------------------------------
@@ -301,6 +300,6 @@ struct LvmCopyStatus : procStatus { // status of a process that copies partition
 // has another server's data, or its disk has too little room. Under the mutex, which is released meanwhile.
 [[nodiscard]] LvmRc lvmClaimDisk(lvmDisk& disk);
 // Allocates the whole open volume, since a full disk during a later write would end the server. False after a message:
-// there is too little room. Without the mutex.
+// there is too little room.
 [[nodiscard]] bool lvmReserveSpace(lvmDisk& disk);
 bool lvmIsEmpty(blkDisk& device); // true: the volume area has no data

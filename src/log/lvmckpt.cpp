@@ -1,7 +1,7 @@
-// Checkpoints: write the tables and the restart records to every volume in use. The volumes are written one after the
-// other, so that all but one always have valid tables. On each volume the restart records are written last, which makes
-// the tables valid. After a start perhaps only one volume has valid tables; it is written last. Unchanged pages are
-// not written, since an interruption could damage them on the only volume that is left.
+// Checkpoints: write the tables and the restart records to every volume in use, one volume after the other, so that an
+// interruption damages the tables of one at most. On each volume the restart records are written last, which makes the
+// tables valid. After a start perhaps only one volume has valid tables; it is written last. Unchanged pages are not
+// written, since an interruption could damage them on the only volume that is left.
 #include <cerrno>
 #include <cstring>
 
@@ -92,7 +92,7 @@ bool lvmCheckTables()
 static void seal(LvmAreaPage& page, std::uint64_t checkpoint)
 {
     putLe64(page.bytes.get(), checkpoint);
-    page.bytes[lvmTrailerAt + 4] = static_cast<std::byte>(~checkpoint & 1); // makes the new stamp differ from the last
+    page.bytes[lvmTrailerAt + 4] = static_cast<std::byte>(~checkpoint & 1); // the stamp will be the number's lowest bit
     lvmSealPage(page.bytes.get(), page.physical);
 }
 

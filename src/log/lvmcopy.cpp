@@ -1,5 +1,5 @@
-// Copies whole partitions while the server uses them. Only a few pages at a time are locked. Between these steps writes
-// continue and also go to a stale copy, so that the pages copied so far stay up to date.
+// Copies whole partitions while the server runs. A stale copy is filled in steps: between them writes continue, and go
+// to this copy, too, so that the pages copied so far stay up to date.
 #include <new>
 
 #include "kernel/admavail.h"

@@ -21,7 +21,7 @@ static lvmCopySet& setOf(const lvmDisk& disk) { return *LVMV->copySets[static_ca
 
 static void removeDisk(lvmDisk& disk, LvmCkpt changed, const char* identifier) REQUIRES(LVMV->mutex)
 {
-    const LvmUnderway underway; // keeps the halt from closing the volume, too
+    const LvmUnderway underway; // makes the halt wait, which closes volumes, too
     lvmCloseDisk(disk);         // before the tables change, since it releases the mutex
     lvmRemoveFromCopySet(disk);
     lvmRemoveDisk(disk);

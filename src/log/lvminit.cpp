@@ -12,7 +12,7 @@
 
 using Areas = std::vector<LvmArea>;
 
-// The highest value of a field on all volumes of the server that `ofServer` belongs to.
+// The highest value of a field on all volumes of the same server as `ofServer`.
 static std::uint64_t highest(const Areas& areas, const LvmArea& ofServer, std::uint64_t LvmOwnRecord::*number)
 {
     std::uint64_t found = 0;
@@ -180,7 +180,7 @@ static LvmRc takeNewestTables(Areas& areas, const LvmArea*& newest)
 
 static bool hasExpectedData(const lvmDisk& disk, const Areas& areas, const LvmArea& area)
 {
-    if (LVMV->volumes[disk.volume]->mode != LvmMode::normal) return true; // all pages will be written anew
+    if (LVMV->volumes[disk.volume]->mode != LvmMode::normal) return true; // its pages are written anew, or only read
     const auto index = static_cast<std::uint32_t>(disk.diskIndex + 1);
     return hasLastCompleteCheckpoint(areas, area) && (!area.own.disk || area.own.disk == index);
 }
@@ -267,7 +267,7 @@ static bool recreateFile(lvmDisk& disk, const Areas& areas)
     File file;
     int error = file.open(disk.name, fileRead | fileWrite | fileCreate);
     if (!error) error = file.size(present);
-    if (!error && present >= bytes) return false; // the wrong size has been reported
+    if (!error && present >= bytes) return false; // the reason has been reported
     if (!error) error = file.allocate(bytes);
     if (!error) error = file.sync(); // also makes the file's name permanent
     file = File();

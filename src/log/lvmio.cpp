@@ -1,5 +1,5 @@
-// Transfers between buffers and volumes. The calling thread does the work itself while the mutex is released, so that
-// any number of threads use a volume at once.
+// Transfers between buffers and volumes. The mutex is released meanwhile, so that any number of threads use a volume at
+// once.
 //
 // A first read happens in parallel with other threads. Only pages that are damaged or differ between copies are read
 // again, with their partitions locked exclusively: each page's newest good copy is then written over the others.

@@ -54,7 +54,7 @@ struct Row { // a run of partitions on one copy set
     std::uint32_t first, last;
 };
 
-// Lists the runs in the order of the pages. A volume's number is the position of its run, from 1.
+// Lists the runs in the order of the pages. A volume's number is the position of its first run, from 1.
 static LvmRc listRows(LvId id, std::vector<Row>& rows)
 {
     const lvmLogicalVolume* const volume = lvmGetLV(id);

@@ -1,11 +1,11 @@
 // The page shadow: a file with the last batch of database pages, which repairs pages that a power failure leaves half
-// written on the volumes. It is not used while every page has a second copy that is written after the first one.
+// written on the volumes. Its use begins when some page has no second good copy that is written after the first one.
 //
 // The file is valid only if it has the last batch that was written to the database. It therefore names a token that is
-// also in the volume definition file. That file gets a new token before any page is written without the shadow.
+// also in the volume definition file. That file gets a new token when the server starts, and when the shadow fails.
 //
 // Its layout, little-endian: a page with these fields, by offset: 0 version, 4 sequence number of the batch, 8 number
-// of pages, 12 their addresses, 268 and 272 keys of the database, 276 token; then the pages in the form of the volumes,
+// of pages, 12 their addresses, 268 and 272 keys of the database, 276 token; then the pages as on the volumes,
 // and a page that repeats the first 8 bytes. In the older version that last page always follows 64 pages.
 #include <cerrno>
 #include <cstring>
@@ -207,10 +207,10 @@ static int readFile(const std::string& name, std::span<std::byte> contents)
     File file;
     std::size_t got = 0;
     const int error = file.open(name, fileRead);
-    return error ? error : file.readAt(0, contents, got); // missing bytes stay zero, which makes the batch invalid
+    return error ? error : file.readAt(0, contents, got); // a batch with missing bytes is invalid, since they stay zero
 }
 
-// Whether all copies have the page, or one has a newer version. A torn copy is repaired: it may become the only one.
+// Whether all readable copies have this version of the page, or one has a newer version.
 static bool isOnVolumes(std::uint32_t address, std::uint64_t version)
 {
     const std::vector<LvmImage> images = lvmReadImages(lvDb, address);

@@ -1,4 +1,4 @@
-// Service displays of the volume manager: composed under the mutex, written without it, since the reader may be slow.
+// Service displays of the volume manager. They are written without its mutex, since the reader may be slow.
 #include <cstdarg>
 #include <cstdio>
 

@@ -1,4 +1,4 @@
-// Takes single copies offline and brings them back. A logical volume always keeps a good copy online.
+// Takes single copies offline and brings them back. The last good copy is never taken offline.
 #include "kernel/check.h"
 #include "log/lvm_private.h"
 #include "output/trace.h"

@@ -1,6 +1,5 @@
-// Makes a backup set. The objects of each node are chosen first, filespace by filespace, and then copied in the order
-// in which they lie on the volumes. Meanwhile clients go on to store backups: a file that has expired before it was
-// copied is replaced by its present version.
+// Makes a backup set, node by node. The objects of a node are chosen first, filespace by filespace. Then its files are
+// copied in the order in which they lie on the volumes.
 #include "movement/backupset.h"
 
 #include <algorithm>
@@ -109,7 +108,7 @@ private:
     bool lacksNodes = false;
     std::atomic<std::uint64_t> failed{0};
     std::atomic<std::size_t> nodesDone{0};
-    std::atomic<std::uint64_t> found{0}, itemsBefore{0}, bytesBefore{0}, failedBefore{0}; // of the present node
+    std::atomic<std::uint64_t> found{0}, itemsBefore{0}, bytesBefore{0}, failedBefore{0}; // to display the present node
 };
 } // namespace
 
@@ -135,7 +134,7 @@ std::string BackupSet::text()
 
 // ---- Choosing the objects ------------------------------------------------------------------------------------------
 
-// Gives each backup to `take`, until that answers something else than imOk.
+// Calls `take` for each backup, until it returns an error or the process is cancelled.
 template <typename Take> ImRc BackupSet::forEach(tmTxnDesc* txn, ImBackupsWanted wanted, Take take) const
 {
     ImBackupQuery query(txn, {wanted.node}, std::move(wanted));
@@ -217,8 +216,8 @@ ImRc BackupSet::chooseImage(tmTxnDesc* txn, const BackupSetNode& node, const Fil
     return imOk;
 }
 
-// Chooses the leaders of groups of files, such as the state of a system, and the lists of their members. Of a full
-// group and its differential one the younger is taken.
+// Chooses the leaders of groups of files, such as the state of a system, and the lists of their members. Of several
+// leaders with the same name only the youngest is taken.
 ImRc BackupSet::chooseGroups(tmTxnDesc* txn, ImBackupsWanted wanted, const Date& since,
                              std::vector<Chosen>& chosen) const
 {
@@ -251,7 +250,7 @@ ImRc BackupSet::chooseGroups(tmTxnDesc* txn, ImBackupsWanted wanted, const Date&
     return imOk;
 }
 
-// Chooses all objects of a node. For an image, these are also the files that have changed since it was made.
+// Chooses the objects of a node. With an image go the files that have changed since it was made.
 ImRc BackupSet::choose(const BackupSetNode& node, std::vector<Chosen>& chosen)
 {
     tmTxn txn(HERE);
@@ -466,7 +465,7 @@ bool BackupSet::write(const BackupSetNode& node, const BackupObject& backup, std
     return true;
 }
 
-// Writes a chosen object: a delta behind its base, and a file that the node no longer had without its data.
+// Writes a chosen object. A delta follows its base. A version that has gone is written without data.
 bool BackupSet::writeObject(const BackupSetNode& node, const Chosen& chosen)
 {
     BackupObject backup, base;
@@ -477,7 +476,7 @@ bool BackupSet::writeObject(const BackupSetNode& node, const Chosen& chosen)
         gone.insert(chosen.name);
         return true;
     }
-    backup.state = ImState::active; // it was active when it was chosen
+    backup.state = ImState::active; // even if a newer version has replaced it since
     const bool isDelta =
         !rc && backup.type == ImObject::file && imGetGroupMap(backup) & imDeltaMember && backup.groupId;
     if (isDelta) rc = read(*backup.groupId, base, baseSize);
@@ -628,8 +627,8 @@ bool BackupSet::tellOutput(SsRc rc) const
     return false;
 }
 
-// Leaves out a node whose part has failed. False: the whole set has failed. The part is removed only after settle(),
-// since the output still writes into its fields.
+// Leaves out a node whose part has failed. False: the whole set has failed. Its entry in `parts` is removed only after
+// settle(), which still writes into it.
 bool BackupSet::leaveOut(const BackupSetNode& node, std::size_t nodesBefore)
 {
     if (isCancelled() || output.failure()) return false;

@@ -18,7 +18,7 @@ struct BackupSetNode {                                                          
     BackupSetData data = BackupSetData::files;
     std::uint64_t base = 0; // the older set to which this one adds the changes since then; 0: this set is complete
     Date since{};           // date of the older set
-    std::optional<TocDestination> contents{}; // where to store a table of contents; none: the set gets no table
+    std::optional<TocDestination> contents{}; // where to store a table of contents; none: no table is made
     bool needsContents = false;               // without its table the node's part of the set is deleted
 };
 struct BackupSetRequest {

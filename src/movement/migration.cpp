@@ -98,7 +98,7 @@ private:
     std::optional<std::uint32_t> node;    // the present node of the cluster
     std::uint64_t filesBefore = 0;        // files moved before this node
     MigrationBitfile last;                // the node's bitfile up to which this process has read
-    std::set<std::uint32_t> done;         // nodes without data for this process
+    std::set<std::uint32_t> done;         // nodes that this process does not take again
 };
 } // namespace
 

@@ -14,7 +14,7 @@ struct MigrationRequest : PoolWork {
     bool reclaims = false;                 // reclaims volumes first; only for sequential pools
 };
 // Begins to migrate a pool. bfMigrating, bfReclaiming: the pool is busy. bfNotRequired, bfNotFound: it has nothing to
-// migrate. With `waits` any other result tells why not all was done, after a message.
+// migrate. With `waits` the result also tells why not all was done, after a message.
 [[nodiscard]] BfRc bfBeginStgPoolMigration(const MigrationRequest& request);
 
 // To be called when limits or the room of a pool have changed: the migration agent then looks at all pools.

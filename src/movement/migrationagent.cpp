@@ -1,5 +1,5 @@
-// The thread that begins migrations and reclamations automatically. For each pool it finds how many bytes are missing
-// until HIGHMIG; it looks again when the pool has taken so many.
+// The thread that begins migrations and reclamations automatically. It looks at the pools every 30 seconds, and earlier
+// when a disk pool has taken as many bytes as were missing until its HIGHMIG.
 #include <map>
 
 #include "bitfile/bfcopy.h"
@@ -117,7 +117,7 @@ static void migrate(const std::string& pool)
     case bfInternal:
         return outMsgf(BF_MIGRINIT_INTERNAL_ERROR, pool);
     default:
-        return; // the migration has begun, or is not needed
+        return;
     }
 }
 
@@ -131,7 +131,7 @@ static void reclaim(const std::string& pool)
     case bfInternal:
         return outMsgf(BF_RCLMINIT_INTERNAL_ERROR, pool);
     default:
-        return; // the reclamation has begun, or is not needed
+        return;
     }
 }
 

@@ -22,7 +22,7 @@
 #include "storage/sequential/as.h"
 #include "storage/ss.h"
 
-static constexpr std::uint32_t pauseMs = 50; // between two attempts, while others hold a lock
+static constexpr std::uint32_t pauseMs = 50; // between two attempts
 static constexpr std::uint64_t secondNs = 1'000'000'000;
 static constexpr std::uint64_t longestNs = 30 * secondNs; // of one transaction: until its end the log frees no room
 
@@ -257,7 +257,7 @@ BfRc MoveProcess::moveInTime(MoveBatch& batch)
     static constexpr int mostAttempts = 5;
     for (int attempt = 0; !batch.items.empty();) {
         const BfRc rc = move(batch);
-        const bool isFull = rc == bfNoSpace || rc == bfWriteFailed; // a smaller part or another volume may work
+        const bool isFull = rc == bfNoSpace || rc == bfWriteFailed;
         if (isFull && !std::exchange(batch.order.endsEach, true)) continue;
         if (rc && (!mayRetryMove(rc) || attempt == mostAttempts)) return rc;
         if (rc && (isCancelled() || pkDelayThread(pauseMs << attempt++))) return bfCancelled;

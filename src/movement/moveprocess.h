@@ -35,7 +35,7 @@ struct MoveBatch {
     bool isFull() const; // by the options MOVEBATCHSIZE and MOVESIZETHRESH
 };
 
-// Sorts by cluster, so that each volume of the target is mounted once.
+// Sorts by cluster, to save mounts of the target's volumes.
 void BfSortByCluster(std::vector<MoveItem>& items);
 
 class RestorePlan;
@@ -68,7 +68,7 @@ std::string BfDiskVolumeOf(std::int32_t pool, std::uint64_t bitfile); // the vol
 void BfSummarizeMove(const char* activity, const std::string& entity, const Date& started, ProcessNumber process,
                      const MoveFigures& figures, BfRc result);
 
-// Finds the filespaces on a volume whose restore by a client runs or can be continued. Their data must stay on the
+// Finds the filespaces that clients are restoring, or whose restore can be continued. Their data must stay on its
 // volume. Each of them is named in a message.
 class RestoredFilespaces
 {
@@ -93,7 +93,7 @@ public:
     void cancel() override { session.cancel(); }
 
 protected:
-    // Moves one batch after another until choose() finds nothing. bfOk: all that could be moved is moved.
+    // Moves one batch after another until choose() finds nothing. Another result than bfOk tells why bitfiles stayed.
     [[nodiscard]] BfRc moveAll();
     [[nodiscard]] virtual BfRc choose(MoveBatch& batch) = 0; // fills the next batch; bfNotFound: nothing is left
     virtual void tellDamaged(const ImObjectNames& object, std::uint64_t bitfile) = 0;
@@ -108,13 +108,13 @@ protected:
     [[nodiscard]] bool plan(tmTxnDesc* txn, const BfContent& bitfile);
     bool isPlanWhole() const { return !isCut; } // false: more was found than the plan can have
     virtual bool mayMove(tmTxnDesc* /*txn*/, const BfContent& /*bitfile*/) { return true; }
-    // Empties several volumes in one transaction. `sources` gets each volume's part of the work. Problems are not
-    // reported: each volume must be worked through by itself afterwards. False: nothing was moved.
+    // Moves the data of several volumes in one transaction. `sources` gets each volume's part of the work. Problems are
+    // not reported: each volume must be worked through by itself afterwards. False: nothing was moved.
     [[nodiscard]] bool moveInOneTransaction(MoveBatch& batch, std::vector<TransferWork>& sources);
     // Moves all that the plan has, volume by volume. choose() must use choosePlanned().
     [[nodiscard]] BfRc movePlanned(RestorePlan& plan);
     [[nodiscard]] BfRc choosePlanned(MoveBatch& batch);
-    // Makes the plan and moves all that it has. Calls tellDamaged() for bitfiles that can be read nowhere else.
+    // Makes the plan and moves all that it has. Calls tellDamaged() for files without another readable copy.
     [[nodiscard]] BfRc moveOffsite(RestorePlan& plan);
     // Deletes cached copies. Those that are still needed stay, and are passed over from then on.
     [[nodiscard]] BfRc deleteCached(std::int32_t pool, std::span<const std::uint64_t> bitfiles);

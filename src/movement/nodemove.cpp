@@ -1,5 +1,5 @@
-// Moves the data of nodes off their volumes. The run leases all these volumes at its begin, so that no data moves to a
-// volume that must still be emptied. Each process empties the next volume, and then releases it.
+// Moves the data of some nodes to other volumes. The run leases all volumes with this data at its begin, so that
+// nothing moves to a volume whose turn comes later. Each process takes the next volume, and releases it at the end.
 #include "movement/nodemove.h"
 
 #include "command/admnode.h"

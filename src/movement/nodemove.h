@@ -1,4 +1,4 @@
-// The data of some nodes moves off the volumes of a sequential pool: to another pool, or to other volumes of its own.
+// The data of some nodes moves off the volumes of a sequential pool: to another pool, or to other volumes of this one.
 #pragma once
 
 #include <map>
@@ -13,5 +13,5 @@ struct NodeMoveRequest : PoolWork {
     bool rebuilds = true;
 };
 // Begins to move the data. bfMovingNodes, bfRestoring: the pool is busy. bfNotFound: no readable volume has data of the
-// nodes. With `waits` any other result tells why not all was moved, after a message.
+// nodes. With `waits` the result also tells why not all was moved, after a message.
 [[nodiscard]] BfRc bfBeginMoveNodeData(const NodeMoveRequest& request);

@@ -1,5 +1,5 @@
-// Offsite volumes: volumes of copy pools that are kept at another place. They are emptied without being brought back:
-// their files are written anew from other copies.
+// Offsite volumes are kept at another place. They are emptied without being brought back: their files are written anew
+// from other copies.
 #pragma once
 
 #include <vector>
@@ -20,7 +20,7 @@ public:
     RestorePlan plan;
 };
 
-// Why a file of an offsite volume cannot be written anew: its primary pool has no copy, or a damaged one.
+// Why a file of an offsite volume cannot be written anew: its copy in the primary pool is damaged or not readable.
 struct OffsiteLoss {
     std::string pool{};
     bool isDamaged = false;

@@ -56,7 +56,7 @@ public:
     const PoolNodes nodes; // the nodes whose data goes into an active-data pool
     const BfVolumes out;   // volumes that cannot be read
     VolumeList jobs;
-    const std::unique_ptr<const DfBackup> onDisk; // knows where copies are missing; null: all bitfiles are checked
+    const std::unique_ptr<const DfBackup> onDisk; // knows the first bitfile that may lack a copy; null: all are checked
 
     void noteMissing(const std::set<std::uint64_t>& bitfiles) // bitfiles that could not be copied
     {

@@ -9,8 +9,8 @@ enum class BackupPreview { none, all, onlyVolumes };
 struct PoolBackupRequest : PoolWork {
     std::string copyPool{};
     std::uint32_t processes = 1;                 // at most
-    BackupPreview preview = BackupPreview::none; // only reports what would be copied, and from which volumes
+    BackupPreview preview = BackupPreview::none; // what is reported, in place of a backup
 };
-// Begins to back up a pool. bfCopying: such a backup is running. bfNotFound: there is nothing to copy. With `waits` any
-// other result tells why not all was done, after a message.
+// Begins to back up a pool. bfCopying: the pool is being copied there already. bfNotFound: there is nothing to copy.
+// With `waits` the result also tells why not all was done, after a message.
 [[nodiscard]] BfRc bfBeginStgPoolBackup(const PoolBackupRequest& request);

@@ -1,5 +1,4 @@
-// Restore of a pool. Each process takes the next copy volume, and restores the bitfiles that are read from it. At the
-// end the restored volumes leave the pool if they are empty.
+// Restore of a pool. Each process takes the next copy volume, and restores the bitfiles that are read from it.
 #include "movement/poolrestore.h"
 
 #include "bitfile/bfshred.h"
@@ -184,7 +183,7 @@ static SsRc deleteVolume(const std::string& name)
     return rc;
 }
 
-// Deletes the volumes that are empty now. Answers those that still hold data.
+// Deletes the volumes that are empty now, or leaves them to the pool's reuse delay. Answers those that still hold data.
 BfVolumes PoolRestore::removeVolumes() const
 {
     BfVolumes left;
@@ -232,7 +231,6 @@ void PoolRestore::ended(BfRc result)
     BfVolumes left = isPreview ? BfVolumes() : removeVolumes();
     if (!isPreview && !isOfVolumes) addDamaged(left);
     const bool hasTriedAll = !result || result == bfUnavailable;
-    // After a failure only volumes without copies are named: for the others perhaps only room or a drive was missing.
     if (isPreview || result) left = plan.unrestorable();
     const tmTxn txn(HERE);
     for (const std::uint32_t volume : left)

@@ -1,5 +1,5 @@
-// Restore of a pool, or of some of its volumes: lost files are written anew from their copies in copy pools. The bad
-// copy is deleted in the transaction that stores the good one.
+// Restore of a pool, or of some of its volumes: lost files are written anew from copies in other pools. The bad copy
+// is deleted in the transaction that stores the good one.
 #pragma once
 
 #include "movement/poolrun.h"
@@ -13,5 +13,5 @@ struct PoolRestoreRequest : PoolWork {
     std::uint32_t processes = 1;
     bool isPreview = false; // only reports what would be restored, and which volumes are needed
 };
-// Begins to restore a pool. bfRestoring: it is being restored. With `waits`: why not all was restored, after a message.
+// Begins to restore a pool. bfRestoring: it is being restored. With `waits` the result also tells what has failed.
 [[nodiscard]] BfRc bfBeginStgPoolRestore(const PoolRestoreRequest& request);

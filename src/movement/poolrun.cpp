@@ -77,7 +77,7 @@ PoolActivity BfGetPoolActivity(std::int32_t pool)
 
 // ---- The end -------------------------------------------------------------------------------------------------------
 
-// Ends one process of the run. A command that waits is woken only when the run has nothing left to do.
+// Ends one process of the run. The last one ends the run, and wakes the command that waits for it.
 void PoolRun::leave(BfRc rc)
 {
     {

@@ -1,4 +1,4 @@
-// Processes that work on a pool together. Only one run at a time empties a pool, or copies it into a given other pool.
+// Processes that work on a pool together. Only one run at a time migrates or reclaims a pool.
 #pragma once
 
 #include <string>
@@ -15,12 +15,12 @@ struct PoolWork { // a command for a pool, or an automatic begin
     std::string command{};        // the text of the command; empty: begun automatically
     std::uint32_t minutes = 0;    // limit; 0: none
     outStreamDesc* out = nullptr; // the command's output, until begin() returns
-    bool waits = false;           // begin() returns at the end of the run, and all messages go to `out`
-    // The processes that are still running when begin() has returned.
+    bool waits = false;           // begin() returns at the end of the run, and messages also go to `out`
+    // The processes that begin() has started; none with `waits`.
     std::shared_ptr<std::vector<ProcessNumber>> begun = std::make_shared<std::vector<ProcessNumber>>();
 };
 
-struct PoolActivity { // for the displays
+struct PoolActivity {
     bool isMigrating = false, isReclaiming = false, isRestoring = false;
     std::uint64_t migratedBytes = 0; // by the migration that runs, or by the last one
     std::uint32_t migrationSeconds = 0;
@@ -43,7 +43,7 @@ using PoolProcessPointer = std::shared_ptr<PoolProcess>;
 class PoolRun
 {
 public:
-    // `isBusy`: the answer to other runs that want the pool. `copyPool`: gets the copies; for a restore, `pool` itself.
+    // `isBusy`: the answer to other runs with the same two pools. `copyPool`: gets the copies; for a restore, `pool`.
     PoolRun(PoolWork work, std::int32_t pool, BfRc isBusy, std::int32_t copyPool = 0)
         : work(std::move(work)), pool(pool), isBusy(isBusy), key(pool, copyPool)
     {
@@ -92,6 +92,6 @@ private:
     // Guarded by the mutex of all runs.
     std::uint32_t running = 0;
     std::vector<PoolProcessPointer> members{}; // also processes that have ended
-    BfRc result = bfOk;                        // the first one that was not bfOk
+    BfRc result = bfOk;                        // of the first process that failed
     bool hasBad = false;                       // some files could not be read
 };

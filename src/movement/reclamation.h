@@ -1,5 +1,4 @@
 // Reclamation: sequential volumes with little data that is still needed are emptied, so that they can be used again.
-// Their data is written elsewhere, without deleted files.
 #pragma once
 
 #include <optional>
@@ -7,10 +6,10 @@
 #include "movement/poolrun.h"
 
 struct ReclamationRequest : PoolWork {
-    std::uint32_t threshold = 0;                 // percent of a volume that is no longer needed; 0: as the pool says
+    std::uint32_t threshold = 0;                 // reclaimable percentage of a volume; 0: as the pool says
     std::optional<std::uint32_t> offsiteLimit{}; // most offsite volumes to be reclaimed; null: as the pool says
 };
 // Begins to reclaim volumes of a pool. bfReclaiming, bfMigrating: the pool is busy. bfNotFound: no volume reaches the
 // threshold. bfNotReclaimed: the pool has reclamation switched off. bfDeleting: a filespace is being deleted. With
-// `waits` any other result tells why not all was done, after a message.
+// `waits` the result also tells why not all was done, after a message.
 [[nodiscard]] BfRc bfBeginStgPoolReclamation(const ReclamationRequest& request);

@@ -1,5 +1,5 @@
 // The plan of a restore: for each copy volume the bitfiles that are read from it, in the order in which they lie there.
-// So each volume is mounted once, by one process. Offsite volumes are emptied by such a plan, too.
+// This saves mounts. Offsite volumes are emptied by such a plan, too.
 #pragma once
 
 #include <map>
@@ -14,7 +14,7 @@ class outStreamDesc;
 
 // Issues the message with the volume's name, if the volume still exists.
 void BfTellVolume(tmTxnDesc* txn, outStreamDesc* out, Message<Text> message, std::uint32_t volume);
-// Issues the message for each other volume that must be read with this one, since files continue there.
+// Issues the message for each other volume on which files of this one begin or continue.
 void BfTellSpanningVolumes(outStreamDesc* out, Message<Text> message, std::uint32_t volume);
 
 bool BfIsVolumeEmpty(std::uint32_t volume); // true also when the volume no longer exists
@@ -25,7 +25,7 @@ struct RestoreTotals {
     std::vector<std::uint64_t> cached{}; // cached copies that need not be restored
 };
 
-struct PlanMessages { // messages about the volumes that are read
+struct PlanMessages { // about the volumes with the copies
     Message<Text> required, unavailable;
 };
 

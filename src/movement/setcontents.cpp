@@ -139,7 +139,7 @@ static SsRc writeTable(BfSetOutput& output, const std::string& deviceClass, cons
     return rc ? rc : output.settle();
 }
 
-// Writes a table for each part, then the last one. It lists all volumes, so it is written again if it needs a new one.
+// Writes a table for each part, then the one that lists all volumes. If that takes a new volume, it is written again.
 SsRc writeSetContents(BfSetOutput& output, const std::string& deviceClass, const ImObjectSet& set,
                       std::deque<BackupSetPart>& parts)
 {

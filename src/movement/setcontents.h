@@ -16,7 +16,7 @@ struct BackupSetPart { // a node's part of the set, while it is written
     std::uint64_t items = 0, failed = 0;
     BfSetPlace begin{};
     TocEntries contents{};
-    BfSetPlace ofContents{}; // begin of its table; no position: the part has no objects
+    BfSetPlace ofContents{}; // begin of its table; no position: it has none
 };
 
 // Writes the tables behind the last part. To be called when the output is settled. ssNoSpace: the set is complete, but

@@ -65,7 +65,7 @@ static void shredAll()
     if (isCancelled || pass.hadConflicts) look();
 }
 
-// Waits for deleted data and shreds it. Data that could not be shredded is tried again every hour.
+// Waits for deleted data and shreds it. Data that could not be shredded is tried again after an hour at the latest.
 static int BfShredThread()
 {
     static constexpr std::uint32_t oftenMs = 1000; // interval between looks whether SETOPT has changed the mode

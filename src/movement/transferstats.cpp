@@ -6,7 +6,7 @@
 #include "platform/mutex.h"
 
 static pkMutex mutex("figures of transfers");
-static std::map<std::pair<Transfer, std::int32_t>, TransferStats> last GUARDED_BY(mutex); // by pool
+static std::map<std::pair<Transfer, std::int32_t>, TransferStats> last GUARDED_BY(mutex);
 
 void TransferWork::note(const BfMoved& moved, bool hasCommitted)
 {

@@ -55,7 +55,7 @@ public:
     VolumeList volumes;
     std::unique_ptr<OffsiteVolumes> offsite{}; // null: there are none
     std::atomic<bool> isOffsiteTold{false};
-    std::atomic<unsigned> missing{0}; // files of which there is no other copy
+    std::atomic<unsigned> missing{0}; // files without another readable copy
 
 private:
     PoolProcessPointer makeProcess(std::shared_ptr<PoolRun> self) override;
@@ -187,8 +187,8 @@ void VolumeRunProcess::tellNeeded() const
     BfTellSpanningVolumes(shared.listener(), message, job.volume.id);
 }
 
-// Takes the next volume. Small volumes are emptied together in one transaction, since the end of a transaction costs as
-// much as the data of a small volume. Volumes that another process works through are skipped.
+// Takes the next volume, or several small ones. Their data is moved in one transaction, since the end of a transaction
+// takes as long as the data of a small volume. Volumes that another process works through are skipped.
 std::vector<VolumeRunProcess::Taken> VolumeRunProcess::takeVolumes()
 {
     std::vector<Taken> volumes;
@@ -356,7 +356,6 @@ void Reclamation::ended(BfRc result)
                 static_cast<unsigned>(sum.rebuilt), static_cast<unsigned>(sum.badFiles));
 }
 
-// Reports each offsite volume as empty or not, by what it still holds.
 void Reclamation::tellOffsiteEnd(BfRc result) const
 {
     int emptied = 0;
@@ -393,7 +392,7 @@ bool BfFindVolumes(tmTxnDesc* txn, const StoragePool& pool, std::vector<Candidat
     return rc == tbOk;
 }
 
-// Treats a volume as offsite if its files continue on an unreadable volume: both are then emptied from other copies.
+// A readable volume that shares files with an unreadable one counts as offsite: it is emptied from other copies.
 static void treatAsOffsite(tmTxnDesc* txn, std::vector<Candidate>& found)
 {
     for (Candidate& one : found) {
@@ -416,8 +415,8 @@ static void dropUseless(std::vector<Candidate>& found)
     found.erase(std::remove_if(found.begin(), found.end(), isUseless), found.end());
 }
 
-// Ignores the room of deleted files in aggregates while these must not be rebuilt, since a reclamation would not free
-// it. True: some volumes stay below the threshold for this reason.
+// Ignores the room of deleted files in aggregates while aggregates must not be rebuilt: reclamation would not free it.
+// True: some volumes stay below the threshold for this reason.
 static bool ignoreRoomInAggregates(tmTxnDesc* txn, const StoragePool& pool, std::uint32_t threshold,
                                    std::vector<Candidate>& found)
 {
@@ -583,7 +582,7 @@ static std::vector<VolumeJob> takeOldest(std::vector<Candidate> found, const Sto
                   [&](const Candidate& one, const Candidate& other) { return rank(one) > rank(other); });
 }
 
-// Begins to migrate a sequential pool. If the request says so, volumes that can be reclaimed in the pool come first.
+// Begins to migrate a sequential pool. If the request says so, volumes that can be reclaimed come first.
 BfRc BfMigrateVolumes(const MigrationRequest& request, const StoragePool& pool)
 {
     VolumeRun::Targets targets;

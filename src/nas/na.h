@@ -68,7 +68,7 @@ struct NaPath {
     std::uint16_t isOnline = 1;
     std::string changedBy{};
     Date changed{};
-    std::uint16_t isUnchecked = 0; // the path was written by the server itself, not by a command
+    std::uint16_t isUnchecked = 0; // the device was set by the server itself, not by a command
 
     std::string name{};                     // identifies the path; made from the other fields
     std::vector<std::string> directories{}; // what another server calls the directories of a FILE class, in order
@@ -95,7 +95,7 @@ using PathPointer = std::shared_ptr<const NaPath>;
 // something that the transaction deletes. naLockConflict
 [[nodiscard]] NaRc naLockCatalogue(tmTxnDesc* txn);
 
-// The routines below use the caller's transaction, or else their own. Other threads see the changes after the commit.
+// The next three use the caller's transaction, or without one their own. Others see the changes after the commit.
 [[nodiscard]] NaRc naMarkPathOnline(tmTxnDesc* txn, const PathTo& to, const PathFrom& from, bool isOnline); // naNoPath
 [[nodiscard]] NaRc naDeleteAllPaths(tmTxnDesc* txn, const PathTo& to); // naPathInUse; naOk also when there are none
 // Gives the path another device, and marks it online. naNoPath
@@ -107,7 +107,7 @@ using PathPointer = std::shared_ptr<const NaPath>;
 [[nodiscard]] NaRc naUpdateRemotePathInfo(const std::string& server, std::uint32_t destination, const PathTo& to,
                                           const std::string& device);
 
-class PathUse // exclusive use of a path, which commands cannot change meanwhile
+class PathUse // exclusive use of a path; UPDATE PATH and DELETE PATH are refused meanwhile
 {
 public:
     PathUse() = default;

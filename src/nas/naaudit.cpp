@@ -1,4 +1,4 @@
-// Deletes paths without an existing source or destination, and invalid data movers: neither can be corrected.
+// Finds paths without an existing source or destination, and invalid data movers. They can only be deleted.
 #include "nas/naaudit.h"
 
 #include "db/audittables.h"

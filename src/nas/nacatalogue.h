@@ -1,5 +1,5 @@
 // The catalogue of paths and data movers, for the commands that change and show it. Each change locks the whole
-// catalogue until its transaction ends, so that the entries fit together; there are few of them.
+// catalogue until its transaction ends, so that the entries fit together.
 //
 //     NaPath path;
 //     if (NaRc rc = naLockPath(txn, to, from, path)) return rc;
@@ -38,7 +38,7 @@ void naServeLibraries();                       // from now on libraries reach th
 [[nodiscard]] NaRc naReplace(tmTxnDesc* txn, const std::string& administrator, NaPath path);
 [[nodiscard]] NaRc naReplace(tmTxnDesc* txn, const std::string& administrator, DataMover mover);
 [[nodiscard]] NaRc naDeletePath(tmTxnDesc* txn, const NaPath& path);
-[[nodiscard]] NaRc naDeleteDataMover(tmTxnDesc* txn, const DataMover& mover); // naPathExists
+[[nodiscard]] NaRc naDeleteDataMover(tmTxnDesc* txn, const DataMover& mover); // naPathExists: it has paths
 // Renames the data mover of a node and its paths with the node. An empty new name deletes them.
 [[nodiscard]] NaRc naFollowNode(tmTxnDesc* txn, const std::string& name, const std::string& newName);
 [[nodiscard]] NaRc naPutPassword(DataMover& mover, const std::string& password);
@@ -46,9 +46,9 @@ void naServeLibraries();                       // from now on libraries reach th
 NaRc naTableRc(SourceLine place, int tbRc, Message<Here, Int, Text> message, const TableBase& table);
 
 // Checks that this server's path still leads to the drive for which it was defined. If not, the drive is looked for
-// under other device names, where SANDISCOVERY allows it, and the path is changed. naNoPath after messages.
+// under other device names, where SANDISCOVERY allows it, and the path is changed. naNoPath: it was not found.
 [[nodiscard]] NaRc MmsCheckTapeId(const PathTo& to, std::string& device);
-void CheckAutoId(const PathTo& to, std::string& device); // as MmsCheckTapeId, for the changer of a library
+void CheckAutoId(const PathTo& to, std::string& device); // finds the changer of a library in the same way
 void naTakePathOffline(const PathTo& to);                // the path from this server; with a message
 
 // ---- The device configuration --------------------------------------------------------------------------------------

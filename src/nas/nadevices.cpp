@@ -101,7 +101,7 @@ static MmsRc take(const std::string& library, const std::string& drive, std::str
     return mmsRcOf(rc);
 }
 
-// Whether a drive or library has paths. With a transaction, for a deletion, no path can be defined until that ends.
+// Whether a drive or library has paths. With a transaction, no path can be defined until the transaction ends.
 static MmsRc exists(tmTxnDesc* txn, const std::string& library, const std::string& drive, bool& exists)
 {
     std::vector<PathPointer> paths;

@@ -64,7 +64,7 @@ int naReadDirectories(tmTxnDesc* txn, NaPath& path)
     for (const DevClassPointer& one : naClassesOf(path.to().library)) {
         std::vector<ClassDirectory> rows;
         if (const int rc = readRows(txn, path, *one, rows)) return rc;
-        const bool isFirst = path.directories.empty(); // the directories of the other classes are the same
+        const bool isFirst = path.directories.empty(); // the rows of the other classes repeat them
         for (const ClassDirectory& row : rows) {
             if (isFirst) path.directories.push_back(row.sourceDirectory);
             path.places[one->id].emplace(row.directory, row.sourceDirectory);

@@ -1,5 +1,5 @@
-// Checks whether the device of a path is still the right drive or changer, and if not, finds the right one. A change of
-// the storage network can give a device's name to another drive, which may have a volume of another user.
+// Checks whether the device of a path is still the right drive or changer, and if not, looks for the right one. A
+// change of the storage network can give a device's name to another drive, which may have a volume of another user.
 #include <algorithm>
 #include <cerrno>
 
@@ -84,7 +84,7 @@ NaRc MmsCheckTapeId(const PathTo& to, std::string& device)
     if (serial.empty() || view.drive->deviceType == static_cast<std::uint32_t>(DeviceType::removableFile)) return naOk;
     const int error = scsiIdentify(device, identity, platformOptions.sanDiscovery != sanOff);
     if (!error && identity.serial == serial) return naOk;
-    // Other errors show when the drive is used.
+    // The error shows again when the drive is used.
     if (error && (!isElsewhere(error) || platformOptions.sanDiscovery == sanOff)) return naOk;
     if (!error && isReplacement(*view.drive, device, identity)) return acceptReplacement(to, identity.serial);
     if (!error) outMountMsgf(CAN_NOT_FIND_DRIVE_PATH, to.library, to.drive, identity.serial);

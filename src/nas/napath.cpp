@@ -42,7 +42,7 @@ static void setDestination(NaPath& path, const PathTo& to)
     path.destination = to.drive.empty() ? to.library : to.library + ":" + to.drive;
 }
 
-// Makes the path's name from the columns of the table's key, with line ends between them.
+// Makes the path's name from the columns of the table's key.
 static void setName(NaPath& path)
 {
     const auto digit = [](auto type) { return static_cast<char>('0' + static_cast<int>(type)); };
@@ -356,7 +356,6 @@ bool naIsPathInUse(const NaPath& path)
 
 // ---- The device configuration --------------------------------------------------------------------------------------
 
-// Commands that define all paths but those offline or of data movers, which a process without database does not need.
 std::string naConfigLines()
 {
     std::string lines;

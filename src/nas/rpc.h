@@ -1,4 +1,4 @@
-// Remote procedure calls (ONC RPC, version 2) over UDP and TCP, for NFS. Programs answer calls on many threads at once.
+// Remote procedure calls (ONC RPC, version 2) over UDP and TCP. Programs answer calls on many threads at once.
 #pragma once
 
 #include <memory>
@@ -33,7 +33,7 @@ struct RpcProgram {
     RpcResult (*serve)(RpcCall& call);
 };
 
-// Receives a whole record. False: the connection has ended, or the record is invalid or longer than `longest`.
+// Receives a whole record. False: the connection has failed, or the record is invalid or longer than `longest`.
 [[nodiscard]] bool rpcReceiveRecord(Socket& from, std::size_t longest, std::vector<std::byte>& record);
 [[nodiscard]] bool rpcSendRecord(Socket& to, std::span<const std::byte> record);
 

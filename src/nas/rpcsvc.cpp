@@ -76,7 +76,7 @@ static std::vector<std::byte> dispatch(const RpcProgram& program, RpcCall& call)
     }
 }
 
-// The whole reply; empty: the call is invalid, and gets no reply. Calls from ports that users of the client's machine
+// The whole reply; empty: the call is incomplete, and gets none. Calls from ports that users of the client's machine
 // can have are denied, since the user that they state cannot be trusted.
 static std::vector<std::byte> answer(const RpcProgram& program, RpcKept& kept, const std::string& client, int port,
                                      std::uint32_t mostData, std::span<const std::byte> bytes)
@@ -96,7 +96,7 @@ static std::vector<std::byte> answer(const RpcProgram& program, RpcKept& kept, c
     if (call.version < program.lowVersion || call.version > program.highVersion) return versionsReply(call.id, program);
     call.credentialKind = reader.number();
     call.credential = reader.text();
-    (void)reader.number(); // a verifier, which none of these credentials has
+    (void)reader.number(); // the verifier, which is not used
     (void)reader.text();
     if (!reader.isComplete()) return {};
     if (port >= firstOfUsers && !POINT("rpc.userPort")) return deniedReply(call.id, {authError, authTooWeak});
@@ -154,7 +154,7 @@ public:
 private:
     struct Connection {
         Socket socket;
-        std::atomic<std::uint64_t> idleSinceNs{clockMonotonicNs()}; // UINT64_MAX: serves a call
+        std::atomic<std::uint64_t> idleSinceNs{clockMonotonicNs()}; // UINT64_MAX: serves a call, or is ending
     };
     void serveDatagrams();
     void acceptConnections();
@@ -252,7 +252,7 @@ void RpcService::acceptConnections()
     }
 }
 
-// Ends the connection that has been silent for longest, to make room for a new one. Clients connect again when needed.
+// Of too many connections, ends the one that has been idle for longest. Its client connects again when needed.
 bool RpcService::makeRoom()
 {
     static constexpr std::size_t most = 100;
@@ -262,7 +262,7 @@ bool RpcService::makeRoom()
             return one.idleSinceNs < other.idleSinceNs;
         });
     if (connections.size() >= 2 * most || longest->idleSinceNs == UINT64_MAX) return false;
-    longest->idleSinceNs = UINT64_MAX; // the connection is about to end
+    longest->idleSinceNs = UINT64_MAX;
     longest->socket.shutdown();
     return true;
 }
@@ -307,7 +307,7 @@ void RpcService::serveConnection(Connection& connection)
     for (std::vector<std::byte> call; rpcReceiveRecord(connection.socket, longestCall, call);) {
         connection.idleSinceNs = UINT64_MAX;
         const std::vector<std::byte> reply = answer(program, kept, client, port, mostData, call);
-        connection.idleSinceNs = clockMonotonicNs(); // before sending, which waits for a slow client
+        connection.idleSinceNs = clockMonotonicNs(); // a client that is slow to take the reply counts as idle
         if (reply.empty() || !rpcSendRecord(connection.socket, reply)) return;
         awaitCall(connection.socket, kept);
     }

@@ -28,7 +28,7 @@ public:
         return high << 32 | number();
     }
     std::string_view text() { return fixed(number()); }
-    std::string_view fixed(std::size_t size) // of so many bytes, without a length
+    std::string_view fixed(std::size_t size) // `size` bytes, with no length in front
     {
         isGood = isGood && size <= rest.size() && xdrPadded(size) <= rest.size();
         if (!isGood) return {};

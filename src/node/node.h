@@ -1,10 +1,10 @@
-// A client node's conversation. The client groups its work into transactions; each verb within one has a handler, and
-// the file that has the handler enters it:
+// A client node's conversation. The client groups its work into transactions. Each verb has a handler, which its source
+// file registers:
 //
 //     static int SmDoBackQry(NodeSession& node, const Verb& verb) { ... }
 //     static const NodeVerbs verbs{{VB_BackQry, NodeRule::query, SmDoBackQry}};
 //
-// Each handler itself checks that its session may use a verb's objects, before it reads, sends or changes anything.
+// Handlers, or the inventory at the commit, check whether the session may use the objects that a verb names.
 #pragma once
 
 #include <cstdint>
@@ -34,7 +34,7 @@ enum NodeReason : int {
     nodeOk = 0,
     nodeInternal = 1,
     nodeNotFound = 2,
-    nodeByClient = 3, // the client ended the transaction, or declined the object
+    nodeByClient = 3, // the client gave up the transaction, or declined the object
     nodeNoActive = 4, // no active version of the name
     nodeNoData = 5,
     nodeClientTooOld = 5,
@@ -62,14 +62,14 @@ enum NodeReason : int {
     nodeNotAuthorized = 36,
     nodeRestoreIsOthers = 37,
     nodeRestoreRuns = 38,
-    nodeInvalidVerb = 39, // the verb's fields contradict each other
+    nodeInvalidVerb = 39, // the verb's fields are invalid
     nodeNoNode = 39,      // no node has the name that the client gave
     nodeReadFailed = 40,
     nodeMountLimit = 41, // the node's sessions use as many mount points as they may
     nodeNoSet = 42,      // no such backup set
     nodeNoBase = 44,
     nodeNoMerge = 45,
-    nodeFsDiffers = 46, // only one of the old and the new name is in Unicode
+    nodeFsDiffers = 46, // the new name is empty, or only one of the old and the new name is in Unicode
     nodeBadRequest = 47,
     nodeNoKeys = 49, // the object needs an encryption key, and the client takes none
     nodeFsLocked = 233,
@@ -112,9 +112,9 @@ struct NodeSession {
     std::string fsName{};                // the filespace that was last found by its name; empty: none
     std::uint32_t fs = 0;                // the id of that filespace
     std::uint32_t counted = 0;           // verbs that count for the transaction's limit
-    std::size_t groupedBytes = 0;        // bytes of the verbs that do not count for it
+    std::size_t groupedBytes = 0;        // bytes of the verbs that are not counted
     bool hasDelta = false;               // the transaction stores differences to files
-    std::string pool{};                  // the pool into which the transaction has stored last
+    std::string pool{};                  // the pool of the object that was stored last
     ObjectGroup group{};
     class NodeAnswers* answers = nullptr; // not null: gathers answers while a query holds its lock
     bool awaitsData = false;              // the data of the object being inserted is still to be received
@@ -154,7 +154,7 @@ class NodeVerbs // registers the handlers of a source file
 public:
     NodeVerbs(std::initializer_list<NodeVerb> verbs);
 };
-const NodeVerb* nodeFindVerb(std::uint32_t code); // for storage agents, which pass verbs on; null: no handler
+const NodeVerb* nodeFindVerb(std::uint32_t code); // also for storage agents, which pass verbs on; null: no handler
 void SmNodeSession(SESSDESC& sess, SignOn& signOn);
 [[nodiscard]] int nodeHandle(NodeSession& node, const Verb& verb); // for a verb made from an older client's verb
 
@@ -163,7 +163,7 @@ void SmNodeSession(SESSDESC& sess, SignOn& signOn);
 // Issues a message about a request of this session, with the session's number, node and platform.
 void nodeTell(const NodeSession& node, Message<Int, Text, Text> message);
 
-// The id of one of the node's filespaces. nodeNoFs: there is none, after a message; nodeFsLocked.
+// The id of one of the node's filespaces. nodeNoFs, after a message: there is none. nodeFsLocked: others hold its lock.
 [[nodiscard]] int nodeFindFs(NodeSession& node, std::string_view name, std::uint32_t& fs);
 
 struct NodeAnswer { // the reason and the message for another component's result
@@ -182,7 +182,7 @@ struct NodeAnswer { // the reason and the message for another component's result
 [[nodiscard]] int nodeStoreReason(NodeSession& node, BfRc rc, std::string_view pool);
 
 [[nodiscard]] int nodeSend(NodeSession& node, VerbBuilder& verb);  // nodeOk or nodeSessionLost
-[[nodiscard]] int nodeRefuse(NodeSession& node, const Verb& verb); // ends the session: the verb came at the wrong time
+[[nodiscard]] int nodeRefuse(NodeSession& node, const Verb& verb); // ends the session: the verb must not come now
 
 // nodeNotAuthorized: the session works as one user of the node, and `owner` is another user.
 [[nodiscard]] int nodeCheckUser(const NodeSession& node, std::string_view owner);

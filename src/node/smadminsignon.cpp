@@ -1,5 +1,4 @@
-// A client signs on as an administrator within its session, to use the administrator's rights over its node. Until the
-// administrator is authenticated, the session keeps the name that it had.
+// A client signs on as an administrator within its session, to use the administrator's rights over its node.
 #include "command/admadmin.h"
 #include "command/admproxy.h"
 #include "command/admsettings.h"
@@ -86,7 +85,7 @@ SignOnCode AdminSignOn::lookUp()
     return refusal.code;
 }
 
-// Checks a sign-on token, which is made from the administrator's password and valid for a limited time.
+// Checks a sign-on token, which is made from the administrator's password and can expire.
 SignOnCode AdminSignOn::checkToken(std::span<const std::byte> enciphered)
 {
     std::vector<std::byte> clear(enciphered.begin(), enciphered.end());
@@ -149,7 +148,7 @@ int AdminSignOn::refuse()
     return lost ? lost : nodeBadPassword;
 }
 
-// Ends the sign-on after the proof. With the node's password alone the session gets none of the administrator's rights.
+// Completes the sign-on. With the node's password alone the session gets none of the administrator's rights.
 int AdminSignOn::accept()
 {
     if (results.user == authOk) {

@@ -1,4 +1,4 @@
-// Queries of the descriptions under which a node has archives or backup sets. They need the node's archives sorted by
+// Queries of the descriptions under which a node has archives or object sets. Those for archives need them sorted by
 // description; the first query has that done, if its client agrees to wait.
 #include "inventory/imconversion.h"
 #include "inventory/imdescription.h"

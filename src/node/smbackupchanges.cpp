@@ -1,5 +1,5 @@
-// Changes of stored backups, for files that were deleted or renamed at the client, or have another management class
-// now. The changes are made when the transaction commits.
+// Changes of stored backups, for files that were deleted or renamed at the client, or have other attributes now. The
+// changes are made when the transaction commits.
 #include "node/node.h"
 
 #include "inventory/imlongname.h"

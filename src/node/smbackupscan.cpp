@@ -1,4 +1,4 @@
-// Lists backups for an incremental backup, and the changes since an image was made.
+// Lists active backups for an incremental backup, and the changes of backups between two dates.
 #include "inventory/imbackupscan.h"
 #include "inventory/imgroupquery.h"
 #include "inventory/imgroups.h"

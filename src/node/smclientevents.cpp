@@ -1,5 +1,5 @@
-// Events that clients report about their work. They go to the activity log and to the other receivers that the event
-// rules name. The counts among them go into the session's summary.
+// Events that clients report about their work. They go to the receivers that the event rules name, such as the activity
+// log. Numbers of objects in them go into the session's summary.
 #include <algorithm>
 #include <charconv>
 #include <utility>
@@ -75,7 +75,7 @@ static bool read(const Verb& verb, ClientEvent& event)
 
 // ---- Texts ---------------------------------------------------------------------------------------------------------
 
-// The message's text, composed from the inserts if this server knows the event, or else the client's own text.
+// Composes the message from the inserts, or from the client's text if the event is unknown or the inserts are longer.
 static std::string composed(const ClientEvent& event)
 {
     const std::string identifier = outMsgIdentifier(event.number, event.severity) + ' ';
@@ -168,7 +168,7 @@ static void count(NodeSession& node, const ClientEvent& event)
     }
 }
 
-// Counts and issues a client's event. A malformed event is ignored, and the session goes on.
+// Counts and issues a client's event. A malformed event only leaves a diagnostic.
 int SmDoEventLog(NodeSession& node, const Verb& verb)
 {
     ClientEvent event;

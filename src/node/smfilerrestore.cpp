@@ -21,7 +21,7 @@ static int addFile(const NodeSession& node, std::uint32_t contents, ImTocObject&
     return nodeOk;
 }
 
-// A differential image has only the changed files of a folder. So the folder is also restored from the image before.
+// A differential image has only the changed files of a folder. So the folder is also restored from the older image.
 static int addOlder(const NodeSession& node, std::uint32_t contents, const ImTocObject& folder)
 {
     tmTxn loaded(HERE);

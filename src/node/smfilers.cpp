@@ -1,4 +1,4 @@
-// Queries about a file server: its file systems, and the virtual filespaces in them.
+// Queries of a file server's file systems and virtual filespaces, and of the nodes that an administrator may manage.
 #include "node/smfilers.h"
 
 #include "command/admadmin.h"
@@ -49,7 +49,7 @@ static int sendSystem(NodeSession& node, const FilerFileSystem& system)
     return nodeSend(node, answer);
 }
 
-// Sends a virtual filespace. Its size is that of its last backup; before the first one, that of the whole file system.
+// Sends a virtual filespace. Before its first backup it is shown with the occupancy of the whole file system.
 static int sendVirtual(NodeSession& node, const NasFiler& filer, const VirtualFilespace& vfs)
 {
     FilerFileSystem shown;

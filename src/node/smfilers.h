@@ -1,5 +1,5 @@
-// Work of file servers for client sessions: clients ask for their file systems, and describe a backup or a restore that
-// the file server is to do, piece by piece. During this description some verbs mean images in place of files.
+// Work of file servers for client sessions: clients list the file systems of a file server, and describe a backup or a
+// restore that it is to do, piece by piece. During this description some verbs mean images in place of files.
 #pragma once
 
 #include "nas/images/nasfiler.h" // clients have file servers work for them

@@ -42,7 +42,7 @@ struct Change { // a change of a filespace, and the flag that requests it
 };
 } // namespace
 
-// Change a filespace: `now` needs no value, `set` takes one from the verb. The longer verb begins like the shorter one.
+// Change a filespace: `now` needs no value, `set` takes one from the verb. FSUpdEx begins with the fields of FSUpd.
 template <auto update> static ImRc now(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, const Verb&)
 {
     return update(txn, node, fs);

@@ -18,7 +18,7 @@
 
 namespace
 {
-enum ClientType : std::uint8_t { clientFile = 1, clientDelta = 9, clientDeltaBase = 10 }; // of objects; fixed: sent
+enum ClientType : std::uint8_t { clientFile = 1, clientDelta = 9, clientDeltaBase = 10 }; // object types; fixed: sent
 
 struct NewObject { // an object to be stored, from any insert verb
     ImObjectDesc object{};

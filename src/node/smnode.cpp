@@ -1,4 +1,4 @@
-// The loop of a client node's session: a verb that fits the state of the session goes to its handler. The changes of
+// The loop of a client node's session: a verb that fits the state of the session goes to its handler. Most changes of
 // stored objects are collected, and the inventory makes them when the transaction commits.
 #include <map>
 
@@ -316,8 +316,8 @@ static bool isForClient(const NodeSession& node, const NodeVerb& row)
     return row.rule != NodeRule::insert && std::count(std::begin(others), std::end(others), row.code) == 0;
 }
 
-// Counts a verb against the limit of a transaction. Members of an open group do not count, as a group must be in one
-// transaction: only the memory for them is limited.
+// Counts a verb against the limit of a transaction. Members of an open group do not count: only the memory for them is
+// limited.
 static int admitNumber(NodeSession& node, NodeRule rule, const Verb& verb)
 {
     constexpr std::size_t mostBytes = 512 << 20;
@@ -349,7 +349,7 @@ static int admitChange(const NodeSession& node, const Verb& verb)
         return nodeNotAuthorized;
     }
     if (node.signOn.keyState != KeyState::differs || verb.code() == VB_ServerUpdKey)
-        return nodeOk; // this verb corrects the key
+        return nodeOk; // ServerUpdKey corrects the key
     nodeTell(node, SESS_REFU_OTHER_KEY);
     return nodeNotAuthorized;
 }

@@ -97,7 +97,7 @@ static int sendNode(NodeSession& asking, const Node& node)
     return nodeSend(asking, verb);
 }
 
-// Whether the session may see the node: its administrator has authority over it, or the node lets it read objects.
+// A session sees the nodes whose objects it may read, and those over which its administrator has rights.
 static bool mayKnow(const NodeSession& asking, const Node& node)
 {
     AskedNode asked;

@@ -63,7 +63,7 @@ static bool readPath(const Verb& verb, const RequestFields& fields, RestoreSessi
     return takeText(path, restore.high) && takeText(path, restore.low);
 }
 
-enum RestoreType : std::uint8_t { files = 1, directories = 2, both = 5, all = 255 }; // fixed: sent; all is both, too
+enum RestoreType : std::uint8_t { files = 1, directories = 2, both = 5, all = 255 }; // fixed: sent; all means both
 
 static bool readType(std::uint8_t sent, std::uint8_t& wanted)
 {

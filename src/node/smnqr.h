@@ -1,5 +1,5 @@
-// Sends the objects of a restore to the client, in transactions that the server begins and ends. If the client
-// has demanded that, it is asked before it gets an object's data, and can decline the object.
+// Sends the objects of a restore to the client, in transactions that the server begins and ends. On demand the client
+// is asked before it gets an object's data, and can decline the object.
 #pragma once
 
 #include "inventory/imrestore.h"
@@ -12,7 +12,7 @@ struct RestoreLimits {
     std::uint8_t mountWait = 0; // see nodeWaitsForMounts
 };
 // Sends the objects of a restore, which several sessions can share. 0: the restore is complete, and the client has
-// confirmed it. `objects`: how many objects this session has offered to the client.
+// confirmed it. `objects`: how many objects this session has tried to send.
 [[nodiscard]] int nodeSendRestore(NodeSession& node, ImRestoreShare& share, const RestoreLimits& limits,
                                   std::uint32_t& objects);
 

@@ -1,5 +1,5 @@
-// Sends the objects of a restore one after the other. An object that cannot be read is reported to the client in its
-// place. The restore's progress is stored with each transaction that the client confirms.
+// Sends the objects of a restore one after the other. The client is told of objects that cannot be read. The restore's
+// progress is stored with each transaction that the client confirms.
 #include "device/pvr.h"
 #include "inventory/imaccess.h"
 #include "inventory/imfs.h"
@@ -232,8 +232,8 @@ ImRc RestoreTransfer::isAvailable()
     return rc ? rc : imTestRetrieve(*node.txn, {node.sess.nodeId, node.sess.owner}, object->backup, granted);
 }
 
-// Describes the object to the client, and asks whether it wants the data, if it has demanded such questions. Without a
-// question most objects are not described here: the header in front of their data serves as the description.
+// Describes the object to the client and, if the client has demanded that, asks whether it wants the data. Objects
+// without a question are mostly described by the header in front of their data instead.
 int RestoreTransfer::announce()
 {
     const bool isAsked = state.confirm != ConfirmMode::largeObjects || stored.size >= limits.confirmSize;

@@ -1,4 +1,4 @@
-// Deletions of stored objects by their ids. The node's definition says whether its users may delete anything at all.
+// Deletions of stored objects by their ids.
 #include "command/admdirectory.h"
 #include "inventory/imdelete.h"
 #include "inventory/imgroups.h"
@@ -22,7 +22,7 @@ static int deleteArchive(NodeSession& node, std::uint64_t id)
 
 static int SmDoArchDel(NodeSession& node, const Verb& verb) { return deleteArchive(node, verb[vb::ArchDel::objId]); }
 
-// Deletes a backup; if it leads a group, the whole group. Groups need no permission: clients delete incomplete ones.
+// Deletes a backup, or a group by its leader. Groups need no permission: clients delete incomplete ones.
 static int deleteBackup(NodeSession& node, std::uint64_t id)
 {
     StoredObject object;

@@ -7,8 +7,8 @@
 class ObjectPlace // finds the places of one object after the other
 {
 public:
-    // `hasOrder`: the client wants the order on the volumes, not only the kind of media. `inSets`: the places of a
-    // loaded table of contents, for objects that lie in backup sets.
+    // `hasOrder`: the client wants the order on the volumes, not only the kind of media. `inSets`: the places of
+    // objects in backup sets, from a loaded table of contents.
     explicit ObjectPlace(bool hasOrder, tbHandle* inSets = nullptr) : hasOrder(hasOrder), inSets(inSets) {}
     [[nodiscard]] int find(const NodeSession& node, std::uint64_t id); // NodeReason
     std::uint64_t packedOrder() const;                                 // for older clients

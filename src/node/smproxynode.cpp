@@ -139,7 +139,7 @@ static int SmDoPNBegin(NodeSession& node, const Verb& verb)
 
 // ---- End -----------------------------------------------------------------------------------------------------------
 
-// Writes the summary of the work for the other node. This can wait for other sessions of the client.
+// Also writes the summary of the work for the other node, which can wait for other sessions of the client.
 void nodeEndProxy(NodeSession& node)
 {
     if (!node.proxy) return;

@@ -1,4 +1,4 @@
-// Answers queries about proxy nodes, and keeps the addresses where their clients listen for work.
+// Answers queries about proxy nodes, and stores the addresses where clients listen for work.
 #include "admin/nodes/admacceptor.h" // where clients can be called
 #include "command/admdirectory.h"
 #include "command/admproxy.h"
@@ -82,7 +82,7 @@ enum AcceptorResult : std::uint32_t { acceptorBadAddress = 500, acceptorLoopback
 
 static constexpr std::uint8_t overTcp = 1; // fixed: sent
 
-// The address at which the client listens; without one in the verb, that from which it has connected.
+// The address at which the client listens. If the verb has none, it is taken from the connection; empty: unknown.
 static std::string addressOf(const SESSDESC& sess, const Verb& verb)
 {
     const std::string_view told = verb[vb::RegCadInfo::hlAddress];

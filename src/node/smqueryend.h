@@ -4,7 +4,7 @@
 #include "node/node.h"
 #include "platform/file.h"
 
-// The reason for the result of an inventory query. `hasAnswered`: the query has found something.
+// The reason that tells a client how its query on the inventory has ended.
 inline int nodeEndQuery(const NodeSession& node, ImRc rc, bool hasAnswered)
 {
     switch (rc) {
@@ -24,7 +24,7 @@ class NodeAnswers // a query's answers, kept until it has released its lock
 public:
     void add(std::span<const std::byte> verb) { newest.insert(newest.end(), verb.begin(), verb.end()); }
     bool isEmpty() const { return newest.empty() && pieces.empty(); }
-    bool keep(); // moves many answers to a file; false: there is no room for more
+    bool keep(); // moves many answers to a file; false: it cannot keep more
     [[nodiscard]] int send(SESSDESC& sess);
 
 private:
@@ -33,8 +33,8 @@ private:
     std::vector<std::size_t> pieces; // sizes of the pieces in the file; each piece has whole verbs
 };
 
-// Sends all that a query finds. Answers are sent only while the query holds no lock, so a slow client keeps nobody
-// waiting. For a query that can release its lock only at the end, all answers are kept until then, if there is room.
+// Sends all that a query finds. As long as there is room, answers are kept until the query has released its lock, so
+// that a slow client keeps nobody waiting.
 template <typename Query, typename Send>
 int nodeAnswerAll(NodeSession& node, Query& query, bool mayBeEmpty, const Send& send)
 {

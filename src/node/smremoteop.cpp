@@ -3,7 +3,7 @@
 //     RemoteOpInit; a transaction with the details; RemoteOpEndDef, which begins a process; then RemoteOpProgress,
 //     until the process has ended
 //
-// The process goes on without the session, and every session of the node can ask for its progress.
+// The process goes on when the session has ended, and other sessions can ask for its progress.
 #include <algorithm>
 
 #include "command/actsummary.h"
@@ -23,12 +23,12 @@ enum RemoteStatus : std::uint8_t {
     isUnknown = 7
 };
 constexpr std::uint8_t backupKind = 1, restoreKind = 3; // as clients number them
-constexpr std::size_t tokenSize = 11;                   // the process's number and its date
+constexpr std::size_t tokenSize = 11;                   // the process's number and when it began
 } // namespace
 
 // ---- The description -----------------------------------------------------------------------------------------------
 
-struct Kind { // of work, as clients number it
+struct Kind { // a kind of backup, as clients number it
     std::uint8_t number;
     NasToc toc;
 };
@@ -82,7 +82,7 @@ static std::optional<NasRunning> findRunning(std::span<const std::byte> token)
     const std::vector<NasRunning> all = nasListRunning();
     const auto found = std::find_if(all.begin(), all.end(), [token](const NasRunning& one) {
         return one.number == be32(&token[0]) &&
-               one.started == smVerbToDate(&token[4]); // numbers begin anew with the server
+               one.started == smVerbToDate(&token[4]); // process numbers begin anew when the server starts
     });
     return found == all.end() ? std::nullopt : std::optional(*found);
 }

@@ -5,7 +5,6 @@
 #include "node/node.h"
 #include "output/outmsg.h"
 
-// Reports a backup that the client got. The message also names the administrator, if one has signed on as the node.
 static void reportBackup(const NodeSession& node, const ImObjectNames& names, const ImVersionCounts& counts)
 {
     const auto session = static_cast<int>(node.sess.sessNum);

@@ -49,7 +49,7 @@ static int reasonOfRetrieve(NodeSession& node, BfRc rc, std::uint64_t id)
 static int reasonOfSink(NodeSession& node, int sent)
 {
     if (smHasEnded(node.sess)) return nodeSessionLost;
-    return sent == sendDataFailed ? nodeByClient : nodeDataUnavailable; // the client declined; or a wrong header
+    return sent == sendDataFailed ? nodeByClient : nodeDataUnavailable;
 }
 
 // How the storage agent is to send the object. None: it cannot, or must not.

@@ -10,7 +10,7 @@ struct NodeObjectRequest {
     // For a loaded table of contents: this transaction still sees the backups that the inventory has deleted.
     tmTxnDesc* shown = nullptr;
 };
-// Sends an object from its pool, with the verbs around its data, if the client may have it. nodeOk also when the client
-// was told that it does not get the object.
+// Sends an object from its pool, if the client may have it. nodeOk says only that the session goes on: the object may
+// have been refused.
 [[nodiscard]] int nodeSendObject(NodeSession& node, const NodeObjectRequest& request, std::uint64_t id,
                                  const BfRange& range = {});

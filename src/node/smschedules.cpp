@@ -118,7 +118,7 @@ static bool takeResults(NodeSession& node, const Verb& verb)
                           verb[field::success] != 0, static_cast<std::int32_t>(verb[field::rc])};
     const Date now = LatestDate();
     if (name != node.sess.id) {
-        const auto agent = nodeDirectory.find(name); // the agent node, with which the client has signed on
+        const auto agent = nodeDirectory.find(name); // the agent node, as which the client has signed on
         if (!agent || name != node.sess.signedOnAs) return outMsgf(CS_NODE_MISMATCH_ENDED, node.sess.id, name), false;
         result.node = agent->id;
     }
@@ -144,7 +144,7 @@ static int smDoSchedResults(NodeSession& node, const Verb& verb)
 
 // ---- All schedules of a node ---------------------------------------------------------------------------------------
 
-// Enters the fields with which both verbs begin.
+// Enters the fields with which both forms of the answer begin.
 static void describe(VerbBuilder& answer, const NodeSession& node, const PendingEntry& entry, const Schedule& schedule)
 {
     namespace field = vb::CSQrySchedResp;

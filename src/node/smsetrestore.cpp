@@ -1,5 +1,5 @@
 // Restores from backup sets, and the list of the filespaces in a set. The client names the set and patterns for files.
-// The set is read once, and the objects that match are sent as they are stored.
+// The set is read once, and the objects that match are sent.
 #include <set>
 
 #include "bitfile/bfgenset.h"
@@ -50,7 +50,7 @@ static bool isKnown(const SetRestore& restore)
     return imIsObjectSet(restore.type) && std::count(std::begin(types), std::end(types), restore.objType);
 }
 
-// A client can send several requests, of which each adds patterns.
+// A client can send several requests: each adds patterns.
 static int read(NodeSession& node, Verb verb, SetRestore& restore)
 {
     using namespace vb::ObjectNoQueryRestore;
@@ -156,7 +156,7 @@ static bool isWanted(const NodeSession& node, const SetRestore& restore, const V
     return false;
 }
 
-// Filespaces are sent under their present names. A client that asks for one by its name in the set gets that name.
+// Filespaces are sent under their present names, but a client can ask for one by its name in the set.
 static void renameAsRequested(const SetRestore& restore, ImSetNames& names)
 {
     const auto asksFor = [&restore](const std::string& name) {

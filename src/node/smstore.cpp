@@ -1,4 +1,4 @@
-// Stores the data of an object while the client sends it. A failure gives the client a reason and the log a message.
+// Stores the data of an object while the client sends it.
 #include "bitfile/bfagent.h"
 #include "messages/admin.h"
 #include "messages/node.h"
@@ -29,7 +29,7 @@ bool SmIsPathAllowed(const NodeSession& node, NodePath path)
 
 // ---- Answers -------------------------------------------------------------------------------------------------------
 
-// The reason for a result that a pool causes, after a message with its name. None: no pool is the cause.
+// The reason for a result that a pool has caused, after a message with the pool's name. None: no pool is the cause.
 static std::optional<int> reasonOfPool(const NodeSession& node, BfRc rc, std::string_view pool)
 {
     struct Answer {

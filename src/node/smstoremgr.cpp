@@ -1,5 +1,5 @@
 // Storage agents that write to volumes of this server. To store an object or close a bitfile, an agent asks for volumes
-// and reports whether it could open them, then what it has written. Each report is checked against the agent's volumes.
+// and reports whether it could open them, then what it has written. Reports about other volumes are refused.
 #include <map>
 
 #include "bitfile/bfagent.h"
@@ -62,7 +62,7 @@ bool smAwaitsAgentOp(const Verb& insert)
 
 // ---- The agent at work ---------------------------------------------------------------------------------------------
 
-// An agent that could open no volume gets none for five minutes, so that its next clients do not wait in vain.
+// An agent that cannot open volumes gets none for some minutes, so that its next clients do not wait in vain.
 static pkMutex restMutex{"agents that rest"};
 static std::map<std::string, std::uint64_t> restsUntilNs GUARDED_BY(restMutex); // by the agents' names
 
@@ -109,7 +109,7 @@ private:
     static constexpr int mostUnopened = 3;
     SESSDESC& sess;
     int unopened = 0; // volumes in a row that the agent could not open
-    std::string lent; // name of the volume that the agent got last
+    std::string lent; // the volume that the agent got last, for a message
 };
 } // namespace
 
@@ -139,8 +139,8 @@ bool Agent::lendVolume(const Verb& question, AsAgentStore& store)
     return send(sess, answer) == 0;
 }
 
-// Notes that the agent has opened a volume, or not. The agent writes nothing before this answer: its transaction may
-// have ended meanwhile, and the volume may belong to another one.
+// Notes whether the agent could open a volume. It writes only after the answer to that, since the transaction may have
+// ended meanwhile, and the volume may belong to another one.
 bool Agent::noteOpened(const Verb& report, AsAgentStore& store)
 {
     AgentVolume volume;

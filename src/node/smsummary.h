@@ -7,5 +7,5 @@
 // but `none`: the session cannot belong to that run.
 [[nodiscard]] TermReason smJoinRun(SESSDESC& sess);
 // Writes the records about a session when its work for a node ends. Called on the session's own thread: one session of
-// a run writes the summary of them all, and waits for the others.
+// a run writes the summary of all, and waits for the others.
 void SmWriteSessionSummary(SESSDESC& sess);

@@ -13,7 +13,7 @@ static std::span<const std::byte> bytesOf(std::string_view text) { return std::a
 
 namespace
 {
-struct Object { // the fields of an object that both kinds of answers have
+struct Object { // the fields that answers about archives and about backups have
     std::uint32_t fs = 0;
     ImObject type = ImObject::any;
     std::string_view high{}, low{}, owner{}, info{};
@@ -190,7 +190,7 @@ static int TolvSendObjectData(NodeSession& node, std::uint64_t id, ObjectCounts 
     return nodeOk;
 }
 
-// Reads the fields that both verbs have in the same places.
+// Reads the fields that ArchRtrv1 and BackRtrv1 have in the same places.
 template <typename Row> static int describe(NodeSession& node, const Verb& verb, Row& like)
 {
     using namespace vb::ArchRtrv1;

@@ -1,5 +1,5 @@
-// The console. A thread of its own writes to the terminal, so that threads which issue messages never wait for a slow
-// terminal. Only the output of commands waits. The log file is written by the calling thread.
+// The console. A thread of its own writes to the terminal, so that messages do not wait for a slow terminal. The output
+// of commands does wait. The log file is written by the calling thread.
 #include "output/console.h"
 
 #include <algorithm>

@@ -1,5 +1,5 @@
-// The server's console: the terminal that it was started from, and a log file with the same lines. Long lines are
-// wrapped to the terminal's width, with a mark on each continued line.
+// The server's console: the terminal that it was started from, and a log file. On the terminal long lines are wrapped,
+// with a mark on each continued line.
 #pragma once
 
 #include <string>

@@ -1,4 +1,4 @@
-// The active receivers and their messages. The mutex for these rules is not held in a call that could issue a message.
+// Which receivers are active, and what each gets. Calls that could issue a message are made without the mutex.
 #include "output/events.h"
 
 #include <algorithm>
@@ -124,7 +124,7 @@ void admElStartReceivers()
     setUp(receiverFileText, platformOptions.fileTextExit.get());
     setUp(receiverUserExit, platformOptions.userExit.get());
     if (platformOptions.systemLogEvents) admElBeginAtStart(receiverSyslog);
-    // The event server's queue keeps events from now on, until this server can connect to it and its rules are known.
+    // From now on events for the event server are queued, until this server can reach others.
     if (platformOptions.eventServerAllowed && psStartEventReceiver(receiverEventServer, true) == 0)
         admElSetActive(receiverEventServer, true);
 }

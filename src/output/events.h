@@ -77,9 +77,9 @@ void admElSetActive(int receiver, bool active);
 void admElOnClientVector(std::vector<std::byte> (*routine)(std::string_view node));
 std::vector<std::byte> admElClientVector(std::string_view node);
 
-// Sets the default rules, after the message texts are loaded. Until then messages reach only the receivers 0, 1 and 2.
+// Sets the default rules. They depend on the severities of messages, so the message texts must be loaded.
 void admElInit();
-void admElStartReceivers();           // starts all receivers with options; failures are reported
+void admElStartReceivers();           // starts the receivers that the options ask for
 void admElBeginAtStart(int receiver); // starts a receiver, sets it active, and logs that
 // Lets the receivers write their remaining events, and ends them. After two seconds a stuck receiver is left behind.
 void admElHalt(ReceiverSet receivers = (1u << receiverCount) - 1);

@@ -1,4 +1,4 @@
-// Performance instrumentation. Each thread has counters of its own, so that an operation takes no lock. The counters of
+// Performance instrumentation. Each thread has counters of its own, so that counting takes no lock. The counters of
 // ended threads are kept for the report.
 #include "output/instrument.h"
 
@@ -58,7 +58,7 @@ struct ThreadFigures {
     const ThreadIndex index = pkGetThreadIndex();
     const std::string name = pkGetThreadName(index);
     const std::uint64_t beginNs = clockMonotonicNs();
-    Counter endNs{0}; // 0: the thread still runs
+    Counter endNs{0}; // 0: the thread still uses these figures
     Operations operations[instrCategoryCount];
     std::string detail; // guarded by the mutex of the collection
 };

@@ -49,7 +49,7 @@ static void say(ServerMessage message)
     if (queue.size() > many && !isMessenger) threadSleep(restMilliseconds);
 }
 
-// A message's receivers. Only the server's own numbers have rules; other output goes to consoles and the activity log.
+// A message's receivers. Messages without rules go to the consoles and the activity log.
 static ReceiverSet receiversOf(const ServerMessage& message)
 {
     static constexpr unsigned numbersWithRules = 10'000;
@@ -78,7 +78,7 @@ static int distributeMessages()
     for (ServerMessage message; queue.take(message);) {
         try {
             distributeMessage(message);
-        } catch (const std::exception&) { // was reported, or the memory is exhausted
+        } catch (const std::exception&) {
             writeWithoutQueue(message);
         }
     }
@@ -278,7 +278,7 @@ void outDiagf(SourceLine place, const char* format, ...)
     va_end(arguments);
 }
 
-// Writes a line to the console. Waits until the line is written, since it can be the last one before the process ends.
+// Waits until the line is written, since it can be the last one before the process ends.
 // When the terminal is stuck, only the first line waits.
 void outConsolef(const char* format, ...)
 {

@@ -1,4 +1,4 @@
-// The texts of all messages. They are loaded once, when the server starts, and never change after that: any thread
+// The texts of all messages. They are loaded when the server starts, and never change after that: any thread
 // composes messages from them without a lock.
 #pragma once
 

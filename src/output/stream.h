@@ -1,5 +1,5 @@
 // Output streams: the output for a command, a session, a console or an event receiver, as a sequence of records. Any
-// number of threads write, one reads. The records are sent to administrative clients unchanged, so their form is fixed.
+// number of threads write, one reads. Administrative clients get the records, too, so their form is fixed.
 // Writers wait while a stream is full; the server's own messages never wait.
 #pragma once
 

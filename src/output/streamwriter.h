@@ -1,5 +1,5 @@
-// Writes a record whose length is not known at its start, such as a table. The record goes out while it is written.
-// Other output for the stream, also from the same thread, is held back until the record ends.
+// Writes a record whose length is not known at its start, such as a table. Other output for the stream, also from the
+// same thread, is held back until the record ends.
 //
 //     StreamWriter writer(out, RecordKind::table);
 //     writer.append(bytes);    as often as needed

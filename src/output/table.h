@@ -61,7 +61,7 @@ public:
     Cell(bool value) = delete;
     Cell(int value);
     Cell(unsigned value);
-    Cell(long value); // values beyond 32 bits are sent as text, like decimal numbers
+    Cell(long value); // values beyond 32 bits are sent as text
     Cell(unsigned long value);
     Cell(double value, int decimals);
     Cell(Date value); // date and time; an empty cell for none and forever

@@ -132,7 +132,7 @@ struct Table {
     std::vector<ScreenColumn> columns;
 };
 
-// Parses the bytes of a table. After the first error it returns zeros.
+// Parses the bytes of a table. After the first error it reads nothing more.
 struct TableReader {
     const TableSource& source;
     int rc = 0;
@@ -246,7 +246,7 @@ static std::size_t longestWord(std::string_view text)
     return longest;
 }
 
-// Widens columns for their headings, as room permits. Returns the blanks between columns, or 0 when they do not fit.
+// Widens columns for their headings, as room permits. Returns the blanks between columns; 0: no room for the columns.
 static std::size_t fitColumns(std::vector<ScreenColumn>& columns, std::size_t width)
 {
     const std::size_t gaps = columns.size() - 1;

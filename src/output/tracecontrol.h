@@ -1,4 +1,4 @@
-// The TRACE commands. Each writes its result or an error to the stream.
+// The TRACE commands. The stream gets their output and errors.
 #pragma once
 
 #include <string>

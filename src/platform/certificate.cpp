@@ -55,7 +55,7 @@ static std::string hostName()
     return gethostname(name, sizeof name) == 0 && name[0] ? name : "localhost";
 }
 
-// All names and addresses under which clients can reach this machine.
+// Names and addresses under which clients can reach this machine.
 static std::string allNames(const std::string& host)
 {
     std::string names = "DNS:" + host + ",DNS:localhost";

@@ -9,7 +9,7 @@
 #include <span>
 #include <string>
 
-struct ManagerRequest { // fixed: the code and where the answer stands in the record; 0: it has no such field
+struct ManagerRequest { // fixed: the code, and the places of the answer's fields in the record; 0: no such field
     std::uint32_t code; // with the size of the record in its upper half
     std::size_t completion, requestId, senseCount, sense;
     constexpr std::size_t size() const { return code >> 16; }

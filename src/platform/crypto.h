@@ -47,7 +47,7 @@ using AesVector = std::array<std::byte, 16>;
 constexpr std::size_t aesSize(std::size_t dataSize) { return dataSize / 16 * 16 + 16; }
 [[nodiscard]] bool aesEncrypt(const SecretKey& key, const AesVector& vector, std::span<const std::byte> data,
                               std::span<std::byte> result, std::size_t& resultSize);
-// False with a wrong key, except in one of 256 cases, when the result is garbage.
+// False with a wrong key, except in about one of 256 cases, when the result is garbage.
 [[nodiscard]] bool aesDecrypt(const SecretKey& key, const AesVector& vector, std::span<const std::byte> data,
                               std::span<std::byte> result, std::size_t& resultSize);
 

@@ -111,7 +111,7 @@ int File::open(const std::string& path, unsigned mode)
     const int flags = openFlags(mode);
     const mode_t permissions = mode & fileShared ? 0666 : 0600;
     if (mode & fileUnnamed) handle = openWhole(folderOf(path), (flags & ~(O_CREAT | O_EXCL)) | O_TMPFILE, permissions);
-    isUnnamed = isOpen(); // otherwise the file has its name from the start
+    isUnnamed = isOpen(); // if that fails, the file gets its name at once
     if (!isUnnamed) handle = openWhole(path, flags, permissions);
     if (handle < 0) return errno;
     if (mode & filePrivate && !(mode & fileExclusive) && !isForSecrets(handle, path)) {
@@ -143,7 +143,7 @@ int File::close() { return resultOf(::close(std::exchange(handle, -1))); }
 
 static constexpr off_t atPosition = -1; // this offset stands for the file's position
 
-// Removes bytes that have been transferred from the front of the buffers.
+// Shortens the buffers at the front by the bytes that have been transferred.
 static void dropFront(std::span<iovec>& buffers, std::size_t bytes)
 {
     while (!buffers.empty() && bytes >= buffers[0].iov_len) {
@@ -340,8 +340,8 @@ int fileReadStart(const std::string& path, std::string& start)
     return error;
 }
 
-// Gives the new file the owner of the replaced one and, unless it is private, its permissions. Fails if somebody has
-// put a link or another user's file in its place, which can happen in a folder that others may write to.
+// Takes over the permissions of the replaced file, unless the new one is private, and if possible the owner. Fails if
+// the new file has become a link or another user's, which can happen in a folder that others may write to.
 static int keepPermissions(const std::string& from, const std::string& to, bool isPrivate)
 {
     struct stat status, made;
@@ -379,7 +379,7 @@ std::string fileResolve(const std::string& path)
     return (folder == "/" ? "" : fileResolve(folder)) + "/" + path.substr(path.rfind('/') + 1);
 }
 
-// Devices and pipes cannot be replaced: a file in the place of /dev/null would harm the whole machine.
+// Devices and pipes must not be replaced: a file in the place of /dev/null would harm the whole machine.
 static bool isSpecial(const std::string& path)
 {
     struct stat status;
@@ -403,7 +403,7 @@ int fileReplace(const std::string& path, std::string_view content, unsigned mode
     if (isSpecial(target)) return writeInto(target, content, mode);
     std::string other = target + "." + std::to_string(threadNumber()); // unique to this thread
     other += unfinished;
-    int error = writeInstead(other, path, content, mode); // for a link, its own folder decides about the owner
+    int error = writeInstead(other, path, content, mode); // a link's own folder decides whether the owner stays
     if (!error) error = fileRename(other, target);
     if (error) (void)fileRemove(other);
     return error;

@@ -49,13 +49,13 @@ public:
     // Read and write at an offset, by any number of threads at once; the file's position stays.
     [[nodiscard]] int readAt(std::uint64_t offset, std::span<std::byte> buffer, std::size_t& got);
     [[nodiscard]] int writeAt(std::uint64_t offset, std::span<const std::byte> data);
-    // Read and write one range of the file from or to several buffers.
+    // Read and write one range of the file with several buffers.
     [[nodiscard]] int readAt(std::uint64_t offset, std::span<const std::span<std::byte>> buffers, std::size_t& got);
     [[nodiscard]] int writeAt(std::uint64_t offset, std::span<const std::span<const std::byte>> data);
 
     void setDirect(bool isDirect); // switches fileDirect on or off
 
-    // Locks the file for this process until it is closed. False: another process has it.
+    // Locks the file until it is closed. False: it is locked already.
     [[nodiscard]] bool lock();
 
     [[nodiscard]] int size(std::uint64_t& bytes) const; // of a block device too
@@ -83,7 +83,7 @@ private:
 [[nodiscard]] int fileReadAll(const std::string& path, std::string& content);
 // Reads the first 4 KB of a regular file or a block device; the text is empty when there is none.
 [[nodiscard]] int fileReadStart(const std::string& path, std::string& start);
-// Replaces all or nothing, even if the power fails. An old file keeps its owner and permissions; a new one gets `mode`.
+// Replaces a file whole or not at all, even if the power fails. An old file's permissions stay; a new one gets `mode`.
 [[nodiscard]] int fileReplace(const std::string& path, std::string_view content, unsigned mode = 0);
 // Removes temporary files that a killed process has left in fileReplace. Nobody may be replacing the file meanwhile.
 void fileRemoveUnfinished(const std::string& path);

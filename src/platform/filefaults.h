@@ -33,7 +33,7 @@ void filesSetSpace(std::uint64_t bytes); // free space for files that grow; coun
 void filesForgetFaults();                // ends failing operations and the limit of space
 
 // Notes unsynced changes in a journal, so that filesLoseUnsynced can simulate a power failure: in this process, or in
-// the next one if this one was killed. A process that ends normally removes the journal.
+// the next one if this one was killed.
 void filesKeepUnsynced(const std::string& journal);
 // From here on writes succeed but do not reach the disk, so that a test can end its work after the power failure.
 void filesCutPower();

@@ -32,7 +32,7 @@ int fileSystemOf(const std::string& folder, FileSystem& system)
     return 0;
 }
 
-// Whether the file has no name left and no other process has it open; only then the system grants a lease.
+// Whether the file has no name left and is open nowhere else: only then is there a lease for it.
 static bool isForgotten(int handle)
 {
     struct stat status;

@@ -1,4 +1,4 @@
-// File systems: free space, kind of file, and how to remove large files. Results are 0 or the system's error number.
+// File systems: free space, kind of file, and how to remove large files. An int is 0 or the system's error number.
 #pragma once
 
 #include <cstdint>
@@ -12,8 +12,8 @@ struct FileSystem {
 bool folderIsWritable(const std::string& folder); // for this program's user
 bool folderIsOwn(const std::string& folder);      // belongs to this program's user
 
-// Removes a large file piece by piece, since many file systems block all syncs while they free a large file. A file
-// that another process has open is removed at once.
+// Removes a file piece by piece, since many file systems block all syncs while they free a large file. A file that is
+// open elsewhere is removed at once.
 [[nodiscard]] int fileRemoveInPieces(const std::string& path);
 void fileForgetCached(const std::string& path); // drops the file from the page cache: the next read is from the disk
 bool fileIsSpecial(const std::string& path);    // exists and is no regular file: a device, a pipe, a folder

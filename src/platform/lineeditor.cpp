@@ -22,7 +22,7 @@ const LineEditor::Key LineEditor::keys[] = {
     {"\x1bOB", &LineEditor::next},      {"\x0e", &LineEditor::next},
 };
 
-static bool isInside(char byte) { return (static_cast<unsigned char>(byte) & 0xC0) == 0x80; } // not the first byte
+static bool isInside(char byte) { return (static_cast<unsigned char>(byte) & 0xC0) == 0x80; } // inside a character
 
 static std::size_t countCharacters(std::string_view text)
 {
@@ -36,7 +36,7 @@ static std::string_view firstCharacters(std::string_view text, std::size_t count
     return text.substr(0, end);
 }
 
-// Size of the first key in bytes; 0: the rest of the key is still to come. Special keys begin with an escape.
+// Size of the first key in bytes; 0: the rest of the key is still to come. Cursor keys begin with an escape.
 static std::size_t keySize(std::string_view typed)
 {
     const unsigned char first = static_cast<unsigned char>(typed[0]);

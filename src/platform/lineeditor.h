@@ -13,7 +13,7 @@ public:
     // Takes keys off the typed bytes. True: `line` is complete, and later input is still in `typed`.
     bool type(std::string& typed, std::string& line);
 
-    // The bytes that draw the prompt and the line in the cursor's row; of a long line, only the part around the cursor.
+    // The bytes that draw the prompt and the line in the cursor's row; of a long line, only the part with the cursor.
     std::string show(std::string_view prompt, std::size_t width) const;
 
 private:

@@ -1,4 +1,4 @@
-// Sockets within this machine. A killed process leaves its socket's file behind: it is replaced if no process listens.
+// Sockets within this machine. A killed process leaves its socket's file behind, which the next process replaces.
 #include <sys/socket.h>
 #include <sys/stat.h>
 #include <sys/time.h>
@@ -33,7 +33,7 @@ struct LocalAddress {
 };
 } // namespace
 
-// Whether a process listens at the address. Connecting with a datagram socket shows that without making a connection.
+// Whether a process has the address. Connecting with a datagram socket shows that without making a connection.
 static bool isUsed(const LocalAddress& address)
 {
     const int asking = socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0);

@@ -1,22 +1,22 @@
 // The order of mutexes for the whole system: a thread that holds a mutex takes only mutexes of a higher rank. The debug
 // build ends a thread that breaks this.
 //
-// A thread that holds a mutex never waits for a transaction's lock. The inventory's locks have their own order, which
-// inventory/imlock.h tells; the locks of restores are taken after them.
+// A thread that holds one of them never waits for a transaction's lock. Those locks have an order, too: for the
+// inventory's, see inventory/imlock.h.
 #pragma once
 
 enum class LockRank : unsigned char {
-    unranked,  // not checked: mutexes of single objects that are never held around another component's calls
+    unranked,  // not checked
     restores,  // the running no-query restores
     restore,   // one of these restores, whose work several sessions share
-    inventory, // which ids are free, which filespaces are being deleted
+    inventory, // the inventory's shared state
     txns,      // the transaction manager with its lock table
-    database,  // the engine's shared state, under which transactions, objects and space maps are found
+    database,  // the engine's shared state, such as the list of its transactions
     dbTxn,     // one database transaction
-    dbSpace,   // which pages of the database are free
+    dbSpace,   // free space in the database, and the directory of its tables
     log,       // the recovery log
     lvm,       // the volume manager
-    storage,   // which volumes of storage pools are online
+    storage,   // disk volumes and scratch volumes of storage pools
     mounted,   // which volumes are in drives, here or for other servers
     mountPoints,
     libraries, // with their drives

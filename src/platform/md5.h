@@ -1,4 +1,4 @@
-// MD5, only for protocols and formats that prescribe it.
+// MD5, only for protocols that prescribe it.
 #pragma once
 
 #include <array>

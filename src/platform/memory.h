@@ -8,14 +8,14 @@
 // Asks the system to back a large block with large pages, which makes random access faster. The system may ignore that.
 void memPreferLargePages(void* start, std::size_t bytes);
 
-// Takes a large block of memory for a short time. It goes back to the system as soon as it is freed; a thread's heap
-// would keep it. Throws std::bad_alloc when there is no memory.
 struct MemFree {
     std::size_t bytes = 0;
     void operator()(char* start) const;
 };
 using MemPiece = std::unique_ptr<char[], MemFree>;
 inline constexpr std::size_t memFromSystem = 132 << 10; // blocks of at least this size are zeroed and start at a page
+// Takes a block of memory. Those of that size go back to the system as soon as they are freed; a thread's heap would
+// keep them. Throws std::bad_alloc when there is no memory.
 [[nodiscard]] MemPiece memTake(std::size_t bytes);
 
 template <typename T> struct MemAllocator { // such memory for containers

@@ -4,7 +4,7 @@
 #include <span>
 #include <string>
 
-// Whether only the system's administrator or the user of this program can have written the file.
+// Whether the file belongs to the system's administrator or this program's user, and nobody else may write it.
 bool moduleIsSafe(const std::string& file);
 
 class Module

@@ -132,7 +132,7 @@ void pkMutex::waitForHolder()
 }
 
 #ifdef KORB_POINTS
-static thread_local pkMutex* lastTaken; // the last ranked mutex that this thread has taken
+static thread_local pkMutex* lastTaken; // of the ranked mutexes that this thread holds, the one taken last
 
 void pkMutex::checkOrder() const
 {

@@ -12,7 +12,7 @@
 #include "platform/lockorder.h"
 
 // A mutex with a rank, its holder, and a name for the displays. A thread must not take a mutex that it already holds:
-// the thread is then ended, as for a break of the lock order.
+// the thread is then ended.
 class CAPABILITY("mutex") pkMutex
 {
 public:
@@ -48,7 +48,7 @@ private:
     pkMutex* next = nullptr;
 };
 
-// A condition variable. Callers test their condition in a loop. No thread may wait on it when it is destroyed.
+// A condition variable. Callers test their condition in a loop.
 class pkCondition
 {
 public:

@@ -6,7 +6,7 @@
 
 void pointHold(const std::string& name); // threads wait at the point for its release; after a minute the process ends
 void pointRelease(const std::string& name);
-// Waits until the point has been passed so many times since the test's first request for it; false: the time is over.
+// Waits until threads have reached the point so many times since the test first named it; false: the time is over.
 [[nodiscard]] bool pointAwait(const std::string& name, unsigned passes = 1, std::uint32_t milliseconds = 10'000);
 
 void pointFail(const std::string& name, int error, unsigned pass = 1); // pass 1 is the next one

@@ -19,14 +19,14 @@ public:
     [[nodiscard]] int start(const std::string& path);
     // EPIPE: the program has ended.
     [[nodiscard]] int write(std::string_view text);
-    // Reads one line without its line end, cut to `longest`. ETIMEDOUT: nothing has come in time; EPIPE: the program
-    // has ended. Text without a line end counts as a line when nothing more comes in that time.
+    // Reads one line without its line end, cut to `longest`, and drops what follows. ETIMEDOUT: nothing has come in
+    // time; EPIPE: the program has ended. Text without a line end counts as a line when nothing more comes in time.
     [[nodiscard]] int readLine(std::string& line, std::size_t longest, std::uint32_t milliseconds);
     // Closes the program's input and waits at most this time for its end. The program is never killed.
     void end(std::uint32_t milliseconds);
     bool isRunning() const { return process > 0; }
 
 private:
-    int process = 0, input = -1, output = -1; // the program's process id and standard files
+    int process = 0, input = -1, output = -1; // the program's process id, and pipes to and from it
     std::string said{};
 };

@@ -1,5 +1,5 @@
 // The protection of files against deletion. Write-once file systems protect a read-only file until its time of last
-// access. Other file systems store the two attributes without protection. Results are 0 or the system's error number.
+// access. Other file systems store the two attributes without protection. An int is 0 or the system's error number.
 #pragma once
 
 #include <cstdint>
@@ -8,5 +8,5 @@
 [[nodiscard]] int psFileGetLAT(const std::string& path, std::int64_t& seconds); // the time of last access, since 1970
 [[nodiscard]] int psFileSetLAT(const std::string& path, std::int64_t seconds);
 [[nodiscard]] int psFileSetRO(const std::string& path);
-bool psFileIsRO(const std::string& path); // the file has no write permission, whatever the caller may do
+bool psFileIsRO(const std::string& path);                                  // nobody has write permission
 [[nodiscard]] int psIsSLDir(const std::string& folder, bool& isWriteOnce); // finds out by renaming a test folder

@@ -1,5 +1,5 @@
 // A latch for single objects that many threads read and few change, such as pages. It is cheap when free and held only
-// for moments, so that a waiting thread polls before it sleeps. For long or displayed waits, use the kernel's Latch.
+// for moments, so a waiting thread polls before it sleeps. For long or displayed waits, use the kernel's Latch.
 #pragma once
 
 #include <array>
@@ -45,7 +45,7 @@ public:
     void releaseShared() RELEASE_SHARED()
     {
         const std::uint32_t before = state.fetch_sub(1);
-        if (before > waiter && (before & sharers) == 1) wake(); // the last sharer has left, and a thread waits
+        if (before > waiter && (before & sharers) == 1) wake(); // the last sharer leaves, and a thread may wait
     }
 
 private:
@@ -63,8 +63,8 @@ private:
     std::atomic<std::uint32_t> sleepers{0};
 };
 
-// A latch for data that every operation shares and that is rarely changed: sharers on different processors do not write
-// to the same memory. The thread that takes a share must also give it back.
+// A latch for data that every operation shares and that is rarely changed: sharers seldom write to the same
+// memory. The thread that takes a share must also give it back.
 class CAPABILITY("latch") pkCommonLatch
 {
 public:

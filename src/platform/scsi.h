@@ -28,7 +28,7 @@ public:
     virtual ~ScsiLink() = default;
     // Sends a command. 0: `reply` has the device's answer; else the system's error number, such as ETIMEDOUT or EIO.
     [[nodiscard]] virtual int execute(const ScsiCommand& command, ScsiReply& reply) = 0;
-    // Resets the device, which drops the reservations and settings of other initiators. 0 or the system's error number.
+    // Resets the device, which drops reservations and settings, also of other machines. 0 or the system's error number.
     [[nodiscard]] virtual int reset() = 0;
 };
 // Opens a device. EBUSY: another program has it open; ENOTTY: it takes no SCSI commands; ENOENT, EACCES, ...

@@ -4,8 +4,7 @@
 #include <functional>
 
 void signalsHold(); // call it before the first thread starts: from now on the signals wait
-void signalsServe(
-    const std::function<void()>& onRequest); // runs until signalsRelease; onRequest is called for each signal
+void signalsServe(const std::function<void()>& onRequest); // calls it for each request, until signalsRelease
 void signalsRelease();
 
 void signalsOnHangup(void (*work)()); // from now on SIGHUP starts this work and no longer ends the process

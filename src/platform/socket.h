@@ -75,9 +75,8 @@ SocketPeer socketPeer(const Socket& connection);
 // The part of an address that its machine cannot change at will: for IPv6 the first 64 bits, for IPv4 all of it.
 std::string socketNetworkOf(const std::string& address);
 std::string socketOwnAddress(const Socket& connection); // this side's address
-std::string
-socketPeerName(const Socket& connection); // as the name service knows it; empty when it does not answer within seconds
-std::string socketHostName();             // the name of this machine in the network
+std::string socketPeerName(const Socket& connection);   // asks the name service, for seconds at most; empty: unknown
+std::string socketHostName();                           // the name of this machine in the network
 
 struct SocketEvent { // data or a connection to receive, room for sending, or the end of the connection
     const Socket* socket = nullptr;

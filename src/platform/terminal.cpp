@@ -36,7 +36,7 @@ static Terminal& terminal = *new Terminal;      // never destroyed: threads may 
 static std::atomic<std::uint64_t> patienceEnds; // end of all waits, in monotonic nanoseconds; 0: none
 
 static std::atomic<bool> isEditing; // the terminal's settings are changed
-static termios settingsFound;       // the original settings; not changed once isEditing is set
+static termios settingsFound;       // the original settings; not changed while isEditing is set
 
 // Opens missing standard files before any other file. Otherwise the next opened file would get the number of a standard
 // file, and messages would be written into a database.

@@ -11,8 +11,7 @@
 // Starts a thread. 0 or the system's error number. The routine must not throw. Join or detach each thread once.
 [[nodiscard]] int threadStart(std::function<void()> routine, pthread_t& thread);
 void threadJoin(pthread_t thread);
-// Detaches the calling thread.
-void threadDetach();
+void threadDetach(); // the calling thread
 
 // Of the calling thread.
 int threadNumber();                        // the number in top and in the debugger; never 0
@@ -24,5 +23,5 @@ void threadYield();
 [[noreturn]] void processLeave(int code); // exits at once, without destroying objects that running threads may use
 
 unsigned processorCount();
-// Finds out which processors this process may use. 0 or the system's error number.
+// Finds out which processors the calling thread may use. 0 or the system's error number.
 [[nodiscard]] int processorAffinity(std::vector<bool>& usable);

@@ -1,4 +1,4 @@
-// A lock for reports about a failed thread, which may hold any mutex. After some seconds a report goes on unlocked.
+// A lock for reports: a failed thread may hold any mutex, so after some seconds a report goes on unlocked.
 //
 //     if (const TimedLock lock(mutex); lock) ...
 #pragma once

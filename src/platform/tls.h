@@ -22,7 +22,7 @@ struct TlsSettings { // all files in PEM form
     std::string keyPassword{}; // for an encrypted key
 };
 
-// Settings that many connections share. Any thread may make connections with it.
+// Settings that many connections share. Any thread may make connections with them.
 class TlsContext
 {
 public:

@@ -1,5 +1,5 @@
 // The journal of unsynced changes. It has a record for each change, in the order of the writes. After a sync, another
-// record marks the older ones as safe. When no unsynced change is left, the journal is emptied.
+// record marks the file's older ones as safe. When no unsynced change is left, the journal is emptied.
 #include "platform/unsynced.h"
 
 #ifdef KORB_POINTS

@@ -28,7 +28,7 @@ public:
     void rename(const std::string& from, const std::string& to);
     void forget(const std::string& file); // for a removed file
 
-    // Restores all files to their last synced state. With a seed, about half of the unsynced pages stay as they are.
+    // Undoes the unsynced changes. With a seed, about half of the changed pages stay as they are.
     static void undo(const std::string& path, unsigned seed);
 
 private:

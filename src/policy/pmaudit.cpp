@@ -1,5 +1,4 @@
-// Audits the tables of policy. They are small: all rows are read, and those that are wrong are corrected and written
-// again. Rows on which others rely are checked first.
+// Audits the tables of policy. They are small, so all rows are first read into memory.
 #include "policy/pmaudit.h"
 
 #include <tuple>

@@ -18,8 +18,8 @@ void pmHalt();
 // ---- The domains of nodes ------------------------------------------------------------------------------------------
 
 // Put a node into a domain, or take it out. Called in the transaction that registers, changes or removes the node, with
-// the node locked. The new domain counts from the commit on, but open sessions keep their policy. admNoDomain;
-// admNoPolicySet: the domain was never activated; admLockConflict, ...
+// the node locked. Open sessions can keep the policy of the old domain. admNoDomain; admNoPolicySet: the domain has
+// no active set; admLockConflict, ...
 [[nodiscard]] AdmAnswer pmAssignNodeDomain(tmTxnDesc* txn, std::uint32_t nodeId, std::string_view domain);
 [[nodiscard]] AdmAnswer pmChangeNodeDomain(tmTxnDesc* txn, std::uint32_t nodeId, std::string_view domain);
 [[nodiscard]] AdmAnswer pmRemoveNodeDomain(tmTxnDesc* txn, std::uint32_t nodeId); // admNoNode: the node is in no domain

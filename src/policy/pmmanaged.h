@@ -17,7 +17,7 @@
 [[nodiscard]] AdmAnswer pmDeleteManagedDomain(tmTxnDesc* txn, const std::string& domain, CcDeletion reason,
                                               CcFate& fate);
 
-// Puts a received domain in the place of the managed one with its name. Its sets, classes and copy groups are added in
+// Adds a received domain, or replaces the one of the same name. Its sets, classes and copy groups are then added in
 // the same transaction. admNoRow: the row to which one of them belongs was not received.
 [[nodiscard]] AdmAnswer pmAddManagedDomain(tmTxnDesc* txn, const ReceivedDomain& received);
 [[nodiscard]] AdmAnswer pmAddManagedPolicySet(tmTxnDesc* txn, PolicySet set);

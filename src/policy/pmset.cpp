@@ -130,7 +130,7 @@ AdmAnswer pmCopyInside(tmTxnDesc* txn, const ManagementClass& from, const Manage
     return admAnswerOfTable(copy(txn, copyGroups, move, from.domain, from.set, from.name));
 }
 
-template <typename... Key> static int removeInside(tmTxnDesc* txn, const Key&... key) // all inside a domain or a set
+template <typename... Key> static int removeInside(tmTxnDesc* txn, const Key&... key) // classes of a domain or a set
 {
     const int rc = removeAll(txn, copyGroups, key...);
     return rc ? rc : removeAll(txn, managementClasses, key...);

@@ -1,4 +1,4 @@
-// Changes of policy, in the transaction of the caller, who has locked the domain. They take effect when that commits.
+// Changes of policy, in the transaction of the caller, who has locked the domain.
 #pragma once
 
 #include <string>
@@ -9,8 +9,7 @@
 // An import first fills this set with what is to become the active one.
 inline constexpr const char* pmImportedSet = "$$ACTIVE$$";
 
-// Locks the domain with its sets and nodes until the transaction ends, and reads its row. admNoDomain. Lock several
-// domains in the order of their names.
+// Locks the domain until the transaction ends, and reads its row. Lock several domains in the order of their names.
 [[nodiscard]] AdmAnswer pmLockDomain(tmTxnDesc* txn, std::string_view name, PolicyDomain& domain);
 
 // Notes that something below the domain waits for an activation.

@@ -1,4 +1,4 @@
-// The columns of the policy tables. Their numbers are fixed: databases and storage agents rely on them.
+// The columns of the policy tables. Their numbers are fixed: existing databases have them.
 #include "policy/pmtables.h"
 
 const Table<PolicyDomain> policyDomains{

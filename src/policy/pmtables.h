@@ -19,7 +19,7 @@ struct PolicyDomain {
     std::string name{}; // the key
     std::string description{};
     std::uint32_t nodeCount = 0;
-    std::string activatedSet{}; // of which ACTIVE is the copy; empty: none was ever activated
+    std::string activatedSet{}; // of which ACTIVE is the copy; empty: no set is in force
     std::string defaultClass{};
     std::uint32_t defaultClassId = 0;
     std::optional<Date> activated{};

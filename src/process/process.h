@@ -1,8 +1,7 @@
 // Background processes: numbered pieces of work that QUERY PROCESS shows and CANCEL PROCESS ends.
 //
 //     struct MigrationStatus : procStatus { std::string text() override; ... };
-//     procBeginProcess("MIGRATION", std::make_shared<MigrationStatus>(), [=](procStatus& status) { ...; return true;
-//     });
+//     procBeginProcess("MIGRATION", std::make_shared<MigrationStatus>(), [=](procStatus& status) { return ...; });
 #pragma once
 
 #include <atomic>
@@ -85,6 +84,6 @@ ProcRc procQueryProcesses(outStreamDesc* out, std::string_view command, ProcessN
 // Shows the processes whose work runs on the thread.
 void procShowProcesses(outStreamDesc* out, ThreadIndex thread);
 
-// Cancels all processes and waits for their end; after some seconds it logs which ones it waits for. False: some still
+// Cancels the processes and waits for their end; after some seconds it logs which ones it waits for. False: some still
 // run when the time is over. A process that begins during the halt is cancelled from the start.
 [[nodiscard]] bool procHalt(std::uint32_t patienceMs);

@@ -1,5 +1,5 @@
 // The schedule that the calling thread works for. Its name goes into the activity records. A schedule runs scripts with
-// the rights of the administrator who defined it, so it runs no script that others have changed since.
+// the rights of the administrator who defined it, so later changes of a script are checked.
 #pragma once
 
 #include <atomic>

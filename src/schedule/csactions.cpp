@@ -38,7 +38,7 @@ Schedule csMakeAction(const std::string& domain)
 // ---- Results -------------------------------------------------------------------------------------------------------
 
 // The result that the node has reported; none: the window is still open to it. A node counts as having missed the
-// window when the schedule was deleted, or when the client has begun, left, and not come back for 15 minutes.
+// window when it no longer has the schedule, or when the client has begun, left, and not come back for 15 minutes.
 static std::optional<std::int32_t> resultOf(const AwaitedEvent& awaited, std::uint32_t node, Date& leftSince)
 {
     static constexpr int patienceSeconds = 900;

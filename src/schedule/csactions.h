@@ -18,4 +18,4 @@ struct AwaitedEvent {
 };
 int csWaitForScheduleEvents(const std::vector<AwaitedEvent>& events, class outStreamDesc* out);
 
-[[nodiscard]] AdmAnswer CsDelGenSchedules(std::uint32_t& count); // deletes the schedules older than clientActionDays
+[[nodiscard]] AdmAnswer CsDelGenSchedules(std::uint32_t& count); // deletes actions older than clientActionDays

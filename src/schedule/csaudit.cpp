@@ -1,5 +1,5 @@
-// Audits schedules. Domains and nodes have been checked before; schedules and events of missing ones are deleted. A
-// wrong value gets the one that a new schedule would have. Plans need no check: they are made anew from the schedules.
+// Audits schedules. Schedules without their domain and events without their node are deleted; wrong values are replaced
+// by the defaults.
 #include "schedule/csaudit.h"
 
 #include <algorithm>
@@ -28,7 +28,7 @@ private:
 
     AuditControl& control;
     AuditTables tables;
-    std::vector<Schedule> changed{}; // schedules whose windows have changed
+    std::vector<Schedule> changed{}; // schedules that were corrected
 };
 } // namespace
 

@@ -1,4 +1,3 @@
-// Lists and deletes events, a group at a time: a group has the events of one node and one schedule.
 #include "schedule/csevents.h"
 
 #include <atomic>
@@ -184,7 +183,7 @@ void CsEventWalk::plan(const Schedule& schedule, Date after)
         plans.emplace(std::tuple(window.start, schedule.domain, schedule.name), Plan{schedule, window.deadline});
 }
 
-// Plans the first window of each schedule after its last change: earlier windows cannot be computed any more.
+// Begins after the last change of each schedule: its earlier windows cannot be computed any more.
 int CsEventWalk::readSchedules()
 {
     int rc;

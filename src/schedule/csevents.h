@@ -1,5 +1,4 @@
-// Events: what has happened in the windows of schedules. Only windows in which something happened have a row; the state
-// of all others follows from the clock.
+// Events: what became of the windows of schedules. The state of a window without a row follows from the clock.
 #pragma once
 
 #include <map>
@@ -37,7 +36,7 @@ struct ShownEvent : ScheduleEvent { // an event with its present status
 };
 
 // Gives the events one after another: first those of nodes that no longer have the schedule, then all others by their
-// start. Only few are in memory at a time.
+// start. Only a part is in memory at a time.
 class CsEventWalk
 {
 public:

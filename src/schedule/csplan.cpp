@@ -35,7 +35,7 @@ static bool isUsed(const ScheduleEvent& event)
     return !csIsInterrupted(event) || event.status != EventStatus::started;
 }
 
-// Finds the previous window, if its work has begun and its end was not reported.
+// Finds the previous window, if it is still to be logged that its work has not ended.
 static int findUnreported(tmTxnDesc* txn, const ScheduleEvent& before, std::optional<Date>& unreported)
 {
     ScheduleEvent event = before;
@@ -44,8 +44,8 @@ static int findUnreported(tmTxnDesc* txn, const ScheduleEvent& before, std::opti
     return rc == tbNotFound ? int{tbOk} : rc;
 }
 
-// Whether an event does not count, because its window is still to come: the clock was ahead, or an hour is repeated in
-// autumn. Schedules that run at most once a day repeat a window only if it is more than two hours ahead.
+// Whether an event does not count, since its window is open or still to come: the clock was ahead, or an hour is
+// repeated in autumn. Schedules that run at most once a day repeat a window only if it is more than two hours ahead.
 static bool isVoid(const Schedule& schedule, const ScheduleEvent& event, Date now)
 {
     static constexpr std::int64_t unnoticedSeconds = 2 * 3600;
@@ -198,7 +198,7 @@ static void add(std::string& names, const std::string& name) { names += (names.e
 int csFindOwned(tmTxnDesc* txn, const std::string& admin, std::string& found)
 {
     int rc;
-    const bool isTrusted = admAuthSystem(admin) == admOk; // schedules run no script lines of untrusted administrators
+    const bool isTrusted = admAuthSystem(admin) == admOk; // a schedule runs no new script lines of others
     for (const Schedule& schedule : schedules.scan(txn, rc, csServerDomain)) {
         const auto isHis = [&](const StoredCommand& row) {
             return row.changedBy == admin && row.changed >= schedule.changed;

@@ -13,7 +13,7 @@
 [[nodiscard]] AdmAnswer csLockWindow(tmTxnDesc* txn, const std::string& domain, const std::string& schedule,
                                      std::uint32_t node, bool waits = true);
 
-// Results are TbRc.
+// An int below is a TbRc.
 
 // Plans the next window that the node has not used yet, if there is one. `last`: the start of the previous window.
 [[nodiscard]] int csAddPendingEntry(tmTxnDesc* txn, const Schedule& schedule, std::uint32_t node, Date last = {});
@@ -31,15 +31,15 @@ bool csIsActive(tmTxnDesc* txn, const std::string& schedule); // whether the ser
 [[nodiscard]] int csDeleteSchedule(tmTxnDesc* txn, const Schedule& schedule); // with its plan; its events stay
 
 // Finds the names of the active server commands that run with this administrator's rights, or run a script line that
-// the administrator has changed since the schedule was defined. TbRc.
+// the administrator has changed since the schedule was defined.
 [[nodiscard]] int csFindOwned(tmTxnDesc* txn, const std::string& admin, std::string& found);
-// Finds the names of the domain's schedules that the node has. TbRc.
+// Finds the names of the domain's schedules that the node has.
 [[nodiscard]] int csFindOfNode(tmTxnDesc* txn, std::uint32_t node, const std::string& domain, std::string& found);
 // Called when an administrator is renamed, so that the server commands that run with his rights keep them.
 [[nodiscard]] AdmAnswer csRenameOwner(tmTxnDesc* txn, const std::string& name, const std::string& newName);
 
-// For a node that has left its last domain: deletes its events, and the address at which it wants to be called.
-[[nodiscard]] int csForgetNode(tmTxnDesc* txn, std::uint32_t node); // TbRc
+// For a node that is being removed: deletes its events, and the address at which it wants to be called.
+[[nodiscard]] int csForgetNode(tmTxnDesc* txn, std::uint32_t node);
 
 // Delete the node's associations in the domain, or all schedules of the domain. Policy has locked the domain.
 [[nodiscard]] AdmAnswer csDeleteNodeAssocs(tmTxnDesc* txn, std::uint32_t node, const std::string& domain);

@@ -39,7 +39,7 @@ AdmAnswer csRegisterNodeAddress(const PromptAddress& address)
 
 static pkMutex mutex("prompted nodes");
 static std::set<std::uint32_t> called GUARDED_BY(mutex); // nodes that are being called
-static std::set<std::uint32_t> failed GUARDED_BY(mutex); // nodes whose last call was not answered
+static std::set<std::uint32_t> failed GUARDED_BY(mutex); // nodes that could not be called the last time
 
 static void call(const PromptAddress& to, const std::string& name)
 {
@@ -83,7 +83,7 @@ static void CsPromptNode(const PromptAddress& to, const std::string& name)
 namespace
 {
 struct DueNode {
-    bool hasFailed = false; // nodes that did not answer are called after all others
+    bool hasFailed = false; // such nodes are called after all others
     std::uint16_t priority = 0;
     PromptAddress address{};
     bool operator<(const DueNode& other) const

@@ -25,12 +25,12 @@ static std::atomic<int> sessionsInUse;
 int csStartSession()
 {
     static constexpr int tooMany = -1, notNow = 13;
-    if (isStorageAgent()) return 0; // the agent only moves data, for sessions that its server has admitted
+    if (isStorageAgent()) return 0; // schedules are its server's business
     if (!csIsManagerActive()) {
         smTell(CS_SESS_DENIED_INACTIVE);
         return notNow;
     }
-    if (admIsDateBehind()) return tooMany; // the client comes again after RETRYPERIOD, and then learns the right time
+    if (admIsDateBehind()) return tooMany; // nothing could be stored now
     if (sessionsInUse.fetch_add(1) < csMostSessions()) return 0;
     sessionsInUse--;
     return tooMany;
@@ -77,7 +77,7 @@ int csGetPendingSchedule(std::uint32_t node, PendingSchedule& next)
     PendingEntry first;
     int rc;
     for (const PendingEntry& entry : pendingEntries.scan(txn, rc, node)) {
-        if (entry.deadline <= now) continue; // the manager will plan its next window
+        if (entry.deadline <= now) continue; // closed: the manager will plan the next one
         first = entry;
         break;
     }
@@ -86,7 +86,7 @@ int csGetPendingSchedule(std::uint32_t node, PendingSchedule& next)
     next.schedule.domain = first.domain;
     next.schedule.name = first.schedule;
     next.token = first.start;
-    next.minutesToStart = // begins at once, if an administrator may wait for the result
+    next.minutesToStart = // 0 for DEFINE CLIENTACTION, which can wait for the result
         next.schedule.isGenerated() ? 0 : csRandomStartDelay(now, first, csGetSettings().randomizePercent);
     next.minutesToEnd = first.deadline.isForever()
                             ? csWithoutEnd
@@ -125,7 +125,7 @@ int csStartScheduledOp(const SESSDESC& sess, const std::string& schedule, Date t
     return rc ? rc : txn.end() == tmOk ? int{tbOk} : int{tbInUse};
 }
 
-// Plans the node's next window, unless the manager has done so already.
+// Plans the node's next window, if the event's window is still in the plan.
 static int planNext(tmTxnDesc* txn, const ScheduleEvent& event)
 {
     PendingEntry entry{event.node, event.start, event.domain, event.schedule};
@@ -169,8 +169,8 @@ int csReportResults(const ScheduleResult& result)
     return tbOk;
 }
 
-// Notes that the run was cut off, unless other sessions of the client still work for it. The client can still report
-// its result in another session, or begin again.
+// Notes that a run was cut off, when the last session that worked for it breaks before the client has reported the end.
+// The client can still report it in another session, or begin again.
 static void csRecordEventResult(SESSDESC& sess)
 {
     if (isStorageAgent() || !smHasEnded(sess) || sess.schedule.empty()) return;

@@ -1,4 +1,4 @@
-// Requests of client nodes to the scheduler: for their next work, and reports of its begin and end.
+// Client nodes ask the scheduler for their next work, and report its begin and end.
 #pragma once
 
 #include "schedule/cstables.h"
@@ -11,7 +11,7 @@ struct PendingSchedule {
 };
 inline constexpr std::uint32_t csWithoutEnd = 0xFFFFFFFF;
 
-// Gives the next window of the node; tbNotFound: there is none. The results here are TbRc.
+// Gives the next window of the node; tbNotFound: none is planned. This and the next two return a TbRc.
 [[nodiscard]] int csGetPendingSchedule(std::uint32_t node, PendingSchedule& next);
 // Notes that the client begins a run. tbExists, after a message: the client has already reported the end of this run.
 [[nodiscard]] int csStartScheduledOp(const SESSDESC& sess, const std::string& schedule, Date token);
@@ -24,7 +24,7 @@ struct ScheduleResult {
 };
 [[nodiscard]] int csReportResults(const ScheduleResult& result);
 
-// Count the sessions that work for client schedules; see ScheduledSessions.
+// Count the sessions that work for client schedules. 0: the new session is accepted.
 int csStartSession();
 void csEndSession();
 int csFreeSessions(); // number of sessions that may still begin to work for schedules

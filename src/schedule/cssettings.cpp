@@ -1,4 +1,4 @@
-// The settings of the scheduler: one row, with a copy in memory. Others see a change when its transaction commits.
+// The settings of the scheduler: one row, with a copy in memory.
 #include "schedule/cssettings.h"
 
 #include "command/admdirectory.h"

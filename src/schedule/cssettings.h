@@ -1,10 +1,10 @@
-// The settings for all schedules, and the start of the scheduler's tables.
+// The settings for all schedules.
 #pragma once
 
 #include "command/admanswer.h"
 #include "schedule/cstables.h"
 
-// Starts the scheduler's tables, after policy: reads the settings, or makes them in a new database. 0, or an error.
+// Start step, after policy: reads the settings, or makes them in a new database. 0, or an error.
 int csInit();
 
 SchedulerSettings csGetSettings();
@@ -14,5 +14,5 @@ int csMostSessions(); // number of sessions that may work for schedules at the s
 // Reads the settings for a change, and locks them until the transaction ends. Others see the change after the commit.
 [[nodiscard]] AdmAnswer csGetSettingsForChange(tmTxnDesc* txn, SchedulerSettings& settings);
 
-// Registers a routine that is called after each commit that has changed the settings or the plan.
+// Registers a routine that is called after each commit that has changed settings, plans or addresses of clients.
 void csAtChange(void (*routine)());

@@ -1,6 +1,5 @@
-// The rows of the scheduler. A schedule stands in a policy domain and says what the domain's nodes do and when. The
-// schedules of the server's own commands stand in a domain that no policy can have. Start, period and day give each
-// schedule windows: work begins only within one.
+// The rows of the scheduler. A schedule says what nodes of its policy domain do, and in which windows of time they
+// begin. The schedules of the server's own commands have a domain of their own.
 #pragma once
 
 #include <cstdint>
@@ -15,7 +14,7 @@ inline constexpr std::uint32_t csServerNode = 0;             // stands for the s
 inline constexpr const char* csServerNodeName = "@ServerAdmin@";
 inline constexpr std::size_t csLongestName = 30;
 
-enum class TimeUnit : std::uint32_t { // these are fixed: stored and sent
+enum class TimeUnit : std::uint32_t { // fixed: stored and sent, like the days and actions below
     seconds = 0,
     minutes = 1,
     hours = 2,
@@ -64,8 +63,8 @@ struct Schedule {
     std::uint32_t period = 1; // from window to window
     TimeUnit periodUnits = TimeUnit::days;
     ScheduleAction action = ScheduleAction::incremental;
-    // `objects` has a server schedule's command. If the schedule has come from a configuration manager, `options`
-    // tells whether it is active at the manager.
+    // A server schedule has its command in `objects`. If it has come from a configuration manager, `options` tells
+    // whether it is active there.
     std::string options{}, objects{};
     Date changed{};
     std::string changedBy{}; // the administrator with whose rights a server command runs
@@ -92,7 +91,7 @@ struct PendingEntry { // the window that a node has to use next
     std::string domain{}, schedule{}; // these four are the key
     std::uint16_t priority = 0;
     Date deadline{};
-    std::optional<Date> unreported{}; // the previous window, if its work has begun and its end was never reported
+    std::optional<Date> unreported{}; // the previous window, if it is still to be logged that its work has not ended
     std::optional<std::uint32_t> affinity{}; // the cluster of the sessions that work for this window
 };
 extern const Table<PendingEntry> pendingEntries;

@@ -98,7 +98,7 @@ static Date aligned(Date date, std::uint32_t dayOfWeek)
     return date;
 }
 
-// How many of the day's later windows have closed already. The caller skips them: a period of seconds gives thousands.
+// How many of the day's later windows have closed already, if the period is shorter than an hour; else 0.
 static std::uint32_t passedOnDay(Date base, Date deadline, Date now, std::int64_t stepSeconds)
 {
     static constexpr std::int64_t hourSeconds = 3600;

@@ -3,7 +3,7 @@
 
 #include "schedule/cstables.h"
 
-const char* csActionText(ScheduleAction action); // this and the next two return keywords, or "(?)" for unknown codes
+const char* csActionText(ScheduleAction action); // this and the next two return keywords; "(?)": there is none
 const char* csDayOfWeekText(std::uint32_t day);
 const char* csTimeUnitText(TimeUnit unit);
 

@@ -267,7 +267,7 @@ bool AdminSession::runCommand()
     return thread.hasEnded;
 }
 
-// Takes the command from the verb. Sessions of administrators encipher it, since it can hold passwords.
+// Takes the command from the verb. Clients of administrators encipher it if the session has a key.
 bool AdminSession::takeCommand(const Verb& verb)
 {
     const std::string_view sent = verb[vb::AdmCmd::command];
@@ -308,7 +308,7 @@ bool AdminSession::convert()
     return true;
 }
 
-// The SNMP subagent does not really prove its identity, so it may only run scripts.
+// The SNMP subagent may only run scripts.
 bool AdminSession::mayRun()
 {
     if (sess.kind != SessionKind::snmpAdmin) return true;
@@ -356,7 +356,7 @@ AdminSession::AdminSession(SESSDESC& sess)
     cmd.session->mustAcceptDate = !admCheckServerDate();
     if (sess.kind == SessionKind::exportImport) exchange = smMakeExchange(sess);
     const Locked locked(sess.mutex);
-    sess.adminStream = out; // the session's end ends the output, too
+    sess.adminStream = out; // an abort of the session ends the output, too
 }
 
 AdminSession::~AdminSession()

@@ -39,7 +39,7 @@ static void endUse(const AgentUse& use)
     {
         const Locked lock(mutex);
         const auto at = uses.find(use);
-        if (at == uses.end()) return; // this server has been restarted, and does not know of the use
+        if (at == uses.end()) return; // ended already, or begun before this server's start
         uses.erase(at);
     }
     if (use.kind == UseKind::node)
@@ -151,8 +151,8 @@ static std::uint32_t endAdmin(SESSDESC& sess, Question question, Record&)
     return admOk;
 }
 
-// Gives the agent the key of an administrator's session that runs through it: the agent needs it for the commands. Only
-// this agent gets the key, since the session's `owner` names it.
+// Gives an agent the key of an administrator's session that it relays: the commands are enciphered with this key. The
+// session's `owner` names the agent, and no other agent gets the key.
 static void tellSessionKey(const SESSDESC& agent, Question question, Record& record)
 {
     const std::string_view mark = question[owner];

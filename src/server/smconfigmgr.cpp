@@ -1,5 +1,5 @@
-// Describes libraries, device classes and pools to a storage agent. The agent asks for all of them at once, and gets a
-// verb for each, then one that ends the answer.
+// Describes libraries, device classes and pools to a storage agent that asks for them, each in a verb of its own. A
+// last verb ends the answer.
 #include <set>
 
 #include "command/admsettings.h"
@@ -36,7 +36,7 @@ static bool reaches(const SESSDESC& sess, const DevClass& devClass)
     return pvrTestLanFreePath(agentOf(sess), devClass);
 }
 
-// Describes a library to the agent as a shared one. Without another manager, this server counts as its manager.
+// Describes a library to the agent as a shared one, managed by this server unless it has another manager.
 static bool sendLibrary(SESSDESC& sess, const std::string& name)
 {
     const LibraryPointer known = MmsFindLibDesc(name);

@@ -310,7 +310,7 @@ std::uint32_t DoInventoryOp(SESSDESC& sess, const Verb& batch)
     const bool isSound = readChanges(verbs, txnIndex, changes);
     const StaTxn txn(sess.id, txnIndex);
     if (!txn) return failed;
-    const StaTables turn(txn); // the agent's other sessions wait
+    const StaTables turn(txn); // the transaction's other sessions wait
     const std::uint32_t answer = isSound ? answerFor(changes->apply(txn)) : failed;
     TRACE(DBNETDB, "%zu changes of the inventory by %s: %u.", verbs.size() / 2, sess.id.c_str(), answer);
     if (answer) tmCondemn(txn); // the agent must not commit only some of the changes

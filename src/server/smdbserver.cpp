@@ -1,5 +1,5 @@
-// Sessions of storage agents that work in this server's database. Each verb names the agent's transaction that it
-// belongs to. When an agent's last session breaks, its transactions are aborted.
+// Sessions of storage agents that work in this server's database. When an agent's last session breaks, its transactions
+// are aborted.
 #include <map>
 
 #include "command/admres.h"

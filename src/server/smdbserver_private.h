@@ -1,5 +1,5 @@
-// Handlers for the verbs of a storage agent. Each sends its answer to the agent. If the work itself fails, the answer
-// says so, and the session goes on. False: the session is over.
+// Handlers for the verbs of a storage agent. An AgentVerbHandler sends the answer, which also tells a failure of the
+// work. False: the session is over.
 #pragma once
 
 #include "session/session.h"

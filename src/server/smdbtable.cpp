@@ -1,5 +1,5 @@
-// Runs the operations of storage agents on the server's tables. The agent's own verb goes back as the answer, with the
-// result written into it; only a row is sent in a new verb.
+// Runs the operations of storage agents on the server's tables. The verb of a single operation goes back as the answer,
+// with the result written into it; only a row is sent in a new verb.
 #include <algorithm>
 #include <array>
 #include <map>
@@ -28,7 +28,7 @@ using OpenTables = std::map<std::string, OpenTable, std::less<>>;
 // The tables that agents need for their work. They cannot use any others.
 static OpenTables& openTables() // changes only while components start
 {
-    static const std::vector<std::size_t> ofNodes{17, 21, 22, 23, 24, 25, 26, 27}; // language, last session; fixed
+    static const std::vector<std::size_t> ofNodes{17, 21, 22, 23, 24, 25, 26, 27}; // conversion, last session; fixed
     static OpenTables tables{{"Administrative.Attributes", {}},
                              {"Administrators", {}},
                              {"Analyst.Administrators", {}},
@@ -217,8 +217,8 @@ TbRc TableOperation::run(const StaTxn& txn)
 
 // ---- One operation -------------------------------------------------------------------------------------------------
 
-// The password in a server's row, as an agent gets it. Agents only get the passwords of library managers, since they
-// sign on at them. It is enciphered anew, since the agent has another key for stored passwords.
+// The password in a server's row, as agents get it: enciphered with a key that they know. They sign on at library
+// managers, and get the passwords of no other servers.
 static StoredPassword forAgent(tbColumns server)
 {
     constexpr std::size_t name = 0, password = 4, cipher = 14; // of "Server.Connect"
@@ -290,7 +290,7 @@ static Verb takeVerb(SESSDESC& sess, std::span<std::byte>& rest)
     return verb.code() == VB_TbOp && SmIsValidVerbEx(sess, verb, false) ? verb : Verb();
 }
 
-// Runs a queued operation. If it fails, the transaction can only be undone: the agent has gone on as if it were done.
+// Runs a queued operation. If it fails, the transaction can only be undone: the agent has counted on its success.
 static TbRc runQueued(const StaTxn& txn, const Verb& verb)
 {
     TableOperation operation(verb, false);
@@ -300,7 +300,7 @@ static TbRc runQueued(const StaTxn& txn, const Verb& verb)
     return result;
 }
 
-// Runs the operations of a batch. False: the batch is damaged; the operations before the damaged one have been run.
+// Runs the operations of a batch. False: the batch is damaged; the operations before the damage have been run.
 static bool runBatch(SESSDESC& sess, const Verb& batch, VerbBuilder& answer)
 {
     std::span<std::byte> rest = batch[vb::TbBatchOp::verbs];

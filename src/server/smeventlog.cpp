@@ -1,5 +1,5 @@
 // Takes the events of other servers that have this server as their event server. The rules for the sender say which
-// receivers of this server get them. Each event has the names of all servers that have passed it on.
+// receivers of this server get them. Each event names the servers that have passed it on.
 #include "admin/events/eventrules.h" // who gets which events
 #include "command/admtables.h"
 #include "kernel/convert.h"
@@ -18,7 +18,7 @@ static std::optional<ReceiverSet> GetEventReceiverSet(const SESSDESC& sess, std:
     return admElReceiversOf(EventSource::server, sess.id, (isClients ? "KVJ" : "KVQ") + digits);
 }
 
-// Whether the log has the event. After a lost session the sender repeats its last event, which may have arrived.
+// Whether the event is the sender's latest in the log: after a lost session the sender repeats its last one.
 static bool isLogged(const Event& event)
 {
     const tmTxn txn(HERE);

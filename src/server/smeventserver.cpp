@@ -1,6 +1,6 @@
 // One session carries all events to the event server. It is opened for the first event, and again whenever it has
 // broken. The event server never answers, so a new session begins with the last event of the broken one; an event
-// server that has it already ignores it. Events that came from the event server are not sent back.
+// server that has it already ignores it. Events that came through the event server are not sent back.
 #include "server/smeventserver.h"
 
 #include <atomic>
@@ -52,7 +52,7 @@ static bool isNamedIn(std::string_view trail, std::string_view server)
     }
 }
 
-// The names of all servers that have passed the event on; this server is the last one.
+// The way of the event: a client, or the servers that have passed it on, and at the end this server.
 static std::string trailOf(const Event& event)
 {
     constexpr std::size_t longest = 512; // fixed: sent
@@ -64,8 +64,8 @@ static std::string trailOf(const Event& event)
     return previous.substr(0, previous.find('>')) + ">...>" + own;
 }
 
-// Reports an event that is held back because it came from the event server, but only every tenth one: two servers that
-// send each other events would otherwise report each other's reports.
+// Reports an event that is held back because it came through the event server, but only every tenth one: two servers
+// that send each other events would otherwise report each other's reports.
 void EventServer::reportCircularEvent(const Event& event, const std::string& trail)
 {
     constexpr unsigned hidden = 9;
@@ -154,7 +154,7 @@ std::string EventServer::insist(const std::string& name, VerbBuilder& verb)
     return {};
 }
 
-// Whether the event server gets the event. It is not told that logging has ended on others, or for other receivers.
+// Whether the event server gets the event. It is not told that other servers or other receivers have ended logging.
 static bool isOfInterest(const Event& event)
 {
     if (event.number == EVENTLOG_ENDED.number)

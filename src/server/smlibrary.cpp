@@ -1,4 +1,4 @@
-// The loop of sessions for library sharing, and the requests for libraries and their volumes.
+// The loop of sessions for library sharing, and the requests for libraries, their volumes and sessions.
 #include "server/smlibrary.h"
 #include "db/tmwaits.h"
 

@@ -4,7 +4,7 @@
 //     static bool DoConfirmMP(LibrarySession& session, const Verb& verb) { ... return session.end(libraryOk); }
 //     static const LibraryVerbs verbs{{VB_ConfirmMountPointVerb, DoConfirmMP}};
 //
-// The peer has proved its identity. If a request names another server, the handler checks that the peer works for it.
+// The peer has proved its identity. Whether it may use another server's volumes, the handler asks libraryOwnerOf().
 #pragma once
 
 #include <initializer_list>

@@ -1,4 +1,4 @@
-// Sends policy domains to storage agents. Each state of a domain has its own number, so that no agent gets it twice.
+// Sends a policy domain to a storage agent, unless the agent names the number of the domain's present state.
 #include "server/smpolicyload.h"
 
 #include "platform/clock.h"

@@ -1,4 +1,4 @@
-// Sessions of administrators, other servers and storage agents. Each routine returns when the session is over.
+// Sessions of administrators, other servers and storage agents. Their routines return when the session is over.
 #pragma once
 
 #include "session/signon/smkind.h"

@@ -1,6 +1,6 @@
 // The connection to the subagent. One thread registers this server, and asks from time to time whether the
-// subagent still answers. Only this thread reads answers; traps have none, and the receiver's thread sends them in
-// between. Messages that belong together are sent under one mutex.
+// subagent still answers. Only this thread reads answers; traps have none, and other threads send them in between.
+// Messages that belong together are sent under one mutex.
 #include "server/smsnmp.h"
 
 #include <atomic>
@@ -314,7 +314,7 @@ bool SnmpInfo::trap(const EventRecord& record)
     return send({messageOf(SnmpType::trapHeader, index), event});
 }
 
-// A trap that fails is an event, too, so after some failures no more are sent.
+// The failure of a trap is reported as an event, so after some failures no more traps are sent.
 void SnmpInfo::sendEvent(const Event& event)
 {
     constexpr unsigned mostFailures = 10;

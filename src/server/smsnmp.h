@@ -1,4 +1,4 @@
-// The SNMP subagent: a program beside this server that gets events of the receiver SNMP as traps, for monitoring.
+// The SNMP subagent: a program that gets the events of the receiver SNMP as traps, for monitoring.
 #pragma once
 
 #include "output/receivers/record.h"

@@ -39,7 +39,7 @@ struct StaTable {
     tbHandle* handle;
     std::string name;
 };
-class StaTables // a transaction's open tables; while this exists, its other sessions wait for them
+class StaTables // a transaction's open tables; while this exists, other verbs wait for them
 {
 public:
     explicit StaTables(const StaTxn& txn);

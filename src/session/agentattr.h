@@ -19,7 +19,7 @@ enum class AgentQuestion : std::uint16_t { // fixed: sent
     conversionState = 13,
     sessionCancelled = 29,
 };
-inline constexpr std::uint16_t answerTo(AgentQuestion question) // the answer's number: one higher if it has a record
+inline constexpr std::uint16_t answerTo(AgentQuestion question) // the number of its answer
 {
     const bool hasRecord = question == AgentQuestion::settings || question == AgentQuestion::openNode ||
                            question == AgentQuestion::openAdmin || question == AgentQuestion::authority ||

@@ -31,7 +31,7 @@ namespace VolumeRecord // where the fields of a volume's record stand; fixed: se
 static constexpr std::size_t id = 1, name = 5, pool = 9, poolName = 13, classId = 17, className = 21, position = 25,
                              nextSegment = 29, isEmpty = 34, isNewScratch = 35, attributes = 41, capacity = 45,
                              fixedSize = 81;
-// Records of version 2 continue with these fields, and then with the key of the volume's data.
+// Records of version 2 continue with a second fixed part, and then with the key of the volume's data.
 static constexpr std::size_t key = 1, keyExtension = 21, attributesSize = 56;
 } // namespace VolumeRecord
 

@@ -46,8 +46,8 @@ void agentPutSegments(VerbBuilder& verb, const std::vector<AgentSegment>& segmen
 
 struct AgentAmounts { // numbers whose meaning depends on the action
     std::uint8_t kind = 0;
-    std::uint64_t first = 0, second = 0; // endOfData: bytes of the bitfile so far, and of this object
-    std::uint32_t count = 0, format = 0; // endOfData: objects of the bitfile so far
+    std::uint64_t first = 0, second = 0; // after an object was stored: bytes of the bitfile so far, and of the object
+    std::uint32_t count = 0, format = 0; // after an object was stored: objects of the bitfile so far
 };
 void agentPutAmounts(VerbBuilder& verb, const AgentAmounts& amounts);
 [[nodiscard]] bool agentReadAmounts(const Verb& verb, AgentAmounts& amounts);

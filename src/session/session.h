@@ -198,7 +198,7 @@ void smClearSessInTxn(SESSDESC& sess);
 
 int smInit(bool refuseSessions = false); // start step; with refuseSessions only library clients can sign on
 void smAbortAll();                       // ends all sessions except pooled ones; new sessions can begin meanwhile
-void smHalt();                           // the same, but lets no new ones begin, and waits for the end of all
+void smHalt();                           // the same, but lets no new ones begin, and waits for their end
 
 bool smRefusesSessions();
 bool smCountClientSession(SESSDESC& sess); // counts a client that has proved who it is; false: too many

@@ -16,7 +16,7 @@ struct smGlobals {
     std::uint32_t nextSessNum GUARDED_BY(mutex) = 0; // the last number that was given to a session
     int clientSessCount GUARDED_BY(mutex) = 0;       // node sessions, which MAXSESSIONS limits
     bool isHalting GUARDED_BY(mutex) = false;
-    pkCondition changed; // a session began or ended
+    pkCondition changed;
 };
 extern smGlobals* SMV; // null before the first start
 

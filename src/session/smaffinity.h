@@ -33,5 +33,5 @@ void SmDeleteAffinityCluster(SESSDESC& sess);  // leaves the cluster, and delete
 int SmValidateAffinityCluster(SESSDESC& sess); // leaves the cluster; 0, or -1: the session was in none
 void smLeaveAffinityCluster(SESSDESC& sess);   // at each session's end
 
-void SmDeleteStaleAffinityClusters(int leastSeconds = 3600); // deletes clusters that have had no session for so long
+void SmDeleteStaleAffinityClusters(int leastSeconds = 3600); // deletes empty clusters, last used so long ago
 AdmRc SmShowAffinityClusters(admCmdDesc& cmd);

@@ -24,7 +24,7 @@ int smCancelSessionPtr(SESSDESC& sess);                                         
 using CancelNote = void (*)(const std::string& node, const std::string& owner);
 void smSetCancelNote(CancelNote note);
 
-// Ends a pooled session, by a routine that the owner of these sessions sets. False: the session is in use, and goes on.
+// The owner of pooled sessions sets the routine that ends one. False: the session is in use, and goes on.
 using PoolCancel = bool (*)(const SESSDESC& sess);
 void smSetPoolCancel(PoolCancel cancel);
 

@@ -1,4 +1,3 @@
-// The commands about sessions.
 #include "session/smaffinity.h"
 #include "session/smcancel.h"
 #include "session/smquery.h"

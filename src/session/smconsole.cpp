@@ -90,7 +90,7 @@ static void relayAll(SESSDESC& sess, unsigned catches, StreamType type, char lin
     const OutStream stream = outOpenStream(options.language.get(), catches, type);
     {
         const Locked locked(sess.mutex);
-        sess.adminStream = stream; // the session's end ends the stream, too
+        sess.adminStream = stream; // an abort of the session ends the stream, too
     }
     (void)SmFlushVerb(sess); // the answer to the sign-on
     StreamRecord record;

@@ -1,4 +1,3 @@
-// Requests for library sharing. Texts that are longer than their fields are cut.
 #include "session/smlibclient.h"
 
 #include <utility>
@@ -24,7 +23,7 @@ namespace
 {
 struct Reply {
     VerbCode code{};
-    std::function<int(const Verb& verb)> take{}; // the exchange's result, or goesOn
+    std::function<int(const Verb& verb)> take{}; // returns the exchange's result, or goesOn
 };
 } // namespace
 

@@ -7,7 +7,7 @@
 
 #include "session/signon/outbound.h"
 
-enum LibShareRc : int { // the results of all routines here
+enum LibShareRc : int { // the results of the routines here
     libShareOk = 0,
     libShareRefused = 2,
     libShareNoMemory = 3,

@@ -1,4 +1,3 @@
-// The monitor looks at all sessions from time to time, and ends those that wait too long or are too slow.
 #include "session/smmonitor.h"
 
 #include <algorithm>

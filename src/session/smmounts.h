@@ -1,4 +1,4 @@
-// The number of mount points that each session holds. A node may only use a limited number in all of its sessions.
+// The number of mount points that each session holds. Together, the sessions of a node may hold only so many.
 #pragma once
 
 #include <cstdint>

@@ -41,7 +41,7 @@ static bool answersAt(const Place& place)
     const auto& [address, port] = place;
     const Session sess = smOpenSession(SessionKind::none, ClientType::server, address, address, port);
     if (!sess) return false;
-    smSetSessInTxn(*sess); // else the session would count as idle for a long time
+    smSetSessInTxn(*sess); // it waits for an answer, and is not idle
     VerbBuilder question(VB_Identify), end(VB_SignOff);
     const bool answers = SmSendVerb(*sess, question) == 0 && SmRecvVerb(*sess);
     if (answers) (void)SmSendVerb(*sess, end);

@@ -1,4 +1,4 @@
-// Runs administrative commands for consoles and schedules.
+// Runs administrative commands for consoles, browsers, schedules and imports.
 #pragma once
 
 #include <memory>

@@ -1,5 +1,5 @@
-// The table of all sessions, and the begin and end of each. A session stands in the table while its thread works for
-// it. A session that was found there stays valid for as long as the finder holds it.
+// The table of all sessions, and the begin and end of each. A session that was found in the table stays valid for as
+// long as the finder holds it.
 #include <utility>
 
 #include "command/admsettings.h"

@@ -12,8 +12,8 @@
 // ---- The number of strangers ---------------------------------------------------------------------------------------
 
 // Whether the peer that this thread has just accepted may stay. When there are too many strangers, the oldest from the
-// most crowded address is disconnected to make room. A new peer from that address itself can be refused instead. An
-// address from which a client has signed on has ten places of its own.
+// most crowded address of the most crowded network is disconnected to make room. A new peer from that address itself
+// can be refused instead. An address from which a peer has signed on has ten places of its own.
 bool smHasRoomForPeer();
 
 // Gives the routine that the thread of an accepted connection runs. The connection's peer counts as a stranger from now

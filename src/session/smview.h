@@ -17,7 +17,7 @@ struct SessionWho {
 SessionWho smGetWho(const SESSDESC& sess);
 
 struct SessionLoad {          // of a session since its first data, without waits for media
-    std::int64_t seconds = 0; // 0: the session has not moved data yet
+    std::int64_t seconds = 0; // 0: no load can be told yet
     std::int64_t kilobytesPerSecond = 0;
 };
 SessionLoad smGetLoad(const SESSDESC& sess);

@@ -21,4 +21,4 @@ enum class TableOp : std::uint8_t { // fixed: sent
     previous = 14,
 };
 
-inline constexpr std::size_t longestSentRow = 4096; // a full row with the type and the length of every column
+inline constexpr std::size_t longestSentRow = 4096; // the longest row, with the type and the length of every column

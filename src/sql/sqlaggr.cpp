@@ -1,4 +1,4 @@
-// The functions over all rows of a group: COUNT, SUM, AVG, MIN, MAX, VARIANCE and STDDEV. All of them ignore nulls.
+// The functions over all rows of a group: COUNT, SUM, AVG, MIN, MAX, VARIANCE and STDDEV. Only COUNT(*) includes nulls.
 #include <cmath>
 
 #include "sql/sqlbound.h"
@@ -42,7 +42,7 @@ public:
 protected:
     virtual void begin() {}
     virtual bool add(const SqlValue& /*value*/) { return true; }
-    std::int32_t count = 0; // values that are not null; for COUNT(*) all rows
+    std::int32_t count = 0; // the counted values; for COUNT(*) all rows
 
     bool wantNumberOrInterval()
     {
@@ -152,7 +152,7 @@ private:
     const bool isMaximum;
 };
 
-class Variance final : public Aggregate // over all values, not estimated from a sample
+class Variance final : public Aggregate // of the values themselves, which are not taken as a sample
 {
 public:
     Variance(const SqlTree& tree, SqlRun& run)
@@ -185,7 +185,7 @@ private:
         return true;
     }
     const bool isDeviation;
-    double mean = 0, squares = 0; // the sum of the squared distances from the mean
+    double mean = 0, squares = 0; // squares: the sum of the squared distances from the mean
 };
 } // namespace
 

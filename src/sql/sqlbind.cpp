@@ -83,7 +83,7 @@ bool sqlReadConstant(SqlNode& operand, int& number)
     return true;
 }
 
-// ---- Texts that mean something else --------------------------------------------------------------------------------
+// ---- Texts as constants of other types -----------------------------------------------------------------------------
 
 // Converts a constant to the other operand's type.
 static bool convertTo(SqlNode& constant, const SqlType& type)
@@ -183,7 +183,7 @@ static SqlNodePtr bindName(const SqlTree& tree, SqlRun& run, SqlScope& scope, Sq
     }
     if (code != sqlOk) return run.fail(code, tree.token), nullptr;
     scope.reached(level);
-    if (level < scope.level()) place = {}; // the aggregate is of this query, not of the column's
+    if (level < scope.level()) place = {}; // the aggregate belongs to this query, the column to an outer one
     return sqlBindColumn(*column, tree.token, run, place);
 }
 

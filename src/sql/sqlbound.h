@@ -1,5 +1,5 @@
-// Base of all kinds of expressions. An expression is bound in three steps: its operands are bound; it checks their
-// types and chooses its own; and its value is computed at once if all operands are constant.
+// Base of literals, operators and functions. Each is bound in three steps: its operands are bound; it checks their
+// types and chooses its own; and its value is computed at once if it is constant.
 #pragma once
 
 #include "sql/sqlnode.h"
@@ -35,10 +35,10 @@ using SqlBoundPtr = std::unique_ptr<SqlBound>;
 // value. The name of a value that several enumerated types have is converted, too. False: the status has the error.
 bool sqlCoerce(SqlNode& a, SqlNode& b);
 
-// Functions with the usual form name(arguments). Null: the status has the error, for instance for an unknown function.
+// Makes a function of the form name(arguments), without its operands. Null: the status has the error.
 SqlBoundPtr sqlMakeCall(const SqlTree& tree, SqlRun& run);
 
-// Make expressions of each kind. Their operands are bound later.
+// Each makes one kind of expression. Its operands are bound later.
 SqlBoundPtr sqlMakeComparison(const SqlTree& tree, SqlRun& run); // comparisons and all other conditions
 SqlBoundPtr sqlMakeCase(const SqlTree& tree, SqlRun& run);
 SqlBoundPtr sqlMakeArithmetic(SqlRun& run, int token, SqlArithmetic operation, const SqlType* qualifier);
@@ -69,7 +69,7 @@ public:
 
     bool prepare() override { return function.prepare(*this); }
 
-    // For the routines.
+    // For the routines in Function.
     const SqlNode& operator[](std::size_t operand) const { return *operands[operand]; }
     bool has(std::size_t operand) const { return operand < operands.size(); }
     using SqlBound::fail;

@@ -1,4 +1,4 @@
-// CASE, COALESCE and NULLIF, which return one of their operands. The result's type can hold each that may be returned.
+// CASE, COALESCE and NULLIF, which return one of their operands. The result's type can hold whichever is returned.
 #include "sql/sqlbound.h"
 
 namespace
@@ -9,7 +9,7 @@ public:
     using SqlBound::SqlBound;
 
 protected:
-    // Chooses a type for all results, which must be comparable with each other. NULL has any type.
+    // Chooses a type for all results, which must have a common one.
     bool chooseType(const std::vector<SqlNode*>& results)
     {
         for (std::size_t i = 0; i < results.size(); ++i)

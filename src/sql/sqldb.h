@@ -1,5 +1,5 @@
 // The catalogue: the tables that statements can use, and the enumerated types. The catalogue stores no rows: the
-// component that owns the data declares the table and delivers its rows on request:
+// component that owns the data of a table declares it, and delivers its rows on request:
 //
 //     db.declareBaseTable({"KORB", "DOMAINS", {{"DOMAIN_NAME", SqlType::varchar(30), false, HD_DOMAIN.number}, ...},
 //                          {0}, true, 0, HD_SQL_DOMAINS.number, openDomains});
@@ -40,7 +40,7 @@ public:
     // Called before reset(), for columns in `limited`: rows outside of the limits are not needed, but may be delivered.
     virtual void setScanLimits(std::span<const SqlLimits>) {}
 
-    // Reads the next row into `values`, one per column; null: it is not needed. sqlOk, sqlEnd, or a code below 0.
+    // Reads the next row into `values`, one per column; null: it is not read. sqlOk, sqlEnd, or a code below 0.
     virtual int fetch(std::span<SqlValue* const> values) = 0;
 };
 
@@ -61,7 +61,7 @@ struct SqlTableDesc {
     std::function<std::unique_ptr<SqlCursor>(tmTxnDesc*, int& rc)> open = {}; // null: rc has the reason
     std::size_t seekColumns = 0;   // number of key columns by which reset() finds its first row directly
     std::vector<int> limited = {}; // further columns whose limits the cursor uses
-    SqlMoment created = {};        // not set: when the catalogue was created
+    SqlMoment created = {};        // not set: that of the catalogue
     bool (*mayRead)(std::string_view sessionName) = nullptr; // null: all users
 };
 
@@ -93,7 +93,7 @@ public:
     std::string_view typeText(int type) const override;
     std::string_view valueText(int type, int ordinal) const override;
     int valueCount(int type) const override;
-    int longestValue(int type) const; // in characters
+    int longestValue(int type) const; // its length
 
     const std::string name;
     const SqlMoment created;
@@ -106,9 +106,9 @@ private:
 
     std::vector<SqlEnumDesc> enums; // not changed after the construction
     pkMutex mutex{"SQL tables"};
-    std::vector<std::shared_ptr<const SqlTableDesc>> tables GUARDED_BY(mutex); // by schema, then by name
+    std::vector<std::shared_ptr<const SqlTableDesc>> tables GUARDED_BY(mutex); // sorted by schema and name
 };
 
-// The catalogue of the server's own tables; null before its creation, and on a storage agent.
+// The catalogue of the server's own tables; null before the start, after the halt, and on a storage agent.
 SqlDb* admSqlCatalog();
 void admSetSqlCatalog(std::unique_ptr<SqlDb> catalog);

@@ -22,7 +22,7 @@ inline int sqlSignOf(SqlDecimal number) { return (number > 0) - (number < 0); }
 // Changes the scale. Digits that get lost are rounded if `rounds`. False: the result has more than `precision` digits.
 [[nodiscard]] bool sqlDecFit(SqlDecimal& number, int scale, int precision, int targetScale, bool rounds);
 
-bool sqlIsReal(double real); // false: infinite, no number, or too small for all digits
+bool sqlIsReal(double real); // false: infinite, no number, or too small for full precision
 double sqlDecToDouble(SqlDecimal number, int scale);
 [[nodiscard]] bool sqlDecFromDouble(double real, SqlDecimal& number, int& scale); // the first 16 digits
 

@@ -1,6 +1,6 @@
-// The joined tables of a FROM list, with the conditions of WHERE. Each table is a step of a nested loop. A condition is
-// tested at the first step at which all its columns are known. A step reads only the rows that its table's key, or an
-// index over kept rows, finds for the current rows of the steps before.
+// The joined tables of a FROM list, with the conditions of WHERE. Each table is a step of a nested loop. The planner
+// decides at which step a condition is tested, and whether the table's key, or an index over kept rows, finds the rows
+// that fit the current rows of the steps before.
 #pragma once
 
 #include "sql/sqlkept.h"
@@ -10,12 +10,12 @@ struct SqlStep {
     explicit SqlStep(SqlTableScan* scan) : scan(scan) {}
 
     SqlTableScan* scan;
-    std::vector<SqlNode*> filters; // conditions that are tested at this step, the cheapest first
+    std::vector<SqlNode*> filters; // conditions that are tested at this step
 
-    // Whether the table is read only once, and its rows are kept with an index over `ownValues`. Without `ownValues`
-    // the rows are read when they are needed, and kept as long as they fit into memory.
+    // Whether the table's rows are kept after the first reading, with an index over `ownValues`. Without `ownValues`
+    // they are read when they are needed, and kept as long as they fit into memory.
     bool isKept = false;
-    std::vector<SqlNode*> keptFilters;       // conditions on this table only
+    std::vector<SqlNode*> keptFilters;       // conditions on this table alone, which kept rows fulfil
     std::vector<SqlNode*> ownValues, sameAs; // values of a kept row, and the equal ones of the steps before
 };
 
@@ -46,7 +46,7 @@ private:
         std::vector<const SqlValue*> row; // the same columns, as the index takes them
         bool isBegun = false, isFilled = false;
         bool isTooLarge = false; // the rows do not fit into memory: the table is read again each time
-        bool isPassed = false;   // the kept rows have been returned, and the next row comes from the table
+        bool isPassed = false;   // the rows kept so far have been returned
         bool isEmpty = false;    // a value to be looked for is null, so no row matches
     };
     enum class Answer { yes, no, failed };

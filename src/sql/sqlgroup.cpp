@@ -32,7 +32,7 @@ private:
     std::vector<int> groupBy;            // columns of the FROM list
     std::vector<SqlColumn> groupColumns; // the same columns, as HAVING and the select list see them
     std::vector<SqlValue> groupValues;   // of the current group
-    std::unique_ptr<bool[]> isRead;      // by HAVING and the select list
+    std::unique_ptr<bool[]> isRead;      // by column: grouping, HAVING or the select list needs it
     SqlNodePtr having;
     SqlItems items;
     std::vector<SqlNode*> aggregates;
@@ -167,7 +167,7 @@ bool Groups::sortRows()
     SqlFetch fetched;
     while ((fetched = from.next()) == SqlFetch::row)
         if (!sorter->add(keptRow)) return false;
-    if (!isCorrelated) from.close(); // otherwise the tables are soon needed again
+    if (!isCorrelated) from.close(); // a correlated query soon reads the tables again
     return fetched == SqlFetch::end && sorter->finish();
 }
 

@@ -35,7 +35,7 @@ char* SqlRowMemory::take(std::size_t bytes)
 {
     static constexpr std::size_t largestBlock = 2 << 20;
     bytes = (bytes + 7) & ~std::size_t(7);
-    if (bytes > left || !free) { // a row can have no values
+    if (bytes > left || !free) { // a row without values gets a place, too
         const std::size_t block = std::max(nextBlock, bytes);
         if (!share.take(block)) return nullptr;
         free = blocks.emplace_back(memTake(block)).get();
@@ -106,7 +106,7 @@ static std::uint64_t textPrefix(std::string_view text, char fill)
     return __builtin_bswap64(prefix);
 }
 
-// Returns a number to compare before the value itself: a lower value never has a higher one. Null has the lowest.
+// Returns a number to compare before the value itself: a lower value never has a higher number. Null has 0.
 std::uint64_t SqlSorter::prefix(const SqlValue& value)
 {
     if (value.isNull()) return 0;

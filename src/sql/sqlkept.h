@@ -28,8 +28,7 @@ public:
     SqlShare(const SqlShare&) = delete;
     SqlShare& operator=(const SqlShare&) = delete;
 
-    // Takes memory for rows, if the limit allows it. A set may take half of what the other sets have left, but a
-    // quarter of the limit is reserved for sets that need little.
+    // Takes memory for rows. False: the limit is reached, or this set would leave too little for others.
     [[nodiscard]] bool take(std::size_t bytes);
     void give(std::size_t bytes);
     void clear() { give(taken); }

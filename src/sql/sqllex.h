@@ -11,7 +11,7 @@
 enum class SqlTokenKind : std::uint8_t {
     end,
     word,       // a keyword or a name, in upper case
-    quotedName, // as written: "a b"
+    quotedName, // "a b"; the text is as written, without the quotes
     name2,      // T.C
     name3,      // S.T.C
     nameStar,   // T.*
@@ -46,8 +46,8 @@ struct SqlToken {
     int position = 0;
     int length = 0; // length in the statement
     std::string text;
-    int precision = 0; // of a number: its digits, and those after the decimal point
-    int scale = 0;
+    int precision = 0; // of a number: all its digits
+    int scale = 0;     // of a number: its digits after the decimal point
     bool isKeyword = false;
 };
 

@@ -71,7 +71,7 @@ bool Arithmetic::failField(const SqlNode& moment, SqlField field)
                           sqlTypeText(moment.type, run.settings.enums));
 }
 
-// For a date, a time or a timestamp plus or minus an interval. It must have the interval's fields.
+// For a date or time plus or minus an interval. The date or time must have all fields of the interval.
 bool Arithmetic::prepareMoved()
 {
     if (left().isInterval()) std::swap(operands[0], operands[1]);

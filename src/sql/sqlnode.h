@@ -27,7 +27,7 @@ public:
     bool isConstant = false;           // computed when bound
     bool isFixed = false;              // unchanged until the next reset()
     const SqlColumn* column = nullptr; // for a plain column reference
-    std::vector<SqlNodePtr> operands;  // in the order of SqlTree::operands: the planner of joins relies on it
+    std::vector<SqlNodePtr> operands;  // of a comparison: in the order of SqlTree::operands, as the planner expects
 
     // Computes the value for the current row. False: the status has the reason.
     bool get() { return isConstant || isFixed || evaluate(); }

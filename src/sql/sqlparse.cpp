@@ -146,7 +146,7 @@ int Parser::enumValueCount(int index) const
     return token.kind == SqlTokenKind::word && !token.isKeyword && enums.findValue(token.text, type, ordinal);
 }
 
-// Whether the token can be a name that a user has chosen. Names of enumerated values, such as D or ON, are allowed.
+// Whether the token can be a name that a user has chosen. Names of enumerated values, such as D, are allowed.
 bool Parser::isPlainName(int index) const
 {
     const SqlToken& token = run.tokens[index];

@@ -1,6 +1,6 @@
 // Plans the nested loop of a join. The order follows the FROM list, with the longest key outermost; another order is
-// chosen only if it saves half of the work. The cost of a table is estimated from its size class and the conditions on
-// its columns, since the number of its rows is unknown.
+// chosen only if it saves more than half of the work. The cost of a table is estimated from its size class and the
+// conditions on its columns, since the number of its rows is unknown.
 #include "sql/sqlplan.h"
 
 #include <bit>
@@ -80,7 +80,7 @@ private:
 
 // ---- Analysis of conditions ----------------------------------------------------------------------------------------
 
-// Adds the table that has the column to `tables`. Returns the column's number there, or -1 if it is of another query.
+// Adds the column's table to `tables`. Returns the column's number there, or -1 if no table of this query has it.
 int Planner::columnOf(const SqlName& name, Tables& tables) const
 {
     const SqlColumn* column = nullptr;
@@ -366,7 +366,7 @@ SqlStep Planner::step(std::size_t table, Tables known, double& rows)
     return result;
 }
 
-// Tests each condition at the first step that knows all its tables. Those on a kept table alone decide what is kept.
+// Each condition is tested at the first step that knows all its tables. One on a kept table alone decides what is kept.
 void Planner::placeConditions(SqlPlan& result, const std::vector<std::size_t>& order) const
 {
     for (const Condition& condition : conditions) {

@@ -24,7 +24,7 @@ public:
     std::vector<SqlColumn> columns; // not changed after binding
     std::vector<SqlKey> keys;       // the known sort order of the rows
     bool isUnique = false;          // no two rows are equal in all keys
-    int sizeClass = 0;              // the largest one of its tables: 2 can have a row for each stored object
+    int sizeClass = 0;              // that of the largest table; 2: the table can have a row for each stored object
     bool isCorrelated = false;      // refers to an outer query, so its rows change with that query's rows
 
     // Moves before the first row, even if it is open: a subquery restarts for each row of the outer query, and keeps

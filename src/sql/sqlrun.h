@@ -15,20 +15,20 @@ class SqlDb;
 class tmTxnDesc;
 
 struct SqlRun {
-    // Set when the statement is prepared.
+    // Known when the statement has been prepared.
     SqlDb* db = nullptr;
     std::vector<SqlToken> tokens;
     std::string schema; // the default schema
     int optimizeLevel = 2;
     SqlStatus status;
 
-    // Set when the cursor is opened.
+    // Known when the cursor is open.
     tmTxnDesc* txn = nullptr;
     SqlSettings settings; // including the time for CURRENT_DATE and the like
     int gmtOffsetMinutes = 0;
     std::string sessionName;
 
-    std::atomic<bool> cancelled = false; // set by any thread; checked by every loop over rows
+    std::atomic<bool> cancelled = false; // set by any thread; checked by loops over rows
     std::function<bool()> mustEnd;       // asked now and then by these loops; true: the rows are no longer needed
     unsigned looks = 0;
 

@@ -1,6 +1,6 @@
 // The columns that a name can refer to. Each query adds a level with the columns of its tables; a subquery also sees
 // the outer levels. Each level records the outermost level that its expressions use: a subquery that uses no outer
-// level always returns the same rows.
+// level runs only once.
 #pragma once
 
 #include <span>
@@ -16,7 +16,7 @@ struct SqlColumn {
     std::string alias;
     SqlType type;
     const SqlValue* value = nullptr; // the column's value in the current row
-    bool* isRead = nullptr;          // for a table's column: set by each reference to it; else it is not fetched
+    bool* isRead = nullptr;          // for a table's column: set by each reference to it, so that it is fetched
     bool isUngrouped = false;        // the query has groups, and GROUP BY does not name the column
 
     const std::string& displayName() const { return alias.empty() ? name : alias; }

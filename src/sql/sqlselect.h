@@ -4,7 +4,7 @@
 #include "sql/sqlfrom.h"
 #include "sql/sqlkept.h"
 
-// The expressions of the select list. Plain columns are passed through; only the others are computed for each row.
+// The expressions of the select list. Plain columns are passed through, and constants are computed only once.
 class SqlItems
 {
 public:
@@ -39,7 +39,7 @@ private:
 };
 
 SqlRowsPtr sqlBindGroups(const SqlSelectTree& tree, SqlRun& run, SqlScope& scope);
-// Removes duplicates if necessary, and sorts the rows. Rows that are in this order already are passed through.
+// Sorts the rows and removes duplicates, as far as that is necessary.
 SqlRowsPtr sqlBindOrder(const SqlStatementTree& tree, SqlRowsPtr rows, SqlRun& run);
 
 bool sqlCheckWidth(SqlRun& run, int token, std::size_t columns); // false: too many columns for rows that are kept

@@ -1,4 +1,4 @@
-// ORDER BY: all rows are read and sorted when the cursor opens. Rows already in the right order are passed through.
+// ORDER BY. Unless the rows come in the right order, all of them are read and sorted when the cursor opens.
 #include "sql/sqlselect.h"
 
 namespace

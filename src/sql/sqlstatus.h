@@ -106,5 +106,5 @@ public:
 };
 
 // Writes the status to a stream, with the place in the statement below the message. Returns 0 for success and warnings,
-// otherwise the code; -999 for a code without a message.
+// otherwise the code; -999 for an unknown code.
 int sqlReportResult(outStreamDesc& out, std::string_view statement, const SqlStatus& status, bool hideWarnings);

@@ -1,5 +1,5 @@
 // Expressions with a subquery. A subquery that does not refer to outer queries runs once, and its result is kept until
-// the statement is reset. Any other subquery runs again for each row.
+// reset(). Any other subquery runs again for each row.
 #include "sql/sqlselect.h"
 
 namespace
@@ -85,7 +85,7 @@ private:
     }
 };
 
-// The result of a subquery for comparisons with all its rows: the set of values, the lowest and the highest one.
+// The result of a subquery for ANY and ALL: the lowest and the highest value, and the set of all if it is needed.
 class Answers
 {
 public:

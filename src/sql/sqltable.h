@@ -1,5 +1,5 @@
-// A scan of a declared table. It fetches only columns that the statement uses, and reads no further than its bounds
-// allow. The bounds only define start and end: the conditions that they come from are still tested for each row.
+// A scan of a declared table. It fetches only columns that the statement uses, and can leave out rows outside of its
+// bounds. The conditions that the bounds come from are still tested for each row.
 #pragma once
 
 #include "sql/sqldb.h"

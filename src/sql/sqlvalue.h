@@ -1,4 +1,4 @@
-// Values and types of the SELECT language. A value is small and knows its content, but not its type, which a column, a
+// Values and types of the SELECT language. A value knows the kind of its content, but not its type, which a column, a
 // literal or a node stores separately. Except for texts and floating-point numbers, a value is one integer (days,
 // microseconds, months, an ordinal, or a number without its decimal point), so that most comparisons take one step.
 #pragma once
@@ -310,8 +310,8 @@ inline void sqlFit(SqlValue& value, const SqlType& type, const SqlSettings& sett
 
 enum class SqlArithmetic : std::uint8_t { add, subtract, multiply, divide, remainder };
 
-// Calculates with numbers; with intervals, or an interval and an integer; or with a date, a time or a timestamp and an
-// interval. The caller has chosen the result's type. No operand may be null; `result` may be one of them.
+// Calculates with two numbers, two intervals, an interval and an integer, or a date or time and an interval. The caller
+// has chosen the result's type. No operand may be null; `result` may be one of them.
 SqlResult sqlCalculate(SqlArithmetic operation, const SqlValue& a, const SqlValue& b, SqlValue& result,
                        const SqlType& type, const SqlSettings& settings);
 // The difference of two dates, times or timestamps, as an interval.

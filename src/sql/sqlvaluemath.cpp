@@ -121,7 +121,7 @@ static SqlResult addMonths(const SqlValue& moment, SqlDecimal months, SqlValue& 
     return SqlResult::ok;
 }
 
-// Adds an interval: to a date only its whole days, to a time its whole seconds. Midnight follows on 23:59:59.
+// Adds or subtracts an interval: for a date only its whole days, for a time its whole seconds. 00:00 follows 23:59:59.
 static SqlResult moveMoment(const SqlValue& moment, const SqlValue& interval, bool isBack, SqlValue& result)
 {
     const SqlDecimal amount = isBack ? -interval.number() : interval.number(), from = moment.number();

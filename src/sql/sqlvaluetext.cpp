@@ -23,7 +23,7 @@ static std::string_view cut(std::string_view text, std::size_t bytes)
     return text.substr(0, bytes);
 }
 
-// After a mismatch it goes back to the last % alone, which then takes one more character.
+// After a mismatch only the last % is tried again, with one more character.
 bool sqlLike(std::string_view text, std::string_view pattern, char escape)
 {
     const std::size_t none = pattern.size() + 1;
@@ -162,7 +162,7 @@ SqlResult sqlParseHex(std::string_view digits, SqlValue& target, const SqlType& 
 
 // ---- Writing -------------------------------------------------------------------------------------------------------
 
-// Writes a number in the form +1.23450000000000E+003, with 15 digits; further ones are dropped.
+// Writes a number in the form +1.23450000000000E+003; the 16th digit is dropped.
 static void appendReal(std::string& out, double number)
 {
     char text[32];
@@ -236,7 +236,7 @@ static std::string dateBytes(const SqlDate& date)
 
 static std::string timeBytes(const SqlTime& time) { return bytesOf({time.hour, time.minute, time.second}); }
 
-// All fields combined into one number: 1 02:03:04.5 is 1020304500000.
+// All fields combined into one number: 1 02:03:04.500000 is 1020304500000.
 static SqlDecimal fieldDigits(const SqlValue& value, const SqlType& type)
 {
     SqlDecimal digits = 0;

@@ -1,4 +1,4 @@
-// The types of values: their limits, common types and names. One row per type code.
+// The types of values: their limits, common types and names.
 #include <algorithm>
 #include <iterator>
 
@@ -129,7 +129,7 @@ static std::string inBrackets(int number, int second)
     return '(' + std::to_string(number) + ',' + std::to_string(second) + ')';
 }
 
-// The name of an interval's type. In brackets are the digits of the first field and those after the decimal point.
+// In brackets stands how many digits the first field has, and how many follow the decimal point.
 static std::string intervalText(const SqlType& type)
 {
     const SqlField first = type.leadingField(), last = type.trailingField();
@@ -151,7 +151,6 @@ std::string sqlTypeText(const SqlType& type, const SqlEnumTexts* enums)
     return name + '(' + (enums && type.length >= 0 ? std::string(enums->typeText(type.length)) : "Unresolved") + ')';
 }
 
-// The number of fields after the first one.
 static int furtherFields(const SqlType& type)
 {
     return static_cast<int>(type.leadingField()) - static_cast<int>(type.trailingField());

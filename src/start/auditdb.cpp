@@ -18,7 +18,6 @@
 #include "start/startmode.h"
 #include "storage/ssaudit.h"
 
-// Runs an audit with the inventory open, which gives lost files their names.
 static int withInventory(AuditControl& control, int (*audit)(AuditControl&))
 {
     const int rc = imInit(true) ? static_cast<int>(tbNotAvailable) : audit(control);
@@ -38,7 +37,7 @@ static constexpr ComponentAudit audits[] = {
     {"STORAGE", "storage pools", ssAudit}, // before policy, which names storage pools
     {"STORAGE", "libraries", pvrAudit},
     {"STORAGE FILES", "stored files", auditFiles},
-    {"INVENTORY", "the inventory", auditInventory}, // after storage, which shows the objects that have lost their data
+    {"INVENTORY", "the inventory", auditInventory}, // after stored files: it deletes objects without data
     {"ADMIN", "policy", pmAudit},
     {"ADMIN", "schedules", csAudit}, // after policy, whose domains they belong to
     {"ADMIN", "configuration profiles", ccAudit},
@@ -53,8 +52,8 @@ static AdmRc readOperands(const StartRequest& request, std::string& group, Audit
     const auto aGroup = aWord<const char*>(group, {{"ALL", 3, ""},
                                                    {"ADMIN", 5, "ADMIN"},
                                                    {"STORAGE", 7, "STORAGE"},
-                                                   {"DISKSTORAGE", 4, "FILES"}, // one audit examines the files
-                                                   {"ARCHSTORAGE", 5, "FILES"}, // in both kinds of pools
+                                                   {"DISKSTORAGE", 4, "FILES"}, // one audit for both kinds of pools
+                                                   {"ARCHSTORAGE", 5, "FILES"},
                                                    {"ARCHD", 5, "INVENTORY"},
                                                    {"INVENTORY", 3, "INVENTORY"}});
     return admOperands(cmd, 0, {aGroup}, {{"FIX", aYesNo(control.fix)}, {"DETAIL", aYesNo(control.detail)}});

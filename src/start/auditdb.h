@@ -3,4 +3,4 @@
 
 struct StartRequest;
 
-int runAuditDb(StartRequest& request); // 0: the database is correct, perhaps after corrections
+int runAuditDb(StartRequest& request); // 0: no faults are left

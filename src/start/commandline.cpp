@@ -96,7 +96,7 @@ bool readCommandLine(const std::vector<std::string>& arguments, StartRequest& re
     return true;
 }
 
-// Puts a word with blanks in quotes again, since the shell has taken them away.
+// Gives a word with blanks the quotes back that the shell has taken away.
 static std::string asTyped(const std::string& word)
 {
     if (word.find(' ') == word.npos || word.find_first_of("\"'") != word.npos) return word;
@@ -151,7 +151,7 @@ static int showHelp(const StartRequest& request)
         std::string topic = request.words[1], object = request.words.size() > 2 ? " " + request.words[2] : "";
         for (std::size_t i = 2; i < request.words.size(); i++) topic += " " + request.words[i];
         const StartMode* const asked = findMode(strUpper(request.words[1]));
-        const bool isWhole = asked && strUpper(request.words[1]) == asked->word; // else a command can be meant
+        const bool isWhole = asked && strUpper(request.words[1]) == asked->word; // a shorter word can be a command
         if (!isWhole || !std::string_view(asked->operands).starts_with(strUpper(object))) return explain(topic);
         show(*asked);
         return 0;

@@ -1,9 +1,9 @@
 // The start modes DUMPDB, UNLOADDB and LOADDB: the rows of a database go to volumes and from there into a new one.
 //
 // A dump reads the pages on the volumes. The database is started before that, so that the volumes have all logged
-// changes. If the start fails, DUMPDB repeats the log for all undamaged pages, without writing to the volumes.
+// changes. If the start fails, DUMPDB can repeat the log for undamaged pages, without writing to the volumes.
 //
-// Without a device class the stream is a plain file, which begins with the header that each volume would have.
+// Without a device class the dump is a plain file, which begins with the header that each volume would have.
 #include "start/dumpdb.h"
 
 #include "admin/admoperand.h"
@@ -70,7 +70,7 @@ static int run(const StartRequest& request, Wanted& wanted, bool isOutput, int (
 
 namespace
 {
-class DumpFile final : public IcOutput // a file for the dump; removed again unless it was closed
+class DumpFile final : public IcOutput // a file for the dump; removed again unless close() succeeds
 {
 public:
     explicit DumpFile(std::string name) : name(std::move(name)) {}
@@ -316,7 +316,7 @@ static bool isNew(const Wanted& wanted)
     return content.empty();
 }
 
-// Begins to load a dump into a new database, or into one for which a load of the same dump was interrupted.
+// Begins to load a dump into a new database, or again into one in which a load of the same dump was interrupted.
 static bool startToLoad(const Wanted& wanted, const DlDumpId& dump)
 {
     if (startVolumes({})) return false;
@@ -332,7 +332,7 @@ static bool startToLoad(const Wanted& wanted, const DlDumpId& dump)
     return dbBeginLoad(dump.date, dump.install) && startUnfinishedDatabase() == 0;
 }
 
-// Begins to load one table into a database that has all others. After an interruption only the same load can go on.
+// Begins to load one table into a database that has all others. After an interruption only the same load can follow.
 static bool startToReplace(const Wanted& wanted, DlDumpId& dump)
 {
     const std::uint32_t load = Crc32Update(dump.date, std::as_bytes(std::span(wanted.table)));
@@ -389,7 +389,7 @@ static bool loadAll(const Wanted& wanted, Dump& dump)
         return false;
     if (icSetLogMode(dump.id.logMode)) return false;
     dbEndLoad();
-    (void)keepVolumes(readHistory()); // adds volumes that are newer than the dump
+    (void)keepVolumes(readHistory()); // for volumes that are newer than the dump
     if (!wanted.isFile()) (void)keepVolumes(wanted.deviceClass, wanted.volumes);
     tell(wanted, load, dump.isConsistent);
     return true;

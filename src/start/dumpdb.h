@@ -3,7 +3,7 @@
 
 struct StartRequest;
 
-// 0: the dump has everything; 1: damaged pages are missing, or there is no dump.
+// 1: the dump failed, or damaged pages are missing in it.
 int runDumpDb(StartRequest& request);
 int runUnloadDb(StartRequest& request);
 int runLoadDb(StartRequest& request); // 0: the dump is loaded, perhaps without some bad rows

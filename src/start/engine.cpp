@@ -108,7 +108,7 @@ static void haltFrom(std::size_t done)
     while (done > 0) steps[--done].halt();
 }
 
-// Does the start steps from this one on; the caller has done those before it. A failure halts all of them.
+// Does the start steps from `first` on; the caller has done those before. A failure halts all of them.
 static int startFrom(std::size_t first)
 {
     for (std::size_t i = first; i < std::size(steps); i++) {
@@ -202,7 +202,7 @@ static bool readVolume(const std::string& word, Volume& volume)
     return false;
 }
 
-// Reads a line of a list: a name, in quotes if it has blanks, and the size.
+// Reads a line of a list: a name, in quotes if it has blanks, and perhaps a size.
 static bool readLine(std::string_view line, std::vector<Volume>& volumes)
 {
     const std::string text(strTrim(line));
@@ -365,7 +365,7 @@ static bool isTooSmall(LvId logical, const Volume& volume, std::uint32_t megabyt
     return volume.megabytes > 0 && std::uint64_t{free} + added < megabytes;
 }
 
-// Gives the volume to the log or the database, unless it has it already; 0, or an error after a message.
+// Makes the volume part of the log or the database if it is not yet; 0, or an error after a message.
 static int addVolume(LvId logical, const Volume& volume, std::uint32_t megabytes)
 {
     if (lvmGetVolumeLV(volume.path) == logical) return 0;

@@ -22,7 +22,7 @@ void haltVolumes();
 // the database, and calls `restore`, which must bring the pages to one consistent state.
 [[nodiscard]] int startVolumesToRestore(bool keepsLog);
 [[nodiscard]] int startRestoredDatabase(const std::function<bool()>& restore);
-// Starts log, transactions, and a database into which a dump is being loaded. No other start accepts such a database.
+// Starts log, transactions, and a database into which a dump is being loaded. The normal start refuses such a database.
 [[nodiscard]] int startUnfinishedDatabase();
 
 // Runs the four start steps, for modes, tests and benchmarks that need only the engine. A failure halts them again.

@@ -1,5 +1,5 @@
 // Connects lower layers with upper ones: a lower layer declares the routines that it needs, and this file sets them.
-// Most are set before any component starts; only a storage agent's requests to its server are set and removed later.
+// Most are set before any component starts; a storage agent's requests to its server are set later.
 #include "start/hooks.h"
 
 #include "admin/profiles/profiles.h"

@@ -77,7 +77,7 @@ void closeFiles()
     const std::string folder = psGetInstancePath();
     for (const char* const name : {lockName, optFileBaseName(), passwordKeyFile, "cert.kdb"}) closeFile(folder + name);
     for (const std::string& name : options.deviceConfigFiles.get())
-        if (!psCheckList(psInInstance(name), ssIsDevConfig)) closeFile(psInInstance(name)); // no other file by mistake
+        if (!psCheckList(psInInstance(name), ssIsDevConfig)) closeFile(psInInstance(name)); // no file named by mistake
     if (isStorageAgent()) return;
     closeFile(psInInstance(options.databasePageShadowFile.get()));
     for (const LvId kind : {lvDb, lvLog})
@@ -100,7 +100,7 @@ DEVCONFIG devconfig.txt
 VOLUMEHISTORY volhist.txt
 )";
 
-// The options of a new storage agent. Its ports differ from those of a server on the same machine.
+// The options of a new storage agent. Its ports differ from a server's defaults.
 static constexpr const char* firstAgentOptions =
     R"(* The options of this storage agent, one a line. An option that is not here has its default.
 * Lines that begin with an asterisk are comments.
@@ -110,7 +110,7 @@ TCPPORT 1502
 SHMPORT 2
 )";
 
-// Makes the password key of a new server. A storage agent needs none, since it stores no passwords.
+// Makes the password key of a new server. A storage agent works without one.
 static int makePasswordKey(const std::string& folder)
 {
     std::array<std::byte, 16> key;

@@ -23,7 +23,7 @@ std::vector<VolHistRow> readHistory()
     return entries;
 }
 
-// Whether the volume is a file. Files are never overwritten, so they need no entry. The device class may be unknown.
+// Whether the volume is a file or the like, which is never overwritten and needs no entry. Its class may be unknown.
 static bool isFile(const VolHistRow& entry)
 {
     const DevClassPointer devClass = pvrFindDevClass(entry.deviceClass);

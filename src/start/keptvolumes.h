@@ -12,7 +12,7 @@ struct VolHistRow;
 std::vector<VolHistRow> readHistory(); // the volume history from its files, if there are any
 
 // Add volumes to the file. False after a message.
-[[nodiscard]] bool keepVolumes(const std::vector<VolHistRow>& entries); // the volumes of these entries
+[[nodiscard]] bool keepVolumes(const std::vector<VolHistRow>& entries);
 [[nodiscard]] bool keepVolumes(const std::string& deviceClass, const std::vector<std::string>& volumes);
 
 int startKeptVolumes(const StartRequest&);

@@ -16,7 +16,7 @@
 
 enum ExitCode : int { exitNormal = 0, exitFailed = 1, exitBadCommandLine = 2 };
 
-// The thread that turns Ctrl-C and SIGTERM into a halt, for as long as this lives.
+// The thread that turns signals such as Ctrl-C into a halt, for as long as this object lives.
 class SignalThread
 {
 public:
@@ -45,7 +45,7 @@ static int run(StartRequest& request, const std::vector<std::string>& arguments)
     return runStartMode(request);
 }
 
-// Runs the start mode, and catches all exceptions, which nothing else would do on the main thread.
+// Runs the start mode, and catches its exceptions: nothing else does so on the main thread.
 static int runSafely(StartRequest& request, const std::vector<std::string>& arguments)
 {
     try {

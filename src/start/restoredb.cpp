@@ -89,8 +89,8 @@ static bool add(const VolHistRow& entry, std::vector<Backup>& backups)
     return entry.sequence == backups.back().volumes.size();
 }
 
-// Finds the newest backup up to the date; null: there is none. The backups are in the order of their numbers. Their
-// times may not be: the clock can have been wrong, and goes back by an hour at the end of daylight saving time.
+// Finds the newest backup up to the date; null: there is none. The backups are sorted by number, not always by time:
+// the clock can have been wrong, and goes back by an hour at the end of daylight saving time.
 static const VolHistRow* findLast(const std::vector<VolHistRow>& known, const Date& until)
 {
     static constexpr std::uint64_t hour = 3600;
@@ -176,8 +176,8 @@ static void tell(const Plan& plan)
 
 // ---- Reading backups -----------------------------------------------------------------------------------------------
 
-// Whether both are the same backup. The history has dates in the local time of the machine that wrote it, which may not
-// be this one's. The log has no dates.
+// Whether both are the same backup. The history has dates in local time, perhaps that of another machine, and
+// the log has none.
 static bool isSame(const IcBackupId& told, const IcBackupId& own)
 {
     if (told.number != own.number || told.type != own.type) return false;
@@ -208,7 +208,7 @@ struct Reading {
 };
 } // namespace
 
-// Checks that all of each backup is there and sound, and that they belong together.
+// Checks that the backups are complete and sound, and belong together.
 static bool check(Plan& plan, IcContent& content, logLsn& endLsn)
 {
     for (Backup& one : plan.backups) {
@@ -271,7 +271,7 @@ static bool makeRoom(const Wanted& wanted, std::uint32_t pages)
     return !rc;
 }
 
-// Whether the backup can be restored now: a full one always, an incremental one after the one before it, or once more.
+// Whether the backup can be restored now: a full one always, an incremental one right after its predecessor, or again.
 static bool isNext(const Backup& backup, const IcContent& content)
 {
     if (backup.id.number == 0) return true;
@@ -348,7 +348,7 @@ static bool isLogForLatest()
     return is;
 }
 
-// Whether the log seems to allow a restore to the latest state. Asked before the backups are read for hours.
+// Whether the log seems to allow a restore to the latest state. Asked first, since reading the backups can take hours.
 static bool canRestoreLatest(const Wanted& wanted)
 {
     Range range;
@@ -368,7 +368,7 @@ static bool openLog(const IcContent& content, logLsn endLsn)
 
 namespace
 {
-// Reads the old log ahead while the pages are written. The new log must begin behind its newest record.
+// Reads the old log ahead while the pages are written. The new log must begin behind the newest record in it.
 class OldLogReader
 {
 public:
@@ -395,7 +395,7 @@ static bool makeLog(const IcContent& content, logLsn endLsn)
 // ---- The end -------------------------------------------------------------------------------------------------------
 
 // Notes for all scratch volumes in libraries that they were never mounted, so that each is looked at before it is
-// written: a library client may have stored files there since the backup.
+// written: a library client may have stored files on it since the backup.
 static int forgetMounts(tmTxnDesc* txn)
 {
     int rc;

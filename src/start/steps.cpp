@@ -126,7 +126,7 @@ static void haltRemoteTables()
     leaveServer();
 }
 
-// The server's date is also noted when sessions end, since the server can be killed soon after it has stored data.
+// Watches the server's date also when sessions end: the server can be killed soon after it has stored data.
 static const bool isDateWatched =
     (smAtMonitorPass(admWatchServerDate), smAtSessionEnd([](SESSDESC&) { admWatchServerDate(); }), true);
 
@@ -171,8 +171,8 @@ static int startPrivacy(const StartRequest&)
 }
 
 // Ends all processes. They and sessions can wait for each other, so all sessions are aborted when the processes do not
-// end at once. While a process still runs, the database cannot be closed. The program then ends without closing it, and
-// the next start undoes the open transactions.
+// end at once. If a process still runs minutes later, the program ends without closing the database, and the next start
+// undoes the open transactions.
 static void haltProcesses()
 {
     static constexpr std::uint32_t momentMs = 1000, patienceMs = 5 * 60 * 1000;

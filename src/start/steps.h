@@ -13,7 +13,7 @@ struct StartRequest {
     std::string key;                // name of the instance in the registry
     std::string clusterBase;        // empty: not in a cluster
     std::vector<std::string> words; // the start mode and its operands
-    bool console = true;            // a person sits at the console
+    bool console = true;            // false: there is no console
 };
 
 enum StepUse : unsigned {
@@ -25,7 +25,7 @@ enum StepUse : unsigned {
 struct StartStep {
     const char* name;
     unsigned use;                      // StepUse
-    int (*start)(const StartRequest&); // 0, or the exit code of the failed start, after a message
+    int (*start)(const StartRequest&); // may be null; 0, or the program's exit code after a message
     void (*halt)();                    // may be null
 };
 

@@ -10,7 +10,7 @@
 #include "session/methods/tcp.h"
 #include "session/session.h"
 
-// Whether another server has the volumes, or at least the library in which they are.
+// Whether another server has the volumes or manages their library.
 static bool needsSessions(const DevClass& devClass)
 {
     const LibraryPointer library = MmsFindLibDesc(devClass.library);

@@ -54,7 +54,7 @@ static SpcPoolTrigger inForce(const std::string& pool) REQUIRES(spcStgP.mutex)
 
 // ---- Events --------------------------------------------------------------------------------------------------------
 
-// Has pools measured after a change of their trigger. Pools that could not grow may try again.
+// Has all pools measured after a change of a trigger. The pools that it is for may try again to grow.
 static void lookAgain(const std::string& pool) REQUIRES(spcStgP.mutex)
 {
     for (auto& [name, watch] : spcStgP.watches)
@@ -100,7 +100,7 @@ bool spcStgCanGrow(const StoragePool& pool)
 
 namespace
 {
-class GrowthRun // the growth of one pool; only one at a time
+class GrowthRun // the growth of a pool, which has only one at a time
 {
 public:
     explicit GrowthRun(std::string pool) : pool(std::move(pool)) {}
@@ -164,7 +164,7 @@ struct NewVolumes { // volumes of equal size
 };
 } // namespace
 
-// Plans volumes for about this capacity: the fewest possible on disk, or files of the size that their class gives.
+// Plans the new volumes: the fewest possible in a disk pool, or files of the size that their class gives.
 static NewVolumes planFor(std::uint64_t megabytes, const SpcPoolTrigger& trigger, const DevClassPointer& files)
 {
     static constexpr std::uint64_t mostFiles = 99;

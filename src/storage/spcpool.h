@@ -13,9 +13,9 @@ struct SpcPoolTrigger { // active if both percentages are above 0
 void spcStgRegisterTrigger(const std::string& pool, const SpcPoolTrigger& trigger);
 void spcStgRemoveTrigger(const std::string& pool);
 struct StoragePool;
-bool spcStgCanGrow(const StoragePool& pool); // disk pools, and file pools without retention
+bool spcStgCanGrow(const StoragePool& pool); // a disk pool, or one of files, not shared and without retention
 
-inline constexpr std::uint64_t spcNoRoom = UINT64_MAX; // in place of bytes: neither the pool nor a next one had space
+inline constexpr std::uint64_t spcNoRoom = UINT64_MAX;             // in place of bytes: a store found no space
 void BfCheckTrigger(const std::string& pool, std::uint64_t bytes); // counts bytes stored in the pool
 
 [[nodiscard]] int spcStgStart(); // called when the volumes are online; not 0: failed, with a message

@@ -18,7 +18,7 @@ enum SsRc : int { // fixed: storage agents get these numbers
     ssNoData = 21,       // empty objects are not stored
     ssNoMountPoint = 23, // the device class's mount limit is reached
     ssUnavailable = 25,
-    ssMountRefused = 26, // the client's node has reached its limit
+    ssMountRefused = 26, // the mount limit of the client's node is reached
     ssSinkFailed = 28,
     ssReadFailed = 30,
     ssWriteFailed = 31,
@@ -130,8 +130,8 @@ struct PoolRequest {
     PoolType type = PoolType::primary;
     std::string nextPool{}, reclaimPool{}; // names; empty: none
     std::vector<std::string> copyPools{}, activePools{};
-    std::vector<std::string> notShredding{}; // result: pools that get data of this one, but do not shred
-    std::vector<std::string> notKeeping{};   // result: pools that get data of this one, but have no retention
+    std::vector<std::string> notShredding{}; // result: pools that do not shred this one's data
+    std::vector<std::string> notKeeping{};   // result: pools without retention that get this one's data
     std::vector<std::string> unprotected{};  // result: directories without write protection by the file system
     unsigned given = 0;                      // bits of PoolKeyword
     bool has(PoolKeyword keyword) const { return given >> static_cast<unsigned>(keyword) & 1; }
@@ -184,7 +184,7 @@ struct VolumeRequest {
 };
 [[nodiscard]] SsRc ssDefineVolume(tmTxnDesc* txn, VolumeRequest& volume);
 [[nodiscard]] SsRc ssDeleteVolume(tmTxnDesc* txn, const std::string& name);
-// Closes a disk volume for new data, and has it deleted as soon as its deleted data has been shredded.
+// Closes a disk volume for new data, and shows it as pending until its deleted data has been shredded.
 [[nodiscard]] SsRc ssSetVolPending(tmTxnDesc* txn, const PoolVolume& volume);
 struct VolumeChange {
     VolumeChange(VolumeAccess access, std::optional<std::string> location = {})
@@ -239,7 +239,7 @@ struct SequentialStatus {
     std::uint32_t timesMounted = 0, timesBegun = 0, writeErrors = 0, readErrors = 0;
     Date lastWrite{}, lastRead{}, pendingSince{}; // each may be missing
     std::string location{};
-    Date beginReclaim{}, endReclaim{}; // under retention: the reclamation period, after which the volume is deleted
+    Date beginReclaim{}, endReclaim{}; // the reclamation period of a volume under retention
 };
 struct VolumeStatus : SpaceStatus {
     VolumeAccess access = VolumeAccess::readWrite;

@@ -62,7 +62,7 @@ enum class SsLock : std::uint32_t { // fixed
 // Locks the volume as a whole for an audit. False: a running transaction has stored or freed segments there.
 [[nodiscard]] bool ssLockAllSegments(tmTxnDesc* txn, std::uint32_t volume);
 
-bool ssIsLeased(std::uint32_t volume); // by a process that empties it
+bool ssIsLeased(std::uint32_t volume); // by a process other than an audit
 
 // ---- Tables --------------------------------------------------------------------------------------------------------
 

@@ -27,7 +27,7 @@ public:
     SsActive& operator=(const SsActive&) = delete;
     void count(std::uint64_t bytes) { moved.fetch_add(bytes, std::memory_order_relaxed); }
     void read(const SsSegment& segment);
-    std::uint32_t volume() const { return activity.segment ? activity.segment->volume : 0; } // for its reading thread
+    std::uint32_t volume() const { return activity.segment ? activity.segment->volume : 0; } // SsReader's thread only
 
 private:
     friend std::vector<SsActivity> ssListActivities();

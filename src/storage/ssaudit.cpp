@@ -1,5 +1,5 @@
-// The audit of classes, pools and volumes. Each has rows in several tables, so a missing row can usually be restored. A
-// superfluous row is only deleted if no data depends on it.
+// The audit of classes, pools and volumes. Pools and volumes have rows in several tables, so a missing row can usually
+// be restored. A superfluous row is only deleted if no data depends on it.
 #include "storage/ssaudit.h"
 
 #include <set>
@@ -67,7 +67,7 @@ int CatalogueAudit::run()
 
 // ---- Classes -------------------------------------------------------------------------------------------------------
 
-static constexpr const char* diskClass = "DISK"; // always exists, with these values
+static constexpr const char* diskClass = "DISK"; // always exists, with this id
 static constexpr std::uint32_t diskClassId = 0;
 
 void CatalogueAudit::checkClasses()

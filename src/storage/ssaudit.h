@@ -8,7 +8,7 @@
 
 [[nodiscard]] int ssAudit(AuditControl& control); // of classes, pools and volumes; 0, or the reason why it stopped
 
-// Restores block ranges of segments. Must run before the audit of files.
+// Corrects the block ranges of segments on disk volumes. Must run before ssAuditSegment().
 class AuditTables;
 void ssRestoreSegments(AuditControl& control, AuditTables& tables);
 // Checks a segment of a bitfile. False: the storage's record of it is missing or wrong, and cannot be corrected.

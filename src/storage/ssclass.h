@@ -13,7 +13,7 @@ struct ClassDefinition : DeviceClass {
 };
 
 struct ClassChanges {                   // the values given in a command; all others are kept
-    DeviceType type = DeviceType::none; // the type of the existing class
+    DeviceType type = DeviceType::none; // the class's type
     std::vector<std::pair<ClassAttribute DeviceClass::*, ClassAttribute>> attributes{};
     std::optional<std::vector<std::string>> directories{};
     void set(ClassAttribute DeviceClass::*attribute, ClassAttribute value)
@@ -27,7 +27,7 @@ struct ClassChanges {                   // the values given in a command; all ot
 [[nodiscard]] SsRc ssDefineClass(tmTxnDesc* txn, const std::string& administrator, const std::string& name,
                                  const ClassChanges& attributes);
 [[nodiscard]] SsRc ssUpdateClass(tmTxnDesc* txn, const std::string& administrator, const std::string& name,
-                                 const ClassChanges& changes); // ssNoClass, ssClassIsFixed
+                                 const ClassChanges& changes); // ssNoClass, ssClassIsFixed, ssBadForClass
 // ssNoClass, ssClassIsNeeded, ssClassHasPools, ssClassInHistory
 [[nodiscard]] SsRc ssDeleteClass(tmTxnDesc* txn, const std::string& name);
 [[nodiscard]] SsRc ssFindClass(tmTxnDesc* txn, ClassDefinition& one); // by its name; ssNoClass

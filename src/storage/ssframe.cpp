@@ -1,6 +1,6 @@
-// The header of a frame, little-endian. Older headers have the byte order of their machine, seen from the first number.
+// The header of a frame, little-endian, with sizes in brackets. Older headers have the byte order of their machine.
 //
-//    0  0x53454652; 4 version (2); 6 size of the header, 32 (2); 8 sequence number (4); 12 bytes of data (4)
+//    0  0x53454652 (4); 4 version (2); 6 size of the header, 32 (2); 8 sequence number (4); 12 size of the data (4)
 //   16  server id (4); 20 group id (8); 28 CRC-32 of the data (4)
 #include "storage/ssframe.h"
 

@@ -1,4 +1,4 @@
-// Objects are stored as a group of frames. A frame begins with a header with the group's id, a sequence number and a
+// An object is stored as a group of frames. A frame begins with a header with the group's id, a sequence number and a
 // checksum of the data; a frame without data ends the group. See docs/volumes.md.
 #pragma once
 

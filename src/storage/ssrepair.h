@@ -20,7 +20,7 @@ SsRc ssRemoveUnowned(const Table<Row>& segments, const Row& found, const PoolVol
 {
     tmTxn txn(HERE);
     if (!txn) return ssNoMemory;
-    if (ssLockSegment(txn, found.volume, found.start, found.offset, false)) return ssOk; // the segment is being stored
+    if (ssLockSegment(txn, found.volume, found.start, found.offset, false)) return ssOk; // another transaction has it
     Row row = found;
     const SsRc rc = ssFetch(txn, segments, row, ssNoSegment);
     if (rc) return rc == ssNoSegment ? ssOk : rc;

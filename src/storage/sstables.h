@@ -26,7 +26,7 @@ extern const Table<StorageGlobals> storageGlobals;
 using ClassAttribute = std::optional<std::string>; // null: not set
 ClassAttribute ssClassNumber(std::uint32_t number);
 ClassAttribute ssClassNumber(std::uint64_t number);
-std::optional<std::uint64_t> ssNumberOf(const ClassAttribute& attribute); // null also if it is not a number
+std::optional<std::uint64_t> ssNumberOf(const ClassAttribute& attribute); // null if it does not have 4 or 8 bytes
 
 struct DeviceClass {
     std::string name{}; // the key

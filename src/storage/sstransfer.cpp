@@ -1,4 +1,4 @@
-// Stores and retrieves objects without copying: data is received directly into frames, and checked in the read buffer.
+// Stores and retrieves objects with little copying: data is received into frames, and checked in the read buffer.
 #include "storage/sstransfer.h"
 
 #include <cstring>
@@ -31,7 +31,7 @@ static std::size_t wholePages(std::size_t size)
     return (size + page - 1) / page * page;
 }
 
-// The bytes that an object of this size takes in a pool, with the headers of its frames.
+// The most bytes that an object of this size takes in a pool, with the headers of its frames.
 std::uint64_t ssStoredSize(std::uint64_t size) { return size + (size / ssDataOfFrame(frameSize) + 2) * ssFrameHeader; }
 
 SsRc ssFindWritablePool(tmTxnDesc* txn, std::int32_t id, std::uint64_t size, StoragePool& pool)
@@ -161,7 +161,7 @@ void SsStore::ended()
     output.reset();
     active.reset();
     if (!part) return;
-    // Counted when the transaction has ended, since sequential pools do not show the new data before.
+    // Counted again when the transaction has ended, since sequential pools do not show the new data before.
     part->atEnd([pool = poolName, size = bytes](bool) { BfCheckTrigger(pool, size); });
     part->openStores--;
 }

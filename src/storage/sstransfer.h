@@ -1,4 +1,4 @@
-// Stores and retrieves objects in storage pools. Data is checked by its checksums before it is delivered.
+// Stores and retrieves objects in storage pools. Data that has checksums is checked before it is delivered.
 //
 //     SsStore store;
 //     if (SsRc rc = store.open(txn, pool, group, size)) return rc;  // ssNoSpace and others: try the next pool
@@ -59,7 +59,7 @@ class SsStore // stores one object in a pool, and at the same time in copy pools
 {
 public:
     SsStore();
-    ~SsStore(); // without close() the transaction cannot commit
+    ~SsStore(); // an object neither closed nor dropped keeps the transaction from committing
     SsStore(const SsStore&) = delete;
     SsStore& operator=(const SsStore&) = delete;
 
@@ -146,7 +146,7 @@ private:
 };
 std::uint64_t ssStoredToDataSize(const SsStored& stored); // calculated from the segments
 
-// Protects a segment from repairs until the transaction ends. Call it before an object's rows of it are deleted.
+// Protects a segment from repairs until the transaction ends. Call it before the object's rows for it are deleted.
 [[nodiscard]] SsRc ssKeepSegment(tmTxnDesc* txn, const SsSegment& segment);
 // Frees the segment's space at the commit. ssNoSegment.
 [[nodiscard]] SsRc ssDealloc(tmTxnDesc* txn, const SsSegment& segment);

@@ -230,7 +230,7 @@ HtRc HtVisitor::admitToken(std::string& url)
     url = end < url.size() ? url.substr(end) : "/";
 
     Date made;
-    const AdmSecret password = passwordOf(administrator); // does not count as a use of the administrator
+    const AdmSecret password = passwordOf(administrator);
     if (!secCheckToken(token, administrator, password.text, made)) return htSignedOff;
     AdminOpen admin;
     HtRc rc = open(administrator, admin);

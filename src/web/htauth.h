@@ -1,6 +1,6 @@
-// The administrator who asks for a page. After a sign-on a browser shows a random cookie, which is valid until
-// WEBAUTHTIMEOUT, a log-off or a change of the password. Web proxies and other programs of the system show a token made
-// from the administrator's name and password instead.
+// The administrator who asks for a page. After a sign-on a browser shows a random cookie. A log-off, a change of the
+// password and WEBAUTHTIMEOUT make it invalid. Web proxies and other programs of the system show a token made from the
+// administrator's name and password instead.
 #pragma once
 
 #include <string>
@@ -49,7 +49,7 @@ public:
     std::string passTo(const std::string& server) const;
 
     std::string formKey; // in all forms of the pages; forms of other sites lack it
-    std::string prefix;  // of all URLs on the pages: "/ADMIN/name/token"
+    std::string prefix;  // "/ADMIN/name/token", before all URLs on the pages; empty with a cookie
     std::string proxy;   // the URL of the web proxy, to which forms are sent; empty: there is none
 
 private:

@@ -17,7 +17,7 @@ struct HtElement {
 
 // Which part of a long list a page shows, and in which order: "?find=alice&order=-3&skip=500".
 struct HtView {
-    std::string find{};   // words that stand in each row
+    std::string find{};   // words that all shown rows contain
     std::string order{};  // the number of a column; with "-" before it: descending
     std::string day{};    // for events, only those of this day: "2031-05-17"
     std::size_t skip = 0; // rows on the pages before
@@ -35,11 +35,11 @@ struct HtContext {
     }
     bool endsIn(HtType type, std::size_t back = 0) const { return last(back) && last(back)->type == type; }
     HtContext with(HtType type, std::string name) const;
-    HtContext without(std::size_t count) const;     // without so many of its last elements
+    HtContext without(std::size_t count) const;     // without the last `count` elements
     HtContext upTo(std::string_view ofClass) const; // up to the last object of this class; else empty
 };
 
-[[nodiscard]] bool HtUrlToContext(std::string_view url, HtContext& context); // false: no page has this URL
+[[nodiscard]] bool HtUrlToContext(std::string_view url, HtContext& context); // false: the URL is not valid
 std::string HtContextToUrl(const HtContext& context);
 
 // The names of the objects above the last class, the outermost first.

@@ -144,7 +144,7 @@ static int lookAt(const std::string& directory)
 }
 
 // Finds directories that are nearly full or do not answer. Each is examined by a thread of its own, which a network
-// share can block for ever. The page waits half a second.
+// share can block for ever. The page waits at most half a second.
 static Answer askDirectories()
 {
     constexpr std::uint64_t nearlyFull = 80, momentNs = 500'000'000;
@@ -181,7 +181,7 @@ static Answer ask(tmTxnDesc* txn, const std::string& administrator, const Source
     return answer;
 }
 
-// The figures of the last week, from the first day with any. Later days without a backup show zero.
+// The figures of the last week, from the first day with any. Gaps between that day and today show zero.
 static std::map<std::string, Day> askDays(tmTxnDesc* txn, const std::string& administrator)
 {
     std::map<std::string, Day> days;

@@ -1,13 +1,13 @@
 // Forms of operations and tasks, and the commands made from them. The text of a field becomes one word of a command, or
-// the value of one keyword, whatever it contains.
+// the value of one keyword, whatever it contains; only a whole command that a user has typed is taken as it is.
 //
-//     $PP1, $PP2, ...     words of the command, in this order
+//     $PP1, $PP2, ...     words of the command, in this order; alone, $PP1 is a whole command
 //     $COMMAND0, ...      ends a command; the next one begins
 //     $TEXTLINES          a text: each of its lines becomes the last word of a command of its own
 //     $RETURN, $FORM      the page to show afterwards, and the page that has the form
 //     $SECRET             the name of a field whose value is never stored
 //     $WAS.keyword        the present value: the keyword is only given if the field differs from it
-//     any other name      a keyword
+//     a name without $    a keyword
 #include <algorithm>
 
 #include "command/command.h"
@@ -69,8 +69,8 @@ void FormWriter::text(const IdField& field)
     html << ">";
 }
 
-// Writes a field as a list of choices. A keyword also has an empty one, which removes its value. So does a word without
-// a value: else the browser would select the first choice.
+// Writes a field as a list of choices. An empty choice removes the value of a keyword. For a word without a value it
+// keeps the browser from selecting the first choice.
 void FormWriter::list(const IdField& field)
 {
     constexpr std::size_t fewestRows = 2, mostRows = 6;
@@ -264,7 +264,7 @@ void CommandBuilder::take(const HtField& field)
         add(keywords, field);
 }
 
-// Ends a command. If it has only a single word, this is a whole command, typed by a user.
+// Ends a command. A single word without keywords is a whole command, typed by a user.
 void CommandBuilder::end()
 {
     while (!words.empty() && isEmpty(words.back())) words.pop_back();

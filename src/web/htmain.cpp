@@ -18,7 +18,7 @@
 
 // ---- Commands ------------------------------------------------------------------------------------------------------
 
-// Tells that a process was started, with a link to the list of processes. It opens in the whole window, not in a frame.
+// Tells that a process was started, with a link to the list of processes, which opens in the whole window.
 static void leadTo(HtPage& page, ProcessNumber process)
 {
     procInfo info;
@@ -125,7 +125,7 @@ static void HtHelpPage(HtPage& page)
     HtShowQuery(page, std::string(strTrim(command)));
 }
 
-// An invisible frame that updates the live part of its page, except while the user has something selected there.
+// An invisible frame that keeps the live part of its page up to date.
 static void HtRenewalPage(HtPage& page)
 {
     page.output.begin({.hasScript = true});
@@ -177,7 +177,7 @@ static void HtEventFrame(HtPage& page)
     page.endLive();
 }
 
-// The page for typing commands: one frame for their output, so that the command line stays, another for messages.
+// The page for typing commands. Except behind a web proxy, frames show their output and the latest messages.
 static void HtCommandPage(HtPage& page)
 {
     page.begin(HT_COMMAND);
@@ -240,7 +240,7 @@ static void HtNewPasswordResult(HtOutput& output, HtVisitor& visitor, const HtFo
     HtMessagePage(page, HT_PASSWORD, HT_PASSWORD_CHG_SUCCESS);
 }
 
-// Accepts only paths of this server: a form must not lead to another site.
+// The page for a path that a form contains; the first page if the path is not valid.
 static HtContext returnPage(const std::string& path)
 {
     HtContext context;

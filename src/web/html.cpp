@@ -118,7 +118,7 @@ std::string HtForm::kept() const
         const bool isSecret = std::any_of(all.begin(), all.end(), [&field](const HtField& other) {
             return other.name == "$SECRET" && other.value == field.name;
         });
-        // A command in the field can have a password.
+        // The field can be a command with a password.
         const bool hasSecret = admMaskPasswords(field.value).find(admPasswordMark) != std::string::npos;
         if (!isSecret && !hasSecret && field.name != "$KEY")
             sent +=

@@ -46,8 +46,8 @@ class HtForm
 public:
     explicit HtForm(std::string_view sent);            // empty when there are too many fields
     std::string_view get(std::string_view name) const; // the field's first value; empty: there is none
-    std::string getAll(std::string_view name) const;   // with commas between them
-    // The form as it was sent, without passwords, for a user who has to sign on before it can be used.
+    std::string getAll(std::string_view name) const;   // all values of the field, with commas
+    // The form without passwords, to be shown again after a sign-on. Empty: it cannot be.
     std::string kept() const;
     const std::vector<HtField>& fields() const { return all; }
 

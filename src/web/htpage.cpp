@@ -1,4 +1,3 @@
-// The frame of all pages.
 #include "web/htpage.h"
 
 #include <algorithm>
@@ -8,7 +7,7 @@
 #include "output/outmsg.h"
 #include "web/id.h"
 
-// Red only marks what needs a person's attention.
+// Red is only for what needs attention or care.
 static constexpr char style[] =
     "<style>"
     ":root{--ink:#1d2733;--quiet:#5b6876;--faint:#9aa5b1;--line:#e4e8ed;--ground:#f4f6f8;--brand:#1f3a55;"
@@ -178,7 +177,7 @@ void HtPage::begin(const std::string& title, const HtAnswer& answer)
     html << "<h1>" << title << "</h1>";
 }
 
-// Links to the places above this one, the nearest one last.
+// Writes links to the places above the page, the nearest one last.
 void HtPage::trail()
 {
     tmTxn txn(HERE);
@@ -234,7 +233,7 @@ private:
 };
 } // namespace
 
-// Whether the page lies below this entry of the tree. Paths can begin with a class, without its group.
+// Whether the page is at this entry of the tree, or below it. Paths can begin with a class, without its group.
 bool Tree::isOnPath(const HtContext& place, const IdEntry& entry) const
 {
     const std::string here = HtContextToUrl(page.at) + "/";

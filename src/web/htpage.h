@@ -1,10 +1,10 @@
-// The frame of all pages: what stands above, beside and below their contents.
+// The frame of pages: what stands above and beside their contents.
 //
 //     HtPage page(output, visitor, context);
 //     page.begin(outGetMsgText(HT_OUTPUT));
 //     page.html << "<p>" << text << "</p>";
 //
-// The destructor ends the page, which loads nothing from other sites.
+// The destructor ends the page. Pages load nothing from other sites.
 #pragma once
 
 #include "db/tm.h"
@@ -14,15 +14,15 @@
 
 struct SESSDESC;
 
-struct HtAnswer { // what the browser gets besides the page
+struct HtAnswer { // for the headers that precede the page
     const char* status = "200 OK";
     std::string location{}; // the URL to which the browser is redirected
     std::string cookie{};
-    bool leadsToServers = false; // some forms lead to other servers, which the browser must allow
-    bool hasScript = false;      // the page has a script, and no text from users
+    bool leadsToServers = false; // forms of the page can lead to other servers
+    bool hasScript = false;      // the page has a script, and therefore no text from users
 };
 
-class HtOutput // takes the page: a connection to a browser, or the output of a command
+class HtOutput // where a page goes: to a browser, a web proxy, or the output of a command
 {
 public:
     virtual ~HtOutput() = default;
@@ -30,7 +30,7 @@ public:
     virtual void send(std::string_view text) = 0;
     virtual void flush() {}
     virtual bool isEnciphered() const { return false; }
-    virtual SESSDESC* session() { return nullptr; } // commands of the page end with this session
+    virtual SESSDESC* session() { return nullptr; } // commands that the page runs end with this session
 };
 
 class HtPage
@@ -48,16 +48,16 @@ public:
 
     std::string url(const HtContext& context) const { return url(HtContextToUrl(context)); }
     std::string url(const std::string& path) const;
-    void link(const std::string& to, const std::string& text); // `to` is a complete URL
+    void link(const std::string& to, const std::string& text); // `to`: from url(), or of another site
     void link(const HtContext& to, const std::string& text) { link(url(to), text); }
-    // Begins a form, which "</form>" ends. The answer replaces the page, or appears in one of its frames.
+    // Begins a form, which "</form>" ends. `frame`: where the browser shows the answer, by default instead of the page.
     void beginForm(const std::string& path, const std::string& frame = "_self");
     void beginField(const std::string& label); // the caller writes the field, with fieldId() as its id
     std::string fieldId() const { return "f" + std::to_string(fieldCount); }
     void endField() { html << "</div>\n"; }
     void paragraph(Message<> text) { html << "<p>" << text << "</p>"; }
-    void share(const std::string& percent);           // a percentage of used space, as a bar
-    void beginLive() { html << "<div id=\"live\">"; } // a part that updates itself; one for each page
+    void share(const std::string& percent);           // a percentage of used space, with a bar
+    void beginLive() { html << "<div id=\"live\">"; } // a part that can update itself; at most one on a page
     void endLive();
 
     Html html;
@@ -77,9 +77,9 @@ private:
     int fieldCount = 0;
 };
 
-// Pages with a short text and a button to go on.
+// Pages with a short text and a button to go on. On a page that has begun, HtErrorPage only adds its text.
 void HtMessagePage(HtPage& page, Message<> title, Message<> text, const char* status = "200 OK");
 void Ht404Page(HtPage& page);
-void HtErrorPage(HtPage& page); // the cause is in the log
+void HtErrorPage(HtPage& page);
 
 std::string idTitle(std::uint32_t message, std::string_view otherwise); // `otherwise`: the text when there is no title

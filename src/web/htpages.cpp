@@ -41,7 +41,7 @@ static void writeEntries(HtPage& page, const HtContext& above, const std::vector
     page.html << "</ul>";
 }
 
-// An operation that is offered only in one state of its object.
+// An operation that is offered only while a column of its object has this value.
 struct InState {
     std::string_view operation, column, value;
 };
@@ -124,11 +124,11 @@ static HtContext contextOf(const HtPage& page, const IdObjects& objects, const I
 
 static constexpr std::string_view classOfServers = "SERVERS";
 
-// Clients and servers report these addresses themselves, so they can be any text.
+// Whether the URL of a node or server can be a link. The owner of a node can set its URL to any text.
 static bool isWebAddress(std::string_view text) { return text.starts_with("http://") || text.starts_with("https://"); }
 
-// Writes the link to a client or a server. Over enciphered connections, a link to a server saves the sign-on there. It
-// leads through this server, which makes a token when the link is used, so that the page contains no secret.
+// Writes the link to a client or a server. Over enciphered connections, the link to a server leads through this one,
+// which can then add a token for signing on there. The page itself contains no secret.
 static void writeAddress(HtPage& page, const std::string& ofClass, const std::string& name, const std::string& address)
 {
     if (ofClass != classOfServers || !address.starts_with("https://") || !page.output.isEnciphered())
@@ -143,8 +143,8 @@ static std::string urlOf(const HtPage& page, const HtView& view)
     return page.url(HtContextToUrl(page.at) + HtViewToUrl(view));
 }
 
-// Writes the headings, each with a link that sorts the list by its column. Behind a web proxy there are no such links:
-// it passes on only one value of a URL, which is needed to turn the pages.
+// Writes the headings, each with a link that sorts the list by its column. A web proxy passes on only one value of a
+// URL, and that is needed to turn the pages.
 static void writeHeadings(HtPage& page, const IdObjects& objects)
 {
     int column = 0;
@@ -251,7 +251,7 @@ static void writeTurns(HtPage& page, bool hasMore) // links to the pages before 
 
 static void writeSearch(HtPage& page, const IdObjects& objects)
 {
-    constexpr std::size_t shortList = 20; // a list of this length needs no search
+    constexpr std::size_t shortList = 20; // shorter lists need no search
     const HtView& view = page.at.view;
     if (!page.visitor.proxy.empty()) return;
     if (!objects.areEvents && view.find.empty() && !objects.hasMore && objects.rows.size() < shortList) return;
@@ -300,7 +300,7 @@ static void HtClassPage(HtPage& page, tmTxn& txn)
     if (hasObjects && objects.rows.empty()) page.paragraph(HT_NO_OBJECTS_FOUND);
     if (!objects.rows.empty()) writeObjects(page, objects, onlyOperation(page, txn, ofClass.name));
     if (objects.hasMore || page.at.view.skip > 0) writeTurns(page, objects.hasMore);
-    txn.abort(); // the command can take long, and change these rows
+    txn.abort(); // the class's command can take long: no transaction stays open meanwhile
     if (!hasObjects) HtShowQuery(page, ofClass.openAction);
     if (isLive) page.endLive();
 }

@@ -1,4 +1,4 @@
-// The pages of the web interface. Each function writes a whole page, also when it fails.
+// The pages of the web interface, and parts of them.
 #pragma once
 
 #include "web/htpage.h"
@@ -7,7 +7,7 @@
 // A title with the object's name as users know it: "Delete: /home".
 std::string HtTitleFor(std::string title, const std::string& object);
 
-// The page for the last element of the path: a group, a class, an object, an operation or a task.
+// HtElementPage writes the page for the last element of `page.at`, and calls the others for operations and tasks.
 void HtElementPage(HtPage& page);
 void HtOperationPage(HtPage& page, tmTxnDesc* txn);
 void HtTaskPage(HtPage& page, tmTxnDesc* txn);
@@ -30,16 +30,16 @@ bool HtRunCommands(HtPage& page, const std::vector<std::string>& commands);
 void HtShowQuery(HtPage& page, const std::string& command); // a query that belongs to the page, not typed by a user
 void HtWriteMessages(HtPage& page, std::string_view text);  // with links to the explanations of its messages
 
-// Answers requests of an administrator who has signed on. The path no longer has the token.
+// Answer requests of an administrator who has signed on. "/ADMIN/name/token" is no longer part of `path`.
 void htProcessGetUrl(HtOutput& output, const HtVisitor& visitor, const std::string& path);
 void htProcessPost(HtOutput& output, HtVisitor& visitor, const std::string& path, const HtForm& form);
 
 // Pages for signing on.
 void HtSignOnPage(HtOutput& output, const HtVisitor& visitor, HtRc reason, const std::string& returnTo,
                   const std::string& sent = {}); // a form that was sent without a sign-on
-// After the sign-on, shows a form again that was sent without one, for the user to send it.
+// Shows a form again that was not carried out, so that the user can send it.
 void HtResumeForm(HtOutput& output, const HtVisitor& visitor, const HtForm& form, const std::string& cookie = {});
 void HtNewPasswordForm(HtOutput& output, const HtVisitor& visitor, const std::string& fault = {});
 
-// Serves a web proxy. The token in the URL identifies the administrator, not the proxy's sign-on. `sent`: form fields.
+// Serves a web proxy. The token in the URL, not the proxy's sign-on, identifies the administrator. `sent`: form fields.
 void HtServeProxy(HtOutput& output, HtVisitor& visitor, std::string url, const std::optional<std::string>& sent);

@@ -1,5 +1,5 @@
-// The definitions of the web interface. Its tables define groups, classes of objects with their SELECT tables, the
-// commands for these objects, and tasks of several commands. Names are in capitals. Titles are message numbers.
+// The definitions of the web interface: groups, classes of objects with their SELECT tables, the operations on these
+// objects, and tasks of several operations. Names are in capitals. Titles are message numbers.
 #pragma once
 
 #include <functional>
@@ -55,7 +55,7 @@ struct IdGroup {
     std::string name{};
     std::uint32_t title = idNoTitle;
     std::string icon{}, help{};
-    bool isUnchanged = false; // for the main group: all definitions are still those that came with a server
+    bool isUnchanged = false; // in the main group: no administrator has changed any definition
 };
 struct IdGroupMember {
     std::string group{};
@@ -72,7 +72,7 @@ struct IdClass {
     std::string where{};
     std::string classIcon{}, objectIcon{};
     bool singleObject = false, singleOperation = false;
-    std::string openAction{}; // a command whose output is the page
+    std::string openAction{}; // a command whose output the page shows
     std::string textLines{};
     std::string descriptions{}; // columns that the list of objects shows besides their names
     std::string classHelp{}, objectHelp{}, link{};
@@ -125,14 +125,14 @@ extern const Table<IdOpParm> idOpParms;
 extern const Table<IdTask> idTasks;
 extern const Table<IdTaskMember> idTaskMembers;
 
-// Start step, if browsers are to be served. Stores the definitions that come with the server, unless an administrator
-// has changed the present ones. Browsers are served even if that fails, after a message.
+// Start step. With the option WEBINTERFACE, stores the definitions that come with the server, unless an administrator
+// has changed the present ones, and serves browsers from then on, even if storing has failed.
 int idInit();
-[[nodiscard]] int idDefineAll(tmTxnDesc* txn); // the definitions that come with the server; TbRc
+[[nodiscard]] int idDefineAll(tmTxnDesc* txn); // stores those that come with the server; TbRc
 [[nodiscard]] int idDeleteAll(tmTxnDesc* txn); // TbRc
 [[nodiscard]] int idKeepAll(tmTxnDesc* txn);   // marks them as changed, so that a start does not replace them; TbRc
 
-// The next sequence number of a list, from 0 on. The list's key has one column or two.
+// Finds the next sequence number of a list, from 0 on. `key`: the columns before it in the table's key.
 template <typename Row, typename... Key>
 [[nodiscard]] int idNextSequence(tmTxnDesc* txn, const Table<Row>& table, std::uint32_t& sequence, const Key&... key)
 {
@@ -149,7 +149,7 @@ std::vector<std::string> idList(std::string_view list); // items of a text with 
 
 bool idIsManagedServer(tmTxnDesc* txn); // whether this server gets objects from a configuration manager
 
-// Whether this server shows an element. Its name can hide it everywhere, on configuration managers, or on all others.
+// Whether this server shows an element. Its name can hide it everywhere, on configuration managers, or elsewhere.
 bool idIsShown(tmTxnDesc* txn, std::string_view name);
 
 // ---- Finding definitions -------------------------------------------------------------------------------------------
@@ -170,10 +170,10 @@ struct IdEntry { // a group, a class or a task, as a page lists it
 [[nodiscard]] int idGetGroupMembers(tmTxnDesc* txn, std::string_view group, std::vector<IdEntry>& members);
 [[nodiscard]] int idClassQueryContents(tmTxnDesc* txn, std::string_view container, std::vector<IdEntry>& classes);
 
-struct IdWho { // the administrator for whom operations are listed
+struct IdWho { // an administrator and a page, for which operations are listed
     std::string administrator;
     std::string object; // the object of the page; empty: none
-    std::string node;   // the node that the object belongs to; empty: none
+    std::string node;   // the node on the page's path; empty: none
 };
 [[nodiscard]] int idClassQueryOps(tmTxnDesc* txn, std::string_view ofClass, const IdWho& who,
                                   std::vector<IdClassOp>& operations);
@@ -181,28 +181,28 @@ struct IdWho { // the administrator for whom operations are listed
 // ---- Objects -------------------------------------------------------------------------------------------------------
 
 using IdNames = std::vector<std::string>;
-// An object's name consists of its keys, divided by commas. A comma within a key has a backslash before it.
+// An object's name is its keys with commas between them. A comma or backslash within a key has a backslash before it.
 std::string idJoinName(const IdNames& keys);
 IdNames idSplitName(std::string_view name);
 
 // IdExecSQL runs a SELECT with the rights of this administrator, and passes each row to `take`, which answers false to
-// end it. In a row, null is an empty value. False: the SELECT has failed, after a message.
+// end it. Without the right to query there are no rows. False: the SELECT has failed.
 using IdRow = std::vector<std::optional<std::string>>;
 [[nodiscard]] bool IdExecSQL(tmTxnDesc* txn, const std::string& administrator, const std::string& statement,
                              const std::function<bool(const IdRow&)>& take);
 
 inline constexpr std::size_t idMostObjects = 500; // on one page
-struct IdPlace {                                  // the path to an object, or to a whole class
+struct IdPlace {                                  // an object or a whole class, and who looks at it
     std::string administrator;
     std::string object; // empty: the class
     IdNames parents;    // the objects above it, the outermost first
     HtView view{};      // how a list is shown
 };
-// Fills in $OBJECTNAME, $OBJECTNAME2 and $PARENT1, in a SELECT only as values. None: a name is missing or does not fit.
+// Fills in $OBJECTNAME, $OBJECTNAME2, $PARENT1 and the like. Empty: a name is missing, or does not fit into the SELECT.
 std::optional<std::string> idSubstituteNames(std::string_view text, const IdPlace& place);
 
 struct IdObject {
-    IdNames parents; // parents that the path does not name
+    IdNames parents; // empty: the path names them
     std::string name;
     IdNames keys;
     IdRow descriptions;
@@ -211,16 +211,16 @@ struct IdObject {
 struct IdHeading {
     std::string text;
     bool isNumber = false, isTime = false;
-    bool isShare = false; // a percentage of used space, shown as a bar
+    bool isShare = false; // a percentage of used space, shown with a bar
 };
 struct IdObjects {
-    IdNames parentClasses;           // for the parents of the objects
+    IdNames parentClasses;           // of the objects' parents
     std::vector<IdHeading> headings; // of parents, keys and descriptions
     std::vector<IdObject> rows;      // as many as a page takes
     bool hasMore = false;
-    bool areEvents = false; // past events, which have no pages of their own
+    bool areEvents = false; // events have no pages of their own
 };
-enum class IdRc { ok, notFound, failed }; // failed: after a message
+enum class IdRc { ok, notFound, failed };
 [[nodiscard]] IdRc idClassQueryObjects(tmTxnDesc* txn, const IdClass& ofClass, const IdPlace& place,
                                        IdObjects& objects);
 
@@ -239,12 +239,12 @@ struct IdAttributes {
 struct IdField { // of the form of an operation
     IdOpParm parm;
     std::vector<std::string> choices{};
-    std::string usual{}; // empty: none
+    std::string usual{};
 };
 [[nodiscard]] IdRc idOpQueryParms(tmTxnDesc* txn, const IdClassOp& operation, IdPlace place,
                                   std::vector<IdField>& fields);
 
-// For checking the definition of a class. Tables are named "KORB.NODES" or "NODES".
+// About tables of the SELECT language, named "KORB.NODES" or "NODES".
 bool idTableExists(std::string_view table);
 bool idColumnsExist(std::string_view table, const IdNames& columns);
 std::uint32_t idColumnTitle(std::string_view table, std::string_view column); // idNoTitle: it has none

@@ -1,5 +1,5 @@
-// The definitions that come with the server, shown in browsers until others are defined. Each operation contains the
-// text of its command; the catalogue of commands tells who may give the command, and which values its keywords take.
+// The definitions that come with the server. Each operation contains the words of its command. The values that keywords
+// take, and most of the rights, come from the catalogue of commands.
 #include <algorithm>
 #include <set>
 
@@ -49,7 +49,7 @@ struct Group {
 
 // ---- Words of commands ---------------------------------------------------------------------------------------------
 
-static IdOpParm given(const std::string& value) // filled in from the page's path
+static IdOpParm given(const std::string& value) // filled in, not typed
 {
     return {.name = "GIVEN", .input = IdInput::literal, .value = value, .format = IdFormat::positional};
 }
@@ -464,7 +464,7 @@ static Class databaseClass()
              form("EXPIRE", ID_OP_EXPIRE, forClass, "EXPIRE INVENTORY"), extension("DB")}};
 }
 
-// The settings that SET changes, except those that do not fit into one field.
+// The settings that the form for SET offers: no ranges, no passwords, and nothing under two names.
 static std::string allSettings()
 {
     static constexpr std::string_view others[] = {"ACNT", "OBJECTRANGE", "SERVERPASSWORD"};
@@ -671,7 +671,7 @@ static Class profileClass()
                         many("SCRIPTS", ID_SCRIPTS, "SELECT NAME FROM SCRIPT_NAMES"),
                         many("CLOPTSETS", ID_OPTION_SETS, "SELECT OPTIONSET_NAME FROM CLOPTSETS"),
                         many("SERVERS", ID_SERVERS, "SELECT SERVER_NAME FROM SERVERS")};
-    profile.row.name = "PROFILE_CM"; // only a configuration manager has profiles
+    profile.row.name = "PROFILE_CM"; // shown only on configuration managers
     profile.row.textLines = "SELECT CAST(ASSOC_OBJECT AS VARCHAR(30))||'  '||OBJECT_NAME FROM PROF_ASSOCIATIONS WHERE "
                             "PROFILE_NAME='$OBJECTNAME'";
     profile.operations.push_back(
@@ -681,7 +681,7 @@ static Class profileClass()
     return profile;
 }
 
-// A class of groups, whose members can be changed, too.
+// A class of node groups, with operations for their members.
 static Class groupClass(const char* name, const char* member, Message<> title, const char* key)
 {
     Class group = describedClass(name, title, name, key, ",NODE_NAME");
@@ -735,7 +735,7 @@ static std::vector<Class> allClasses()
               .title = ID_ACTIVITY_LOG.number,
               .table = "ACTLOG",
               .keys = "DATE_TIME",
-              .where = "MSGNO NOT IN (405,8590)",   // connections of browsers would hide all other events
+              .where = "MSGNO NOT IN (405,8590)",   // messages about connections would hide the rest
               .descriptions = "MESSAGE,NODENAME"}}, // NODENAME, as clients' messages do not name the node
             {{.name = "EVENT",
               .title = ID_EVENTS.number,
@@ -876,7 +876,7 @@ static std::uint8_t rightsFor(const AdmCommandInfo& info)
     return rights ? rights : std::uint8_t{idAnybody};
 }
 
-static std::string choicesOf(const AdmKeywordInfo& keyword) // empty: it can be anything
+static std::string choicesOf(const AdmKeywordInfo& keyword) // empty: they cannot be listed
 {
     static constexpr std::pair<std::string_view, const char*> kinds[] = {
         {"domain", allDomains},
@@ -891,12 +891,12 @@ static std::string choicesOf(const AdmKeywordInfo& keyword) // empty: it can be 
     return *keyword.value == '(' ? keyword.value : "";
 }
 
-// Completes a parameter from the catalogue of commands. A text field whose keyword has choices becomes a list.
+// Completes a keyword's parameter from the catalogue of commands: its length, its choices and its usual value.
 static void complete(IdOpParm& parm, const AdmCommandInfo& info)
 {
     const auto isIt = [&parm](const AdmKeywordInfo& keyword) { return keyword.name == parm.name; };
     const auto known = std::find_if(info.keywords.begin(), info.keywords.end(), isIt);
-    KORB_CHECK(known != info.keywords.end(), "IDDEF002"); // the command would refuse the form
+    KORB_CHECK(known != info.keywords.end(), "IDDEF002"); // the command would refuse the keyword
 
     const bool isNumber = *known->value >= '0' && *known->value <= '9'; // "1..9999|NOLIMIT"
     if (isNumber && parm.input == IdInput::text) parm.length = 10;
@@ -961,7 +961,7 @@ int idInit()
     tmTxn txn(HERE);
     IdGroup main;
     int rc = txn ? idGetGroup(txn, idMainGroup, main) : int{tbNoMemory};
-    const bool areThere = rc == tbOk; // the definitions stay when there is no space for newer ones
+    const bool areThere = rc == tbOk; // then they stay when newer ones cannot be stored
     if (areThere && main.isUnchanged) {
         const int cleared = idDeleteAll(txn);
         rc = cleared ? cleared : int{tbNotFound};

@@ -271,7 +271,7 @@ public:
         add(IdNames{"LAST_BACKUP"}); // what people look for first
         for (const SqlColumnDesc& column : table->columns) columns.push_back(&column);
     }
-    // Searches for words: each must occur in one of the columns; "*" and "?" stand for any text and character.
+    // Searches for words, each of which must occur in a column. "*" stands for any text, "?" for any character.
     void find(std::string_view words)
     {
         for (std::string_view word = strNextWord(words); !word.empty(); word = strNextWord(words)) {
@@ -333,7 +333,7 @@ static IdNames parentsOf(const IdClass& ofClass, const IdNames& all)
     return parents;
 }
 
-// Makes events of the same second newest first, like all others: the SELECT gives them oldest first.
+// Puts the newest event of each second first: the SELECT gives those of the same second oldest first.
 static void reverseWithinSeconds(std::vector<IdObject>& events)
 {
     for (auto first = events.begin(); first != events.end();) {

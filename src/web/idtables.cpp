@@ -138,7 +138,7 @@ bool idIsManagedServer(tmTxnDesc* txn)
     return !ccReadRole(txn, role) && !role.manager.empty();
 }
 
-// False: the task needs an operation that only the configuration manager may do.
+// False: the task has an operation that is not for managed objects.
 static bool isPossible(tmTxnDesc* txn, const std::string& name, int levels = 10) // a task can contain itself
 {
     IdTask task;
@@ -153,7 +153,7 @@ static bool isPossible(tmTxnDesc* txn, const std::string& name, int levels = 10)
     return true;
 }
 
-// Adds an element if it is shown here. A missing one is skipped; the audit finds it.
+// Adds an element if it is shown here. A missing one is skipped; DAUDIT finds it.
 static int addEntry(tmTxnDesc* txn, IdMember type, const std::string& name, std::vector<IdEntry>& entries)
 {
     if (!idIsShown(txn, name)) return tbOk;

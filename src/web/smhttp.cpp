@@ -1,4 +1,4 @@
-// Browsers' sessions. The cookie alone decides what a browser may do; forms must come from a page of this server.
+// Sessions of browsers, and of console programs, which show the server's messages.
 #include "web/smhttp.h"
 
 #include "command/admaes.h"
@@ -81,7 +81,7 @@ void BrowserOutput::flush()
     transfer([&] { return sess.connection->flush(); });
 }
 
-// The headers forbid contents from other sites, showing the page within that of another site and, usually, scripts.
+// The headers forbid contents from other sites and, usually, scripts. Other sites may not show the page within theirs.
 void BrowserOutput::begin(const HtAnswer& answer, std::string_view type)
 {
     std::string head = std::string("HTTP/1.0 ") + answer.status + "\r\nServer: KORB_HTTP/0.1\r\nContent-type: ";
@@ -255,7 +255,7 @@ static void answer(SESSDESC& sess, const HttpRequest& request)
         const bool isFrame = request.url.ends_with("FRAME");
         const bool isPage = request.method != "POST" && !request.url.starts_with("/ADMIN/") && request.url != "/LOGOFF";
         const std::string sent = HtForm(request.body).kept();
-        // A user who sends a form had signed on: the sign-on has timed out, and an automatic update has removed it.
+        // Whoever sends a form had signed on before, and is told that this is over.
         return HtSignOnPage(output, HtVisitor(), rc == htSignedOff && !sent.empty() ? htTimedOut : rc,
                             isFrame  ? "/COMMAND"
                             : isPage ? request.url

@@ -19,14 +19,14 @@ struct HttpRequest {
     }
     std::string cookie(const std::string& name) const; // empty: the request has none
 };
-// Reads a request. `isKnown` is called after the headers, and tells whether the browser has signed on: others may only
-// send short requests. False: the peer has gone.
+// Reads a request. After the headers, `isKnown` tells whether the browser has signed on. If not, only a short request
+// is taken. False: the session is over.
 [[nodiscard]] bool HttpReadRequest(SESSDESC& sess, HttpRequest& request, const std::function<bool()>& isKnown);
 
-// From now on browsers get pages. Before, and on a storage agent, they get a message that there are none.
+// From now on browsers get pages. Without this call they get a message that there are none.
 void smServeBrowsers();
 
 void SmWebProxySession(SESSDESC& sess, SignOn&); // a web proxy, which requests pages for browsers
 
-// Passes the server's messages to the routine, line by line, until it answers false or the session ends.
+// Passes the server's messages to `take`, one by one, until it answers false or the session ends.
 void smWatchServer(SESSDESC& sess, const std::function<bool(const std::string& line)>& take);

@@ -1,4 +1,4 @@
-// Reads what browsers send. Anybody can send anything, so that every length has its limit.
+// Reads what browsers send. Anybody can send anything, so every length has a limit.
 #include <charconv>
 
 #include "kernel/strings.h"

@@ -20,7 +20,7 @@
 #include "platform/filefaults.h"
 #include "support/server.h"
 
-static constexpr auto message = CS_SCHCMD_COMPLETE_SUCCESS; // a message with a text that tests can choose
+static constexpr auto message = CS_SCHCMD_COMPLETE_SUCCESS; // tests choose a part of its text
 
 class ActivityLog : public Administration
 {
@@ -319,7 +319,7 @@ TEST_F(ActivityLog, LosesOnlyTheLastMomentsBeforeAPowerFailure)
     }
 }
 
-// Gives `work` row after row, a hundred in each transaction, until it fails or the commit does. Answers that result.
+// Calls `work` for one row after another, a hundred in each transaction, until `work` or a commit fails. Returns why.
 static int forManyRows(const std::function<int(tbHandle& table, std::uint32_t key)>& work)
 {
     for (std::uint32_t key = 0;;) {
@@ -400,7 +400,6 @@ TEST_F(ActivityLog, LeavesOthersTheirRoomAndCanBeShortened)
     expectRightSize();
 }
 
-// The rows come from a storage agent, which writes through the tables of its server.
 TEST_F(ActivityLog, CountsAnewWhatOthersHaveChanged)
 {
     outMsgf(message, "own");

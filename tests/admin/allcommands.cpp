@@ -1,4 +1,4 @@
-// What holds for every command of the catalogue.
+// What holds for all commands of the catalogue, and how commands treat passwords.
 #include <filesystem>
 #include <fstream>
 #include <set>
@@ -128,7 +128,7 @@ static std::set<std::string> filesWith(const std::string& text, const std::strin
     return files;
 }
 
-// The password must appear neither in the activity log, the trace, the database or any other file, nor in the answers.
+// The password must appear in no answer, no message and no file of the server.
 TEST_F(AllCommands, TellNobodyAPassword)
 {
     const std::string secret = "7316209458";

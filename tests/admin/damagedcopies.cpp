@@ -1,5 +1,5 @@
-// Damaged copies: the copies of an aggregate are damaged in different files, and some volumes are unavailable. No
-// command may give up a file that any copy still has, nor its neighbours in the aggregate.
+// An aggregate and its copies are damaged in many ways, and some volumes are unavailable. No command may give up a file
+// that any copy still has.
 #include <fstream>
 
 #include "bitfile/bfquery.h"
@@ -16,11 +16,11 @@ namespace
 struct Case {
     const char* name;
     std::vector<std::string> steps; // see DamagedCopies::step
-    std::set<int> lost{};           // files that can no longer be restored
+    std::set<int> lost{};           // files that cannot be read after the steps
 };
 std::ostream& operator<<(std::ostream& out, const Case& one) { return out << one.name; }
 
-// Three files in an aggregate on the disk volume P, and their copies on two volumes C.
+// Three files in an aggregate on the disk volume P. A backup of them takes two volumes C.
 struct DamagedCopies : testing::TestWithParam<Case> {
     static constexpr std::uint64_t size = 400'000; // so that the first and the last file have their own frames
     TestServer server;
@@ -80,10 +80,10 @@ struct DamagedCopies : testing::TestWithParam<Case> {
         put(std::string(64, '?'));
         mend = [=] { put(bytes); };
     }
-    // Runs a command, and waits for its process. Other steps, where P, C and T are the volumes of each pool: "spoil P
-    // 0" damages file 0 there, "spoil P 0 8" does it after 8 tenths of the file, and "mend" repairs the last damage.
-    // "away P", "offsite P", "destroyed P" and "back P" set the access of all volumes, "away C last" only of the last
-    // one.
+    // Runs a command, once for each volume of a pool if P, C or T stands for them, and waits for its process. Other
+    // steps: "spoil P 0" damages file 0 on P, "spoil P 0 8" does it after 8 tenths of the file, "mend" repairs the last
+    // damage, and "forget 0" deletes file 0. "away P", "offsite P", "destroyed P" and "back P" set the access of all
+    // volumes of the pool, "away C last" only that of the last one.
     void step(const std::string& text)
     {
         static const std::map<std::string, std::string> pools{{"P", "BACKUPPOOL"}, {"C", "COPIES"}, {"T", "TAPES"}};

@@ -100,7 +100,7 @@ TEST_F(DbRepair, ChangesAWordOfAPageOnlyWhereItIsAsExpected)
     for (const char* const words : {" 1000 00000000 00000000", " FFE 00000000 00000000", " G 00000000 00000000",
                                     " 0 00000000 00000000", " 100 0000 00000000", " C00 12345678 00000000"})
         EXPECT_EQ(run("SETRAWNODE " + page + words), RC_SYNTAX) << words << told;
-    EXPECT_EQ(run("SETRAWNODE " + page + " C00 00000000 01020304"), RC_OK) << told; // an offset between two records
+    EXPECT_EQ(run("SETRAWNODE " + page + " C00 00000000 01020304"), RC_OK) << told; // an unused place in the page
     const bufPage changed = bufLatchPage(static_cast<std::uint32_t>(std::stoul(page)), BufMode::shared);
     EXPECT_EQ(be32(changed.data() + 0xC00), 0x01020304u);
 }

@@ -1,5 +1,5 @@
-// The device configuration file follows all changes of its content, and a process without the database can work with
-// it.
+// The device configuration file follows every change of what it describes, and is enough for a process without the
+// database.
 #include "admin/deviceconfig/devconfig.h"
 
 #include <sys/stat.h>
@@ -85,7 +85,7 @@ TEST_F(DeviceConfig, IsEnoughWithoutTheDatabase)
     run("DEFINE SERVER NORTH SERVERPASSWORD=NORTHS HLADDRESS=north.example LLADDRESS=1500");
     run("DEFINE DEVCLASS GONE DEVTYPE=FILE DIRECTORY=" + server.folder.path());
     const std::string wanted = "A23456789012345678901234567890";
-    std::string directories = "/tmp"; // the longest list that a class can have
+    std::string directories = "/tmp"; // as many as fit into a command
     while (directories.size() < 1370) directories += ",/usr";
     run("DEFINE DEVCLASS " + wanted + " DEVT=FILE MOUNTL=4096 MAXCAP=17179869183G DIR=" + directories);
     const DevClass before = *pvrFindDevClass(wanted);

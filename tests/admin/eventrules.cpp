@@ -16,7 +16,7 @@ protected:
         for (const EventSource source : {EventSource::own, EventSource::node}) remove(source);
         admElInit();
     }
-    void remove(EventSource source) // other tests have none
+    void remove(EventSource source) // other tests expect no rules
     {
         EXPECT_EQ(commit([&](tmTxnDesc* txn) {
                       for (const EventRule& rule : admElRules(source))

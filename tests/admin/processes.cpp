@@ -23,7 +23,7 @@ struct ProcessAnswers : StorageTest {
     }
     ~ProcessAnswers() override { pointsForget(); }
 
-    // Cancels the process of a command before it has done anything. `number` gets its number.
+    // Gives a command, and cancels its process before that has done anything. `number` gets the process's number.
     AdminReply cancel(const std::string& command, bool waits, std::string& number)
     {
         procInfo process;
@@ -88,8 +88,7 @@ TEST_F(ProcessAnswers, TellTheNumberWhenNobodyCanWait)
     }
 }
 
-// A command with WAIT=YES waits for a process that already does the same work. Otherwise the next line of a script
-// would be skipped.
+// A command with WAIT=YES waits for a process that already does the same work.
 TEST_F(ProcessAnswers, ComeAfterTheWorkOfAnotherProcessToWhoWaits)
 {
     for (const std::string command :

@@ -110,7 +110,7 @@ TEST_F(ReclaimAudits, KeepsReclamationFromVolumesThatItWouldOnlyCopy)
     run(reclaim);
 }
 
-// A damaged file is replaced by its good copy. Restored files leave the list and are not deleted.
+// DELETE RECLAIM takes files that were restored from a copy off the list, and does not delete them.
 TEST_F(ReclaimAudits, MarksWhatCanBeRestoredFromACopy)
 {
     const auto ids = backUp({"a", "b"}, 1000);
@@ -132,8 +132,7 @@ TEST_F(ReclaimAudits, MarksWhatCanBeRestoredFromACopy)
     EXPECT_EQ(run("SELECT LL_NAME FROM BACKUPS").rows.size(), 2u);
 }
 
-// Only aggregates that a faulty reclamation has rebuilt can lack their end. No aggregates are rebuilt until the list is
-// cleaned up.
+// Only rebuilt aggregates can lack their end. After the audit none is rebuilt until CLEANUP RECLAIM.
 TEST_F(ReclaimAudits, DoubtsTheEndOfAggregatesThatWereBuiltAnew)
 {
     const auto ids = backUp({"a", "b", "c", "d", "e"}, 100'000);
@@ -154,7 +153,7 @@ TEST_F(ReclaimAudits, DoubtsTheEndOfAggregatesThatWereBuiltAnew)
     process("AUDIT RECLAIM FORCEREANALYSIS=RESET");
     EXPECT_TRUE(suspects().empty());
     process("AUDIT RECLAIM FORCEREANALYSIS=YES LASTONLY=NO");
-    const Rows doubtful = suspects(); // the files that the last one and a half frames can hold
+    const Rows doubtful = suspects(); // the files that end in the last 256 KB
     ASSERT_EQ(doubtful.size(), 3u);
     EXPECT_EQ(doubtful[0], (std::vector<std::string>{"c", "POSSIBLE", "Identified", "Backup(Active)"}));
 

@@ -126,6 +126,6 @@ TEST_F(CommandScripts, ComeFromAConfigurationManager)
     changing.abort();
     EXPECT_EQ(remove("DAILY"), admOk);
     EXPECT_EQ(fate, ccGone);
-    EXPECT_EQ(remove("DAILY"), admOk); // no subscription is left
+    EXPECT_EQ(remove("DAILY"), admOk); // the script is gone already
     EXPECT_EQ(fate, ccAbsent);
 }

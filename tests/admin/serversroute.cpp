@@ -1,4 +1,4 @@
-// Two servers that know each other: one in this process, the other as a program of its own.
+// Commands that a server passes on to another one, or to itself.
 #include "command/admdirectory.h"
 #include "command/command.h"
 #include "messages/admin.h"
@@ -59,7 +59,7 @@ TEST(RoutedCommands, RunOnServersThatKnowEachOther)
     EXPECT_TRUE(reply.says(SM_STOS_OUTPUT_BEGIN) && reply.says(SM_STOS_OUTPUT_COMPLETED));
     EXPECT_TRUE(joe.run("beta:ping server alpha").says(ADM_STOS_PING_CONTACT));
 
-    // An administrator who may sign on here but not there learns the reason, and this server logs the command.
+    // An administrator learns why the other server did not get the command, and this server logs it.
     for (const char* command : {"register admin sue hers", "register admin pat his",
                                 "define server gone "
                                 "serverpassword=x hladdress=127.0.0.1 lladdress=1"})

@@ -242,7 +242,7 @@ bool suits(const SqlValue& value, const SqlType& type)
     }
 }
 
-SqlValue firstFrom(const SqlTableDesc& table, const SqlValue& key) // of the first row that a scan reads
+SqlValue firstFrom(const SqlTableDesc& table, const SqlValue& key) // the first key that a scan from `key` reads
 {
     int rc = sqlOk;
     tmTxn txn(HERE);
@@ -392,7 +392,7 @@ TEST_F(SqlTables, TellWhatTheirComponentsKnow)
         {"SELECT EXPANSION_PREFIX, \"MIRROR PREFIX 1\", CHG_ADMIN FROM LOGSPACETRIGGER", "/more/log||JOE|\n"},
         {"SELECT NAME, DESCRIPTION, CHG_ADMIN FROM SCRIPT_NAMES", "HELLO|greets|JOE|\nHELLO2||JOE|\n"},
         {"SELECT COUNT(*) FROM SCRIPTS WHERE NAME = 'HELLO' AND LINE > 0", "2|\n"},
-        {"SELECT COUNT(C2) FROM RAW_SCRIPTS", "0|\n"}, // there can be passwords in them
+        {"SELECT COUNT(C2) FROM RAW_SCRIPTS", "0|\n"}, // commands can contain passwords
         {"SELECT PROXY_AGENT, EMAIL_ADDRESS FROM NODES WHERE NODE_NAME = 'ANN'",
          "BOB,STORE|ann@example.com,ann@home.example|\n"},
         {"SELECT PROXY_TARGET, COMPRESSION, NODETYPE, DATAREADPATH FROM NODES WHERE NODE_NAME = 'BOB'",
@@ -514,7 +514,7 @@ TEST_F(SqlTables, AnswerLikeAnotherDatabase)
 
 TEST_F(SqlTables, HoldNobodyUp)
 {
-    constexpr int first = 1000, last = 9999; // all with four digits, and more than a connection buffers
+    constexpr int first = 1000, last = 9999; // of four digits; so many messages do not fit into buffers
     for (int i = first; i <= last; i++) outMsgf(CS_SCHCMD_COMPLETE_SUCCESS, std::to_string(i) + std::string(1500, 'x'));
     admHaltActivityLog(); // so that the log has all messages
     EXPECT_EQ(admStartActivityLog(), 0);

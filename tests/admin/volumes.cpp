@@ -1,4 +1,4 @@
-// DELETE VOLUME and AUDIT VOLUME while clients store data, and on damaged volumes.
+// DELETE VOLUME, AUDIT VOLUME and RESTORE, while clients store data, and with damaged volumes.
 #include <algorithm>
 #include <fstream>
 

@@ -147,7 +147,7 @@ TEST_F(CollocatedPools, ShareVolumesWhenThereAreNoMore)
     const std::uint32_t fuller = storeAlone(1, 2'000'000, 1), emptier = storeAlone(2, 1000, 2);
     EXPECT_NE(fuller, emptier);
     EXPECT_EQ(storeAlone(3, 1000, 3), emptier);
-    EXPECT_EQ(storeAlone(4, 2'500'000, 3), emptier); // goes on with the node's own volume
+    EXPECT_EQ(storeAlone(4, 2'500'000, 3), emptier); // goes on where the node already has data
     EXPECT_EQ(storeAlone(5, 1000, 4), fuller);
 }
 

@@ -1,5 +1,5 @@
-// Simultaneous write: a copy pool gets the same bytes as the primary pool, or nothing of a bitfile. Reading works as
-// long as any copy is left.
+// Simultaneous write: a copy pool gets either a whole bitfile or nothing of it. Reading works as long as any copy is
+// left.
 #include <random>
 
 #include "bitfile/pools.h"
@@ -227,7 +227,7 @@ TEST_P(CopyPools, AreLeftOutWhenTheyFail)
     }
 }
 
-// A slow copy pool gets all blocks. It delays the other pools only when it is some blocks behind.
+// A slow copy pool gets all blocks, too: when it is too far behind, the client has to wait.
 TEST_P(CopyPools, GetEverythingThoughTheyAreSlow)
 {
     constexpr std::uint64_t size = 4 * megabyte;
@@ -271,7 +271,7 @@ TEST_P(CopyPools, AreLeftOutWhenTheyAreTooSlow)
     EXPECT_EQ(poolsWith(2, megabyte), everywhere());
 }
 
-// Each session needs two of the few mount points. None may hold one while it waits for the other.
+// Each session needs the only mount points of both copy pools. None may hold one while it waits for the other.
 TEST_P(CopyPools, WaitForAllTheirMountPointsAtOnce)
 {
     for (const char* const name : {"COPYA", "COPYB"}) {
@@ -340,7 +340,7 @@ TEST_P(CopyPools, AreReadWhenNothingElseCanBe)
     EXPECT_EQ(rc, bfUnavailable);
 }
 
-// Files that were read last migrate last.
+// The date of the last reading decides which files migrate first.
 TEST(DiskCopies, TellWhenTheyWereReadLast)
 {
     const PoolFixture pools;

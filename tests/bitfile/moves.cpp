@@ -149,7 +149,7 @@ TEST_F(Moves, AFileWhosePlaceWasLostHasNoDataInARebuiltAggregate)
     move({files, files, BfOldCopy::goes, true}, {1});
     for (const std::uint64_t id : {2, 3, 5}) expectWhole(id, 300'000);
 
-    storeTogether(11, 5, 600'000); // damaged where a deleted file lay, so that it is read file by file
+    storeTogether(11, 5, 600'000); // an aggregate damaged where a deleted file lay, and so read file by file
     spoil(11);
     destroy(11);
     lose(14, 11);
@@ -204,7 +204,7 @@ TEST_F(Moves, DamagedOnesStayAndAreMarked)
 {
     for (const std::uint64_t id : {1, 2, 3, 4}) storeTogether(id, 1, 600'000);
     spoil(2);
-    spoil(4, 1000); // damaged at its begin, while the data of the file before is still being written
+    spoil(4, 1000); // at its beginning, which is read while the data of file 3 is still being written
     BfMoved moved;
     tmTxn txn(HERE);
     BfMover mover(session, txn, {disks, files});
@@ -225,7 +225,7 @@ TEST_F(Moves, DamagedOnesStayAndAreMarked)
 TEST_F(Moves, CachedCopiesServeUntilTheirRoomIsNeeded)
 {
     constexpr std::uint64_t size = 10'000'000, count = 11;
-    for (std::uint64_t id = 1; id <= count; id++) storeTogether(id, 1, size); // fills the pool
+    for (std::uint64_t id = 1; id <= count; id++) storeTogether(id, 1, size); // nearly fills the pool
     for (std::uint64_t id = 1; id <= count; id++) move({disks, files, BfOldCopy::isCached}, {id});
     EXPECT_EQ(bfMigratableBytes(disks), 0u);
     EXPECT_EQ(copiesOf(1).size(), 2u);

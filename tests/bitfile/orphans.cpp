@@ -99,7 +99,7 @@ TEST_F(Orphans, GoAndOthersStay)
     for (const std::uint64_t id : {1, 3, 11, 12, 13}) EXPECT_EQ(retrieve(session, id, {}, rc), size) << id;
     bfEndRtrv(session);
 
-    { // a copy without its original, which no file uses
+    { // a copy without its original, of files that the inventory does not know
         tmTxn txn(HERE);
         ASSERT_EQ(sequentialBitfiles.remove(txn, {11, pool}), tbOk);
         ASSERT_EQ(txn.end(), tmOk);
@@ -108,7 +108,7 @@ TEST_F(Orphans, GoAndOthersStay)
     EXPECT_EQ(run(true), 1u);
     EXPECT_EQ(bitfilesIn(copies), (std::vector<std::uint64_t>{1}));
 
-    { // a copy pool that has lost all its other rows
+    { // a copy pool that no longer exists
         tmTxn txn(HERE);
         ASSERT_EQ(poolNames.remove(txn, {copies}), tbOk);
         ASSERT_EQ(txn.end(), tmOk);

@@ -18,7 +18,7 @@ inline std::byte byteAt(std::uint64_t object, std::uint64_t place)
 struct PoolFixture {
     TestEngine engine{{.megabytes = 33}};
 
-    explicit PoolFixture(int megabytes = 61, std::uint32_t scratchVolumes = 50) // of each disk volume
+    explicit PoolFixture(int megabytes = 61, std::uint32_t scratchVolumes = 50) // `megabytes`: of each disk volume
     {
         {
             tmTxn txn(HERE);
@@ -84,7 +84,7 @@ inline BfRc storeBitfile(BfSession& session, tmTxnDesc* txn, std::uint64_t id, s
     return bfCreate(session, txn, {id, size, node, group, pool, true, activePools}, source);
 }
 
-// Reads a bitfile, or a range of it. Returns the number of bytes; -1: one of them was wrong.
+// Reads a bitfile, or a range of it. Returns the number of bytes; -1: they or the announced size were wrong.
 inline std::int64_t retrieve(BfSession& session, std::uint64_t id, BfRange range, BfRc& rc)
 {
     std::uint64_t at = range.offset, announced = 0;
@@ -117,7 +117,7 @@ void addUp(Occupancy& all, const Table<Cluster>& clusters, const Table<BitfileSe
     }
     for (const BitfileSegment& segment : segments.scan(txn, rc)) all.segments += segment.size;
 }
-inline std::uint64_t wantedOnVolumes() // on sequential volumes
+inline std::uint64_t wantedOnVolumes() // bytes on sequential volumes that are not deleted
 {
     int rc;
     std::uint64_t all = 0;

@@ -1,5 +1,5 @@
-// A pool takes all that fits into it, whatever its session has stored before; everything else goes to the next pool,
-// also when several clients compete for the last volumes.
+// A pool takes all that fits into it, whatever a session has stored before. Everything else goes to the next pool, also
+// when several clients compete for the last volumes.
 #include "bitfile/bfcopy.h"
 #include "bitfile/pools.h"
 #include "kernel/pkthread.h"
@@ -8,7 +8,7 @@
 
 namespace
 {
-struct SmallPool : testing::TestWithParam<const char*>, PoolFixture { // of 18 MB, in volumes of 12 blocks or on disk
+struct SmallPool : testing::TestWithParam<const char*>, PoolFixture { // of 18 MB, on two disk or six FILE volumes
     static constexpr std::uint64_t megabyte = 1'000'000;
 
     SmallPool() : PoolFixture(9, 6) {}
@@ -110,7 +110,7 @@ TEST_P(SmallPool, LeavesAnAggregateOfSmallFilesToTheNextPoolWhenItHasNoRoomForAl
 TEST_P(SmallPool, GrowsForWhatTheNextPoolCannotTakeEither)
 {
     static constexpr const char* grown = "spc.pool.growth.ended";
-    pointRelease(grown); // counts from here
+    pointRelease(grown); // pointAwait counts from here
     defineNext(1);
     spcStgRegisterTrigger(GetParam(), {90, 100, engine.folder / "new"});
     BfSession session(BfWork::client);

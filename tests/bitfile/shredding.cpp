@@ -148,7 +148,7 @@ struct ShreddingPool : PoolFixture, testing::Test {
         EXPECT_EQ(ssUpdatePool(txn, "ADMIN", request), ssOk);
         EXPECT_EQ(txn.end(), tmOk);
     }
-    // Each allocated block must belong to exactly one segment.
+    // Each allocated block must belong to exactly one segment or range.
     static void expectNoBlockLost()
     {
         int rc;
@@ -211,7 +211,7 @@ TEST_F(ShreddingPool, KeepsNothingOfWhatHasGone)
     expectNoBlockLost();
 
     destroy(some[3]);
-    bool isThere = false; // moves the rest to another pool; again, if its retrieval date is just being stored
+    bool isThere = false; // moves the rest to another pool, once no retrieval date is being stored there
     while (!isThere) {
         std::vector<AggregatedFile> places;
         tmTxn txn(HERE);

@@ -1,7 +1,7 @@
 #include "bitfile/bfaudit.h"
 #include "bitfile/pools.h"
 
-// The space of a lost file is free again, and its neighbours stay.
+// The space of a lost file is freed, and the other file stays.
 TEST(VolumeRepair, RemovesWhatBelongsToNoFile)
 {
     PoolFixture pools;

@@ -1,4 +1,4 @@
-// Administrators: their rights, and that the last one cannot be locked out.
+// Administrators: what their rights cover, and when wrong passwords lock a name.
 #include "command/admadmin.h"
 
 #include "command/admdirectory.h"
@@ -14,7 +14,6 @@ static AdmAnswer enroll(const AdminRegistration& admin)
 
 static std::uint32_t idOf(const std::string& name) { return adminDirectory.find(name)->id; }
 
-// Puts a row into the table of an administrator class, as the command GRANT AUTHORITY does.
 template <typename Row> static void grant(const Table<Row>& table, const Row& right)
 {
     EXPECT_EQ(commit([&](tmTxnDesc* txn) {
@@ -47,7 +46,7 @@ TEST_F(Admins, GuessingDoesNotLockOutTheLastSystemAdministrator)
     EXPECT_EQ(commit([](tmTxnDesc* txn) { return admSetAdminPassword(txn, serverConsole, "x"); }), admBadPassword);
 }
 
-// Each wrong password that counts is written to the database, so unknown clients must not cause any number of writes.
+// Each counted mistake is a write to the database, and anybody can send wrong passwords: so the count has a limit.
 TEST_F(Admins, WrongPasswordsCountAsFarAsSomebodyNeedsIt)
 {
     ASSERT_EQ(commit([](tmTxnDesc* txn) { return admRegisterNode(txn, {.name = "NODE"}); }), admOk);

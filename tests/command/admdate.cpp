@@ -7,7 +7,7 @@ static constexpr std::int64_t hour = 3600, day = 24 * hour;
 
 static std::string look() { return admIsDateBehind() ? "behind" : admCheckServerDate() ? "right" : "ahead"; }
 
-static std::string lookAfter(std::int64_t leap) // sets the clock right again afterwards
+static std::string lookAfter(std::int64_t leap)
 {
     clockJump(leap);
     const std::string found = look();
@@ -57,7 +57,7 @@ TEST_F(Administration, ADateThatHasBeenRightForAnHourCounts)
     clockJump(hour);
     admNoteHalt();
     restart();
-    EXPECT_EQ(lookAfter(-2 * day), "behind"); // the date of the last halt counts
+    EXPECT_EQ(lookAfter(-2 * day), "behind"); // the second halt has confirmed the date of the first
     clockPass(-3 * hour);
     clockJump(-27 * day - hour);
 }

@@ -1,4 +1,4 @@
-// A new server with its administration in memory.
+// A server's administration, over a new database.
 #pragma once
 
 #include <gtest/gtest.h>

@@ -66,7 +66,7 @@ TEST_F(Nodes, WhatARegisteredNodeLeavesBehindOutlastsARestart)
     EXPECT_EQ(state, 2);
     ASSERT_EQ(admUpdateNodeSignOn("ANN", note, true), admOk);
     ASSERT_EQ(admOpenNode("ANN", "Linux", 1, open), admOk);
-    EXPECT_FALSE(open.lastSessionCancelled); // reported only once
+    EXPECT_FALSE(open.lastSessionCancelled); // true only until a sign-on succeeds
 }
 
 TEST_F(Nodes, AFullLogKeepsNobodyOutWhoKnowsHisPassword)
@@ -86,7 +86,7 @@ TEST_F(Nodes, AFullLogKeepsNobodyOutWhoKnowsHisPassword)
     EXPECT_EQ(SetNodeConv("ANN", 2), admOk);
     NodeOpen node;
     AdminOpen admin;
-    for (const bool isRight : {false, true, false, false}) { // the last two wrong ones follow each other
+    for (const bool isRight : {false, true, false, false}) { // only the last two wrong ones are in a row
         EXPECT_EQ(admOpenNode("ANN", "Linux", 1, node), admOk);
         EXPECT_EQ(admOpenAdmin("JOE", admin), admOk);
         EXPECT_EQ(admUpdateNodeSignOn("ANN", {}, isRight), admOk);
@@ -204,10 +204,10 @@ TEST_F(Nodes, ARenamedNodeKeepsItsPasswordAndItsId)
     {
         tmTxn txn(HERE);
         ASSERT_EQ(rename(txn), admOk);
-        EXPECT_EQ(passwordOf("ANN"), "SECRET"); // not visible before the commit
+        EXPECT_EQ(passwordOf("ANN"), "SECRET"); // the new name is not visible before the commit
         EXPECT_FALSE(admGetNodeId("EVE"));
     }
-    EXPECT_EQ(admNodeNameForId(*id), "ANN"); // nor after the abort
+    EXPECT_EQ(admNodeNameForId(*id), "ANN"); // an abort leaves the old name
     ASSERT_EQ(commit(rename), admOk);
     for (int i = 0; i < 2; i++) {
         EXPECT_EQ(passwordOf("EVE"), "SECRET");

@@ -1,4 +1,3 @@
-// Waits for peers are ended when they take too long: each only once, and never because of another wait.
 #include "command/admres.h"
 
 #include <gtest/gtest.h>
@@ -10,7 +9,7 @@ static constexpr std::uint64_t minute = 60'000'000'000;
 TEST(ResourceWaits, AreEndedOnceWhenTheirTimeIsOver)
 {
     int ended = 0;
-    std::unique_ptr<ResourceWait> wait; // destroyed when it is ended; that must not wait for the list of waits
+    std::unique_ptr<ResourceWait> wait; // its abort routine destroys it, which must not deadlock
     const auto abort = [&] {
         ended++;
         wait = nullptr;
@@ -52,7 +51,7 @@ TEST(ResourceWaits, ASignOfLifeReachesTheRightWaitsAlone)
     };
     EXPECT_EQ(endedLater(), "12");
     EXPECT_FALSE(admResUpdateSess(7, "OTHER"));
-    EXPECT_TRUE(admResUpdateSess(8, "STA")); // from any session of the agent; the wait for a lock is not affected
+    EXPECT_TRUE(admResUpdateSess(8, "STA")); // any session of the agent is a sign of life from the agent
     EXPECT_EQ(endedLater(), "1");
     {
         const ResourceWait next(waiter(WaitKind::lock, 3, "B"));
@@ -60,6 +59,6 @@ TEST(ResourceWaits, ASignOfLifeReachesTheRightWaitsAlone)
     EXPECT_EQ(endedLater(), "");
     {
         const ResourceWait next(waiter(WaitKind::lock, 3, "A"));
-    } // another wait for the same lock has ended
+    } // its end restarts the time of other waits for the same lock
     EXPECT_EQ(endedLater(), "2");
 }

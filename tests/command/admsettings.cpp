@@ -1,4 +1,4 @@
-// Settings, passwords and definitions of servers.
+// The server's settings, the rules for passwords, and definitions of other servers.
 #include "command/admsettings.h"
 
 #include "command/admfixture.h"

@@ -1,4 +1,4 @@
-// Commands: what other sessions may see of them, and what keeps them from being run.
+// Commands: how logs show them, and what keeps them from being run.
 #include "command/command.h"
 
 #include "admfixture.h"
@@ -54,7 +54,7 @@ protected:
         cmd.text = text;
         return admCommand(cmd);
     }
-    admCmdDesc cmd; // of a session that goes on
+    admCmdDesc cmd; // all commands of a test belong to one session
 };
 } // namespace
 
@@ -81,14 +81,14 @@ TEST_F(AnyCommand, WaitsUntilTheDateIsAccepted)
     clockJump(year);
     cmd.session->mustAcceptDate = true;
     EXPECT_EQ(run("grant authority joe classes=system"), RC_OK);
-    EXPECT_EQ(run(deletion), RC_NOTFOUND); // the console may always run commands
+    EXPECT_EQ(run(deletion), RC_NOTFOUND); // typed at the console, it is allowed in spite of the date
     cmd.administrator = "JOE";
     EXPECT_EQ(run(deletion), RC_NOAUTH);
     EXPECT_EQ(run("query admin"), RC_OK);
     clockJump(-2 * year);
     for (const char* command : {"query admin", "rollback", "south:query admin"}) EXPECT_EQ(run(command), RC_NOAUTH);
     for (const char* const administrator : {"JOE", serverConsole}) {
-        const Scheduled scheduled({"NIGHT"}); // the schedule has begun before the clock was wrong
+        const Scheduled scheduled({"NIGHT"}); // as if the schedule had begun before the clock went back
         cmd.session->mustAcceptDate = false;
         cmd.administrator = administrator;
         EXPECT_EQ(run("query admin"), RC_NOAUTH);

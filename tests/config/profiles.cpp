@@ -1,4 +1,3 @@
-// Profiles: the configuration manager is a program of its own, and manages the server in this process.
 #include "command/admadmin.h"
 #include "command/command.h"
 #include "config/cctables.h"
@@ -11,7 +10,7 @@
 
 namespace
 {
-class ManagedServer : public testing::Test
+class ManagedServer : public testing::Test // in this process; `boss` is its configuration manager
 {
 protected:
     ManagedServer()
@@ -147,8 +146,8 @@ TEST_F(ManagedServer, KeepsWhatItNeedsAndTheRestIsManaged)
     refresh(CC_REFRESH_FAILED);
     EXPECT_EQ(select("description from domains where domain_name='SALES'"), "theirs");
 
-    // When the local definitions are out of the way, the refresh is complete. It does not change whether a managed
-    // schedule is active.
+    // The local schedule is inactive now, so it is replaced, and the refresh is complete. Later refreshes do not change
+    // whether the managed schedule is active.
     here("update schedule tidy type=administrative active=no");
     refresh(CC_REFRESH_ENDED); // a definition that may not be replaced is no failure
     EXPECT_EQ(select("count(*) from subscriptions where last_update is null"), "0");
@@ -182,7 +181,7 @@ TEST_F(ManagedServer, IsItsOwnAgainWithoutSubscriptions)
     EXPECT_EQ(here("query subscription").rows.size(), 2u); // also the one to the default profile
     here("delete subscription all");
     here("update script hello \"query node\"");                 // the script stays, as a local definition
-    here("update schedule tidy type=administrative active=no"); // otherwise it would not be replaced
+    here("update schedule tidy type=administrative active=no"); // an active one would not be replaced
     here("define subscription all");
     EXPECT_TRUE(untilTrue([this] { // until both subscriptions are refreshed
         return here("select profile_name from subscriptions where last_update is not null").rows.size() == 2;

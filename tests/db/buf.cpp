@@ -54,7 +54,7 @@ struct Buf : LogTest {
         EXPECT_EQ(lvmReadPage(lvDb, page, buffer.get()), lvmOk);
         return holds(buffer.get(), value);
     }
-    static std::uint32_t framesGivenBack() // waits until spare frames are freed; the number left
+    static std::uint32_t framesGivenBack() // waits for surplus frames to be freed; returns how many are left
     {
         for (int i = 0; i < 1000 && BUFV->count > BUFV->size; i++) threadSleep(10);
         return BUFV->count;
@@ -62,7 +62,7 @@ struct Buf : LogTest {
 };
 
 // Each thread latches up to four pages at a time, in the order of their addresses. The model has the expected content
-// of each page. Only the page's latch guards it, so that the thread sanitizer checks the latches, too.
+// of each page. Only the page's latch guards its entry, so that the thread sanitizer checks the latches, too.
 TEST_F(Buf, RandomWorkInASmallPoolMatchesAModel)
 {
     static constexpr int threadCount = 8, rounds = 1000;
@@ -202,8 +202,7 @@ TEST_F(Buf, CheckpointsListWhatTheVolumesLack)
     bufFullFlush();
     EXPECT_EQ(bufMinRecLsn(), logGetHeadLsn());
 
-    // A latched page can change at any moment, so it is listed. If it did not change, it is no longer listed after the
-    // release.
+    // A page that is latched exclusively is listed, since it can change. Released unchanged, it needs no log.
     {
         const bufPage latched = bufLatchPage(7, BufMode::exclusive), read = bufLatchPage(8, BufMode::shared);
         const logLsn head = logGetHeadLsn();
@@ -213,7 +212,7 @@ TEST_F(Buf, CheckpointsListWhatTheVolumesLack)
     }
     EXPECT_EQ(bufMinRecLsn(), logGetHeadLsn());
 
-    // For a page that changes while it is written, the log is needed only from the later change on.
+    // For a page that changes while it is written, the log is needed only from that change on.
     const logLsn written = change(8, 2);
     pointHold("buf.write");
     std::thread flush(bufFullFlush);
@@ -252,7 +251,7 @@ TEST_F(Buf, DiscardedPagesAreNotWritten)
     start(64);
     for (const PageAddr page : {7, 8, 9}) change(page, 1, BufMode::fresh);
     bufFullFlush();
-    change(9, 2); // must be on the volume before the page becomes a temporary one, or a restart would miss it
+    change(9, 2); // a logged change that is not written yet: this page is written in spite of the discard
     for (const PageAddr page : {7, 8, 9}) {
         bufPage made = bufLatchPage(page, BufMode::temporaryFresh);
         fill(made, 3);
@@ -305,7 +304,7 @@ TEST_F(Buf, TheSizeChangesWhileItRuns)
     EXPECT_EQ(bufChangeEmptyList(100 * 4), 0);
     EXPECT_EQ(bufChangeEmptyList(UINT32_MAX), 3);
     EXPECT_EQ(bufGetStats().frames, 100u);
-    EXPECT_EQ(bufChangeEmptyList(9999 * 4), 0); // larger than one block
+    EXPECT_EQ(bufChangeEmptyList(9999 * 4), 0); // more than one block of frames
     for (PageAddr page = 0; page < 2000; page++) change(page, page, BufMode::fresh);
     {
         std::vector<bufPage> held;

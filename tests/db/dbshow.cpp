@@ -33,7 +33,7 @@ void insert(tmTxnDesc* txn, const char* name, std::initializer_list<tbColValue> 
     ASSERT_EQ(tbInsert(*table, {row.begin(), row.size()}), tbOk);
 }
 
-// Inserts rows of equal size.
+// Creates the table, with rows of equal size.
 void fill(int count)
 {
     create(rows, {2, 1, 0});
@@ -158,7 +158,7 @@ TEST(DatabaseDisplays, EachKindOfPageIsShown)
     const auto show = [](PageAddr page) { return shown([=](outStreamDesc* out) { dbShowPage(out, page, false); }); };
     for (const auto& [page, expected] : cases) EXPECT_TRUE(has(show(page), expected)) << page;
 
-    // Pages 0 to 2 have fixed addresses, then two tables and a bit vector of one page each.
+    // Pages 0 to 2 have fixed uses. Two tables and a bit vector of one page each follow.
     EXPECT_TRUE(has(shown([](outStreamDesc* out) { dbShowSmp(out, 0, false); }), "alloc: 0-5\n"));
     const auto bit = [](int number) { return shown([=](outStreamDesc* out) { dbShowSmpBit(out, 0, number); }); };
     EXPECT_TRUE(has(bit(4), "Alloc=On"));
@@ -231,7 +231,7 @@ TEST(DatabaseDisplays, WhoPinsTheLogIsFoundAndCondemned)
     settle();
     EXPECT_TRUE(has(shown(show), number));
 
-    // The transaction that holds the log waits for a lock, as usual in practice.
+    // The transaction that pins the log waits for a lock, as usual in practice.
     ASSERT_EQ(tmLock(HERE, other, 1, 0, "key", LockMode::exclusive), lockGranted);
     static std::atomic<int> answer;
     answer = -1;
@@ -335,7 +335,7 @@ TEST(TablePrefetch, ALongScanFindsItsNextLeavesInThePool)
         TbPosition position;
         TbRow row;
         pointsForget();
-        (void)pointAwait("buf.prefetch", 1, 0); // counts from here
+        (void)pointAwait("buf.prefetch", 1, 0); // passes are counted from here on
         ASSERT_EQ(tbTreeSeek(table, {}, 0, step > 0 ? TbSeek::atOrAfter : TbSeek::atOrBefore, row, &position), treeOk);
         const auto leaf = [&](int number) { return step > 0 ? leaves[number] : leaves[leaves.size() - 1 - number]; };
         while (position.leaf != leaf(4))

@@ -23,7 +23,7 @@ const Table<Row> rows{"Test.Rows", 2, {&Row::group, &Row::id, &Row::text}};
 
 struct FullDatabase : testing::Test {
     TestEngine engine{{1, 1, 129, 9}}; // 8 MB can be used
-    std::uint32_t last = 0;            // the highest number of a row
+    std::uint32_t last = 0;            // the group that has found no room
 
     FullDatabase()
     {
@@ -50,7 +50,7 @@ struct FullDatabase : testing::Test {
         EXPECT_EQ(rc, tbOk);
         return found;
     }
-    // Inserts small rows until the database is full, and returns their number.
+    // Inserts rows until the database is full, and returns their number.
     std::uint32_t insertSome(tmTxnDesc* txn)
     {
         std::uint32_t id = 1;
@@ -145,7 +145,7 @@ TEST_F(FullDatabase, ARollbackSucceedsWhileOthersFillEveryGap)
                   0);
 
     const std::uint32_t before = count();
-    for (const std::uint32_t step : {40, 1, 3}) { // deletes some rows of each leaf, or all rows
+    for (const std::uint32_t step : {40, 1, 3}) {
         tmTxn txn(HERE);
         {
             const DbSavePoint savePoint(*dbParticipate(txn));
@@ -168,8 +168,8 @@ TEST_F(FullDatabase, ARollbackSucceedsWhileOthersFillEveryGap)
 
 namespace
 {
-// A transaction deletes half of the rows of each leaf, other transactions fill the gaps, and then the database is
-// reduced as far as possible.
+// A transaction deletes half of the rows of each leaf, another one fills the gaps, and then the database is reduced
+// as far as possible.
 struct ReducedDatabase : testing::Test {
     static constexpr std::uint32_t rowCount = 8000; // 4 in a leaf
     TestEngine engine{{1, 4, 65, 13}};
@@ -204,7 +204,7 @@ struct ReducedDatabase : testing::Test {
         while (const std::uint32_t pages = dbGetUsage().reduciblePages) ASSERT_EQ(dbReduce(pages / 256), dbOk);
         ASSERT_EQ(dbReduce(4), dbCannotReduce);
     }
-    // Reduces as earlier versions of the server did, whose databases are still in use.
+    // Reduces without keeping pages for the rollback. Earlier versions did so, and their databases are still in use.
     static tmTxn& reduceTooFar()
     {
         tmTxn& txn = *new tmTxn(HERE);

@@ -1,5 +1,5 @@
-// Data that the engine keeps for database backups: marks of changed pages, the header page, the mode of the log and the
-// volume history; and log records that a restore applies again.
+// What database backups and restores need of the engine: marks of changed pages, the header page, the mode of the log,
+// the volume history, and log records. Also restarts.
 #include "db/ic.h"
 
 #include <sys/wait.h>
@@ -83,7 +83,7 @@ static void spoilLog(const std::string& volume, logLsn lsn)
     }
 }
 
-// The log records that undo an old transaction are damaged. They lie far in front of the end of the log.
+// The log is damaged where an open transaction began, far before its end.
 TEST(DatabaseRestart, ADamagedLogIsToldAndNothingIsLostByTheAttempt)
 {
     TestEngine engine;
@@ -127,7 +127,7 @@ static std::set<int> markedPages()
     return marked;
 }
 
-// Resets the marks, as a backup does after it has read the pages.
+// Resets the marks, as a backup does when it chooses its pages.
 static void resetMarks(dbTxnDesc& txn)
 {
     bufPage map = bufLatchPage(0, BufMode::exclusive);
@@ -140,7 +140,7 @@ static void resetMarks(dbTxnDesc& txn)
     icRedoSetIcbRange(record, map.data());
 }
 
-// Enters a backup that has just ended. After the first one changed pages are marked.
+// Notes a backup in the header page. From the first one on, changed pages are marked.
 static void backUp()
 {
     tmTxn txn(HERE);
@@ -238,7 +238,7 @@ TEST(DatabaseBackupHeader, SomeFieldsFollowTheTransactionAndOthersStay)
 
 // ---- The mode of the log -------------------------------------------------------------------------------------------
 
-// Writes the header page as a backup in roll-forward mode does.
+// Notes in the header page that a backup in roll-forward mode exists.
 static void noteBackup()
 {
     tmTxn txn(HERE);
@@ -354,7 +354,7 @@ TEST(VolumeHistory, TheOlderTableIsCarriedOverWhole)
 
 using Pages = std::map<PageAddr, std::vector<std::byte>>;
 
-static Pages readPages() // that are in use
+static Pages readPages() // those in use
 {
     Pages pages;
     const bufPage map = bufLatchPage(0, BufMode::shared);
@@ -376,7 +376,7 @@ static void putBack(const Pages& pages)
     }
 }
 
-// The records that undo the changes of the transaction, the newest first.
+// The log records by which the transaction can be undone, the newest first.
 static std::vector<LogRecord> undoRecords(tmTxnDesc* txn)
 {
     std::vector<LogRecord> records;

@@ -1,4 +1,4 @@
-// Backups of a database that changes all the time, and restores from them.
+// Backups of the database, also while it changes, and restores from them.
 #include "db/icbackup.h"
 
 #include <thread>
@@ -33,7 +33,7 @@ struct Stored final : IcOutput, IcInput { // a stream in memory
     }
     void tellDamaged() override { isDamaged = true; }
 
-    std::function<void()> atPages; // called before the end of the backup is chosen
+    std::function<void()> atPages; // called at records with pages: the end of the backup is not chosen yet
     std::vector<std::byte> bytes;
     std::size_t at = 0, fullAt = SIZE_MAX;
     bool isDamaged = false;
@@ -74,7 +74,7 @@ public:
         ends = true;
         for (std::thread& thread : threads) thread.join();
     }
-    void awaitMore() const // until each writer has committed more
+    void awaitMore() const // until each writer has committed 50 more transactions
     {
         for (const auto& done : committed)
             for (const std::uint32_t enough = done + 50 * 30; done < enough;) pkDelayThread(1);
@@ -105,7 +105,7 @@ IcRc backUp(IcBackupType type, Stored& stream)
     return backup.commit("FILES", {"/vol1"});
 }
 
-// The restored table has all rows that were committed before the end of the backup, and no transaction only in part.
+// The restored table has all rows that were committed before the end of the backup, and only whole transactions.
 void expectRows(const Counts& committed)
 {
     tmTxn txn(HERE);
@@ -277,7 +277,7 @@ TEST(DatabaseBackup, IsNeverTakenForSoundWhenItIsDamaged)
     EXPECT_FALSE(isSound());
 }
 
-// The database has grown since the backup, and the log has no records of the new space maps.
+// The database has grown since the backup. The log has changes of the new space maps, but not the empty maps.
 TEST(DatabaseBackup, ItsLogLeadsToTheLatestState)
 {
     Stored full;

@@ -134,8 +134,7 @@ struct LostPages : testing::Test {
         EXPECT_EQ(tbTreeSeek(*table, encoded, 1, TbSeek::atOrAfter, row, &position), treeOk);
         return position.leaf;
     }
-    // Writes all pages, and removes them from the pool. Then the page shadow has no page that could repair a damaged
-    // one.
+    // Writes all pages and removes them from the pool. One more write leaves the page shadow without copies of them.
     static void emptyPool()
     {
         bufFullFlush();
@@ -160,7 +159,7 @@ struct LostPages : testing::Test {
         ASSERT_EQ(file.open(engine.folder / volume, fileWrite), 0);
         ASSERT_EQ(file.writeAt(positionOf(page), bytes), 0);
     }
-    Bytes damage(const char* volume, PageAddr page) const // answers the good content
+    Bytes damage(const char* volume, PageAddr page) const // returns the good content
     {
         const Bytes good = read(volume, page);
         Bytes bad = good;
@@ -613,7 +612,7 @@ TEST_F(LostPages, NothingIsHalfDoneWhateverIsLost)
             }
             ASSERT_EQ(txn.end(), tmOk);
             emptyPool();
-            for (const auto& [page, good] : lost) // unless the page was given up and is in use again
+            for (const auto& [page, good] : lost) // unless the page was freed and is in use again
                 if (lvmReadPage(lvDb, page, pkNewPage().get()) != lvmOk) write("db0", page, good);
             std::set<std::uint64_t> keys;
             ASSERT_EQ(scan(keys), tbNotFound) << round;

@@ -32,7 +32,7 @@ struct DatabaseRecovery : testing::Test {
     }
     ~DatabaseRecovery() override { pointsForget(); }
 
-    // Inserts a row. Two rows fill a leaf, except for the row 0, which has no texts; and few leaves fill a node.
+    // Inserts a row. Two rows fill a leaf, and few leaves fill a node. Row 0 is small.
     static int insert(tmTxnDesc* txn, std::uint32_t number, const Table<Row>& table = rows)
     {
         return table.insert(txn, {number, std::string(number ? 900 : 0, 'n'), std::string(number ? 900 : 0, 't')});
@@ -54,8 +54,8 @@ struct DatabaseRecovery : testing::Test {
     }
     static int levels(const Table<Row>& table) { return tbVerifyTree(nullptr, *dbFindObject(table.name)).levels; }
 
-    // Begins an insert on another thread, and returns when it has come to the point. There it stays until the process
-    // ends.
+    // Begins an insert on another thread, and returns when that thread waits at the point. After pointRelease the
+    // insert goes on, but its transaction never ends.
     static void insertUpTo(const char* point, std::uint32_t number)
     {
         pointHold(point);
@@ -69,7 +69,7 @@ struct DatabaseRecovery : testing::Test {
 };
 } // namespace
 
-// The process ends while a row is inserted, and the root above it is being divided.
+// A row is inserted while the root above it is being divided, and then the process ends.
 TEST_F(DatabaseRecovery, PutsTreesRightBeforeItLooksForRows)
 {
     std::uint32_t count = 1;

@@ -20,7 +20,7 @@ class SpaceTriggers : public testing::Test
 protected:
     void SetUp() override
     {
-        pointRelease(ended); // counts from here
+        pointRelease(ended); // passes are counted from here on
         tmTxn txn(HERE);
         ASSERT_EQ(tbCreate(txn, "Test.Rows", {2, 1, 0}), tbOk);
         tbHandle* table;
@@ -35,7 +35,7 @@ protected:
     void TearDown() override { pointsForget(); }
 
     void awaitGrowth() { ASSERT_TRUE(pointAwait(ended, ++growths, 60'000)); }
-    // The messages until the triggers have been checked again after a growth.
+    // Returns the messages up to the next check of the triggers after the growth.
     std::string growAndListen(LvId volume, const SpcTrigger& trigger)
     {
         testing::internal::CaptureStderr();

@@ -271,7 +271,7 @@ TEST_P(Rows, ThatAreWantedComeWhateverElseAScanLeavesOut)
 
 TEST(Tables, AScanFindsEachRowThatStaysWhileOthersChangeItsLeaves)
 {
-    constexpr std::uint32_t count = 3000; // every third one stays
+    constexpr std::uint32_t count = 3000; // ids; the row of every third one stays
     const TestEngine engine;
     create(filespaces);
     {
@@ -357,8 +357,7 @@ TEST(Tables, RefusalsOfTablesHaveTheirCodes)
     EXPECT_EQ(dbVerify(nullptr), 0);
 }
 
-// A reader without a lock may see the old or the new row, but always finds one of them, even if other rows have taken
-// the place.
+// A reader without a lock always finds the old row or the new one, even if another row has taken its place.
 TEST(Tables, ARowIsThereWhileItsUpdateIsTakenBack)
 {
     TestEngine engine;
@@ -501,7 +500,7 @@ TEST(Full, ALogThatIsFullRefusesRowsUntilItIsExtended)
         EXPECT_EQ(fill(txn, 1, id), tbNoLogSpace);
         tmTxn reader(HERE);
         EXPECT_EQ(idsOf(reader, 1).size(), id);
-        int changes = 0; // vital changes still succeed, until the rest of the log is left to checkpoints and rollbacks
+        int changes = 0; // vital changes still succeed, until the rest of the log is kept for checkpoints and rollbacks
         for (int failed = tbOk; failed == tbOk && changes < 5000; changes++) {
             const DbVitalWork vital;
             tmTxn small(HERE);
@@ -522,7 +521,7 @@ TEST(Full, ALogThatIsFullRefusesRowsUntilItIsExtended)
     EXPECT_EQ(dbVerify(nullptr), 0);
 }
 
-// The log is first freed of all other changes; then only this transaction still holds it.
+// A checkpoint first frees the log of all other changes. The open transaction that still holds it is condemned.
 TEST(Full, WhoeverHoldsTheLogIsEndedWhenItMustBeEmptied)
 {
     TestEngine engine({1, 1, 129, 65}); // so large that no checkpoint runs automatically
@@ -546,7 +545,7 @@ TEST(Full, WhoeverHoldsTheLogIsEndedWhenItMustBeEmptied)
 
 TEST_P(Rows, OfEightThreadsChangeAtOnceAndNobodySeesAnothers)
 {
-    const int rounds = agent ? 15 : 150; // each round sends some requests to the server
+    const int rounds = agent ? 15 : 150; // an agent sends requests to its server in each round
     std::vector<ThreadIndex> threads(8);
     std::atomic<int> failures{0};
     for (std::uint32_t node = 0; node < threads.size(); node++) {

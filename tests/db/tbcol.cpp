@@ -8,7 +8,7 @@
 
 using namespace std::string_view_literals;
 
-using Bytes = std::vector<std::byte>; // no longer than their content, so that a sanitizer sees reads beyond the end
+using Bytes = std::vector<std::byte>;
 using Row = std::vector<tbColValue>;
 
 static Bytes encode(const Row& row)
@@ -82,7 +82,7 @@ TEST(ColumnValues, TheBytesAreFixed)
     EXPECT_EQ(tbColValue("no date").date(), noDate);
 }
 
-// A few values of each type, the first of them the lowest.
+// A few values of each type, in ascending order.
 static const std::vector<Row>& samples()
 {
     static const std::string longText = std::string(200, 'x'), longerText = longText + "a", otherText = longText + "b";
@@ -115,7 +115,7 @@ TEST(ColumnValues, EachTypeHasItsOrder)
             }
 }
 
-// Rows with random types and values. The model compares the places of the values among the samples.
+// Rows with random types and values. The places of the values among the samples tell the expected order.
 TEST(ColumnValues, RandomRowsComeBackAndKeepTheirOrder)
 {
     const unsigned seed = std::random_device()();
@@ -249,7 +249,7 @@ TEST(ColumnValues, AnyBytesGiveAnAnswer)
         bytes.resize(random() % (bytes.size() + 1));
         for (std::size_t changes = random() % 4; changes > 0 && !bytes.empty(); changes--)
             bytes[random() % std::min<std::size_t>(bytes.size(), 12)] = static_cast<std::byte>(random());
-        return Bytes(bytes.begin(), bytes.end());
+        return Bytes(bytes.begin(), bytes.end()); // without spare room, so that a sanitizer sees reads beyond the end
     };
     int refused = 0;
     for (int round = 0; round < 50000; round++) {

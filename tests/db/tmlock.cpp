@@ -42,7 +42,7 @@ static bool isWaiting(const tmTxnDesc* txn)
     return !txn->waits.empty();
 }
 
-// A transaction that requests its locks on a thread of its own, so that it can wait.
+// A transaction that can wait for a lock on a thread of its own.
 class Asker
 {
 public:
@@ -266,14 +266,14 @@ TEST_F(TmLock, CycleThroughTheQueue)
     older.ask("first", x);
     younger.ask("first", s);
     EXPECT_TRUE(younger.isWaiting());
-    const auto askToo = [&] { return tmLock(HERE, older.txn, 1, 0, "second", s); }; // on another thread
+    const auto askToo = [&] { return tmLock(HERE, older.txn, 1, 0, "second", s); }; // while it waits on its own thread
     EXPECT_EQ(askToo(), lockDeadlock);
     older.txn.abort();
     EXPECT_EQ(older.answer(), lockAborted);
     EXPECT_EQ(younger.answer(), lockGranted);
 }
 
-// An inner transaction must end before its outer one, so that a wait for the outer one's locks could never end.
+// An outer transaction waits for the work of its inner one, which therefore must not wait for locks of the outer one.
 TEST_F(TmLock, WhoWorksWithinATransactionDoesNotWaitForIt)
 {
     tmTxn outer(HERE);

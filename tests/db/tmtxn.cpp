@@ -46,7 +46,7 @@ static tmTxnDesc* begin(std::uint64_t serverIndex = 0)
     return txn;
 }
 
-// Begins a transaction with participants for inventory, storage and database. Each letter is a vote; "." adds no
+// Begins a transaction with participants for database, inventory and storage. Each letter is a vote; "." adds no
 // participant.
 static tmTxnDesc* beginWith(const std::string& votes, std::uint64_t serverIndex = 0)
 {
@@ -180,7 +180,7 @@ TEST_F(TmTxn, OnlyTheFirstEndCounts)
     EXPECT_EQ(EndsAgain::result, tmProtocol);
 }
 
-static std::uint64_t coveredNumber() // as stored on the volumes
+static std::uint64_t coveredNumber() // as stored on the volumes: numbers after a restart are higher
 {
     std::array<std::byte, 48> record;
     lvmReadRestartRecord(restartTm, record);

@@ -19,7 +19,7 @@ using Rows = std::map<std::pair<std::uint32_t, std::uint32_t>, std::string>;
 
 struct Undo : testing::Test {
     static constexpr std::uint32_t parts = 3, keys = 700;
-    static constexpr const char* names[] = {"Test.Rows", "Test.Parts"}; // leaves of Test.Parts have only one part
+    static constexpr const char* names[] = {"Test.Rows", "Test.Parts"}; // a leaf of Test.Parts has only one part
 
     Undo()
     {
@@ -28,7 +28,7 @@ struct Undo : testing::Test {
         EXPECT_EQ(txn.end(), tmOk);
     }
 
-    // Changes random rows of this transaction: it owns every second key.
+    // Changes random rows of this owner, who has every second key.
     void change(tmTxnDesc* txn, std::uint32_t owner, int changes)
     {
         tbHandle* tables[2];

@@ -30,10 +30,10 @@ TEST(Blame, IsForWhatFailsWithOthers)
     static constexpr std::pair<const char*, const char*> cases[] = {
         {"0a 1a 0a 1a", "-VVV"},         // a bad tape
         {"0a 1a 0b 1b 0c 1c", "-V-V-V"}, // bad tapes cost no drives
-        {"0a 0a 0a", "---"},             // there is no other drive
+        {"0a 0a 0a", "---"},             // either may be to blame
         {"0a 0B 0a", "-V"},              // the only drive works with other volumes
         {"0a 1A 0b 1B 0c", "--D"},       // a drive that cannot write on three tapes
-        {"0a 0b 0C 0d 0e", "----"},      // the drive works
+        {"0a 0b 0C 0d 0e", "----"},      // the drive works in between
         {"0a 1A 0B 1a", "--"},           // passing faults
     };
     int number = 0;

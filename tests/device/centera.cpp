@@ -65,7 +65,7 @@ TEST_F(Centera, KeepsPartsUntilNobodyNeedsThem)
     audit(volume);
     restart();
     std::ofstream(vault / "stale") << "";
-    audit(volume); // after a restart, when the connection is lost
+    audit(volume); // although the connection is lost
     EXPECT_TRUE(run("SHOW SPIVARS").text.find("devClassId=") != std::string::npos);
     EXPECT_EQ(joe->run("MOVE DATA " + volume).rc, RC_SYNTAX);
 

@@ -95,7 +95,7 @@ TEST_F(Disks, AreTurnedOverWhenTheirFirstSideIsFull)
     storeFile(3'000'000);
     copyAll();
     server.forget();
-    storeFile(4'000'000); // the second half goes to the other side
+    storeFile(4'000'000); // its end goes to the other side
     copyAll();
     EXPECT_EQ(server.count(END_OF_SIDE), 1u);
     EXPECT_EQ(server.troubles(), "");

@@ -1,4 +1,4 @@
-// Drives whose device names have changed, and the trace of the drive functions.
+// Drives and libraries whose device names have changed, and the trace of device requests.
 #include <fstream>
 
 #include "device/mms/mms.h"

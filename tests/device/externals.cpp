@@ -1,5 +1,5 @@
 // Libraries of the type EXTERNAL: an external program manages drives and volumes. Whatever it answers, no volume is
-// mistaken for another one, and none stays in a drive.
+// mistaken for another one.
 #include <filesystem>
 #include <fstream>
 
@@ -78,7 +78,7 @@ TEST_F(Externals, BringVolumesAndTakeThemBack)
     EXPECT_EQ(requests[0], "INITIALIZE EXT");
     EXPECT_TRUE(requests[1].starts_with("MOUNT EXT SCRTCH READWRITE LTO_ULTRIUM5,LTO_ULTRIUM4 1 ")) << requests[1];
 
-    // The server defines no drives there, and the library cannot be changed while a volume is mounted.
+    // Such a library has no defined drives, and it cannot be changed while a volume is mounted.
     run("DEFINE DRIVE EXT D1", RC_SYNTAX);
     run("UPDATE LIBRARY EXT AUTOLABEL=NO", RC_INUSE);
     run("DISMOUNT VOLUME VOL001L5");
@@ -126,9 +126,9 @@ TEST_F(Externals, AreNotBelievedBlindly)
         (void)joe->run("DISMOUNT VOLUME VOL002L5"); // if a retry has mounted the volume
         run("UPDATE VOLUME VOL002L5 ACCESS=READWRITE");
     }
-    EXPECT_TRUE(server.says(EXT_MANAGER_ENDED)); // with the last case
+    EXPECT_TRUE(server.says(EXT_MANAGER_ENDED)); // in the last case
 
-    // Two cartridges were exchanged by hand.
+    // Another cartridge has got the barcode VOL001L5.
     library.carry("VOL001L5", "slot0", "");
     std::filesystem::rename(library.folder / "slot1/VOL002L5", library.folder / "slot1/VOL001L5");
     runUntil("AUDIT VOLUME VOL001L5", WRONG_VOLUME_IN_LIBRARY);

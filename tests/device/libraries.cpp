@@ -1,4 +1,4 @@
-// Drives of libraries while they are in use, and the audit of rows that belong to no library.
+// Drives of libraries: their users, their paths, and the audit of their rows.
 #include <atomic>
 #include <thread>
 
@@ -91,7 +91,7 @@ TEST_F(Libraries, ReachDrivesByTheirPaths)
     run("DEFINE DRIVE DESK LEFT");
     run("DEFINE DRIVE DESK RIGHT");
     {
-        tmTxn txn(HERE); // a row as older servers have written it
+        tmTxn txn(HERE); // rows as older servers have written them
         Drive old{"DESK", "LEFT"};
         EXPECT_EQ(drives.fetch(txn, old), tbOk);
         old.oldDevice = "/dev/left";

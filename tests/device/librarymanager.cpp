@@ -119,7 +119,7 @@ TEST_F(LibraryManager, GivesOutADriveThatHasFailedLast)
     }
 }
 
-// An idle volume stays in its drive for its client, until another client needs the drive.
+// An idle volume stays in its drive for its client, until somebody else needs the drive.
 TEST_F(LibraryManager, FetchesIdleVolumesForOthers)
 {
     ServerSession branch = as("BRANCH");
@@ -165,7 +165,7 @@ TEST_F(LibraryManager, MountsIdleVolumesWhereTheirClientReachesThem)
               RC_OK);
     EXPECT_EQ(open(*branch, token, "VOL000"), "VOL000");
     EXPECT_NE(manager.driveOf("VOL000"), drive);
-    EXPECT_EQ(manager.run("select msgno from actlog where msgno=8907").rc, RC_NOTFOUND); // no cleaning was requested
+    EXPECT_EQ(manager.run("select msgno from actlog where msgno=8907").rc, RC_NOTFOUND); // the drive is never cleaned
 }
 
 // While a client writes, its manager can be halted and started again. The drive stays the client's until the client

@@ -106,7 +106,7 @@ TEST_F(ManagedLibraries, LeaveToOthersWhatIsTheirs)
     EXPECT_TRUE(server.says(MMS_VOLUME_IN_OTHER_CATEGORY));
     EXPECT_TRUE(server.says(MMS_MANUAL_CHECKIN_FAILED));
 
-    // A volume with the wrong label is ejected, and the right one is requested.
+    // A volume without its label is ejected, and the right one is requested.
     run("CHECKIN LIBVOLUME ATL VOL003 STATUS=SCRATCH");
     EXPECT_TRUE(server.says(OPER_INSERT_VOLUME_INTO_LIB));
     EXPECT_EQ(library.barcodeIn("port0"), "VOL003");
@@ -119,7 +119,7 @@ TEST_F(ManagedLibraries, AreAuditedAgainstTheirManager)
     for (const std::string name : {"VOL001", "VOL002", "VOL003"}) library.add("slot" + name.substr(5), name);
     runUntil("LABEL LIBVOLUME ATL SEARCH=YES CHECKIN=SCRATCH", MMS_AUTO_LABEL_COMPLETED);
     copyAll();                        // the volume stays in the drive until the audit needs the drive
-    EXPECT_TRUE(isIn("VOL001", 500)); // and its category does not change any more
+    EXPECT_TRUE(isIn("VOL001", 500)); // and its category has been set
     library.carry("VOL002", "slot2", "");
     library.add("slot2", "OTHER1");
     putInto("VOL003", 500);

@@ -141,8 +141,7 @@ TEST_F(RemovableMedia, AreReadAfterDisksAndFiles)
     EXPECT_EQ(pools, "BACKUPPOOL VAULT ACTIVE ");
 }
 
-// The medium already has a file of another server where this server would write; and it is smaller than the device
-// class says.
+// A medium already has others' files where the server would write. Another one is smaller than its class says.
 TEST_F(RemovableMedia, KeepWhatOthersHavePutThere)
 {
     std::string block(pvrBlockHeader, ' '), found;
@@ -182,7 +181,7 @@ TEST_F(RemovableMedia, KeepWhatOthersHavePutThere)
     fileCallsInUse = before;
     EXPECT_EQ(valueOf("SELECT EST_CAPACITY_MB FROM VOLUMES WHERE VOLUME_NAME='CART2'"), "20.0");
 
-    // A volume with the same name in a pool does not allow overwriting, either.
+    // Nor is such a file overwritten when a pool has a volume of the same name.
     run("UPDATE STGPOOL COPIES MAXSCRATCH=0");
     run("UPDATE VOLUME cart2 ACCESS=READONLY");
     run("DEFINE VOLUME COPIES cart1");

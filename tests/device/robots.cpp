@@ -101,7 +101,7 @@ TEST_F(Robots, LabelWhatIsNamedAndReached)
              MMS_AUTO_LABEL_COMPLETED);
     EXPECT_EQ(volumes().size(), 3u);
 
-    // The volume is taken from the port by hand, and the request is answered.
+    // The checkout is complete when its request is answered.
     library.carry("VOL009L5", "port0", "");
     server.forget();
     run("CHECKOUT LIBVOLUME ROBOT VOL003X5 REMOVE=YES CHECKLABEL=NO");
@@ -184,7 +184,7 @@ TEST_F(Robots, GiveAVolumeToOneOfThoseWhoNameIt)
     const auto everybody = [&] {
         for (const std::string command :
              {"EXPORT POLICY", "EXPORT POLICY", "EXPORT POLICY", "BACKUP DB TYPE=FULL", "XDUMP DB"})
-            (void)joe->run(command + there); // refused at once, or later by its process
+            (void)joe->run(command + there); // may be refused, at once or later by its process
         (void)joe->run("DEFINE VOLUME COPIES VOL001L5");
         EXPECT_TRUE(endsProcess());
         const std::string named = " WHERE VOLUME_NAME='VOL001L5'";
@@ -217,7 +217,7 @@ TEST_F(Robots, WaitForTheEndOfADeletion)
         EXPECT_EQ(joe->run("DELETE VOLHISTORY TYPE=DBBACKUP TODATE=TODAY FORCE=YES", {false, false}).rc, RC_OK);
         EXPECT_TRUE(sue.give("UPDATE LIBVOLUME ROBOT VOL001L5 STATUS=SCRATCH"));
         run(end);
-        const int rc = sue.answer().rc; // RC_INUSE: the deletion is just making the volume scratch
+        const int rc = sue.answer().rc; // RC_INUSE with COMMIT: the volume is just becoming scratch
         EXPECT_TRUE(rc == RC_INUSE || (rc == RC_OK && end == "COMMIT")) << end << ": " << rc;
     }
     EXPECT_TRUE(untilTrue([&] { return volumes()[0][1] == "Scratch"; }));
@@ -257,7 +257,7 @@ TEST_F(Robots, TakeVolumesInAndOutByTheirPorts)
     EXPECT_TRUE(server.says(MMS_MANUAL_CHECKIN_COMPLETED));
     EXPECT_EQ(volumes(), (Rows{{"VOL001L5", "Scratch", ""}, {"VOL002L5", "Scratch", ""}}));
     EXPECT_EQ(library.barcodeIn("slot1"), "VOL001L5");
-    run("LABEL LIBVOLUME ROBOT VOL001L5", RC_ERROR); // a checked-in volume must stay inside
+    run("LABEL LIBVOLUME ROBOT VOL001L5", RC_ERROR); // the volume is checked in already
     EXPECT_TRUE(isOpen());
 }
 
@@ -442,7 +442,7 @@ TEST_F(Robots, GiveOutWhatGoesToTheVaultOrAShelf)
               (Rows{{"READONLY", "shelf"}}));
 }
 
-// A scratch volume on a shelf stays known until it is checked in again.
+// An emptied volume on a shelf stays known until MOVE MEDIA announces its return.
 TEST_F(Robots, KnowWhatLiesOnAShelf)
 {
     library.add("slot0", "VOL001L5");
@@ -531,7 +531,7 @@ TEST_F(Robots, GoOnWithoutADriveAndComeBackToIt)
     options.busyOpenTimeoutSeconds = 60;
     options.driveAcquireRetries = 0;
     EXPECT_EQ(others.close(), 0);
-    run("UPDATE DRIVE ROBOT D0 ONLINE=YES"); // otherwise the drive would be tried again only later
+    run("UPDATE DRIVE ROBOT D0 ONLINE=YES"); // so that the drive is tried again at once
 
     library.add("drive0", "ODD001L5");
     library.spoil("changer A5 4/15/01");
@@ -761,7 +761,7 @@ TEST_F(OldAndNewRobots, TakeTheDriveThatFits)
     library.add("slot1", "VOL002L3");
     labelAll("SCRATCH");
     EXPECT_EQ(volumes(), (Rows{{"VOL001L5", "Scratch", ""}, {"VOL002L3", "Scratch", ""}}));
-    for (int i = 0; i < 3; i++) { // drives are used in turn
+    for (int i = 0; i < 3; i++) { // drives are used in turn, but only one fits
         storeFile();
         copyAll();
         EXPECT_EQ(library.barcodeIn("drive1"), "VOL001L5");

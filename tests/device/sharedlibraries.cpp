@@ -298,7 +298,7 @@ TEST_F(SharedLibrary, BringsADatabaseBack)
         near.type(command);
     EXPECT_TRUE(near.says(IC_FULL_BACKUP_COMPLETE));
     near.stop();
-    near.prepare("RESTORE DB TODATE=TODAY"); // the restored manager still has the definition of this server
+    near.prepare("RESTORE DB TODATE=TODAY");
     near.start();
     AdminClient sue(near.connect(), asAdmin("SUE"), "sues");
     EXPECT_EQ(sue.run("backup db devclass=tapes type=full wait=yes").rc, RC_OK);

@@ -1,5 +1,4 @@
-// Volumes on tape in a drive that is loaded by hand: the format of the tape, and the handling of wrong, full and faulty
-// tapes.
+// Volumes on tape, in drives of MANUAL libraries.
 #include <filesystem>
 
 #include "device/mms/mms_private.h"
@@ -28,7 +27,7 @@ struct Tapes : StorageTest {
         run("DEFINE STGPOOL COPIES TAPES POOLTYPE=COPY MAXSCRATCH=5");
     }
 
-    void backUp(std::uint64_t bytes) // stores a new file, and copies it to tape
+    void backUp(std::uint64_t bytes) // stores a file, and begins to copy it to tape
     {
         storeFile(bytes);
         server.forget();
@@ -71,7 +70,7 @@ TEST_F(Tapes, AreLabelledBeforeTheyAreNeeded)
     takeOut("NEW");
     label("TAPE001");
     EXPECT_TRUE(server.says(MMS_MANUAL_LABEL_COMPLETED));
-    library.spoil("drive0 08 8/00/05"); // at first the drive does not see the cartridge
+    library.spoil("drive0 08 8/00/05"); // the first read finds no data
     label("TAPE002");                   // a label is not overwritten without OVERWRITE=YES
     EXPECT_TRUE(server.says(MMS_LABEL_ALREADY_EXISTS));
     EXPECT_TRUE(server.says(MMS_LABEL_FAILED));
@@ -87,7 +86,7 @@ TEST_F(Tapes, AreLabelledAndGoOnWhereTheyStopped)
 {
     putIn("NEW");
     backUp(1000);
-    EXPECT_TRUE(server.says(OPER_PROMPT_LABEL2)); // for a label, as the cartridge has none
+    EXPECT_TRUE(server.says(OPER_PROMPT_LABEL2)); // the cartridge has no label
     reply(" LABEL=tape001");
     EXPECT_TRUE(endsProcess());
     backUp(700'000);
@@ -103,7 +102,7 @@ TEST_F(Tapes, AreLabelledAndGoOnWhereTheyStopped)
     EXPECT_TRUE(endsProcess());
     audit("TAPE001");
 
-    // Another cartridge is in the drive. It is not changed.
+    // A cartridge that was not asked for is refused.
     run("DISMOUNT VOLUME TAPE001");
     takeOut("NEW");
     putIn("OTHER");
@@ -162,7 +161,7 @@ TEST_F(Tapes, AreFollowedByTheNextOneWhenTheyAreFull)
     EXPECT_TRUE(server.says(OPER_MOUNT_VOLUME));
     takeOut("A");
     putIn("B");
-    reply(" LABEL=TAPEB"); // the same operator is not asked again
+    reply(" LABEL=TAPEB"); // the reply also names the new volume
     EXPECT_TRUE(endsProcess());
     EXPECT_EQ(valueOf("SELECT STATUS FROM VOLUMES WHERE VOLUME_NAME='TAPEA'"), "FULL");
     const double megabytes = std::stod(valueOf("SELECT EST_CAPACITY_MB FROM STGPOOLS WHERE STGPOOL_NAME='COPIES'"));
@@ -170,7 +169,7 @@ TEST_F(Tapes, AreFollowedByTheNextOneWhenTheyAreFull)
     EXPECT_LT(megabytes, 6 * 2.5);
 
     server.forget();
-    run("AUDIT VOLUME TAPEB"); // a file begins on the other tape
+    run("AUDIT VOLUME TAPEB"); // its file begins on TAPEA
     for (const auto& [last, next] : {std::pair("B", "A"), std::pair("A", "B")}) {
         EXPECT_TRUE(server.says(OPER_MOUNT_VOLUME));
         server.forget();
@@ -194,7 +193,7 @@ TEST_F(Tapes, ComeFromTheLoaderOfTheirDriveBeforeAnybodyIsAsked)
     storeFile();
     server.forget();
     run("BACKUP STGPOOL BACKUPPOOL MORE");
-    EXPECT_TRUE(server.says(OPER_PROMPT_LABEL2)); // for a label, as the cartridge has none
+    EXPECT_TRUE(server.says(OPER_PROMPT_LABEL2)); // the cartridge has no label
     reply(" LABEL=TAPE1");
     EXPECT_TRUE(endsProcess());
     EXPECT_EQ(run("QUERY CONTENT TAPE1").rows.size(), 1u);
@@ -246,8 +245,7 @@ TEST_F(Tapes, KeepWhatTheyHaveWhenTheirDriveFails)
     backUp(1000);
     EXPECT_TRUE(endsProcess());
 
-    // A reset before the first block does no harm. Later, all blocks that were not yet forced to the tape are written
-    // again.
+    // A reset before the first block does no harm. If a later one costs blocks, their file is copied again.
     for (const char* const operation : {"drive0 0A 6/29/00", "drive0 10 6/29/00"}) {
         library.spoil(operation);
         backUp(1000);
@@ -269,7 +267,7 @@ TEST_F(Tapes, KeepWhatTheyHaveWhenTheirDriveFails)
     EXPECT_TRUE(server.says(OPER_MOUNT_VOLUME));
     run("CANCEL REQUEST ALL");
     EXPECT_TRUE(endsProcess());
-    putInAgain("A"); // was taken out for the next volume
+    putInAgain("A");
     audit("TAPEA");
 }
 

@@ -104,7 +104,7 @@ TEST_F(RecoveryPlan, BringsTheServerBackOnAnEmptyMachineWithAllItsFiles)
     storeFiles(home);
     for (const char* const pool : {"BACKUPPOOL", "TAPES"})
         run(std::string("BACKUP STGPOOL ") + pool + " COPIES WAIT=YES");
-    run("UPDATE VOLUME " + volumesOf("COPIES")[0] + " ACCESS=OFFSITE LOCATION='the vault'"); // other volumes survive
+    run("UPDATE VOLUME " + volumesOf("COPIES")[0] + " ACCESS=OFFSITE LOCATION='the vault'"); // others survive onsite
     run("BACKUP DB DEVCLASS=FILES TYPE=FULL WAIT=YES");
     const std::string backup = run("SELECT VOLUME_NAME FROM VOLHISTORY WHERE TYPE='BACKUPFULL'").rows.at(0).at(0);
     addNode("BOB");
@@ -140,13 +140,13 @@ TEST_F(RecoveryPlan, BringsTheServerBackOnAnEmptyMachineWithAllItsFiles)
     EXPECT_FALSE(has("CAROL"));
     EXPECT_EQ(shell("grep DISABLESCHEDS '" + inHome("zoruzev.opt") + "'"), 1) << told;
     EXPECT_EQ(volumesOf("BACKUPPOOL"), (std::vector{inHome("a disk@"), inHome("late@")}));
-    run("BACKUP VOLHISTORY"); // from now on the server uses the files of the plan
+    run("BACKUP VOLHISTORY"); // to the files that the plan's options name
     run("BACKUP DEVCONFIG");
     for (const std::string& volume : volumesOf("COPIES")) run("DELETE VOLUME " + volume + " DISCARDDATA=YES WAIT=YES");
     EXPECT_EQ(countReadable(), files.size());
 }
 
-// If the script is started on the wrong machine, the server there must not be damaged.
+// A script that is started on the wrong machine must not destroy the server there.
 TEST_F(RecoveryPlan, ItsScriptsLoseNothingOfAServerThatIsThere)
 {
     run("BACKUP DB DEVCLASS=FILES TYPE=FULL WAIT=YES");

@@ -1,4 +1,4 @@
-// Recovery plans on another server: this process has one server, and a second program stores its plans.
+// Recovery plans that the server of this process keeps on another one, which is a program of its own.
 #include "command/command.h"
 #include "messages/admin.h"
 #include "messages/command.h"

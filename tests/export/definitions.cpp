@@ -1,4 +1,4 @@
-// Exports whose volumes were damaged, and exports to other servers that a halt has interrupted.
+// Exports of nodes: damaged volumes, passwords, and exports to other servers that a halt interrupts.
 #include "command/admdirectory.h"
 #include "export/xisessions.h"
 #include "kernel/bytes.h"
@@ -24,7 +24,7 @@ protected:
     }
     void connect() { admin = std::make_unique<AdminClient>(server.connect(), asAdmin("ADMIN"), "admin"); }
     void run(const std::string& command) { EXPECT_EQ(admin->run(command).rc, RC_OK) << command; }
-    void finish(const std::string& command) // and waits for its process
+    void finish(const std::string& command) // runs it, and waits until no process runs
     {
         run(command);
         EXPECT_TRUE(untilTrue([this] { return admin->run("query process").rc == RC_NOTFOUND; }));
@@ -45,7 +45,7 @@ protected:
 };
 } // namespace
 
-// A damaged volume must not change anything, even if the first node stands in front of the damage.
+// Not even a node that stands in front of the damage is imported.
 TEST_F(Exports, ADamagedVolumeChangesNothing)
 {
     finish("export node devclass=f volumenames=good scratch=no");
@@ -54,7 +54,7 @@ TEST_F(Exports, ADamagedVolumeChangesNothing)
     run("remove node bob");
     const std::string good = read("good");
     constexpr std::size_t firstBlock = 262144, pieceHeader = 8;
-    std::size_t last = 0; // where the trailer's piece begins
+    std::size_t last = 0; // where the trailer begins
     for (std::size_t at = firstBlock + 48; at + pieceHeader <= good.size(); at += pieceHeader + le32(&good[at]))
         last = at;
     ASSERT_EQ(le32(&good[last]), 13U);
@@ -111,7 +111,7 @@ TEST_F(Exports, PasswordsAreEnciphered)
     }
 }
 
-// An export that has begun is suspended. Others are deleted.
+// Running exports are suspended. What is left of one that was being deleted goes.
 TEST_F(Exports, AHaltSuspendsExportsToServers)
 {
     const auto add = [](const char* name, XiState state, XiPhase phase) {

@@ -1,4 +1,4 @@
-// The export protocol: a program reads a node in its own session, and sends the node and its files to another one.
+// The export protocol, by which a program reads nodes and their files, and stores them.
 #include "inventory/imaccess.h"
 #include "inventory/imgroups.h"
 #include "kernel/options.h"
@@ -64,7 +64,7 @@ public:
             else if (verb.code() == VB_EndTxnEnhanced)
                 agree();
     }
-    int bring(VerbBuilder file, std::span<const std::byte> data = {}) // sends a file; why it is refused
+    int bring(VerbBuilder file, std::span<const std::byte> data = {}) // sends a file; 0, or why it is refused
     {
         EXPECT_TRUE(send(std::move(file)));
         const Verb answer = receive();
@@ -199,7 +199,7 @@ protected:
     {
         return untilTrue([sessions] { return smSessions().size() == sessions; });
     }
-    static std::vector<Date> activeDates() // of the active versions, by name
+    static std::vector<Date> activeDates() // of the active versions, in the order of their names
     {
         int rc;
         std::vector<Date> dates;
@@ -244,7 +244,7 @@ TEST_F(ExchangedFiles, ComeWithTheirDatesOrNotAtAll)
     const Versions versions{{{oldest, ImState::inactive}, Data(100'000, std::byte{7})},
                             {{old, ImState::inactive}, Data(2, std::byte{2})},
                             {{later, ImState::active}, Data(1, std::byte{1})}};
-    command("update copygroup standard standard standard verexists=3 verdeleted=1"); // before all versions have arrived
+    command("update copygroup standard standard standard verexists=3 verdeleted=1"); // the active version comes last
     command("activate policyset standard standard");
     NodeClient ann = enter({.name = "ANN"});
     EXPECT_EQ(ann.change(newFs("/home")), nodeOk);
@@ -285,7 +285,7 @@ TEST_F(ExchangedFiles, ComeWithTheirDatesOrNotAtAll)
     bring(program, nodeOk);
     EXPECT_EQ(end(program), nodeOk);
     EXPECT_TRUE(found() == versions);
-    for (const int reason : {nodeDuplicate, nodeOk}) { // after prepare() duplicates are no error
+    for (const int reason : {nodeDuplicate, nodeOk}) { // after prepare() duplicates do not fail a transaction
         bring(program, nodeDuplicate);
         EXPECT_EQ(end(program), reason);
         EXPECT_EQ(program.prepare(""), nodeOk);
@@ -337,14 +337,14 @@ TEST_F(ExchangedFiles, TakeTheirPlaceWhenTheirGroupIsComplete)
     options.commTimeoutSeconds = usual;
 }
 
-// When an incomplete group is deleted, the version that it had replaced is active again, whatever was stored meanwhile.
-// The version limit must not have marked the leader, or the next expiration would delete its other active files.
+// When an incomplete group is deleted, the versions that it had replaced are active again, unless newer ones have come.
+// The version limit must not expire the leader of the older group, whose members would be deleted with it.
 TEST_F(ExchangedFiles, AnIncompleteGroupCostsNothingThatWasThere)
 {
     enum What { halfGroup, alone, byClient };
     const struct {
-        std::vector<std::pair<What, int>> come; // in this order, with their dates
-        int active;                             // date of the version that must be active afterwards
+        std::vector<std::pair<What, int>> come; // in this order, with their dates; 9: now
+        int active;                             // date of the active version of /0 afterwards
     } cases[] = {{{{halfGroup, 2}, {alone, 3}}, 3},
                  {{{halfGroup, 2}, {byClient, 9}}, 9},
                  {{{halfGroup, 2}, {halfGroup, 3}}, 1},
@@ -430,7 +430,7 @@ TEST_F(ExchangedFiles, AreHiddenUntilWhatTheyDifferFromHasCome)
         EXPECT_EQ(bring(*program, ImObject::fileDelta, delta, groups), nodeOk);
         EXPECT_EQ(mapOf(delta), imWasGrouped) << "clients see it";
         EXPECT_EQ(bring(*program, ImObject::fileBase, base, {{ImGroup::delta, base, 2}}), nodeOk);
-        command("expire inventory"); // the base is old enough to expire, but its delta still needs it
+        command("expire inventory"); // the base is old enough to expire, but must not
         EXPECT_TRUE(untilTrue([] { return !procIsRunning("Expiration"); }));
         program.reset();
         EXPECT_TRUE(areLeft(1));

@@ -1,4 +1,4 @@
-// Files that are exported to another server, here to the same one: a filespace that already exists gets another name.
+// Exported files that come back to the same server, mostly to filespaces with other names.
 #include <fstream>
 
 #include "bitfile/bftables.h"
@@ -48,7 +48,7 @@ protected:
         EXPECT_EQ(reply.rc, RC_OK) << command << reply.text;
         return reply;
     }
-    void finish(const std::string& command) // and waits for all its processes
+    void finish(const std::string& command) // runs it, and waits until no process runs
     {
         run(command);
         EXPECT_TRUE(untilTrue([this] { return joe->run("query process").rc == RC_NOTFOUND; }));
@@ -170,7 +170,7 @@ TEST_F(ExportedFiles, AFileThatIsGoneStaysGone)
               (Rows{{"/hom1", "INACTIVE_VERSION", "2"}, {"/home", "INACTIVE_VERSION", "2"}}));
 }
 
-// The damage is far behind the begin of the file, which has already been sent when the damage is found.
+// The beginning of the file has already been sent when the damage is found.
 TEST_F(ExportedFiles, ADamagedFileIsNoFileThere)
 {
     static constexpr std::uint64_t large = 3'000'000;
@@ -204,8 +204,7 @@ TEST_F(ExportedFiles, ADamagedFileIsNoFileThere)
     EXPECT_EQ(run("select count(*) from contents where filespace_name='/hom1'").rows, (Rows{{"1"}}));
 }
 
-// A version is sent as an inactive one. It becomes active on the other server if none of the newer versions can be
-// read.
+// A replaced version is sent as an active one. It stays active if the newer versions cannot be read.
 TEST_F(ExportedFiles, DamagedVersionsLeaveTheOlderOneActive)
 {
     static constexpr int minute = 60;
@@ -234,8 +233,7 @@ TEST_F(ExportedFiles, DamagedVersionsLeaveTheOlderOneActive)
     clockJump(-2 * minute);
 }
 
-// An export can be suspended by a command, by a lock that others need, or by a halt. It goes on behind the files that
-// were committed, and nothing is missing, although clients store further files.
+// An interrupted export goes on behind the committed files. None is missing, although a client has replaced one.
 TEST_F(ExportedFiles, AnInterruptedExportGoesOn)
 {
     static constexpr std::size_t files = 30;
@@ -373,8 +371,8 @@ TEST_F(ExportedFiles, VersionsOfGoneFilesAreLimitedInTheEnd)
     EXPECT_EQ(kept, std::vector<Date>({Date{120, 1, 4}}));
 }
 
-// A file that expires before it was sent is replaced by its present version. Files that the other server refuses are
-// reported here.
+// If a version is deleted before it was sent, its successor is sent, unless that is newer than TODATE. Files that the
+// other server refuses are reported here.
 TEST_F(ExportedFiles, NothingIsMissingWithoutAWord)
 {
     static constexpr std::size_t files = 12;
@@ -499,7 +497,7 @@ TEST_F(ExportedFiles, KeysOfClientsGoAlong)
         EXPECT_EQ(changes.apply(txn), imOk);
         EXPECT_EQ(txn.end(), tmOk);
     }
-    EXPECT_EQ(SetNodeConv("ANN", 1), admOk); // filespaces get ids in the older form
+    EXPECT_EQ(SetNodeConv("ANN", 1), admOk); // new filespaces get ids without reserved bytes
     finish("export node ann filedata=all toserver=there");
     EXPECT_EQ(read("/hom1").size(), 1u);
     int rc;

@@ -1,4 +1,4 @@
-// Records of definitions in export streams of all versions, and the rows that an export stores of them.
+// Records of definitions in export streams of all versions, and the names of filespaces that exports note.
 #include "export/xidefinitions.h"
 #include "export/xisessions.h"
 #include "kernel/bytes.h"

@@ -1,4 +1,4 @@
-// Archives: changes by their owners, queries, and their descriptions.
+// Archives and object sets: changes by their owners, queries, and descriptions.
 #include <random>
 
 #include "inventory/imaccess.h"
@@ -252,7 +252,7 @@ TEST_F(ArchiveTest, CleaningUpLeavesOneOfEachDirectory)
         EXPECT_EQ(done([&](tmTxnDesc* txn) { return imSetArchiveHold(txn, held, true, {}); }), imOk);
         for (int i = 0; i < 300; i++) insert(file("/", std::to_string(i)), "JOE", "second");
     };
-    const auto left = [this](ImCleanup action) { // runs the clean-up; "owner description" of directories, then files
+    const auto left = [this](ImCleanup action) { // cleans up; lists "owner description" of directories, then of files
         EXPECT_EQ(imBeginArchiveCleanup({node, "ANN", "CLEAN UP", action}, nullptr, false), procOk);
         EXPECT_TRUE(untilTrue([] { return !procIsRunning("CLEAN UP"); }));
         std::multiset<std::string> directories;

@@ -143,8 +143,7 @@ InventoryAudit::InventoryAudit()
     storeData({store(migrated, 100)}, 100);
 }
 
-// The audit must restore the damaged rows. `lossy`: the table that may lose values which only one row had. Objects are
-// never lost.
+// The audit must restore the damaged rows. `lossy`: a table whose values may be lost, though none of its rows.
 void InventoryAudit::expectMended(const StoredTables& before, const std::string& lossy)
 {
     const StoredTables damaged = readTables(names);
@@ -180,7 +179,7 @@ TEST_F(InventoryAudit, MakesAnyRowAgainThatIsLost)
 TEST_F(InventoryAudit, CorrectsAnyNumberThatOthersTell)
 {
     const std::map<std::string, std::size_t> told{
-        // table and number of columns
+        // by table: how many of its first columns are also told by other rows
         {"Object.Ids", 8},        {"Backup.Objects", 8},          {"Archive.Objects", 7},
         {"SpaceMan.Objects", 5},  {"SpaceManExt.Objects", 3},     {"Expiring.Objects", 7},
         {"Group.Leaders", 5},     {"Group.Members2", 5},          {"NameTree", 6},
@@ -287,7 +286,7 @@ TEST_F(InventoryAudit, MendsManyFaultsAtOnceWithoutLosingData)
     SCOPED_TRACE("seed " + std::to_string(seed));
     std::mt19937 random(seed);
     std::vector<std::string> damaged = names;
-    std::erase(damaged, imAttributes.name); // the table's rows about ids must be valid in all rounds
+    std::erase(damaged, imAttributes.name); // not restored: it has the highest id in use
     inDatabase([&](const StoredTables& before) {
         for (int round = 0; round < 100; round++) {
             std::string damage;
@@ -302,7 +301,7 @@ TEST_F(InventoryAudit, MendsManyFaultsAtOnceWithoutLosingData)
             EXPECT_EQ(audit(false), 0);
             const StoredTables now = readTables(names);
             EXPECT_GE(now.at("Object.Ids").size() + 2, before.at("Object.Ids").size());
-            if (now.at("Object.Ids").size() < before.at("Object.Ids").size()) return; // cannot be restored
+            if (now.at("Object.Ids").size() < before.at("Object.Ids").size()) return; // the data cannot be restored
             restoreTables(before, damaged);
         }
     });
@@ -339,8 +338,7 @@ TEST_F(InventoryAudit, WrongDatesOfOldVersionsAreThoseOfTheNextOnes)
     inDatabase([](const StoredTables&) { EXPECT_EQ(audit(false), 0); });
 }
 
-// After a merge the versions of both files alternate. Each keeps the date on which the next version of its own file was
-// stored.
+// After a merge the versions of both files alternate. Each old one keeps the date on which it was replaced.
 TEST_F(InventoryAudit, DatesStayRightWhenTwoFilesBecomeOne)
 {
     AdminClient joe(server.connect(), asAdmin("JOE"), "joes");

@@ -1,4 +1,4 @@
-// Queries of backups against a plain list, also for a point in time, and the number of rows that they read.
+// Queries of backups: what they find, compared with a plain list; what they cost; and who may see what.
 #include <random>
 
 #include "db/buf.h"
@@ -25,7 +25,7 @@ protected:
         stored.push_back(object);
         return stored.back().id = store(object);
     }
-    // Stores some versions of a file. Each replaces the one before it, or is stored some time after that was deleted.
+    // Stores some versions of a file. Each replaces the one before it, or comes an hour after the file was deleted.
     void keepHistory(BackupObject name)
     {
         std::uint64_t hour = random() % 4;
@@ -72,8 +72,7 @@ protected:
         EXPECT_EQ(rc, answer);
         return found;
     }
-    // Reads in any order, with pauses in which other transactions get their turn. A query for a point in time cannot
-    // pause.
+    // Reads with pauses in which others can lock the filespace, unless a point in time is wanted. Sorts the ids.
     std::vector<std::uint64_t> readWithPauses(const ImBackupsWanted& wanted)
     {
         const ImRc answer = wanted.pointInTime.isNone() ? imOk : imLockConflict;
@@ -342,7 +341,7 @@ TEST_F(BackupQueryTest, UsersAndOtherNodesSeeOnlyWhatTheyMay)
     EXPECT_EQ(see(bob).size(), 3u);
     EXPECT_EQ(scan(bobsNode), imEnd);
 
-    ofJoe.deactivated = noDate; // as when the client deletes the file
+    ofJoe.deactivated = noDate; // as when the client deletes this backup
     ofJoe.state = ImState::inactive;
     const std::uint64_t deleted = keep(ofJoe);
     EXPECT_EQ(see({node}).size(), 3u);

@@ -1,5 +1,4 @@
-// Changes of backups by clients: afterwards every file has the versions that policy allows, and the other rows of
-// deleted versions are deleted, too.
+// Changes of backups by clients and imports: afterwards every file has the versions that policy allows.
 #include <random>
 #include <thread>
 
@@ -22,7 +21,7 @@ struct Version {
     friend bool operator==(const Version&, const Version&) = default;
 };
 using Name = std::pair<std::string, std::string>;
-using Files = std::map<Name, std::vector<Version>>; // in the order of their ids
+using Files = std::map<Name, std::vector<Version>>; // the versions in the order of their ids
 
 static void PrintTo(const Version& version, std::ostream* out)
 {
@@ -128,7 +127,7 @@ protected:
         return files;
     }
 
-    void expectAllKept(const Name& name, std::uint64_t active) const // in class 22, which has no limits
+    void expectAllKept(const Name& name, std::uint64_t active) const // in class 22, which does not limit their number
     {
         const Files files = read();
         for (const Version& version : files.at(name)) {
@@ -153,7 +152,7 @@ TEST_F(BackupVersionsTest, ANewVersionTakesThePlaceOfTheActiveOne)
         tmTxn txn(HERE);
         EXPECT_EQ(entryOf(txn, old).hasActive, 1);
     }
-    const std::uint64_t east = store(name, AddSeconds(noon, 30)), third = store(name, latest); // from another time zone
+    const std::uint64_t east = store(name, AddSeconds(noon, 30)), third = store(name, latest); // east: other time zone
     EXPECT_EQ(read(), (Files{{name,
                               {{first, noon, Kept::marked, 20},
                                {second, later, Kept::marked, 20},
@@ -242,7 +241,7 @@ TEST_F(BackupVersionsTest, NamesBecomeOneOnlyWhenTheirVersionsFitTogether)
     EXPECT_EQ(merge(false), imMergeRefused); // an old version would replace a newer one
     EXPECT_EQ(merge(true), imOk);
     EXPECT_EQ(rowOf(second).state, ImState::active);
-    EXPECT_EQ(rowOf(first).deactivated, later); // active until now: its days begin now
+    EXPECT_EQ(rowOf(first).deactivated, later); // when the newer version was stored
 
     const std::uint64_t third = store(from, latest, 20);
     EXPECT_EQ(merge(false), imMergeRefused);
@@ -379,7 +378,7 @@ TEST_F(BackupVersionsTest, ANewVersionBelongsToItsGroups)
     const BackupObject delta = storeIn("/file", ImObject::fileDelta, {ImGroup::delta, base.id, leader.id});
     EXPECT_EQ(imGetGroupMap(leader), imPeerLeader);
     EXPECT_EQ(imGetGroupMap(rowOf(base.id)), imDeltaLeader);
-    EXPECT_TRUE(imIsKept(rowOf(base.id))); // inactive since the delta, which still needs it
+    EXPECT_TRUE(imIsKept(rowOf(base.id))); // replaced by the delta, which needs it
     EXPECT_EQ(imGetGroupMap(member), imPeerMember);
     EXPECT_EQ(member.groupId, leader.id);
     EXPECT_EQ(imGetGroupMap(delta), imDeltaMember | imPeerMember);
@@ -474,7 +473,7 @@ TEST_F(BackupVersionsTest, AnOlderVersionThatIsImportedFollowsTheNewestToItsClas
 
 // ---- Against a plain model -----------------------------------------------------------------------------------------
 
-// A model: the changes of the inventory, on plain lists of versions.
+// The same changes on plain lists of versions.
 class VersionsModel
 {
 public:

@@ -34,7 +34,7 @@ protected:
             entry.since = old;
             EXPECT_EQ(expiringObjects.insert(txn, entry), 0);
 
-            // All entries are marked as having a newer version, which is true for only one of them.
+            // Clears a wrong mark of an active version: the cleanup leaves entries of objects without an id alone.
             EXPECT_EQ(expiringObjects.update(txn, entryOf(withoutId), &ExpiringObject::hasActive), 0);
         });
     }

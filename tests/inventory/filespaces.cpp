@@ -55,7 +55,7 @@ TEST_F(FilespaceTest, NamesOfAnyBytesLiveThroughRenamesAndRestarts)
     EXPECT_EQ(namesThatFit(node, {}).size(), names.size());
     EXPECT_EQ(namesThatFit(node, "").size(), 0u);
 
-    // Each filespace gets the name of the next one, by way of an unused name.
+    // Two filespaces exchange their names, by way of an unused one.
     const auto rename = [this](std::uint32_t id, const std::string& name) {
         return done([&](tmTxnDesc* txn) { return imUpdateFsName(txn, node, id, name); });
     };

@@ -100,7 +100,7 @@ TEST_F(GroupsTest, AMemberExpiresWithItsGroup)
     EXPECT_EQ(remove(second, {old}), imOk);
     EXPECT_EQ(expiring(), Ids{old}); // expires by its own date again
     EXPECT_FALSE(find(old)->groupMap || find(old)->groupId);
-    EXPECT_EQ(mapOf(first), imPeerLeader); // an empty group can get new members
+    EXPECT_EQ(mapOf(first), imPeerLeader); // `active` is still in its group
     EXPECT_EQ(remove(first, {old}), imNotFound);
     EXPECT_EQ(countRelationships(), 2u);
 }
@@ -165,7 +165,7 @@ TEST_F(GroupsTest, AGroupGoesWithoutWhatOthersNeed)
     EXPECT_FALSE(find(group) || find(inner) || find(deep) || find(main) || find(attributes));
     EXPECT_EQ(find(shared)->groupId, other);
     EXPECT_EQ(mapOf(delta), imDeltaMember);
-    EXPECT_EQ(mapOf(base), imDeltaLeader); // expires at once, and its deltas with it
+    EXPECT_EQ(mapOf(base), imDeltaLeader); // the next expiration deletes it with its delta
     EXPECT_TRUE(find(base)->deactivated->isNone());
     EXPECT_EQ(expiring(), (Ids{base, older}));
     EXPECT_EQ(countRelationships(), 4u);

@@ -1,4 +1,4 @@
-// A new server with its administration and its inventory, and one node.
+// A server's administration and inventory, over a new database with one node.
 #pragma once
 
 #include "command/admfixture.h"

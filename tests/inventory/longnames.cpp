@@ -108,7 +108,7 @@ TEST_F(LongNameTest, ANameGoesWithItsLastUseAndTakesOnlyWhatNobodyNeeds)
     EXPECT_EQ(countParts(), 4u);
     EXPECT_EQ(remove(second), imOk);
     EXPECT_EQ(countParts(), 0u);
-    EXPECT_EQ(remove({directory, "/b"}), imOk);  // a short name, without a reference
+    EXPECT_EQ(remove({directory, "/b"}), imOk);  // no reference: there is nothing to delete
     EXPECT_NE(insert({directory, "/a"}), first); // numbers are not used again
 }
 
@@ -125,7 +125,7 @@ TEST_F(LongNameTest, NamesOfOlderReleasesKeepTheirObjects)
     } parts[] = {{first, 0, "/", 0},
                  {first + 1, first, d, 0},
                  {first + 2, first + 1, e, 0},
-                 {first + 3, first + 2, "f", 1}, // a directory, too
+                 {first + 3, first + 2, "f", 1}, // also a directory
                  {first + 4, first + 3, "/g", 2},
                  {first + 5, first + 2, "h", 1}, // stored again since then
                  {first + 6, 0, "/" + tag, 0},

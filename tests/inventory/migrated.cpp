@@ -115,7 +115,7 @@ TEST_F(MigratedFiles, AreListedWholeWhileOthersStoreMore)
     while (!(rc = query.next(file))) {
         found.push_back(file.externalId);
         if (found.size() != 50) continue;
-        EXPECT_EQ(insert("2"), imOk); // the filespace is free
+        EXPECT_EQ(insert("2"), imOk); // the query does not lock the filespace
     }
     EXPECT_EQ(rc, imEnd);
     ASSERT_EQ(found.size(), 151u);

@@ -1,5 +1,4 @@
-// Databases of older releases: groups move to the new tables completely, and only useless rows are deleted with the old
-// ones.
+// Databases of older releases: their groups, names of filespaces and object sets are converted.
 #include "inventory/imupgrade.h"
 
 #include <set>

@@ -31,7 +31,7 @@ TEST(Convert, TaggedNamesAreLeftAloneUnlessAllIsWanted)
     EXPECT_EQ(name, "A" + tag);
 }
 
-// The local code page of the tests is UTF-8: that of the machine, or the one that is taken if it has none.
+// Needs a machine whose code page is UTF-8, or that has none: then UTF-8 is taken.
 TEST(Convert, NamesTakeEveryForm)
 {
     const std::tuple<std::string, TextForm, TextForm, std::string> cases[] = {

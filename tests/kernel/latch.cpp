@@ -16,7 +16,7 @@ protected:
         ThreadIndex index = 0;
         const auto use = [this, letter, mode] {
             const Locked lock(mutex);
-            started = 1; // seen under the mutex: this thread waits for the latch
+            started = 1; // whoever gets the mutex next finds this thread waiting for the latch
             const LatchHeld held(latch, mode, mutex, HERE);
             order += letter;
             return 0;

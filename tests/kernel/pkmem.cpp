@@ -26,7 +26,7 @@ TEST(CheckedMemory, ADamagedBlockIsNotFreed)
         auto* const block = static_cast<std::uint8_t*>(pkAllocChecked(HERE, 100));
         block[damagedAt] ^= 1;
         pkFreeChecked(HERE, block);
-        block[5] = 1; // the address sanitizer ends the test here if it was freed
+        block[5] = 1; // the address sanitizer ends the test here if the block was freed
         block[damagedAt] ^= 1;
         pkFreeChecked(HERE, block);
     }
@@ -51,7 +51,6 @@ TEST(CheckedMemory, TheDisplaysSumUpLiveBlocks)
     EXPECT_EQ(pkShowMemory(), before);
 }
 
-// Every thread frees what the one before it took, and each block and page has one owner at a time.
 TEST(CheckedMemory, ManyThreadsAllocateAndFreeForEachOther)
 {
     struct Pair {

@@ -80,7 +80,7 @@ TEST_F(AgentAdministration, IsOpenToWhomTheServerKnows)
     EXPECT_EQ(nodeDirectory.find("ANN")->clientVersion, protocolGeneration.version);
     {
         AdminClient joe(agent.connect(), asAdmin("JOE"), "secret");
-        EXPECT_EQ(adminDirectory.usesOf("JOE"), 2); // once at the agent, and once here, for the authentication
+        EXPECT_EQ(adminDirectory.usesOf("JOE"), 2); // by the sessions at the agent and at the server
         server.halt();
         EXPECT_TRUE(joe.run("set accounting on").says(DBCLIENT_CMD_NO_SERVER));
         EXPECT_FALSE(TestClient(agent.connect()).enter(asAdmin("JOE"), "secret"));
@@ -105,12 +105,12 @@ TEST_F(AgentAdministration, WaitsForAPath)
     EXPECT_TRUE(run("JOE", "query status").says(AGENT_AWAITS_PATH));
     EXPECT_FALSE(TestClient(agent.connect()).enter(asAdmin("JOE"), "wrong"));
     EXPECT_FALSE(annGetsIn());
-    server.add(ServerDefinition{.name = "AGENT1", // defined anew, so that both must agree on a key
+    server.add(ServerDefinition{.name = "AGENT1", // defined anew: agent and server must agree on a key again
                                 .highAddress = "127.0.0.1",
                                 .lowAddress = std::to_string(agent.port),
                                 .password = "MINE"});
     definePathFrom("AGENT1");
-    ServerSession first; // opened after AGENT1 was defined anew
+    ServerSession first;
     EXPECT_EQ(smServOpenSession({.server = "AGENT1", .mode = OpenMode::librarySharing}, first), servOk);
     EXPECT_TRUE(annGetsIn());
 }

@@ -106,7 +106,7 @@ static Session sessionOf(const char* node) // on the server
 TEST_F(AgentRelay, WorkAsWithTheServerItself)
 {
     NodeClient ann = enter();
-    EXPECT_TRUE(admHasUsedAes(AdmParty::node, "ANN", "SECRET")); // from now on the server demands AES, too
+    EXPECT_TRUE(admHasUsedAes(AdmParty::node, "ANN", "SECRET")); // the server now demands AES of ANN
     const std::vector<std::byte> large = contents(700'000, 1), small = contents(10, 2);
     ASSERT_TRUE(ann.send(VB_BeginTxn) && store(ann, "/large", large) && store(ann, "/none", {}));
     ASSERT_TRUE(store(ann, "/small", small));
@@ -120,7 +120,7 @@ TEST_F(AgentRelay, WorkAsWithTheServerItself)
     EXPECT_EQ(ann.receive().code(), VB_CSQryPendResp);
     ASSERT_TRUE(ann.send(VB_BeginTxn) && store(ann, "/undone", small));
     EXPECT_EQ(ann.endTxn(2), nodeByClient);
-    EXPECT_EQ(ann.endTxn(), -1); // no transaction is open: the server and the agent end the session
+    EXPECT_EQ(ann.endTxn(), -1); // no transaction is open, so the session ends
     EXPECT_TRUE(agent.says(AGENT_CLIENT_CUT_OFF));
 
     NodeClient other = enter();
@@ -196,7 +196,7 @@ TEST_F(AgentRelay, MovesDataOfClientsWhereItReachesTheVolumes)
     NodeClient direct(server.connect(), {.name = "ANN"}, "secret");
     EXPECT_EQ(fetch(direct, objectIdOf(direct, "/large")), large);
     EXPECT_EQ(fetch(direct, objectIdOf(direct, "/middle")), middle);
-    ASSERT_TRUE(direct.send(VB_BeginTxn) && store(direct, "/direct", middle)); // on the volume that the agent wrote
+    ASSERT_TRUE(direct.send(VB_BeginTxn) && store(direct, "/direct", middle));
     EXPECT_EQ(direct.endTxn(), nodeOk);
     EXPECT_EQ(fetch(ann, objectIdOf(ann, "/direct")), middle);
 }
@@ -258,7 +258,7 @@ TEST_F(AgentRelay, RestoresWholeFilespacesWithoutTheServersHelp)
     }
 }
 
-// The server's questions during a restore reach the client, also when the agent moves no data.
+// The agent passes the server's questions about mounts on to the client.
 TEST_F(AgentRelay, AsksClientsWhetherTheyWait)
 {
     constexpr std::uint8_t stop = 2, waitAlways = 4, none = 0;
@@ -313,7 +313,7 @@ TEST_F(AgentRelay, WritesOnlyWhereTheServerReads)
     EXPECT_TRUE(std::filesystem::is_empty(empty));
 }
 
-// A tape is in one drive at a time: the agent uses it, then the server, then the agent again.
+// A tape is in one drive at a time, so the agent and the server use it in turn.
 TEST_F(AgentRelay, MovesDataToTapesOfTheServersLibrary)
 {
     constexpr std::uint64_t little = 100'000;
@@ -355,12 +355,12 @@ TEST_F(AgentRelay, MovesDataToTapesOfTheServersLibrary)
     EXPECT_EQ(fetch(ann, objectIdOf(ann, "/direct")), large);
     EXPECT_EQ(fetch(direct, objectIdOf(direct, "/last")), small);
 
-    // Reading from a tape does not wait for a client that stores there.
+    // A client that reads takes the tape from one that stores.
     ASSERT_TRUE(direct.send(VB_BeginTxn) && store(direct, "/open", large));
     EXPECT_TRUE(untilTrue([] { return !pvrListMounts().empty() && !pvrListMounts().front().volume.empty(); }));
     EXPECT_EQ(fetch(ann, objectIdOf(ann, "/last")), small);
     EXPECT_NE(direct.endTxn(), nodeOk);
-    // With KEEPMP a volume stays in its drive between transactions, but can be fetched for others.
+    // With KEEPMP=YES a volume stays in its drive between transactions, but others can still read it.
     command("define devclass brief devtype=lto library=robot mountretention=0");
     command("define stgpool briefpool brief maxscratch=3");
     command("update copygroup standard standard standard destination=briefpool");

@@ -1,5 +1,4 @@
-// Special cases of a storage agent: changes whose failure is seen later, a server that is restarted, and ids from the
-// server.
+// What a storage agent uses of its server: tables, transactions, locks, ids and policy.
 #include <signal.h>
 #include <sys/prctl.h>
 #include <sys/wait.h>
@@ -92,7 +91,7 @@ TEST(Remote, WorkFailsWhileTheServerIsAwayAndGoesOnWhenItIsBack)
     for (const char* part : {"refused the connection", "KVQ0449E"}) EXPECT_NE(told.find(part), told.npos) << told;
 }
 
-// Starts an agent with open work, in a process that has no threads yet.
+// Starts an agent with open work. The test must not have started threads yet.
 static pid_t startAgentWithWork(const TestFolder& folder, int port, int ready)
 {
     const pid_t agent = fork();

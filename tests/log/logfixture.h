@@ -1,4 +1,4 @@
-// A recovery log on a volume of its own, which a test can stop by a power failure and start again.
+// A recovery log that a test can stop and start again.
 #pragma once
 
 #include "buildfolder.h"
@@ -55,7 +55,7 @@ struct LogTest : testing::Test {
     std::uint32_t ringPages = 128;
 };
 
-// A record's body tells its size and a number, so that it can be checked without its writer.
+// Makes a record's body from a number, so that the body can be checked without its writer.
 inline std::vector<std::byte> logTestBody(std::size_t size, std::uint64_t number)
 {
     std::vector<std::byte> body(size);

@@ -37,7 +37,7 @@ struct LogMount : LogTest {
         ASSERT_EQ(file.writeAt(0, std::as_bytes(std::span(bytes))), 0);
     }
     static std::size_t placeOf(std::uint64_t page) { return (256 + page) * lvmPageSize; }
-    // Replaces some sectors of a page, one for each bit, by those of another state of the volume.
+    // Replaces the sectors of a page whose bits are set in `sectors` by those in `others`.
     static std::string mixed(std::string bytes, const std::string& others, std::uint64_t page, unsigned sectors)
     {
         for (std::size_t i = 0; i < 8; i++)
@@ -150,7 +150,7 @@ TEST_F(LogMount, StartsWithoutWorkChangeNothing)
     EXPECT_EQ(readAll(record).size(), 1u);
 }
 
-// Forces write the last page again and again. The last write is interrupted, with any mixture of old and new sectors.
+// Forces write the last page again and again. The last write is interrupted: some sectors are old, some new.
 TEST_F(LogMount, AHalfWrittenPageLosesNothingConfirmed)
 {
     format(4);
@@ -184,7 +184,7 @@ TEST_F(LogMount, AHalfWrittenPageLosesNothingConfirmed)
     }
 }
 
-// Two forces can write a page with the same records, so that its bytes differ only in the stamp.
+// When a page is written twice with the same records, its bytes differ only in the stamp.
 TEST_F(LogMount, APageIsWholeBetweenTwoWritesOfTheSame)
 {
     format(4);
@@ -252,7 +252,7 @@ TEST_F(LogMount, DamageIsNotTheEnd)
     const std::string whole = volume();
     for (const std::uint64_t page : {100, 256, 291, 298, 299}) {
         std::string damaged = whole;
-        if (page == 299) // no later page shows that it is missing
+        if (page == 299) // only one wrong bit
             damaged[placeOf(page) + 1000] ^= 4;
         else
             damaged.replace(placeOf(page), lvmPageSize, lvmPageSize, '\0');
@@ -273,7 +273,7 @@ TEST_F(LogMount, DamageIsNotTheEnd)
     EXPECT_EQ(logGetHeadLsn(), LogPageLsn(first) + (301 << 12) + 16);
 }
 
-// A restore makes a new log on the volume. The old records stay there, and must not be taken for new ones.
+// A restore makes a new log on the volume. Old records that are still there must not be taken for new ones.
 TEST_F(LogMount, ANewLogBeginsBehindTheOneThatWasThere)
 {
     format(4);
@@ -299,7 +299,7 @@ TEST_F(LogMount, ANewLogBeginsBehindTheOneThatWasThere)
         setVolume(before);
         replace(1 << 20);
         const std::string after = volume();
-        EXPECT_EQ(after.substr(placeOf(5)) == before.substr(placeOf(5)), !isDamaged); // clears old pages if it must
+        EXPECT_EQ(after.substr(placeOf(5)) == before.substr(placeOf(5)), !isDamaged); // a damaged log is cleared
         ASSERT_EQ(start(), 0);
         EXPECT_GT(logGetHeadLsn(), isDamaged ? 1 << 20 : oldHead);
         const logLsn first = logWriteRecord(logDb, logTestBody(100, 2));

@@ -6,7 +6,7 @@ struct PageBytes {
 };
 static constexpr logLsn base = 0x345000;
 
-// Appends a record as the log does; false: it does not fit whole.
+// Appends a record. False: the page has too little room.
 static bool add(LogPage& page, std::size_t size, std::uint64_t number)
 {
     const std::size_t offset = page.pageLsn() - base;
@@ -86,7 +86,7 @@ TEST(LogPage, AHalfWrittenPageKeepsItsOlderGeneration)
         ASSERT_TRUE(std::equal(mixed.bytes, mixed.bytes + lvmTrailerAt, older.bytes)) << sectors;
     }
 
-    PageBytes reused = newer; // a page of another place in the log
+    PageBytes reused = newer; // a sector was not written for this page
     std::fill_n(reused.bytes + 2048, 512, std::byte{});
     EXPECT_FALSE(LogPage(reused.bytes).salvage(base));
 }

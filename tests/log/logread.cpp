@@ -9,7 +9,7 @@ struct LogRead : LogRecords {
         LogRecord record;
         return logReadRecord(lsn, record) == 0;
     }
-    // The first record that a scan from this LSN to the head finds; 0: none.
+    // The LSN of the first record that a scan from here to the head finds; 0: none.
     static logLsn firstFrom(logLsn lsn)
     {
         LogScan scan(lsn, logGetHeadLsn());
@@ -77,7 +77,7 @@ TEST_F(LogRead, scansReachTheLastByte)
 TEST_F(LogRead, dropsWhatAPowerFailureCutOff)
 {
     format(4);
-    ringPages = 32; // so small that full pages are written at once
+    ringPages = 32; // so small that full pages are soon written
     filesKeepUnsynced(folder / "journal");
     ASSERT_EQ(start(), 0);
     write(10);

@@ -1,4 +1,4 @@
-// A log full of records whose content can be checked.
+// A log with records whose content can be checked.
 #pragma once
 
 #include "log/logfixture.h"
@@ -15,7 +15,7 @@ struct LogRecords : LogTest {
         ASSERT_EQ(start(), 0);
     }
 
-    // A further copy of the log's first volume; it holds nothing yet.
+    // Adds a copy of the log's volume, still without content.
     void addLogCopy(const std::string& name) const
     {
         const std::string path = makeVolume(name, LVMV->volumes[lvLog]->allocatedPartitions * 4 + 1);
@@ -49,7 +49,7 @@ struct LogRecords : LogTest {
         while (logSegmentOf(logGetHeadLsn()) < until) write(1);
     }
 
-    // A scan from this record on must find all later records and nothing else.
+    // A scan from this record on must find it and all later ones, and nothing else.
     void expectAll(std::size_t first = 0) const
     {
         LogScan scan(lsns.at(first), logGetHeadLsn());

@@ -1,4 +1,4 @@
-// Room in the log, truncation, and changes of its size with records where it will end.
+// Room in the log, truncation, and changes of its size while it has records.
 #include <sys/wait.h>
 
 #include <thread>
@@ -46,10 +46,10 @@ struct LogSize : LogRecords {
         writeSegments(8);
         first = lsns.size();
         write(1200);
-        logForce(lsns.back()); // only written records have a place on the volume
+        logForce(lsns.back()); // a segment gets its slot when it is written
         logTruncate(lsns[first]);
     }
-    std::size_t first = 0; // the first record that the log still has
+    std::size_t first = 0; // number of the first record that is still needed
 
     // Runs `work` in a process that ends at the point as in a power failure, and then starts the log again.
     template <typename Work> void endAt(const char* point, unsigned pass, Work work)
@@ -73,7 +73,7 @@ struct LogSize : LogRecords {
 
 // ---- Room -----------------------------------------------------------------------------------------------------------
 
-// Promised space can always be used, whatever else was logged, also when the buffer is larger than the log.
+// Promised space can always be used, whatever else was logged, also when the ring in memory is larger than the log.
 TEST_F(LogSize, promisesAreKept)
 {
     static constexpr std::uint64_t promised = 700'000;
@@ -245,7 +245,7 @@ TEST_F(LogSize, aChangeThatFailsLeavesNothingBehind)
     EXPECT_EQ(segments(), 4u);
 }
 
-// A truncation must not reuse segments that are about to be removed.
+// A truncation must not free slots that are about to be removed.
 TEST_F(LogSize, isTruncatedAndWrittenWhileSegmentsMove)
 {
     fillLastPages();

@@ -1,4 +1,4 @@
-// Changes of the configuration while pages are read and written. Each of them must be found by the next start.
+// Changes of the configuration, also while pages are written. The next start must find each change.
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -44,7 +44,7 @@ struct LvmConfig : testing::Test {
         EXPECT_EQ(file.resize(megabytes << 20), 0);
         return folder / name;
     }
-    // After a restart the configuration must have the same description.
+    // The configuration must have the same description afterwards.
     static void restart()
     {
         const std::string before = describe();
@@ -130,7 +130,7 @@ private:
     std::vector<PagePointer> buffers;
 };
 
-static std::string dataOf(const std::string& file, std::size_t megabytes) // behind the tables
+static std::string dataOf(const std::string& file, std::size_t megabytes) // without the tables at its beginning
 {
     std::string content;
     EXPECT_EQ(fileReadAll(file, content), 0);
@@ -168,7 +168,7 @@ TEST_F(LvmConfig, GrowsAndShrinksInTwoSteps)
     restart();
     Pages pages(5 * 1024);
     ASSERT_EQ(lvmResize(lvDb, 5), lvmOk);
-    pages.writeSome(); // before the change is confirmed
+    pages.writeSome(); // before lvmCommitExtend
     EXPECT_EQ(lvmResize(lvDb, 5), lvmExtendRuns);
     EXPECT_EQ(lvmAbortExtend(lvDb, 4), lvmOk);
     EXPECT_EQ(describe(), "+a:3/3 +b:1/2");
@@ -401,8 +401,8 @@ TEST_F(LvmConfig, StaleCopiesAreFilledAfterTheNextStart)
 
 // ---- Power failures ---------------------------------------------------------------------------------------------
 
-// Moves the data from one volume to the other and back, until the power fails. A refused change was already made before
-// the last failure.
+// Moves the data from one volume to the other and back, until the power fails. Refusals are ignored: some changes were
+// already made before the last power failure.
 static void changeForever(const std::string& first, const std::string& second)
 {
     ProcessNumber process;

@@ -1,4 +1,4 @@
-// Reads and writes of logical pages on one to three copies, while volumes fail in every way.
+// Reads and writes of logical pages on one to three copies, also while volumes fail.
 #include <atomic>
 #include <thread>
 #include <unistd.h>
@@ -30,7 +30,7 @@ struct LvmIo : testing::Test {
         lvmEnd();
     }
 
-    // Gives the log a copy set of these volumes, first "a", "b" and "c", in which all partitions can be used.
+    // Gives the log a copy set, with a volume for each letter of `names`, and allocates all partitions.
     void addSet(const std::string& names)
     {
         const Locked lock(LVMV->mutex);
@@ -62,7 +62,7 @@ struct LvmIo : testing::Test {
         return disk;
     }
 
-    // A page whose content tells its number and its version. Its trailer stays between writes.
+    // The page's buffer, which keeps the trailer from one write to the next.
     PagePointer& buffer(std::uint32_t page)
     {
         PagePointer& buffer = buffers[page];
@@ -239,7 +239,7 @@ TEST_F(LvmIo, VerifyingReadsTakeTheNewestCopy)
     const std::vector<std::byte> old = fileBytes("a", 7);
     ASSERT_EQ(write(7, 2), lvmOk);
     const std::vector<std::byte> good = fileBytes("a", 7);
-    changeFile("a", 7, 0, old); // as after a power failure between the copies
+    changeFile("a", 7, 0, old); // as after a power failure before these copies were written
     changeFile("c", 7, 0, old);
     EXPECT_EQ(told([&] { EXPECT_EQ(read(7), 2u); }), "");
     EXPECT_EQ(fileBytes("a", 7), good);
@@ -267,7 +267,7 @@ TEST_F(LvmIo, APageWithoutAGoodCopyIsNotGiven)
     }
 }
 
-// Each page has its only good copy on another volume.
+// The only good copies of the pages are on different volumes.
 TEST_F(LvmIo, ABatchIsPutTogetherFromAllCopies)
 {
     addSet("abc");

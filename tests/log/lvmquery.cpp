@@ -28,7 +28,7 @@ struct LvmQuery : testing::Test {
         EXPECT_EQ(file.resize(megabytes << 20), 0);
         return folder / name;
     }
-    // A second copy of the volume "second".
+    // Adds a copy to the volume "second".
     void addMirror(LvmCopyState state) const
     {
         const Locked lock(LVMV->mutex);
@@ -78,7 +78,7 @@ TEST_F(LvmQuery, VolumesAreNumberedInTheOrderOfTheirPages)
 {
     addMirror(LvmCopyState::synced);
     std::vector<lvmLPEntry>& partitions = LVMV->volumes[lvDb]->partitions;
-    std::rotate(partitions.begin(), partitions.begin() + 2, partitions.end()); // the first volume's come last
+    std::rotate(partitions.begin(), partitions.begin() + 2, partitions.end()); // those of the first volume come last
     const struct {
         Names names;
         std::uint32_t first, last;

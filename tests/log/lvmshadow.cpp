@@ -1,5 +1,4 @@
-// Database pages that were half written in a power failure are complete after the next start, and never older than
-// before.
+// The page shadow: database pages that a power failure left half written are complete after the next start.
 #include <atomic>
 #include <thread>
 
@@ -195,7 +194,7 @@ TEST_F(PageShadow, AFailingShadowStopsNobody)
         ASSERT_EQ(write(++version), lvmOk);
         lvmEnd();
         ASSERT_EQ(lvmInit(LvmMode::normal, LvmMode::normal, LvmMode::normal), lvmOk);
-        if (one.atStart) fileFail(one.fault); // the start itself can still read
+        if (one.atStart) fileFail(one.fault);
         std::string messages = validate();
         if (!one.atStart) {
             ASSERT_EQ(write(++version), lvmOk);

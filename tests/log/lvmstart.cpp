@@ -49,7 +49,7 @@ struct LvmStart : testing::Test {
     LvmRc install(const Names& log, const Names& db) const { return lvmInstall(log, db); }
     static LvmRc start(LvmMode mode = LvmMode::normal) { return lvmInit(mode, mode, mode); }
 
-    // Returns the message of a refused start. It must not have changed the volumes or the definition file.
+    // Returns the messages of a refused start, which must not have changed any file.
     std::string refusal(LvmMode mode = LvmMode::normal) const
     {
         const std::string before = contents();
@@ -88,7 +88,7 @@ static std::string readRecord(std::size_t size, LvmRestartKind kind = restartDb)
 
 static void copyFile(const std::string& from, const std::string& to) { EXPECT_EQ(fileReplace(to, contentOf(from)), 0); }
 
-// A further copy of the first database volume, in step with it.
+// Adds a copy to the first database volume.
 static void addCopy(const std::string& name, LvmCopyState state = LvmCopyState::synced)
 {
     const Locked lock(LVMV->mutex);
@@ -289,7 +289,7 @@ TEST_F(LvmStart, goesOnWithTheMirrorCopy)
     EXPECT_EQ(stateOf(mirror), LvmCopyState::synced);
 }
 
-// Only the restart record is written, but the next start must still know which copy is stale.
+// The checkpoint is only for a restart record, but the next start must still know which copy is offline.
 TEST_F(LvmStart, remembersACopyThatFailedDuringACheckpoint)
 {
     const std::string log = make("log"), db = make("db"), mirror = make("mirror");
@@ -342,8 +342,8 @@ static void writeStep(int step, const std::string& mirror)
     ASSERT_EQ(lvmCheckpoint(LvmCkpt::disks), lvmOk);
 }
 
-// A power failure at each step of the checkpoints. Afterwards everything confirmed is there, and the restart records
-// are as new as the tables.
+// After a power failure during a checkpoint, everything confirmed is there, and the restart records are as new as the
+// tables.
 TEST_F(LvmStart, survivesAPowerFailureAtAnyStep)
 {
     const std::string log = make("log"), db = make("db"), mirror = make("mirror"), journal = folder / "journal";
@@ -402,13 +402,13 @@ TEST_F(LvmStart, takesTheNewestTablesThatAreWhole)
     EXPECT_EQ(readRecord(3), "two");
 }
 
-// Two stops in a row, each in one of the writes, sometimes in the middle of a page. After any two of them a volume must
-// have intact tables with everything that was confirmed.
+// Two stops in a row, each in one of the writes, sometimes in the middle of a page. Afterwards one of the volumes
+// must have intact tables with everything that was confirmed.
 TEST_F(LvmStart, survivesStopsAtAnyTwoWrites)
 {
     ASSERT_EQ(install({make("log")}, {make("db")}), lvmOk);
     lvmEnd();
-    filesCutPower(); // a written page counts as synced
+    filesCutPower(); // saves the time for syncs
     std::uint32_t done = 0, found = 0;
     const auto runAndStop = [&](unsigned write, unsigned sectors, int steps) { // false: it was not stopped
         fileFail({FileOperation::write, folder.path(), EIO, write, true, sectors * blkSectorSize});
@@ -438,8 +438,8 @@ TEST_F(LvmStart, survivesStopsAtAnyTwoWrites)
     filesLoseUnsynced(folder / "journal");
 }
 
-// When the database's disk is lost, the log must be enough, wherever the start before that and the restore itself were
-// stopped. The restore makes the volume anew, and a stop can leave any part of it.
+// When the database's disk is lost, the log must be enough, even if the last start and the restore were stopped at any
+// write. The restore makes the database's volume anew, and a stop can leave any part of it.
 TEST_F(LvmStart, aLogWithoutItsDatabaseSurvivesStopsAtAnyWrite)
 {
     const std::string log = make("log"), db = make("db");

@@ -1,8 +1,8 @@
-// A client library for an automated cartridge system (device/acsls/acsapi.h), as its maker would deliver it. It works
-// on a folder of virtual cartridges, KORB_ACS_FOLDER: slots are the cells, ports the cartridge access port 0,0,0, and
-// drive n has the id 0,0,10,n. The file `locks` has a line for each lock: the volume or drive, the id of the lock, and
-// its owner. With the line "acs mount late" in the file `faults` the end of the next mount is reported a second late,
-// with "acs mount lost" never.
+// A client library for an automated cartridge system, with the routines of device/acsls/acsapi.h. It works on a folder
+// of virtual cartridges, KORB_ACS_FOLDER: slots are the cells, ports the cartridge access port 0,0,0, and drive n has
+// the id 0,0,10,n. The file `locks` has a line for each lock: the volume or drive, the id of the lock, and its owner.
+// With the line "acs mount late" in the file `faults` the end of the next mount is reported a second late, with "acs
+// mount lost" never.
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
@@ -83,7 +83,7 @@ static std::vector<Lock> readLocks()
     return locks;
 }
 
-static void changeLock(const std::string& name, int id, const std::string& owner) // 0: it has none
+static void changeLock(const std::string& name, int id, const std::string& owner) // id 0: only removes the lock
 {
     std::ostringstream text;
     for (const Lock& one : readLocks())
@@ -293,7 +293,6 @@ int acs_clear_lock_volume(AcsSequence sequence, const AcsVolumeId* volumes, std:
     return answer(sequence, "clear", acsSuccess);
 }
 
-// The server uses none of these.
 int acs_clear_lock_drive(AcsSequence, const AcsDriveId*, std::uint16_t) { return acsBroken; }
 int acs_lock_volume(AcsSequence, AcsLockId, AcsUserId, const AcsVolumeId*, int, std::uint16_t) { return acsBroken; }
 int acs_unlock_volume(AcsSequence, AcsLockId, const AcsVolumeId*, std::uint16_t) { return acsBroken; }

@@ -20,7 +20,7 @@
 
 namespace
 {
-constexpr std::uint64_t mostObjects = 10'000, isGoing = UINT64_MAX; // `isGoing` in place of a size: it is being deleted
+constexpr std::uint64_t mostObjects = 10'000, isGoing = UINT64_MAX; // isGoing: size of an object being deleted
 
 struct Stored { // shared with the process that stores
     std::atomic<std::uint64_t> next{1};
@@ -94,7 +94,7 @@ struct MigratingPool : PoolFixture, testing::Test {
         }
         return 0;
     }
-    // Deletes an object. Until the commit the model has it as one that may be there or not.
+    // Deletes an object, which counts as isGoing until the commit.
     void destroyOne(std::uint64_t id) const
     {
         const std::uint64_t size = stored.sizes[id].exchange(isGoing);
@@ -210,7 +210,7 @@ struct MigratingPool : PoolFixture, testing::Test {
         EXPECT_EQ(stored.refused, 0u);
         const Occupancy all = occupancy();
         EXPECT_EQ(all.bytes, all.segments);
-        EXPECT_GE(all.files, count); // the last ones may not be counted yet
+        EXPECT_GE(all.files, count); // the last ones may have no entry in `sizes` yet
     }
 };
 } // namespace

@@ -1,4 +1,4 @@
-// Backups of file servers by administrators: images with tables of contents, and their restore.
+// Backups of file servers: images with tables of contents, and their restore.
 #include "kernel/options.h"
 #include "kernel/pattern.h"
 #include "kernel/unicode.h"
@@ -78,7 +78,7 @@ struct NodeImages : testing::Test {
         return status;
     }
 
-    void cutPower() // what is not yet synced is lost
+    void cutPower() // what is written from now on is lost
     {
         const std::string journal = server.folder / "unsynced";
         filesKeepUnsynced(journal);
@@ -134,7 +134,7 @@ struct NodeImages : testing::Test {
 using Strings = std::vector<std::string>;
 } // namespace
 
-// The images are exported to this same server, where the filespace gets another name.
+// The server imports the images that it has exported, and gives the filespace another name.
 TEST_F(NodeImages, GoToOtherServers)
 {
     run("DEFINE DEVCLASS carry DEVTYPE=FILE DIRECTORY=. MAXCAPACITY=10M");
@@ -157,8 +157,8 @@ TEST_F(NodeImages, GoToOtherServers)
     filer.clear("/vol1");
     run("RESTORE NODE nas1 /vol1 WAIT=YES");
     EXPECT_EQ(filer.content("/vol1"), before);
-    filer.write("/vol1", "a/b/one", "a third one"); // based on the imported image
-    run("BACKUP NODE nas1 /vol1 MODE=DIFFERENTIAL WAIT=YES TOC=YES");
+    filer.write("/vol1", "a/b/one", "a third one");
+    run("BACKUP NODE nas1 /vol1 MODE=DIFFERENTIAL WAIT=YES TOC=YES"); // based on the imported image
     EXPECT_EQ(kinds(), (Strings{"/vol1 Diff image Yes", "/vol1 Diff image Yes"}));
 }
 
@@ -364,7 +364,7 @@ TEST_F(NodeImages, CanBeMadeAndRestoredByClients)
     EXPECT_NE(finish(client), 2);
     EXPECT_TRUE(server.says(SPI_NAS_MOVER_OFFLINE));
 
-    // Requests that do not concern the client's file server end the session.
+    // Some requests are only for nodes of other types, and end the session.
     for (const VerbCode code : {VB_BackInsNormEnhanced, VB_ObjRtrv, VB_PNQry}) {
         NodeClient wrong(server.connect(), {.name = "NAS1", .functions = functions()}, "secret");
         EXPECT_EQ(wrong.ask(code), -1) << smGetVerbName(code);
@@ -390,7 +390,7 @@ TEST_F(NodeImages, AreTheBusinessOfTheirOwners)
     }
 }
 
-// The image and its table are stored together, though in different pools.
+// The image goes to the pool of the copy group, and its table of contents always to BACKUPPOOL.
 TEST_F(NodeImages, LieWherePolicySays)
 {
     const auto backUp = [this](const std::string& pool) {
@@ -415,7 +415,7 @@ TEST_F(NodeImages, LieWherePolicySays)
     backUp("TAPES");
 }
 
-// Work that waits for a file server can still be cancelled, and others need not wait with it.
+// Work that waits for a file server can still be cancelled, and other work need not wait with it.
 TEST_F(NodeImages, NeedNoFileServerThatStandsStill)
 {
     const auto cancel = [this] {

@@ -231,7 +231,7 @@ TEST_P(FilerImages, ThatAreNotWholeAreNotStored)
     filer.breaks.clear();
     EXPECT_EQ(store({.path = "/vol1", .progress = [](std::uint64_t) { return false; }}, id, stored), bfCancelled);
     EXPECT_EQ(store({.path = "/none"}, id, stored), bfSourceFailed);
-    EXPECT_EQ(store({.path = "/vol1"}, id, stored), bfOk); // nothing of the failed images is left
+    EXPECT_EQ(store({.path = "/vol1"}, id, stored), bfOk);
 }
 
 INSTANTIATE_TEST_SUITE_P(Each, FilerImages,
@@ -290,7 +290,7 @@ TEST_P(FilerTapes, TakeImagesAndGiveThemBack)
     ASSERT_EQ(store(101, first), bfOk);
     EXPECT_GT(first.bytes, large.size());
     filer.write("/vol1", "small", "other text");
-    ASSERT_EQ(store(102, second), bfOk); // behind the first one, on the same tape
+    ASSERT_EQ(store(102, second), bfOk); // begins behind the first one, on the same tape
     EXPECT_EQ(run("SELECT COUNT(*) FROM VOLUMES WHERE STGPOOL_NAME='IMAGES'").rows[0][0], "2");
     BfSession storage(BfWork::client);
     filer.clear("/vol1");
@@ -342,12 +342,12 @@ TEST_P(FilerTapes, AreCopiedByTheFileServer)
     run("UPDATE VOLUME " + volumeOf("COPIES") + " ACCESS=UNAVAILABLE");
     EXPECT_EQ(restore(), bfOk);
 
-    // Other sessions cannot read an image, but that does not make it damaged.
+    // An audit cannot read images, but does not take them for damaged.
     (void)joe->run("AUDIT VOLUME " + volumeOf("IMAGES") + " FIX=YES WAIT=YES");
     EXPECT_EQ(restore(), bfOk);
 }
 
-// After a bad tape the next one is used, and the content of the bad one is read from its copy.
+// After a write error the next image goes to another tape. After a read error the copy is read.
 TEST_P(FilerTapes, ThatAreBadEndNothing)
 {
     filer.write("/vol1", "file", std::string(1 << 20, 'x'));

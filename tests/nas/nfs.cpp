@@ -1,4 +1,4 @@
-// Backups of a node as files for a client that speaks NFS over TCP and UDP.
+// Backups of a node as files for a client that speaks NFS.
 #include "nas/nfs/nfs.h"
 #include "command/admtables.h"
 #include "device/pvr.h"
@@ -27,7 +27,6 @@ protected:
     }
     ~Nfs() override { nfsServiceHalt(); }
 
-    // Enters this machine as an address of the node ANN.
     static void registerAddressOfAnn()
     {
         tmTxn txn(HERE);
@@ -47,7 +46,7 @@ protected:
         whole.bytes.insert(whole.bytes.end(), arguments.bytes.begin(), arguments.bytes.end());
         Socket& socket = program == nfs ? files : mounts;
         const std::uint16_t port = program == nfs ? nfsPorts.nfs : nfsPorts.mount;
-        pointFail("rpc.userPort", 1); // tests need not run as root
+        pointFail("rpc.userPort", 1); // serves ports of ordinary users, too
         if (!socket.isOpen()) {
             EXPECT_EQ(socketConnect("127.0.0.1", std::to_string(port), 5000, socket), 0);
         }
@@ -130,10 +129,10 @@ void store(NodeClient& client, VerbBuilder object, std::string_view data)
     EXPECT_EQ(client.endTxn(), 0);
 }
 
-// Writes each byte as a code of its own. The codes grow as in the reader, and eight of them make a group.
+// Writes each byte as a code of its own. Codes get longer when the server expects it, and eight make a group.
 std::string compressed(std::string_view data)
 {
-    std::string packed("\xF1\xD9\x50", 3); // 16 bits, not grouped
+    std::string packed("\xF1\xD9\x50", 3); // codes of up to 16 bits
     unsigned bits = 9, inGroup = 0;
     std::string group;
     group.assign(bits, '\0');
@@ -164,7 +163,7 @@ void storeBlocks(NodeClient& client, const char* name, const std::string& text, 
 {
     const std::string blocks =
         std::string(1, '\0') + '\x0E' + numberBytes(3, 8) + "abc" + '\x02' + numberBytes(text.size(), 8) + text;
-    // The fixed part is followed by permissions, owner, group and three dates.
+    // The fixed part is followed by permissions, owner, group and dates.
     const std::string info = std::string("\1\0\x12\0\0\x0C\0\0", 8) + numberBytes(text.size(), 8) + numberBytes(0, 2) +
                              numberBytes(0, 5) + numberBytes(1, 4) + numberBytes(7, 4) + numberBytes(7, 4) +
                              numberBytes(1'000'000'000, 4) + numberBytes(0, 12);

@@ -252,7 +252,7 @@ TEST_F(ArchiveRequests, FindDescriptionsOnceTheArchivesAreSorted)
     EXPECT_EQ(ask(1), std::to_string(nodeUnavailable));
     operatorOfServer.join();
     EXPECT_EQ(ask(1), "first /home 0");
-    EXPECT_EQ(ask(2), "first /home 0"); // no second request to the operator
+    EXPECT_EQ(ask(2), "first /home 0"); // the client is not asked again
 }
 
 TEST_F(ArchiveRequests, ReachMigratedFilesOnlyAsTheNodeItself)
@@ -360,7 +360,6 @@ TEST_F(ArchiveRequests, MigrateFilesAndRecallThem)
     EXPECT_FALSE(client.receive()) << "this client knows no parts";
 }
 
-// A pool with retention on its volumes is told how long they must be kept.
 TEST_F(ArchiveRequests, KeepTheirVolumeAsLongAsThemselves)
 {
     command("set archiveretentionprotection on");

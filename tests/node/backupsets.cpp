@@ -1,4 +1,4 @@
-// Backup sets keep the files of a node after these are deleted, byte by byte.
+// Backup sets keep a node's files, byte by byte, after the server has deleted them.
 #include <filesystem>
 #include <fstream>
 #include <random>
@@ -282,7 +282,7 @@ TEST_F(NodeBackupSets, GoBackToTheirClients)
     EXPECT_EQ(restore("ANN", "/a*", found), nodeOk);
     EXPECT_EQ(found.size(), 2u);
     found.clear();
-    EXPECT_EQ(restore("ANN", std::vector<std::string>{"/ab", "/b"}, found), nodeOk); // two names in one request
+    EXPECT_EQ(restore("ANN", std::vector<std::string>{"/ab", "/b"}, found), nodeOk); // two requests for one restore
     EXPECT_TRUE(found == (Files{{"/ab", files.at("/ab")}, {"/b", files.at("/b")}}));
     EXPECT_EQ(restore("ANN", "/nothing", found), nodeNotFound);
     NodeClient ann(server.connect(), {.name = "ANN", .functions = functionsForSets()}, "secret");
@@ -335,7 +335,7 @@ TEST_F(NodeBackupSets, GiveBackWhatTheClientDescribes)
     EXPECT_EQ(found("/" + all + std::string(unicodeTag)), "/a /b /sub ");
     EXPECT_EQ(found("/dir/sub"), "/a /b ");
     EXPECT_EQ(found("/dir/sub", 2), "/a /b /dir /sub ");
-    EXPECT_EQ(found("/dir/sub", 2, {}, 1), "/a /b /dir /sub "); // only directories on the path
+    EXPECT_EQ(found("/dir/sub", 2, {}, 1), "/a /b /dir /sub "); // files, and the directories on the path
     EXPECT_EQ(found(all, 2, {}, 1), "/a /b ");
     EXPECT_EQ(found(all, 0, {}, 77), "39 ");
     EXPECT_EQ(found(all, 0, "joe"), "/a /sub ");
@@ -424,7 +424,7 @@ TEST_F(NodeBackupSets, FollowTheNamesOfTheirFilespaces)
     EXPECT_EQ(found("/new"), std::to_string(nodeNotFound)); // this name was never in the set
 
     rename("/usr", "/house");
-    rename("/home", "/var"); // a name in the set, whose filespace is deleted
+    rename("/home", "/var"); // this name is in the set, but its filespace is deleted
     EXPECT_EQ(found("/var"), "/inVar");
     EXPECT_EQ(found("/usr"), "/inUsr");
     EXPECT_EQ(found("/house"), "/inHome");
@@ -626,7 +626,7 @@ TEST_F(NodeBackupSets, GiveBackSingleFilesByTheirTableOfContents)
     EXPECT_EQ(bob.ask(queryOf(contents, fs)), nodeNoContents);
     (void)retrieve(bob, contents, ids, reason);
     EXPECT_EQ(reason, nodeNoContents);
-    NodeClient user = enter({.name = "ANN", .owner = "carl"}); // the files have another owner
+    NodeClient user = enter({.name = "ANN", .owner = "carl"}); // the files are not his
     EXPECT_TRUE(retrieve(user, contents, ids, reason).empty());
     EXPECT_NE(reason, nodeOk);
 
@@ -673,7 +673,7 @@ TEST_F(NodeBackupSets, AreSearchedBesideWhatTheNodeHasNow)
     backUp({{"/a", randomBytes(10)}, {"/b", randomBytes(10)}});
     keepContents();
     generateWithContents();
-    for (int i = 0; i < 3; i++) { // /a gets new versions; one of them is about to expire
+    for (int i = 0; i < 3; i++) { // /a gets more versions than policy keeps
         clockJump(1);
         backUp({{"/a", randomBytes(10)}, {"/new", randomBytes(10)}});
     }

@@ -1,4 +1,4 @@
-// Other requests of clients: options, other nodes, an administrator's rights, events.
+// Requests of clients: their options, work for another node, an administrator's rights, events and more.
 #include "bitfile/bftables.h"
 #include "command/admdirectory.h"
 #include "db/tm_private.h"
@@ -28,7 +28,7 @@ static tmTxnDesc* txnOfAnySession() // the server itself has transactions, too
 TEST_F(NodeRequests, ClientsLearnThatTheFullLogHasEndedTheirTransaction)
 {
     NodeClient ann = enter({.name = "ANN"});
-    smMonitorStop();                              // the monitor would also end the session
+    smMonitorStop();                              // the monitor would end the session
     EXPECT_EQ(ann.change(newFs("/usr")), nodeOk); // also waits for the end of the sign-on
     ASSERT_TRUE(ann.send(VB_BeginTxn) && untilTrue([] { return txnOfAnySession() != nullptr; }));
     EXPECT_TRUE(tmEvict(*txnOfAnySession()));
@@ -101,7 +101,7 @@ TEST_F(NodeRequests, AServerSetsItsKeyOnlyWhereThereIsNone)
     EXPECT_EQ(attempt("OTHER", "OTHER"), "4 -1 FIRST");
     EXPECT_EQ(attempt("FIRST", "OTHER"), "1 -1 FIRST");
 
-    for (const bool isRight : {true, false}) { // with another key it may be an impostor, who changes nothing
+    for (const bool isRight : {true, false}) { // a server with another key may be an impostor, and can change nothing
         TestClient client(server.connect());
         client.signOn({.kind = SessionKind::serverNode, .type = ClientType::serverNode, .name = "VAULT"});
         client.send(VerbBuilder(VB_ServerVerify)
@@ -305,7 +305,7 @@ TEST_F(BackupChanges, OnlyMembersOfAGroupAreNotCounted)
     EXPECT_EQ(client.change(others), -1);
 }
 
-// Otherwise the new members would be deleted with the group, though they are active.
+// New members of a deleted group would be deleted with it, though they are active.
 TEST_F(BackupChanges, NothingJoinsAGroupThatGoesMeanwhile)
 {
     constexpr std::uint16_t goOn = 4;
@@ -501,7 +501,7 @@ TEST_F(NodeRequests, AtTheSignOnOnlyHisPasswordGivesAnAdministratorHisRights)
         EXPECT_EQ(ann.ask(nodeQuery), nodeOk);
         EXPECT_EQ(ann.texts(vb::QryNodesResp::node), one.knows);
     }
-    command("set authentication off"); // nobody can prove anything now, but locked administrators stay refused
+    command("set authentication off"); // nobody has to prove anything now, but a locked administrator gets no rights
     command("lock admin ann");
     NodeClient ann(server.connect());
     EXPECT_EQ(ann.signOn({.name = "ANN", .functions = functions, .userId = "ANN"}), signOnAccepted);

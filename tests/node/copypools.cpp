@@ -1,4 +1,4 @@
-// Clients store into copy pools at the same time, and active versions into active-data pools.
+// What clients store goes into copy pools at once, and active versions go into active-data pools, too.
 #include "bitfile/bftables.h"
 #include "inventory/imgroups.h"
 #include "inventory/imtables.h"
@@ -90,7 +90,7 @@ TEST_F(NodeCopyPools, HaveWhatPolicyWants)
 
 TEST_F(NodeCopyPools, KeepTheirClientsWhenTheyAreRenamed)
 {
-    NodeClient ann = enter({.name = "ANN"}); // keeps the policy from its begin
+    NodeClient ann = enter({.name = "ANN"}); // keeps the policy of its first transaction
     EXPECT_EQ(backUp(ann, {"/a"}), nodeOk);
     command("rename stgpool backups saves");
     EXPECT_EQ(backUp(ann, {"/b"}), nodeOk);
@@ -105,7 +105,7 @@ TEST_F(NodeCopyPools, KeepTheBaseOfAnActiveDifference)
     EXPECT_EQ(backUp({"/a"}, 1000, base), nodeOk);
     EXPECT_EQ(backUp({"/a"}, 1000, difference), nodeOk);
     EXPECT_EQ(files(), "ACTIVE 2 COPIES 2 BACKUPS 2 ");
-    EXPECT_EQ(backUp({"/a"}, 1000, difference), nodeOk); // a delta with the same base
+    EXPECT_EQ(backUp({"/a"}, 1000, difference), nodeOk); // with the same base
     EXPECT_EQ(files(), "ACTIVE 2 COPIES 3 BACKUPS 3 ");
     EXPECT_EQ(backUp({"/a"}, 1000, file), nodeOk);
     EXPECT_EQ(files(), "ACTIVE 1 COPIES 4 BACKUPS 4 ");

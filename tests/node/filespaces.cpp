@@ -66,7 +66,7 @@ TEST_F(NodeFilespaces, AreEnteredOnceAndChangedAsTheFlagsSay)
         {fsUpdate(99, 2), nodeNoFs, "/home EXT4"},
         {fsUpdate(1, 2), nodeOk, "/home XFS"},
         {fsUpdate(1, 3, "/new"), nodeOk, "/new XFS"},
-        {fsUpdate(1, 0x1801, "/home"), nodeOk, "/home XFS"}, // only the longer verb has the last two flags
+        {fsUpdate(1, 0x1801, "/home"), nodeOk, "/home XFS"}, // only FSUpdEx has the flags 0x1000 and 0x800
     };
     for (const auto& one : cases) {
         EXPECT_EQ(ann.change(one.verb), one.reason) << one.homeIs;
@@ -97,7 +97,7 @@ TEST_F(NodeFilespaces, OthersKnowOfThoseInWhichTheyMayReadSomething)
     EXPECT_EQ(bob.ask(policy), nodeNotFound);
     EXPECT_EQ(ann.change({ruleFor("bob", 2), ruleFor("LOU", 0)}), nodeOk);
     EXPECT_EQ(names(bob, "ANN"), "0: /usr ");
-    EXPECT_EQ(names(lou, "ANN"), "0: /home /usr "); // an old client could not use the third one
+    EXPECT_EQ(names(lou, "ANN"), "0: /home /usr "); // an old client is not shown the one in Unicode
     EXPECT_EQ(names(ann, "BOB"), "2: ");
     EXPECT_EQ(bob.ask(policy), nodeOk);
 }
@@ -164,14 +164,14 @@ TEST_F(NodeFilespaces, GoOnBeingDeletedAfterAKill)
     pointHold(begin);
     server.start();
     NodeClient again = enter({.name = "ANN"});
-    EXPECT_EQ(names(again, "ANN"), "2: "); // also filespaces whose deletion has not begun
+    EXPECT_EQ(names(again, "ANN"), "2: "); // the filespaces are hidden before their deletion goes on
     pointsForget();
     EXPECT_TRUE(server.says(IMFS_DEL_COMPLETE));
     EXPECT_TRUE(untilTrue([&] { return again.change(newFs("/home")) == nodeOk; }));
     server.halt();
     server.start();
     NodeClient last = enter({.name = "ANN"});
-    EXPECT_EQ(names(last, "ANN"), "0: /home "); // the deletion was forgotten
+    EXPECT_EQ(names(last, "ANN"), "0: /home "); // the deletion is not repeated
 }
 
 TEST_F(NodeFilespaces, DoNotComeBackWhenTheServerHaltsInTheMiddle)

@@ -9,7 +9,7 @@
 class Interruptions : public NodeRequests
 {
 public:
-    // There is only one volume and one mount point, so a session that keeps them is noticed at once.
+    // There is only one mount point, so a session that keeps it is noticed at once.
     Interruptions()
     {
         command("define devclass files devtype=file mountlimit=1 directory=" + server.folder.path());
@@ -161,8 +161,8 @@ TEST_F(Interruptions, LeaveNothingBehind)
     static constexpr struct {
         const char* name;
         Place reach;
-        bool waitsForOther = false; // notices its client's end only after the wait
-        bool isRead = true;         // the server reads what the client sends meanwhile
+        bool waitsForOther = false; // the session notices a lost client only after its wait
+        bool isRead = true;         // the server takes what comes next for a verb
         const char* node = "ANN";
     } places[] = {
         {"between transactions", &Interruptions::doNothing},
@@ -185,7 +185,7 @@ TEST_F(Interruptions, LeaveNothingBehind)
         "\xFF\xFF\7\xA5"sv,                        // longer than any verb
         "\0\4\x18\0"sv,                            // without the mark
         "\0\0\x8\xA5\0\2\x25\0\0\0\0\4"sv,         // a long verb with a short length
-        "\0\0\x8\xA5\0\2\x25\0\xFF\xFF\xFF\xFF"sv, //
+        "\0\0\x8\xA5\0\2\x25\0\xFF\xFF\xFF\xFF"sv, // a long verb with a huge length
         "\0\xC\xB3\xA5\0\0\0\0\xFF\xF0\xFF\xF0"sv, // a name outside the verb
         "\0\4\xFE\xA5"sv,                          // unknown verb
         "\0\4\x1D\xA5"sv,                          // Identify comes only once
@@ -228,7 +228,6 @@ TEST_F(Interruptions, LeaveNothingBehind)
     }
 }
 
-// The state of a session, its progress and what it waits for are shown.
 TEST_F(Interruptions, SessionsShowWhereTheyAre)
 {
     const auto shows = [](std::initializer_list<const char*> words) {
@@ -262,7 +261,7 @@ TEST_F(Interruptions, ANodeHasOnlySoManyMountPoints)
     first.send(newBackup("/a", kept.size()));
     first.sendObject(kept);
     EXPECT_TRUE(untilTrue([] { return smGetNodeMountCount("ANN") == 1; }));
-    EXPECT_EQ(store(second, "/b"), nodeNoMountPoint); // older clients get the same reason
+    EXPECT_EQ(store(second, "/b"), nodeNoMountPoint); // newer clients get nodeMountLimit
     EXPECT_EQ(first.endTxn(), nodeOk);
     EXPECT_EQ(store(second, "/b"), nodeOk);
     EXPECT_EQ(server.count(SESS_MP_LIMIT), 1u);

@@ -109,7 +109,7 @@ inline VerbBuilder newFs(std::string_view name, std::uint16_t codePage = 0)
         .set(capacity, 1 << 20);
 }
 
-// A file in the filespace /home; its data must follow.
+// A file of ANN in the filespace /home. Its data must follow, unless it is empty.
 inline VerbBuilder newBackup(std::string_view name, std::uint64_t bytes)
 {
     using namespace vb::BackInsNormEnhanced;
@@ -123,7 +123,7 @@ inline VerbBuilder newBackup(std::string_view name, std::uint64_t bytes)
         .set(size, bytes);
 }
 
-// A restore of a whole filespace that the server leads.
+// A restore that the server leads: of a filespace, or of what is below a path in it.
 inline VerbBuilder newRestore(std::string_view node, std::uint32_t fs, std::string_view high = "*")
 {
     using namespace vb::NoQueryRestore;

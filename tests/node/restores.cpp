@@ -1,4 +1,4 @@
-// Restores without a query: the client gets each file once, whatever happens meanwhile.
+// Restores without a query, also after interruptions and amid other work.
 #include "inventory/imrestore.h"
 
 #include "kernel/options.h"
@@ -38,8 +38,7 @@ public:
             EXPECT_EQ(prove("secret"), AuthVerdict::accepted);
     }
 
-    // Restores until so many transactions are complete and the server wants to end the next one: -1. At the end of the
-    // restore returns the server's result.
+    // Restores, and confirms at most so many transactions. Returns the server's result; -1: the restore has not ended.
     int restore(VerbBuilder request, unsigned transactions = UINT_MAX)
     {
         return send(std::move(request)) ? goOn(transactions) : -1;
@@ -88,7 +87,7 @@ public:
         return -1;
     }
 
-    std::map<std::string, std::size_t> files; // files by name, with their sizes
+    std::map<std::string, std::size_t> files; // by name: the bytes received
     std::map<std::string, int> results;
     std::size_t received = 0;
     std::string declines, order;
@@ -133,7 +132,7 @@ protected:
         rule.set(ruleType, 11).set(node, "BOB").set(owner, all).set(fsId, fs).set(hl, all).set(ll, all);
         EXPECT_EQ(enter({.name = "ANN"}).change(rule), nodeOk);
     }
-    // These limits give each object a transaction of its own.
+    // Without `txnBytes`, every file that has data ends a transaction.
     VerbBuilder request(Date stamp = {}, bool ends = false, std::uint32_t txnBytes = 0,
                         const std::string& name = "ANN") const
     {
@@ -515,7 +514,7 @@ TEST_F(NodeRestores, OfOnePathDoNotTakePartsOfEachOther)
     EXPECT_EQ(first.restore(request(), 0), -1);
     EXPECT_EQ(second.restore(request()), nodeRestoreRuns);
     EXPECT_EQ(second.restore(request(AddDays(first.stamp, -1))), nodeRestoreRuns);
-    EXPECT_EQ(second.restore(request(first.stamp, true)), nodeOk); // the first one does not know it yet
+    EXPECT_EQ(second.restore(request(first.stamp, true)), nodeOk); // ends the restore of `first`
     EXPECT_EQ(second.restore(request()), nodeOk);
     EXPECT_EQ(second.received, 9u);
     EXPECT_TRUE(first.confirm());

@@ -104,7 +104,7 @@ TEST_F(SessionSummary, WhatNobodyReportedWaitsForALaterSession)
     ClientSession last(4);
     last.backup = {.in = 3, .bytesIn = 900};
     last.end();
-    clockJump(3601); // no more sessions can follow
+    clockJump(3601); // the run is over after an hour without use
     SmDeleteStaleAffinityClusters();
     clockJump(-3601);
     EXPECT_EQ(rows(), (Rows{"ARCHIVE ANN 2/2/0 700 2 0", "BACKUP ANN 0/3/0 900 1 0"}));
@@ -113,7 +113,7 @@ TEST_F(SessionSummary, WhatNobodyReportedWaitsForALaterSession)
 TEST_F(SessionSummary, TheServerTellsWhatNoClientCanReport)
 {
     ClientSession old(1);
-    old.funcMap.set(canUserId, false); // later sessions cannot be matched with it
+    old.funcMap.set(canUserId, false); // as of an old client, which cannot report
     old.archive = {.in = 2, .bytesIn = 700};
     old.end();
     ClientSession first(2), last(3, first.affinityId);

@@ -121,7 +121,7 @@ TEST_F(TolvClients, GetBackWhatTheyHaveStored)
     retrieve.set(vb::BackRtrv1::fsId, bytesOf("\3")).set(vb::BackRtrv1::objType, 1).set(vb::BackRtrv1::hl, "/dir");
     retrieve.set(vb::BackRtrv1::ll, "/a").set(vb::BackRtrv1::objIdLow, backup[vb::BackQryResp1::objIdLow]);
     EXPECT_EQ(get(old, retrieve), data);
-    EXPECT_EQ(old.ask(retrieve.set(vb::BackRtrv1::objIdLow, 99)), nodeNotFound); // the id of another object
+    EXPECT_EQ(old.ask(retrieve.set(vb::BackRtrv1::objIdLow, 99)), nodeNotFound); // not the object's id
 
     Query archives(VB_ArchQry1);
     archives.set(vb::ArchQry1::fsId, bytesOf("\3")).set(vb::ArchQry1::objType, 1).set(vb::ArchQry1::hl, "\xFA");

@@ -24,7 +24,7 @@
 #include "support/standardfile.h"
 #include "support/testfolder.h"
 
-// The output service with its standard output in a pipe that a thread reads.
+// The output service with its standard output in a pipe.
 class OutputService : public testing::Test
 {
 protected:
@@ -109,7 +109,7 @@ TEST_F(OutputService, NoMessageWaitsForAFullPipe)
     stop(); // must not wait either
 }
 
-// Returns what has arrived so far.
+// Returns what has arrived in the stream, and closes it.
 static std::string heard(const OutStream& stream)
 {
     outCmdComplete(*stream, 0);
@@ -178,7 +178,7 @@ TEST_F(OutputService, ConsoleAndLogTellTheTime)
     outFlush(5000);
     options.consoleMessageTime = false;
     outMsgf(START_READY, "two");
-    outFlush(5000); // answers of commands do not pass the queue of messages
+    outFlush(5000); // else the answer could overtake the message
     psConsolePuts("answer");
     stop();
     std::string logged;

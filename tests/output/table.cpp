@@ -44,7 +44,7 @@ static std::string shown(const std::string& bytes, int width)
     return text;
 }
 
-// Administrative clients and exports decode tables themselves.
+// Administrative clients decode tables themselves.
 TEST(OutputTable, HasItsFixedBytes)
 {
     static constexpr Column columns[] = {{"One", 20}, {"Two", 8, alignRight, 0x102}, {"Three", 300, alignCentre, 7}};

@@ -49,7 +49,7 @@ static int numberAfter(const std::string& line, const std::string& word)
     return place == std::string::npos ? -1 : std::stoi(line.substr(place + word.size()));
 }
 
-// Each line has the number of the last line that was complete before its own call.
+// Each line has the number of another that was complete before its own call.
 TEST_F(TraceTest, NoLineOfManyThreadsIsLostOrOutOfOrder)
 {
     static constexpr int threadCount = 8, linesPerThread = 2000;
@@ -91,7 +91,7 @@ TEST_F(TraceTest, WhatWasTracedBeforeACrashIsInTheFile)
 
 TEST_F(TraceTest, AFullFileKeepsItsStartAndTheNewestLines)
 {
-    static constexpr int count = 40'000; // about three times what fits
+    static constexpr int count = 40'000; // more than fits
     ASSERT_EQ(begin(1), 0);
     for (int i = 0; i < count; i++) TRACE(SESSION, "number=%d and so on, to make the line a little longer", i);
     const std::vector<std::string> all = lines();

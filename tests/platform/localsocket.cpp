@@ -12,7 +12,7 @@
 #include "platform/sharedmemory.h"
 #include "support/testfolder.h"
 
-// Returns the result of `work` in another process, which ends at once without any clean-up.
+// Returns the result of `work` in another process, which then ends without any clean-up.
 static int inOtherProcess(const std::function<int()>& work)
 {
     const pid_t child = fork();

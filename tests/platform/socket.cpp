@@ -87,7 +87,7 @@ TEST_F(Sockets, tellWhyNothingCanBeOpened)
     EXPECT_EQ(socketConnect("127.0.0.1", port, 1000, other), ECONNREFUSED);
 }
 
-// IPv6 addresses are tried first.
+// On most systems the first address of localhost is that of IPv6.
 TEST(Socket, theOtherAddressesOfAHostAreTried)
 {
     const int onlyVersion4 = socket(AF_INET, SOCK_STREAM, 0);

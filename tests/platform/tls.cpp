@@ -199,7 +199,6 @@ TEST_F(Tls, OnlyTheChosenCiphersAreUsed)
     EXPECT_EQ(context.openClient({"", "", own.certificateFile, "ROT13"}), "None of the ciphers ROT13 can be used");
 }
 
-// The peer knows only an old version.
 TEST_F(Tls, OldVersionsAreRefused)
 {
     TlsContext context;

@@ -51,7 +51,7 @@ TEST_F(PolicyPools, FilesGoToPrimaryPoolsOnly)
     EXPECT_EQ(run("update mgmtclass standard standard standard migdest=soon").rc, RC_OK);
     define("SOON", -3);
     EXPECT_EQ(run("update mgmtclass standard standard standard description=new").rc,
-              RC_OK); // this field was not given, so it is not checked
+              RC_OK); // MIGDEST is not given, so it is not checked
     EXPECT_EQ(run("update copygroup standard standard standard dest=later").rc, RC_OK);
     define("LATER", -2); // makes the copy group invalid
     const AdminReply reply = run("activate policyset standard standard");
@@ -105,7 +105,7 @@ TEST_F(PolicyPools, ProtectedArchivesKeepTheirTime)
     EXPECT_EQ(run("update copygroup standard standard standard type=archive retver=400").rc, RC_OK);
     EXPECT_EQ(activate().rc, RC_OK);
 
-    // Now the days would begin with the storing, and end before the minimum that was guaranteed with the event.
+    // Without RETINIT=EVENT there is no RETMIN, which counts as lowering it.
     EXPECT_EQ(run("delete copygroup standard standard standard type=archive").rc, RC_OK);
     EXPECT_TRUE(activate().says(PM_ACTIVATE_ARCH_CG_MISSING_PROT));
     EXPECT_EQ(run("define copygroup standard standard standard type=archive dest=archivepool retver=400").rc, RC_OK);

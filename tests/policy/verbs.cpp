@@ -23,7 +23,7 @@ protected:
     static void change(const std::function<AdmAnswer(tmTxnDesc*)>& work) { ASSERT_EQ(commit(work), admOk); }
 
     SessionPair pair;
-    SmServSess peer; // the receiver; it has no connection
+    SmServSess peer; // where the verbs come from; it has no connection
 };
 
 static const char* const noSet = "";

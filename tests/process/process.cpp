@@ -7,7 +7,7 @@
 
 namespace
 {
-// Works until it is cancelled.
+// The status of a process that waits until it is cancelled.
 struct WaitingStatus : procStatus {
     std::string text() override { return "waits"; }
     void cancel() override

@@ -8,13 +8,13 @@
 // after everything is deleted the volumes must be empty.
 //
 //     pools             a small disk pool, which migrates to FILE volumes and has copies there
-//     shred             its deleted data is overwritten
+//     shred             deleted data of the disk pool is overwritten
 //     full              small volumes
 //     crowded           a small database and a small log
-//     calm              no disturbances, so no request may fail
-//     powercut=FILE     power failures in place of kills; FILE is a library that loses what is not synced
-//     rounds=COUNT      with pools: afterwards the server is killed so often in each kind of process that moves
-//                       data, and its database is checked each time
+//     calm              no disturbances
+//     powercut=FILE     disturbs by power failures, not by kills; FILE is a library that loses what is not synced
+//     rounds=COUNT      with pools: afterwards each kind of process that moves or copies data is begun so often; each
+//                       time the server is killed, and its database is checked
 //     only=WORD         with rounds: only kinds of processes with the word in their name
 #include <atomic>
 #include <csignal>
@@ -74,7 +74,7 @@ void must(bool works, const std::string& what)
 
 // ---- Disturbances of the server ------------------------------------------------------------------------------------
 
-// Odd during a disturbance. Then the work of clients may fail, otherwise not.
+// `disturbanceCount` is odd during a disturbance, when the work of clients may fail.
 std::atomic<unsigned> disturbanceCount{0}, starts{0};
 std::atomic<bool> ends{false};
 
@@ -93,7 +93,7 @@ private:
 
 // ---- Stored data ----------------------------------------------------------------------------------------------------
 
-// The content of a version is a part of the same noise, beginning at another place for each number.
+// The content of a version is a part of the noise. Where it begins depends on the version's number.
 constexpr std::size_t largest = 4 << 20;
 std::vector<std::byte> noise(32 << 20);
 std::span<const std::byte> contentOf(std::uint32_t number, std::uint64_t size)
@@ -109,7 +109,7 @@ std::vector<std::uint64_t> waste GUARDED_BY(wasteMutex); // ids
 
 // ---- Objects of other sessions -------------------------------------------------------------------------------------
 
-// Sessions of a node also read objects of its other sessions, while these are deleted.
+// Sessions of a node also read each other's objects, which may be deleted meanwhile.
 struct Seen {
     int node = 0;
     std::uint64_t id = 0, size = 0;
@@ -185,7 +185,7 @@ private:
     std::string session; // the session's name in the server's output
     unsigned sessionCount = 0, weatherAtSignOn = 0;
     std::uint32_t fs = 0, droppedFs = 0, fewClass = 0, lastVersion = 0;
-    bool mayVanish = true, takesLongVerbs = false, hasGrown = false; // in the transaction
+    bool mayVanish = true, takesLongVerbs = false, hasGrown = false; // hasGrown: by an object larger than announced
 
     Model model, next;          // committed, and including the open transaction
     std::optional<Model> doubt; // perhaps committed
@@ -193,7 +193,7 @@ private:
     std::map<std::uint32_t, std::uint64_t> ids; // by version, if known
 };
 
-bool isServing() // fails silently if it is not
+bool isServing() // if not, tcpOpen would write a message
 {
     Socket socket;
     return socketConnect("127.0.0.1", port, 1000, socket) == 0;
@@ -242,7 +242,7 @@ void Client::addFs()
     }
 }
 
-// Deletes the filespace with all its objects. The server does so in the background, and gives up if it ends meanwhile.
+// Has the server delete the filespace with all its objects, which happens in the background.
 void Client::dropFs()
 {
     addFs();
@@ -312,7 +312,7 @@ void Client::store(bool isArchive)
     const bool grows = stored.size > 1 && roll(8) == 0;
     hasGrown |= grows;
     const std::uint64_t announced = grows ? stored.size / 2 : stored.size;
-    struct Form { // an insert verb; all other fields have the same places in both
+    struct Form { // an insert verb; the other fields set here have the same places in both
         VerbCode code;
         VerbBlock info;
         VerbNumber<std::uint64_t> size;
@@ -381,7 +381,7 @@ void Client::takeOutcome(int reason, bool isCalm)
     outcomes[reason]++;
     if (reason == nodeOk) return accept(std::move(next));
     const bool isFull = (settings.isFull || (settings.usesPools && hasGrown)) &&
-                        reason == nodeNoSpace, // can be full for a moment
+                        reason == nodeNoSpace, // a pool can be full for a moment
         isCrowded = settings.isCrowded && (reason == nodeNoDbSpace || reason == nodeNoLogSpace);
     if (isCalm && reason != nodeByClient && !isFull && !isCrowded)
         fail(path + ": a transaction was refused with reason " + std::to_string(reason));
@@ -539,7 +539,7 @@ void Client::receive(std::uint32_t version, std::uint64_t from, std::uint64_t si
     if (!result) compareContent(data, version, from, size);
 }
 
-// Reads an object of another session of the node: completely, or not at all if its owner has deleted it.
+// Reads an object that any session of the node has stored. It must come completely or not at all.
 void Client::peek()
 {
     Seen other;
@@ -666,14 +666,13 @@ std::string volumeName(int number) { return folder + "/volume" + std::to_string(
 void setUp()
 {
     std::string lines, commands;
-    port = std::to_string(30'000 + getpid() % 2'000); // not used by other tests or the system
+    port = std::to_string(30'000 + getpid() % 2'000); // below those that the system gives out
     for (Socket socket; socket.listen(static_cast<std::uint16_t>(std::stoi(port))) != 0;)
         port = std::to_string(std::stoi(port) + 1);
     runMode("INSTALL PATH=" + folder + "/home");
     must(fileReadAll(folder + "/home/zoruzev.opt", lines) == 0, "read the options");
     lines += "\nTCPPORT " + port + "\nSHMPORT " + port + "\nMAXSESSIONS 1000\n";
-    // Data moves in many small transactions, so that the server can be killed in each, or in a large one for several
-    // volumes.
+    // The seed decides whether data moves in many small transactions or in few large ones.
     if (settings.rounds) lines += settings.seed % 2 ? "MOVEBATCHSIZE 3\n" : "MOVEBATCHSIZE 40\n";
     must(fileReplace(folder + "/home/zoruzev.opt", lines) == 0, "write the options");
     runMode(settings.isCrowded ? "FORMAT 1 log=13 1 db=9" : "FORMAT 1 log=257 1 db=513");
@@ -794,7 +793,7 @@ std::string someWork(std::mt19937& random)
     }
 }
 
-// Whether the result is normal: success, nothing to do, or a volume or pool that another process uses.
+// Whether the result is normal amid all the other work.
 bool isExpected(const AdminReply& reply)
 {
     static constexpr AdmRc expected[] = {RC_OK, RC_NOTFOUND, RC_INUSE, RC_ISREFERENCED, RC_NOTAVAILABLE, RC_CANCELED};
@@ -857,7 +856,7 @@ void disturb(std::mt19937& random)
         return mustRun("update volume " + volume + " access=readwrite");
     case 2:
         (void)command("cancel session all");
-        return void(usleep(300'000)); // until the sessions have ended
+        return void(usleep(300'000)); // time for the sessions to end
     default:
         endServer(settings.powercut.empty() ? SIGKILL : SIGRTMIN + 9);
         startServer(static_cast<unsigned>(random()));

@@ -5,7 +5,7 @@
 // Eight threads change tables in transactions that commit, abort, roll back to save points and wait for each other's
 // locks. This is done with several layouts of volumes; in the last one the database is full most of the time. Before
 // each commit a thread writes its changes to a journal, and after the answer it notes that, too. After the kill all
-// answered changes must be there; the last one without an answer can be there completely or not at all.
+// answered transactions must be there; one without an answer can be there completely or not at all.
 #include <csignal>
 #include <cstdio>
 #include <cstring>
@@ -47,7 +47,7 @@ struct Change {
 struct Note { // a record in a thread's journal
     std::uint32_t kind, changes;
 };
-enum Kind : std::uint32_t { about = 1, answered = 2, lost = 3 }; // `lost`: it was not answered, and is not there
+enum Kind : std::uint32_t { about = 1, answered = 2, lost = 3 }; // lost: the changes of `about` are not there
 
 using Rows = std::map<std::pair<std::uint32_t, std::uint32_t>, std::uint64_t>; // of one thread: value by table and key
 
@@ -89,7 +89,7 @@ void repeat(const std::vector<Change>& changes, Rows& rows)
 }
 
 // Reads a thread's journal: `rows` must be in the database, and the changes in `open` may be. A kill can cut off the
-// last note, before its transaction began to commit; such a part is removed from the journal.
+// last note; what is left of it is removed from the journal.
 void replay(int thread, Rows& rows, std::vector<Change>& open)
 {
     std::string content;
@@ -201,12 +201,12 @@ void Worker::transaction()
 
 // ---- A full database ------------------------------------------------------------------------------------------------
 
-// A table whose even rows fill the database, and rarely change. One thread deletes many of them and rolls that back,
-// again and again, while another one inserts odd rows between them.
+// A table whose even rows fill the database. One thread deletes many of them and rolls that back, again and again,
+// while another one inserts and deletes odd rows between them.
 constexpr const char* ballastName = "Kill.Ballast";
-constexpr const char* ballastFile = "ballast"; // holds the number of even rows
+constexpr const char* ballastFile = "ballast"; // holds the number of even rows that filled the database
 const std::string ballastText(150, 'b');
-std::uint32_t firstRow(std::uint32_t rows) { return rows / 8; } // the rows before it leave space for the workers
+std::uint32_t firstRow(std::uint32_t rows) { return rows / 8; } // earlier ones are deleted for the workers' rows
 
 void fill()
 {

@@ -99,7 +99,6 @@ TEST_F(ClientSchedules, AreAskedForBegunAndReported)
     EXPECT_EQ(ann.texts(vb::CSQrySchedResp::schedule), "NIGHTLY BACKUP ");
 }
 
-// A client whose session breaks can begin again within the window.
 TEST_F(ClientSchedules, CanBeBegunAgainAfterABrokenSession)
 {
     Planned planned;
@@ -189,7 +188,7 @@ TEST_F(ClientSchedules, AnActionIsAScheduleOfItsOwn)
     EXPECT_EQ(ask(ann).schedule, "NIGHTLY");
 }
 
-// A clock that was ahead marks future events as deleted. They must be seen nevertheless.
+// While the clock is ahead, events of the coming days are marked as deleted. That must not last.
 TEST_F(ClientSchedules, EventsAreSeenAfterTheClockWasAhead)
 {
     constexpr std::int64_t seconds = 20 * 86400;

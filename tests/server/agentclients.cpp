@@ -245,7 +245,7 @@ TEST_F(AgentClients, HaveTheirDataWhereTheAgentHasWrittenIt)
     EXPECT_TRUE(restored("/a") == third && restored("/b") == second);
 }
 
-// Committed data stays and the rest is gone, so the next agent writes there.
+// Committed data stays, and the next agent writes right behind it.
 TEST_F(AgentClients, LeaveAVolumeAsItWasWhenTheAgentVanishes)
 {
     const Bytes kept = filledWith(4), lost = filledWith(5), next = filledWith(6);
@@ -306,7 +306,7 @@ TEST_F(AgentClients, AreNotBelievedWhatCannotBe)
     EXPECT_TRUE(restored("/kept") == kept && restored("/right") == wrong && restored("/wrong").empty());
 }
 
-// Each agent continues where the other one has stopped.
+// The second agent continues where the first one has stopped.
 TEST_F(AgentClients, TakeTurnsAtAVolume)
 {
     command("update stgpool backups maxscratch=1");

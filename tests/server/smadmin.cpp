@@ -38,13 +38,13 @@ protected:
         outPrintf(cmd.out, "%s%d%d~", cmd.administrator.c_str(), cmd.impliedCommit, cmd.confirms);
         return RC_OK;
     }
-    static AdmRc writeLines(admCmdDesc& cmd) // without a number it never ends
+    static AdmRc writeLines(admCmdDesc& cmd) // without a number: until the output is cancelled
     {
         const int count = cmd.tokens.size() > 2 ? std::stoi(cmd.tokens[2].text) : INT_MAX;
         for (int i = 0; i < count && !outStreamIsCancelled(*cmd.out); i++) outPrintf(cmd.out, "Line %d~", i);
         return RC_NOTFOUND;
     }
-    static AdmRc writeText(admCmdDesc& cmd) // without text there is no output at all
+    static AdmRc writeText(admCmdDesc& cmd)
     {
         if (cmd.tokens.size() > 2) outPrintf(cmd.out, "%s~", cmd.tokens[2].text.c_str());
         return RC_OK;

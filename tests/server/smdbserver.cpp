@@ -318,7 +318,7 @@ TEST_F(DatabaseSessions, LeaveNothingBehindWhenTheAgentIsGone)
     EXPECT_EQ(survivor.end(txn), 100);
     EXPECT_TRUE(untilTrue([] { return tmGetOldestTsn() == Tsn{}; })); // the server's own transactions end soon
 
-    Agent agent(server); // after a sign-off the next session can use its transactions
+    Agent agent(server); // after a sign-off, the agent's next session can use the transactions
     const std::uint64_t kept = agent.begin();
     agent.send(VB_SignOff);
     EXPECT_FALSE(agent.receive());
@@ -408,7 +408,7 @@ TEST_F(DatabaseSessions, HoldWhoeverIsSignedOnAtTheAgentUntilItIsGone)
         EXPECT_EQ(ask(agent, AgentQuestion::openNode, "BOB"), admNoNode);
         for (int i = 0; i < 3; i++) EXPECT_EQ(ask(agent, AgentQuestion::openNode, "ANN"), admOk);
         EXPECT_EQ(ask(agent, AgentQuestion::closeNode, "ANN"), admOk);
-        EXPECT_EQ(ask(other, AgentQuestion::closeNode, "ANN"), admOk); // not opened by this agent
+        EXPECT_EQ(ask(other, AgentQuestion::closeNode, "ANN"), admOk); // OTHER has not opened it
         EXPECT_EQ(nodeDirectory.usesOf("ANN"), 2);
         agent.leave();
     }

@@ -153,13 +153,13 @@ TEST(Snmp, TheSubagentKnowsTheServerAndGetsItsEvents)
 TEST(Snmp, ALostSubagentIsFoundAgain)
 {
     enum : std::uint32_t { registration = 1, trapEvent = 3 };
-    pointFail("snmp.rest", 1, 1); // the first heartbeat
+    pointFail("snmp.rest", 1, 1); // the first heartbeat comes soon
     pointHold("snmp.rest");
     Subagent subagent;
     TestServer server("COMMMETHOD SNMP\nCOMMMETHOD DEFAULT\nSNMPSUBAGENTPORT " + std::to_string(subagent.port) + "\n");
     ASSERT_TRUE(pointAwait("snmp.rest"));
     subagent.hangUp();
-    pointFail("snmp.rest", 1, 1); // the next registration
+    pointFail("snmp.rest", 1, 1); // so does the next registration
     pointRelease("snmp.rest");
     EXPECT_TRUE(server.says(SNMP_HEARTBEAT_FAILURE));
     EXPECT_TRUE(server.says(SNMP_HEARTBEAT_RESTARTED));

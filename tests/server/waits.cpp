@@ -139,7 +139,7 @@ TEST_F(Administrators, AreSentAwayWhenTheirIdleTransactionKeepsTheLogFromBeingEm
     tmTxn txn(HERE);
     for (std::uint32_t id = 0; id < 3000; id++) ASSERT_EQ(items.insert(txn, {id, std::string(900, 'x')}), tbOk);
     EXPECT_EQ(txn.end(), tmOk);
-    EXPECT_TRUE(untilTrue([] { return dbCancelLogPinning(); })); // as the log does when it is nearly full
+    EXPECT_TRUE(untilTrue([] { return dbCancelLogPinning(); })); // as the log does when it fills up
     EXPECT_TRUE(untilTrue([&] { return !isThere(idle); }));
     EXPECT_TRUE(server.says(SESS_TERM_FORCED));
     EXPECT_EQ(other.run("update node ann contact=you").rc, RC_OK);

@@ -9,7 +9,6 @@
 
 // ---- Media ---------------------------------------------------------------------------------------------------------
 
-// A wait of a process is not counted for the session that has begun it.
 TEST(Media, WaitsAtTheSameTimeCountOnceAndWorkDoesNot)
 {
     static constexpr ThreadContext session{.session = 77}, process{.session = 77, .process = 3};
@@ -117,7 +116,7 @@ TEST(Affinity, OnlySessionsOfTheSameNodeBelongTogether)
     EXPECT_EQ(SmAddSessionToAffinityCluster(late), TermReason::none);
     EXPECT_EQ(late.summarySchedule, "WEEKLY");
     EXPECT_EQ(SmValidateAffinityCluster(late), 0);
-    SmDeleteAffinityCluster(first); // the second session still belongs to the cluster
+    SmDeleteAffinityCluster(first); // others still belong to the cluster
     EXPECT_EQ(SmValidateAffinityCluster(friendly), 0);
     EXPECT_EQ(SmValidateAffinityCluster(friendly), -1);
     SmDeleteAffinityCluster(first);
@@ -163,7 +162,7 @@ TEST(Affinity, IdsAreUsedAgainButNeverTwiceAtATime)
     smLeaveAffinityCluster(kept);
     SmDeleteStaleAffinityClusters();
     EXPECT_EQ(SmNewAffinityId(last), 22);
-    clockJump(3601); // after an hour the client's run is over
+    clockJump(3601); // after an hour without use a cluster is deleted
     SmDeleteStaleAffinityClusters();
     EXPECT_EQ(SmNewAffinityId(last), 0);
     clockJump(-3601);

@@ -10,7 +10,7 @@
 
 namespace
 {
-class Guest : public MemoryConnection // a peer with any address, which gives up after a long wait
+class Guest : public MemoryConnection // a peer with any address, gone after the server has looked `patience` times
 {
 public:
     Guest(std::string address, int patience)
@@ -74,11 +74,11 @@ TEST(Guessing, WhoGuessesWaitsAndNobodyElseDoes)
     bool isItsTurn = false;
     std::thread thread([&] { isItsTurn = waiting.begins("OWNED"); });
     waiting.guest->untilHeWaits();
-    newcomer.isRight("OWNED"); // frees a place, so the waiting peer gets its turn
+    newcomer.isRight("OWNED"); // gives back its turn, so the waiting peer gets one
     thread.join();
     EXPECT_TRUE(isItsTurn);
 
-    EXPECT_EQ(socketNetworkOf("fd00:1::2:3:4:5"), socketNetworkOf("fd00:1::9")); // all addresses of one customer
+    EXPECT_EQ(socketNetworkOf("fd00:1::2:3:4:5"), socketNetworkOf("fd00:1::9"));
     EXPECT_NE(socketNetworkOf("fd00:1::2"), socketNetworkOf("fd00:2::2"));
     EXPECT_EQ(socketNetworkOf("10.0.0.1"), "10.0.0.1");
 }

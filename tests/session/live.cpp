@@ -1,4 +1,4 @@
-// Sessions over real sockets with a whole server: accepted and refused peers, and a halt in any state.
+// Sessions over real sockets with a whole server: accepted, refused and slow peers, and the halt.
 #include "platform/clock.h"
 #include "session/liveserver.h"
 #include "session/smmonitor.h"
@@ -16,7 +16,7 @@ TEST_F(LiveServer, AllKindsOfPeersSignOnWithAllCiphersOverAllMethods)
         {asAdmin("joe"), "joes", noAes, SESS_ENDED_ADMIN.number},
         {asServer(SessionKind::eventServer), "partners", serverNoAes, SESS_ENDED_SERVER.number},
     };
-    for (const bool isAes : {false, true}) // first DES, as it is refused after a session with AES
+    for (const bool isAes : {false, true}) // DES first, since it is refused after a session with AES
         for (const Way way : allWays)
             for (const auto& peer : peers) {
                 server.forget();
@@ -118,11 +118,11 @@ TEST_F(LiveServer, TheHaltEndsSessionsWhateverTheyDo)
         EXPECT_TRUE(client.enter({.name = "ANN"}, "secret"));
         return client;
     };
-    connect();                                                // has sent nothing
-    EXPECT_TRUE(connect().sendBytes(testObject(2)));          // part of a header
-    EXPECT_TRUE(connect().send(VB_Identify));                 // does not continue
-    EXPECT_EQ(connect().signOn({.name = "ANN"}), 0);          // has not proved its password
-    EXPECT_EQ(connect().signOn({.name = ""}), signOnUnknown); // the server waits a little before it reads on
+    connect();                                       // has sent nothing
+    EXPECT_TRUE(connect().sendBytes(testObject(2))); // part of a header
+    EXPECT_TRUE(connect().send(VB_Identify));        // does not continue
+    EXPECT_EQ(connect().signOn({.name = "ANN"}), 0); // has not proved its password
+    EXPECT_EQ(connect().signOn({.name = ""}), signOnUnknown);
     const Connection noTls = tcpOpen("127.0.0.1", std::to_string(server.tlsPort)); // no handshake
     enter();                                                                       // idle
     TestClient& sender = enter();                                                  // in the middle of an object

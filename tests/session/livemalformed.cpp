@@ -35,7 +35,7 @@ std::vector<std::byte> Vandal::anyBytes(std::size_t most)
     return bytes;
 }
 
-// A verb with the size of its kind, whose fields can lie anywhere.
+// A verb that is long enough for its kind, but whose fields can lie anywhere.
 std::vector<std::byte> Vandal::anyVerb()
 {
     const std::span<const VerbInfo> catalogue = verbCatalogue();
@@ -63,12 +63,12 @@ void Vandal::damage(std::vector<std::byte>& verb)
         verb.insert(verb.end(), more.begin(), more.end());
         return;
     }
-    default: // intact, but sent at the wrong time
+    default: // as it is
         return;
     }
 }
 
-bool Vandal::begin(TestClient& client) // stops at a random step of the sign-on
+bool Vandal::begin(TestClient& client) // stops at a random step between the connection and a transaction
 {
     TestSignOn as{.name = "LOU"};
     if (below(2) == 0) as = asAdmin("JOE");
@@ -118,7 +118,7 @@ static void neverRead(const TestServer& server, const std::atomic<bool>& isOver)
     while (!isOver) threadSleep(10);
 }
 
-// Returns the sessions with a message at their begin, but none at their end.
+// Returns the sessions of which the messages tell only the begin.
 static std::string withoutEnd(const std::vector<ToldMessage>& messages)
 {
     std::map<unsigned, int> begun, ended;

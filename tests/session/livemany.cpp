@@ -1,4 +1,4 @@
-// Many sessions on one server, some of which are ended by commands. For 2000 idle and 200 busy ones: KORB_SESSIONS=2000
+// Many sessions on one server, some of which are cancelled. For 2000 idle and 200 busy ones: KORB_SESSIONS=2000
 // korbtests --gtest_filter='LiveServer.Many*'
 #include "messages/session.h"
 #include "session/liveserver.h"

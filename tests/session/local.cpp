@@ -1,4 +1,4 @@
-// Sessions on this machine: named pipes and shared memory, over real sockets and between real processes.
+// Sessions on this machine, over named pipes and shared memory.
 #include <signal.h>
 #include <sys/wait.h>
 #include <unistd.h>

@@ -29,13 +29,13 @@ TEST_F(SignOns, AnAdministratorWithRightsOverTheNodeCanSignOnAsIt)
         {"joe", "", "wrong", 0, 0, bad * 100 + bad, "0418 "},
         {"joe", "", "joes", authPolicy, signOnNotAuthorized, notAsked, "0473 "},
         {"joe", "", "joes", authPolicy | authOwner, 0, bad * 100 + good, ""}, // one of them is enough
-        {"bob", "", "bobs", 0, signOnNotAuthorized, notAsked, "0473 "},       // has no rights, even if none requested
+        {"bob", "", "bobs", 0, signOnNotAuthorized, notAsked, "0473 "},       // has no rights over the node
         {"nobody", "", "x", 0, signOnUnknown, notAsked, "0423 "},
         {"ann", "secret", "secret", 0, 0, good * 100 + bad, ""},
         {"ann", "other", "other", 0, 0, bad * 100 + good, ""},
         {"ann", "wrong", "wrong", 0, 0, bad * 100 + bad, "0424 "},
     };
-    for (const bool aes : {false, true}) // first DES, as it is refused after a session with AES
+    for (const bool aes : {false, true}) // DES first, since it is refused after a session with AES
         for (const auto& attempt : cases) {
             functions.set(canAes, aes);
             told();
@@ -100,7 +100,7 @@ TEST_F(SignOns, ScheduledSessionsAreCountedOnceWhateverBecomesOfThem)
     {
         TestPeer ann;
         EXPECT_EQ(ann.signOn({.kind = SessionKind::scheduledNode, .name = "ANN"}), signOnAccepted);
-        EXPECT_EQ(begun, ended); // a name without a password replaces no session
+        EXPECT_EQ(begun, ended); // no place is kept before the password is proved
         EXPECT_EQ(ann.prove("secret"), AuthVerdict::accepted);
     }
     refusal = 13;
@@ -300,7 +300,7 @@ TEST_F(SignOns, ServersProveToEachOtherWhoTheyAre)
     EXPECT_EQ(told(), "0451 0454 ");
 }
 
-// This server proves itself first. Its last message must not help a partner to find out the password.
+// When this server proves itself, its last message must not help a partner to find out the password.
 TEST_F(SignOns, APartnerWhoDoesNotKnowThePasswordCannotTestAny)
 {
     set(&ServerSettings::serverPassword, std::string("OWN"));

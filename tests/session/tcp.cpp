@@ -97,7 +97,6 @@ protected:
     }
     ~TcpServer() override { abortSessions(); }
 
-    // The client's end, which uses other code for TLS.
     struct Client {
         Socket socket;
         TlsContext context;
@@ -165,7 +164,7 @@ TEST_P(Tcp, aSlowOrBrokenPeerHoldsUpNobodyElse)
     rude = Socket();
     ASSERT_EQ(partial.send(dataOf(2)), 0);
     const auto neverReads = connect();
-    std::thread sender([&] { (void)neverReads->send(Bytes(100'000'000)); }); // empty pieces without end
+    std::thread sender([&] { (void)neverReads->send(Bytes(100'000'000)); }); // empty pieces
 
     const auto good = connect();
     const Bytes data = [] {

@@ -1,4 +1,4 @@
-// Verbs over a connection: they are received as they were sent, or the session ends with a reason.
+// Verbs over a connection, and the ends of sessions that cannot go on.
 #include <pthread.h>
 
 #include "kernel/check.h"

@@ -16,7 +16,7 @@
 
 // ---- All fields of all verbs ---------------------------------------------------------------------------------------
 
-// A value that differs for each field, so that overlapping fields are noticed. It is valid for every kind of field.
+// A valid value of the field. With another `mark` for each field, a test notices fields that overlap.
 static std::vector<std::byte> valueOf(const VerbFieldInfo& field, std::byte mark)
 {
     static constexpr std::size_t sizes[] = {1, 2, 4, 8, 7, 8, 8, 0, 8};
@@ -132,7 +132,7 @@ protected:
         sess.funcMap.set(canUserId);
     }
 
-    // Returns the invalid fields from the messages, as "platform 5, id 11".
+    // Returns the invalid fields with their offsets, as "platform 5, id 11".
     std::string faults(const Verb& verb, bool terminateOnError = false)
     {
         testing::internal::CaptureStderr();
@@ -179,7 +179,7 @@ TEST_F(VerbCheckTest, TellsOfEveryFieldThatIsTooLong)
 
     VerbBuilder store(VB_LFStoreMgr);
     store.set(vb::LFStoreMgr::segCount, 2).set(vb::LFStoreMgr::segments, std::vector<std::byte>(150));
-    store.set(vb::LFStoreMgr::volIds, std::vector<std::byte>(65000)); // in all more than 16 bits can count
+    store.set(vb::LFStoreMgr::volIds, std::vector<std::byte>(65000));
     EXPECT_EQ(faults(store), "");
     store.set(vb::LFStoreMgr::segCount, 1);
     EXPECT_EQ(faults(store), "bfSegInfo  20");

@@ -1,4 +1,4 @@
-// Sessions that are ended by others: by the monitor, by a command, or in favour of more important work.
+// Sessions that the monitor or a command ends, and the commands that show sessions.
 #include "kernel/optiontable.h"
 #include "process/media.h"
 #include "session/signonfixture.h"
@@ -75,7 +75,7 @@ TEST_F(Monitor, EndsWhoWaitsTooLongForItsPeer)
         {SessionKind::serverNode, SessState::idleWait, 99999, TermReason::none},
         {SessionKind::libraryClient, SessState::idleWait, 99999, TermReason::none},
         {SessionKind::node, SessState::recvWait, 99999, TermReason::none, "AGENT"},
-        // Sessions of these kinds whose sign-on is not complete.
+        // The sign-on is not complete.
         {SessionKind::exportImport, SessState::recvWait, 60, TermReason::commTimeout, "", false},
         {SessionKind::libraryClient, SessState::sendWait, 60, TermReason::commTimeout, "", false},
         {SessionKind::agentProxy, SessState::recvWait, 60, TermReason::commTimeout, "AGENT", false},

@@ -1,4 +1,4 @@
-// Consoles and schedules on a whole server, and a session that is preempted at a storage agent.
+// Consoles, scheduled commands and the sessions of other servers, on a whole server.
 #include "kernel/bytes.h"
 #include "messages/schedule.h"
 #include "output/events.h"
@@ -16,7 +16,7 @@ class WatchedServer : public LiveServer
 {
 protected:
     WatchedServer() { EXPECT_EQ(smMonitorStart(), 0); }
-    ~WatchedServer() override { smMonitorStop(); } // must also end open consoles
+    ~WatchedServer() override { smMonitorStop(); }
 };
 
 // Returns the next line at the console that contains `part`.
@@ -24,7 +24,7 @@ static std::string lineWith(TestClient& console, const char* part)
 {
     while (const Verb verb = console.receive()) {
         const std::span<const std::byte> record = verb[vb::AdmCmdResp::output];
-        const std::size_t head = record[0] == std::byte{3} ? 13 : 3; // size of the header: messages, other lines
+        const std::size_t head = record[0] == std::byte{3} ? 13 : 3; // messages have a longer header than other lines
         EXPECT_EQ(be16(&record[head - 2]), record.size() - head);
         const std::string line(reinterpret_cast<const char*>(record.data()) + head, record.size() - head);
         if (line.find(part) != std::string::npos) return line;
@@ -105,7 +105,7 @@ TEST_F(WatchedServer, OtherServersMayTakeLongAsLongAsTheyLive)
         Session sess = smBeginSession(MemoryConnection::pair().first, true);
         sess->peer = {"localhost", std::to_string(port)};
         sess->isSignedOn = true;
-        sess->state = SessState::idleWait; // idle since the machine has started
+        sess->state = SessState::idleWait;
         return sess;
     };
     server.add(ServerDefinition{

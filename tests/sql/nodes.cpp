@@ -1,4 +1,4 @@
-// Expressions: the results of all functions, operators and conditions, and the errors for wrong operands.
+// Expressions: the results of functions, operators and conditions, and the errors for wrong operands.
 #include <gtest/gtest.h>
 
 #include "sql/sql.h"

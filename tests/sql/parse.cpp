@@ -43,7 +43,7 @@ TEST(SqlStatements, AreTakenWhole)
              "select avg(distinct a), left(a,2), month(d), date(x) from t where a in (1,2) and b not in (select c from "
              "u)",
              "select a from t where a = any (select b from u) and exists (select * from u) and b like 'x!%' escape '!'",
-             "select w, i severity_i from t no where w between 1 and 2", // names of values can also be other names
+             "select w, i severity_i from t no where w between 1 and 2", // value names can also name columns and tables
          })
         EXPECT_TRUE(Parsed(statement).isSound) << statement << "\n" << Parsed(statement).run.status.code;
 }
@@ -53,7 +53,7 @@ TEST(SqlStatements, TellWhereTheyAreWrong)
     struct Case {
         const char* statement;
         SqlCode code;
-        const char* word; // position of the error
+        const char* word; // the place of the error
     };
     for (const Case& wrong : std::initializer_list<Case>{
              {"select from t", sqlAtKeyword, "from"},

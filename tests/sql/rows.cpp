@@ -46,7 +46,7 @@ MemoryTable makeSpaces(std::mt19937& random)
         for (int space = 0; space < i % 4; space++)
             rows.push_back({text("NODE" + std::to_string(i)), text("/fs" + std::to_string(space)),
                             space == 2 ? SqlValue() : number(static_cast<int>(random() % 100))});
-    for (const char* const owner : {"BLANKS", "BLANKS\t", "BLANKS  ", "MORE "}) // as CHAR, two of them are equal
+    for (const char* const owner : {"BLANKS", "BLANKS\t", "BLANKS  ", "MORE "}) // two differ only in blanks
         for (const char* const space : {"/fs0", "/fs1", "/fs1\t", "/fs1 ", "/fs2"})
             rows.push_back({text(owner), text(space), number(1)});
     SqlTableDesc desc{
@@ -191,7 +191,7 @@ TEST_F(Rows, AreThoseThatTheOtherDatabaseGives)
         for (const char* const level : {"", " OPTIMIZE (1)", " NOOPTIMIZE"})
             compare(statement, ask(statement + level), expected, level);
     }
-    EXPECT_EQ(emptyAnswers, 3); // only these statements find nothing
+    EXPECT_EQ(emptyAnswers, 3); // the other statements find rows
     EXPECT_EQ(openScans(), 0);
 }
 
@@ -213,11 +213,11 @@ TEST_F(Rows, OfManySortsShareTheirMemory)
     ask(statement); // fills the buffers of the database
     const std::size_t before = memOfProcess();
     std::vector<std::unique_ptr<SqlQuery>> queries;
-    for (int i = 0; i < 12; i++) { // 2 MB each
+    for (int i = 0; i < 12; i++) { // together they need more than `all`
         SqlQuery& query = *queries.emplace_back(std::make_unique<SqlQuery>(*db, "T"));
         ASSERT_TRUE(query.prepare(statement) && query.open(nullptr, {{2024, 5, 6}, {}}, 0, "ME") && query.fetch());
     }
-    EXPECT_LT(memOfProcess() - before, 2 * all); // including the other memory of each query
+    EXPECT_LT(memOfProcess() - before, 2 * all); // the queries also need memory besides their rows
     const Answer expected = peer.ask(statement);
     for (const auto& query : queries) {
         EXPECT_EQ(query->value(0).text(), expected[0][0]);
@@ -280,7 +280,7 @@ TEST_F(Rows, ComparedAsAWholeGiveUnknownOnlyWhenNullDecides)
     };
     for (const auto& each : cases)
         for (const char* const further :
-             {")", " AND N.NODE_NAME = N.NODE_NAME)"}) { // also evaluated again for each row
+             {")", " AND N.NODE_NAME = N.NODE_NAME)"}) { // the second one is evaluated for each row
             const std::string condition = std::string(each.condition, std::strlen(each.condition) - 1) + further;
             const std::string statement = "SELECT COUNT(*) FROM NODES N WHERE N.NODE_NAME = 'NODE7' AND ";
             const auto isTrue = [&](const std::string& tested) { return ask(statement + tested) == Answer{{"1"}}; };
@@ -290,8 +290,8 @@ TEST_F(Rows, ComparedAsAWholeGiveUnknownOnlyWhenNullDecides)
         }
 }
 
-// Rows are sorted by their bytes, but compared as if padded with blanks. The results with bounds are checked with OR
-// conditions, which cannot use them.
+// Texts are sorted by their bytes, but compared as if padded with blanks. The results are checked with an OR, which
+// leaves no bounds, so that all rows are read.
 TEST_F(Rows, AreFoundWhenTheirKeysEndWithBlanksOrLess)
 {
     std::vector<std::string> first, second{"SPACE > '/fs0' AND SPACE < '/fs2 '"};
@@ -368,7 +368,7 @@ TEST_F(Rows, EndWithTheErrorOfTheirTable)
         query.close();
         EXPECT_EQ(openScans(), 0) << statement;
 
-        files.failsAfter = SIZE_MAX; // the same cursor can be used again
+        files.failsAfter = SIZE_MAX; // the same query can be opened again
         ASSERT_TRUE(query.open(nullptr, {}, 0, "ME")) << statement;
         EXPECT_TRUE(query.fetch()) << statement;
         files.failsAfter = 300;

@@ -492,7 +492,7 @@ TEST(SqlValues, KeepTheirTextsApart)
     copy = column;
     reference.refer(column);
     EXPECT_EQ(reference.text().data(), column.text().data());
-    moved = SqlValue(reference); // copies the text that the other one refers to
+    moved = SqlValue(reference); // copies the text that `reference` refers to
     column.setText("short");
     column.setNull();
     column.setText(longText.substr(1));
@@ -599,7 +599,7 @@ TEST(SqlDates, EndWithTheCalendar)
     EXPECT_EQ(sqlDateOfDay(sqlDayNumber({2001, 2, 30})), (SqlDate{2001, 2, 28}));
     EXPECT_EQ(sqlDateOfDay(sqlDayNumber({0, 13, 40})), (SqlDate{1, 12, 31}));
     EXPECT_EQ(sqlDayName({1995, 12, 31}), std::string("Sunday"));
-    EXPECT_EQ(sqlDateOfMoment({{1800, 1, 1}, {}}), noDate); // still usable as a bound
+    EXPECT_EQ(sqlDateOfMoment({{1800, 1, 1}, {}}), noDate); // before every valid date
     EXPECT_EQ(sqlDateOfMoment({{2156, 1, 1}, {}}), foreverDate);
 }
 
@@ -699,7 +699,7 @@ TEST_F(SqlSameAsSqlite, Texts)
 TEST_F(SqlSameAsSqlite, Days)
 {
     for (int i = 0; i < rounds; i++) {
-        const int day = number(146'098, sqlLastDay); // before the year 401 SQLite has wrong leap days
+        const int day = number(146'098, sqlLastDay); // later than the year 300, in which SQLite has a wrong leap day
         const SqlDate date = sqlDateOfDay(day);
         std::string text;
         sqlAppendDate(text, date, SqlDateFormat::iso);

@@ -27,7 +27,7 @@ struct Content {
     std::map<std::string, std::uint32_t> pages; // the page of each row, by its key
     std::uint32_t pagesInUse = 0, installId = 0;
     std::uint32_t bitPage = 0; // the second page of the bit vector
-    std::uint32_t root = 0;    // root page of one table
+    std::uint32_t root = 0;    // root page of Test.Shared
 };
 
 std::string textOf(const tbColValue& column)
@@ -237,7 +237,7 @@ TEST_F(DumpDb, SavesWhatHadCommittedBeforeAKillAndNothingElse)
     const std::uint32_t lost = before.pages.lower_bound("Test.Kinds" + textOf(std::uint32_t{5000}))->second;
     lose({"dbpgshdw.bdt"}); // the page shadow can hold a copy of the page
     spoilPage(lost);
-    spoilPage(2); // prevents the start, even after a last checkpoint
+    spoilPage(2); // the directory, so that the database cannot start
     EXPECT_NE(inDatabase([] {}), 0);
     fileFail({.operation = FileOperation::write, .name = "(deleted)", .error = ENOSPC, .pass = 9, .lasts = true});
     EXPECT_EQ(start(runDumpDb, {"DUMPDB", "VOLUMENAMES=old"}), 1);

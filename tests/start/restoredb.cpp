@@ -42,7 +42,7 @@ protected:
     }
 };
 
-void storeMuch(std::uint32_t time = 1'000'000'000, std::uint32_t rows = 2000) // more than one volume can hold
+void storeMuch(std::uint32_t time = 1'000'000'000, std::uint32_t rows = 2000) // by default more than a volume holds
 {
     tmTxn txn(HERE);
     VolHistRow entry;
@@ -225,7 +225,7 @@ TEST_F(RestoreDb, HasNothingOfABackupThatWasCancelled)
     backUp("FULL", IC_FULL_BACKUP_COMPLETE);
     EXPECT_TRUE(untilTrue([&] { return !procNextInfo(1, process); })); // the message comes before the process ends
 
-    pointHold("ic.backup.pages"); // a halt waits longer for a backup
+    pointHold("ic.backup.pages"); // the halt also waits for a backup that does not end at once
     run("BACKUP DB DEVCLASS=FILES TYPE=FULL");
     ASSERT_TRUE(pointAwait("ic.backup.pages"));
     std::thread later([] {
@@ -328,8 +328,8 @@ TEST_F(RestoreDb, LeavesCopiesOfVolumesToTheNextServer)
     EXPECT_TRUE(server.says(LVM_DB_SYNC_COMPLETE));
 }
 
-// The log has 12 MB. Before the first tape is mounted the backup keeps none of it. When that tape is full, everything
-// is kept until an operator mounts the next one.
+// The log has 12 MB. Before the first tape is mounted the backup keeps none of it. While it waits for the second
+// one it keeps all that is new, until it is cancelled.
 TEST_F(RestoreDb, ABackupThatWaitsForPeopleDoesNotFillTheLog)
 {
     const TestLibrary library{{.slots = 0, .ports = 0}};
@@ -346,7 +346,7 @@ TEST_F(RestoreDb, ABackupThatWaitsForPeopleDoesNotFillTheLog)
     EXPECT_TRUE(server.says(IC_BACKUP_GIVES_WAY));
 }
 
-// The log has 12 MB, and only backups free space in it. Each transaction needs a quarter of it.
+// The log has 12 MB, and only backups free space in it. All transactions together need more.
 TEST_F(RestoreDb, LargeTransactionsWaitForABackupWhenOnlyThatMakesRoom)
 {
     run("SET LOGMODE ROLLFORWARD");

@@ -141,7 +141,7 @@ TEST_F(RestoreFromRobot, WritesOverNoBackupThatIsNewerThanTheRestoredOne)
     EXPECT_TRUE(has("BOB"));
 }
 
-// The restored database still knows the tape as that of an old backup.
+// The restored database still knows VOL001L5 as the tape of an old backup.
 TEST_F(RestoreFromRobot, KeepsATapeThatWasUsedAgain)
 {
     defineRobot();

@@ -74,7 +74,7 @@ TEST_F(Server, RunsTheCommandsOfAFile)
     EXPECT_EQ(first.exitCode, 0) << first.output;
     const std::string begin = "(DEFINE VOLUME) started";
     EXPECT_TRUE(contains(first.output, begin));
-    EXPECT_EQ(first.output.find(begin), first.output.rfind(begin)) << first.output; // no message comes twice
+    EXPECT_EQ(first.output.find(begin), first.output.rfind(begin)) << first.output; // the message comes once
     const Outcome outcome = shell(run + program("RUNFILE setup"));
     EXPECT_EQ(outcome.exitCode, 1); // ANN already exists
     EXPECT_TRUE(contains(outcome.output, "\nANN ")) << outcome.output;
@@ -123,7 +123,7 @@ TEST_F(Server, FindsTheKeyOfItsPasswordsOrSaysWhatIsMissing)
         EXPECT_EQ(outcome.exitCode + shell("grep -qf " + folder + "key " + key).exitCode, 0) << outcome.output;
         shell("cp " + folder + "copy " + copy);
     }
-    shell("cp " + key + " " + folder + "own; echo SET PASSWORDKEY 0123456789ABCDEF > " + copy); // of another server
+    shell("cp " + key + " " + folder + "own; echo SET PASSWORDKEY 0123456789ABCDEF > " + copy); // another server's key
     ASSERT_EQ(run("update admin joe otherword").exitCode, 0);
     shell("cp " + folder + "own " + key + "; truncate -s 0 " + copy);
     EXPECT_EQ(run("query admin").exitCode, 0);
@@ -244,7 +244,7 @@ TEST_F(Server, ItsVolumesTellWhyItDoesNotStart)
 {
     install();
     ASSERT_EQ(shell("echo halt | " + program("")).exitCode, 0);
-    // The log is damaged in the middle, so the server cannot start.
+    // The log is damaged, so the server cannot start.
     const std::string damaged = "dd if=/dev/urandom bs=4096 seek=256 count=300 conv=notrunc of=" + home + "log; ";
     EXPECT_EQ(shell(damaged + "echo halt | " + program("")).exitCode, 1);
     const std::string before = shell("cat " + home + "log " + home + "db | md5sum").output;

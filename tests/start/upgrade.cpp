@@ -149,7 +149,7 @@ TEST_F(Upgrade, ChecksWhatItIsTold)
         {toTape + "VOLUMENAMES=" + std::string(1025, 'x'), 2345},
         {toTape + "SCRATCH=NO", 2022},
         {toTape + "SCRATCH=NO MAXSTREAM=3 VOLUMENAMES=a,b", 1377},
-        {toTape + "SCRATCH=NO MAXSTREAM=3 'VOLUMENAMES=a, b,c'", 4570}, // unknown volumes
+        {toTape + "SCRATCH=NO MAXSTREAM=3 'VOLUMENAMES=a, b,c'", 4570}, // there is no such class
         {toTape + "MANIFEST=/nowhere/manifest", 1998},
     };
     for (const auto& test : cases) {
@@ -173,7 +173,7 @@ using Row = std::vector<std::byte>;
 struct Extract { // as the new server reads it
     void take(std::span<std::byte> bytes);
     std::map<std::string, std::vector<Row>> rows;
-    std::map<std::string, int> columns; // of all tables so far
+    std::map<std::string, int> columns; // number of columns, by table
     std::set<std::string> ended;
     std::string server;
     std::uint32_t verbs = 0, told = 0;

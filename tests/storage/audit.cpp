@@ -1,5 +1,4 @@
-// Databases in which any one row is lost or wrong: the audit finds the fault, repairs all that other rows still tell,
-// and then finds nothing more.
+// Databases with lost and wrong rows: the audit finds the faults, and repairs all that other rows still tell.
 #include <random>
 
 #include "bitfile/bfauditdb.h"
@@ -26,8 +25,7 @@ bool keepsFiles(const std::string& difference)
     return true;
 }
 
-// Only these rows tell the place of a device class's volumes, and the begin of a segment on a volume when both of its
-// neighbours are missing, too.
+// Nothing else tells where the volumes of a device class lie, nor where segments begin when all their rows are lost.
 bool isUnique(const std::string& table) { return table == "SS.Classes" || table == "AS.Segments"; }
 
 class StorageAudit : public testing::TestWithParam<Strategy>
@@ -115,7 +113,7 @@ void StorageAudit::makePool() const
         EXPECT_EQ(joe.run(command).rc, RC_OK) << command;
 }
 
-// Stores single files and aggregates; one file has many segments.
+// Stores single files and aggregates, and deletes some of the files.
 StorageAudit::StorageAudit()
 {
     server.addSystemAdmin("JOE", "joes");
@@ -284,7 +282,6 @@ TEST_P(StorageAudit, OneRunMendsAllThatCanBeMended)
     });
 }
 
-// All numbers about stored files are also known from other rows.
 TEST_P(StorageAudit, CorrectsAnyNumberOfStoredFiles)
 {
     const auto isOfFiles = [](const std::string& name) {

@@ -1,4 +1,4 @@
-// Pools that get new volumes while clients store.
+// Pools to which space triggers add volumes.
 #include <gtest/gtest.h>
 
 #include "platform/pointcontrol.h"
@@ -17,7 +17,7 @@ struct PoolGrowth : testing::Test {
 
     PoolGrowth()
     {
-        pointRelease(ended); // resets the count
+        pointRelease(ended); // from now on its passes are counted
         {
             tmTxn txn(HERE);
             EXPECT_EQ(tbCreateDeclared(txn), tbOk);
@@ -55,7 +55,7 @@ struct PoolGrowth : testing::Test {
         ASSERT_EQ(output.close(stored), ssOk);
         ASSERT_EQ(txn.end(), tmOk);
     }
-    std::string volumes() const // first letters of their names
+    std::string volumes() const // the first three letters of each name
     {
         int rc;
         std::string names;

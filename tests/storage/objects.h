@@ -69,7 +69,7 @@ struct StoredObjects : testing::Test {
         for (const SsSegment& segment : stored.segments) EXPECT_EQ(ssDealloc(txn, segment), ssOk);
         ASSERT_EQ(txn.end(), tmOk);
     }
-    // Returns the number of bytes that were read, all of them correct. The result goes to rc.
+    // Returns how many bytes were read, up to the first wrong one. rc: the reader's result.
     static std::uint64_t read(std::uint64_t id, const SsStored& stored, std::uint64_t from, std::uint64_t length,
                               SsRc& rc)
     {
@@ -98,7 +98,7 @@ inline void overwrite(const std::string& volume, std::uint64_t place, std::span<
     ASSERT_EQ(file.writeAt(place, bytes), 0);
 }
 
-// Runs the work in a thread with its own session, and returns when it waits for a mount point or a volume.
+// Starts the work in a thread with its own session, and returns when the work waits for a mount point or a volume.
 inline ThreadIndex startWaiting(const std::function<void()>& work)
 {
     smInit();

@@ -109,9 +109,9 @@ TEST_F(WormPool, KeepsAFullVolumeAsLongAsWhatIsOnIt)
         EXPECT_EQ(ssUpdateVolume(txn, "ADMIN", full.name, VolumeAccess::destroyed), ssOk);
     }
     clockJump(130 * daySeconds);
-    EXPECT_EQ(deleteOver(), 0u); // the clock can be wrong
+    EXPECT_EQ(deleteOver(), 0u); // RECLAIMDELAY is not over
     clockJump(5 * daySeconds);
-    EXPECT_EQ(deleteOver(), 0u); // only the jump of the clock shows that time has passed
+    EXPECT_EQ(deleteOver(), 0u); // after such a jump the server doubts the clock
     ASSERT_EQ(admAcceptServerDate(), admOk);
     EXPECT_EQ(deleteOver(), 2u);
     EXPECT_FALSE(fileExists(full.name));
@@ -125,7 +125,7 @@ TEST_F(WormPool, ExtendsWhatIsWorthMoreThanItsDate)
     const SequentialVolume before = rowOf(kept);
     clockJump(13 * daySeconds);
     ASSERT_EQ(asExtendWormVols(pool.id, 60), ssOk);
-    EXPECT_EQ(rowOf(kept).endReclaim, before.endReclaim); // too early, as the clock can be wrong
+    EXPECT_EQ(rowOf(kept).endReclaim, before.endReclaim); // RECLAIMDELAY is not over
     clockJump(1 * daySeconds);
     ASSERT_EQ(asExtendWormVols(pool.id, 60), ssOk);
     EXPECT_EQ(daysLeft(rowOf(kept)), 365 + 30);
@@ -164,7 +164,7 @@ TEST_F(WormPool, FindsWrongDates)
     EXPECT_EQ(audit(false), 0);
 }
 
-// A volume is also protected after an error. A restored database can lack this, but then the file is still protected.
+// An error makes a volume full, and so protects its file. A restored older database can show the volume as filling.
 TEST_F(WormPool, WritesNothingMoreAfterAnErrorOrToAProtectedFile)
 {
     const SsStored stored = storeFor(100, 1, 1000);

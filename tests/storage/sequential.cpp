@@ -102,7 +102,7 @@ struct FilePool : StoredObjects {
         }
         return all;
     }
-    void expectVolumes(std::size_t count) const // waits until there are so many
+    void expectVolumes(std::size_t count) const // waits for this number of files
     {
         while (volumes().size() != count && !HasFailure()) pkDelayThread(10);
     }
@@ -146,7 +146,7 @@ TEST_F(FilePool, KeepsEmptiedVolumesForTheDelayOfReuse)
     const std::string defined = engine.makeVolume("defined", 1);
     ASSERT_EQ(define(defined), ssOk);
     setScratch(100, 3);
-    const SsStored stored = storeAlone(1, 1'500'000); // on both volumes
+    const SsStored stored = storeAlone(1, 1'500'000); // on the defined volume and a new one
     ASSERT_EQ(stored.segments.size(), 2u);
     removeAlone(stored);
     for (const std::string& volume : {volumeOf(stored, 0), volumeOf(stored, 1)})
@@ -169,12 +169,12 @@ TEST_F(FilePool, KeepsEmptiedVolumesForTheDelayOfReuse)
         return count;
     };
     EXPECT_EQ(countReuses(), 0);
-    setScratch(0); // no new volume, so it must wait for the defined one
+    setScratch(0); // allows no new volume
     EXPECT_EQ(volumeOf(storeAlone(2, 1000)), defined);
     EXPECT_EQ(countReuses(), 1); // noted for restores of older databases
 }
 
-// Volumes of aborted transactions, and those that were not synced yet, must leave no files.
+// While a volume is made or deleted, a second file, which ends in ".begun", marks it.
 TEST_F(FilePool, LeavesNoFileOfAVolumeThatWasNotCompleteWhenTheServerEnded)
 {
     const std::string known = volumeOf(storeAlone(1, 1000)), unknown = files.directories[0] + "/000000FF.DBB";
@@ -199,7 +199,7 @@ TEST_F(FilePool, LeavesNoFileOfAVolumeThatWasNotCompleteWhenTheServerEnded)
         EXPECT_TRUE(fileExists(stream.volumes()[0] + ".begun")); // the stream's volumes are in no table
     }
     {
-        const std::string next = files.directories[0] + "/000000FE.DBB"; // the next file has the mark from its begin on
+        const std::string next = files.directories[0] + "/000000FE.DBB";
         DevClass first = files;
         first.directories.resize(1);
         std::string made;
@@ -264,7 +264,7 @@ TEST_F(FilePool, KeepsWhatHasCommittedWhenThePowerFails)
 TEST_F(FilePool, NeverGivesAWrongByte)
 {
     const SsStored first = storeAlone(1, 600'000);
-    tmTxn other(HERE); // forces the next object onto another volume
+    tmTxn other(HERE); // keeps the first object's volume, so that the second one goes elsewhere
     SsStored between;
     ASSERT_EQ(store(other, 3, 10, between, 10), ssOk);
     const SsStored second = storeAlone(2, 600'000);
@@ -314,7 +314,7 @@ TEST_F(FilePool, HasOneWriterAVolumeAndSoManyAsItsClassAllows)
     EXPECT_EQ(third.segments[0].volume, first.segments[0].volume);
     ASSERT_EQ(two.end(), tmOk);
 
-    setScratch(0); // no new volumes, so the next one waits for the volume that is not full
+    setScratch(0); // with the next line, leaves only one volume to write to
     ASSERT_EQ(setAccess(volumeOf(second), VolumeAccess::readOnly), ssOk);
     tmTxn four(HERE);
     SsStored fourth;
@@ -328,7 +328,7 @@ TEST_F(FilePool, HasOneWriterAVolumeAndSoManyAsItsClassAllows)
     expectWhole(4, fourth);
 }
 
-// A process gives up the only mount point or volume, but what it has stored stays.
+// A restore cancels the process that has the only mount point.
 TEST_F(FilePool, LetsRestoresGoBeforeProcesses)
 {
     setMountLimit(1);
@@ -416,7 +416,7 @@ TEST_F(FilePool, RefusesWhatDoesNotFitAndKeepsNothingOfIt)
     expectWhole(2, storeAlone(2, megabyte));
 }
 
-// The only volume is being deleted at that time.
+// The deletion of the pool's only volume may still be going on then.
 TEST_F(FilePool, HasRoomRightAfterAStoreThatWasUndone)
 {
     setScratch(1);
@@ -431,7 +431,7 @@ TEST_F(FilePool, HasRoomRightAfterAStoreThatWasUndone)
     }
 }
 
-// The session of the store had to wait for something else meanwhile.
+// While a session waits for something else, the volume that it writes to is closed.
 TEST_F(FilePool, EndsAStoreWhoseVolumeIsGoneWhenItGoesOn)
 {
     SsStored stored;
@@ -527,7 +527,7 @@ TEST_F(FilePool, LeavesAloneWhatIsSomebodyElses)
 {
     std::byte header[pvrBlockHeader];
     pvrPutBlock(header, {99, 0, 1000});
-    for (const std::uint64_t offset : {0, 4096}) { // a volume, and a database, whose first page is empty
+    for (const std::uint64_t offset : {0, 4096}) { // somebody's data need not be at the very beginning
         const std::string foreign = engine.makeVolume("foreign" + std::to_string(offset), 1);
         overwrite(foreign, offset, header);
         EXPECT_EQ(define(foreign), ssVolInUse);

@@ -70,7 +70,7 @@ protected:
         if (!isKept) return rc;
         return rc || txn.end() == tmOk ? rc : bfInternal;
     }
-    static std::uint64_t countSound(std::uint64_t id, BfRange range = {}) // number of bytes before the first wrong one
+    static std::uint64_t countSound(std::uint64_t id, BfRange range = {}) // number of bytes up to the first wrong one
     {
         BfSession session(BfWork::client);
         std::uint64_t at = range.offset;
@@ -215,14 +215,14 @@ TEST_F(ServerVolumes, AreReconciledOnBothSides)
     EXPECT_EQ(select("location from volhistory where type='BACKUPFULL'"), "FAR");
     clockJump(5);
 
-    // One volume is missing here and one there, and the prefix has changed.
+    // First the prefix changes, then the other server loses the volumes.
     run("update devclass remote prefix=other");
     reconcile();
     EXPECT_EQ(alpha.count(ADM_RECONCILE_VOLUME_PREFIX), 2u);
     reconcile("fix=yes");
     EXPECT_EQ(alpha.count(ADM_RECONCILE_VOLUME_RENAME), 2u);
     EXPECT_EQ(countSound(1), 300'000u);
-    joe->run("delete filespace alpha KORB.SERVER type=server wait=yes"); // waits until the name is free
+    joe->run("delete filespace alpha KORB.SERVER type=server wait=yes");
     EXPECT_EQ(joe->run("query filespace alpha").rc, RC_NOTFOUND);
     reconcile("fix=yes");
     EXPECT_EQ(alpha.count(ADM_RECONCILE_VOLUME_NOREMOTE), 2u);
@@ -231,7 +231,7 @@ TEST_F(ServerVolumes, AreReconciledOnBothSides)
     EXPECT_EQ(countSound(2), 1000u);
 }
 
-// A series is deleted when its last backup is old and a newer series exists. On other kinds of volumes it stays.
+// A series of backups on another server is deleted when its last backup is old and a newer series exists.
 TEST_F(ServerVolumes, LeaveTheHistoryWhenTheirBackupsAreOld)
 {
     static constexpr int day = 86400;

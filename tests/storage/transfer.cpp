@@ -1,4 +1,4 @@
-// Objects on disk volumes: they are read back unchanged, or not at all.
+// Objects on disk volumes.
 #include "platform/filefaults.h"
 #include "storage/disk/ds_private.h"
 #include "storage/objects.h"
@@ -105,7 +105,7 @@ TEST_F(DiskPool, NeverGivesAWrongByte)
     EXPECT_EQ(read(1, first, 299'000, 10, rc), 0u); // even if the wrong byte is not wanted
     EXPECT_EQ(rc, ssDamaged);
 
-    std::vector<std::byte> frame(262'144); // a block that was written to the wrong place
+    std::vector<std::byte> frame(262'144); // is written to a wrong place
     File file;
     ASSERT_EQ(file.open(volume, fileRead), 0);
     std::size_t got = 0;

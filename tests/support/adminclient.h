@@ -1,7 +1,7 @@
 // An administrator who gives commands and gets the answers:
 //
 //     AdminClient admin(server.connect(), asAdmin("JOE"), "joes");
-//     const AdminReply reply = admin.run("QUERY NODE");
+//     const AdminReply reply = admin.run("SELECT NODE_NAME, DOMAIN_NAME FROM NODES");
 //     EXPECT_EQ(reply.rc, RC_OK);
 //     EXPECT_EQ(reply.rows, (std::vector<std::vector<std::string>>{{"ANN", "STANDARD"}}));
 //     EXPECT_TRUE(admin.run("REMOVE NODE X").says(ADM_NODE_NOT_DEFINED));
@@ -14,7 +14,7 @@
 struct AdminReply {
     int rc = -1;                                // -1: the server has ended the session
     std::string text;                           // messages and other lines
-    std::string question;                       // the question for a confirmation
+    std::string question;                       // asks for a confirmation
     std::vector<std::string> headings;          // of the last table
     std::vector<std::vector<std::string>> rows; // of all tables; the values of a list are separated by commas
 

@@ -38,15 +38,15 @@ static std::string readLine(int from) // empty: the other process has ended
 static std::string examine()
 {
     const auto isAgents = [](const Session& sess) { return sess->kind == SessionKind::agentDatabase; };
-    const bool isIdle = untilTrue([] { return tmGetOldestTsn() == Tsn{}; }); // the server's own ones end soon
-    int faults = 0; // ignores faults that exist only during a change
+    const bool isIdle = untilTrue([] { return tmGetOldestTsn() == Tsn{}; }); // the server's own transactions end soon
+    int faults = 0; // only those that last: during a change there can be others
     (void)untilTrue([&faults] { return (faults = dbVerify(nullptr)) == 0; });
     const std::vector<Session> sessions = smSessions();
     return std::to_string(faults) + " " + (isIdle ? "0" : "some") + " " +
            std::to_string(std::count_if(sessions.begin(), sessions.end(), isAgents));
 }
 
-static constexpr const char* serveWord = "--serve"; // followed by the files for commands and answers
+static constexpr const char* serveWord = "--serve"; // followed by the descriptors for commands and answers
 
 bool TestAgent::isServer(int count, char** words) { return count == 4 && words[1] == std::string(serveWord); }
 

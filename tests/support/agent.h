@@ -27,14 +27,13 @@ public:
     void haltServer() { EXPECT_EQ(command("halt"), "halted"); }
     void startServer() { EXPECT_EQ(command("start"), "started"); }
     void cancelSessionsAtServer() { EXPECT_EQ(command("cancel"), "cancelled"); }
-    // Returns the numbers of damaged tables, open transactions and sessions of agents at the server.
+    // Returns, as in "0 some 1", the faults of the database, its open transactions, and the sessions of agents.
     std::string examineServer() { return command("examine"); }
 
     // For main(), since the server is the same program.
     static bool isServer(int count, char** words);
     static int serve(char** words);
-    // define() prepares the server, connect() makes this process its agent. Also for tests with two processes of their
-    // own.
+    // define() prepares a server, connect() makes this process its agent. Also for tests with their own processes.
     static void define(TestServer& server);
     static void connect(const std::string& port, const TestFolder& folder);
 

@@ -7,7 +7,7 @@
 
 // ---- Connections ---------------------------------------------------------------------------------------------------
 
-class TlsEnd : public smConnection // uses none of the server's code
+class TlsEnd : public smConnection
 {
 public:
     explicit TlsEnd(Socket connected, const std::string& certificateFile) : socket(std::move(connected))
@@ -173,7 +173,7 @@ int TestClient::signOn(const TestSignOn& as)
         .set(vb::SignOn::owner, as.owner)
         .set(vb::SignOn::language, as.language)
         .set(vb::SignOn::functionMap, as.functions.bytes());
-    if (SmSendVerb(sess, signOn) != 0) return -1; // sent with the next verb, before the server can end the session
+    if (SmSendVerb(sess, signOn) != 0) return -1; // not flushed: the server could end the session too early
     const bool isClient = as.type == ClientType::node && as.functions.has(canEnhancedSignOn);
     if (isClient || as.type == ClientType::server) {
         using namespace vb::SignOnEnhanced2;

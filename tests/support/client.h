@@ -60,7 +60,7 @@ inline TestSignOn asServer(SessionKind kind, const std::string& name = "PARTNER"
     return {.kind = kind, .type = ClientType::server, .name = name, .protocolLevel = 110, .functions = otherServer};
 }
 
-// Connects with TLS. The server must show this certificate, or one that it has signed. Null: it does not.
+// Connects with TLS. Nothing can be sent unless the server shows this certificate, or one that was signed with it.
 Connection tlsOpen(const std::string& host, const std::string& port, const std::string& certificateFile);
 
 class TestClient
@@ -77,7 +77,7 @@ public:
     bool sendBytes(std::span<const std::byte> bytes); // also bytes that are not a verb
     Verb receive() { return SmRecvVerb(sess); }       // empty: the server has ended the session
 
-    // Sends the data of an object in verbs of this code. The next verb ends it.
+    // Sends the data of an object in verbs of this code. The next verb of another kind ends the object.
     bool sendObject(std::span<const std::byte> data, VerbCode code = VB_ExtendedData);
     std::vector<std::byte> receiveObject(); // the next receive() returns the verb after it
 
@@ -89,7 +89,7 @@ public:
     bool letServerProve(const std::string& password);                                // true: it knows the password
     int endTxn(std::uint8_t vote = 1); // the reason for which the server aborted it; 0: committed
 
-    // Signs on completely. Some kinds of servers have no keys, and must also prove a password to the client.
+    // Signs on completely. In a sign-on as a server, the other server must prove its password, too.
     bool enter(const TestSignOn& as, const std::string& password, const std::string& serversPassword = {});
     bool isServed(); // whether the server answers
 

@@ -1,5 +1,4 @@
-// The database engine with its volumes in a folder. It can be started and halted as in a server, or killed as by a
-// power failure.
+// The database engine with its volumes in a folder. It can be started and halted as in a server, or killed.
 #pragma once
 
 #include <functional>
@@ -32,7 +31,7 @@ private:
     bool isRunning = false;
 };
 
-// Both run the work in another process, which ends as by a power failure, at the latest after the work. killAfter
-// leaves the engine halted, runAndKill starts it again.
+// Both run the work in another process, which is killed after the work, or kills itself before. killAfter leaves the
+// engine halted, runAndKill starts it again.
 void killAfter(TestEngine& engine, const std::function<void()>& work);
 void runAndKill(TestEngine& engine, const std::function<void()>& work);

@@ -22,7 +22,7 @@ using Arguments = XdrReader;
 
 namespace
 {
-// Moves data between the file server and a tape. The other side waits while the mover is paused.
+// Moves data between the file server and a tape. While it is paused, put() and get() wait.
 class Mover
 {
 public:
@@ -239,14 +239,14 @@ private:
     std::uint32_t sequence = 0;
 
     Socket data, moverListening;
-    bool isLocal = false; // the data goes to the mover in this session
+    bool isLocal = false; // the session's own mover moves the data
     std::thread worker;
     std::atomic<bool> isUnwanted{false};
     Values result;
     Mover mover;
     std::size_t recordSize = 10240;
     std::unique_ptr<ScsiLink> changer, link;
-    const std::string* tape = nullptr; // the open tape
+    const std::string* tape = nullptr; // the open drive
 };
 } // namespace
 
@@ -492,7 +492,7 @@ static bool isIn(const std::string& path, const std::string& folder)
     return folder.empty() || path == folder || path.starts_with(folder + "/");
 }
 
-// Restores all files, or each wanted one if their places are known.
+// Restores the wanted files and folders. A single one is read from its place in the image, if that is known.
 void Session::restore(const Values& given, const std::vector<Wanted>& wanted)
 {
     const auto ask = [this](std::uint64_t offset) {
@@ -626,7 +626,7 @@ NdmpError Session::closeTape(Arguments&, XdrWriter&)
     return std::exchange(tape, nullptr) ? NdmpError::none : NdmpError::deviceNotOpen;
 }
 
-// Opens the drive for SCSI commands.
+// Runs a SCSI command, for which the drive is opened in another way than for data.
 NdmpError Session::runTape(Arguments& in, XdrWriter& out)
 {
     int error = 0;
@@ -699,7 +699,7 @@ NdmpError Session::listenMover(Arguments& in, XdrWriter& out)
     if (version >= 4) out.number(1);
     out.number(0x7F000001).number(moverListening.port());
     if (version >= 4) out.number(0);
-    worker = std::thread([this] { // writes the data of another tape
+    worker = std::thread([this] { // writes what comes over the network
         std::vector<std::byte> piece(65536);
         std::size_t got = 0;
         if (moverListening.accept(data)) return moverEnded();
@@ -720,7 +720,7 @@ NdmpError Session::connectMover(Arguments& in, XdrWriter&)
     return connectTo(in.number(), in);
 }
 
-// Copies to another tape if one is connected. Otherwise the data service reads by itself.
+// Sends the tape's data over a connection if there is one. If not, restore() reads the data.
 NdmpError Session::readMover(Arguments&, XdrWriter&)
 {
     mover.go();

@@ -39,14 +39,14 @@ public:
     void write(const std::string& fileSystem, const std::string& path, const std::string& text) const;
     void remove(const std::string& fileSystem, const std::string& path) const;
     void clear(const std::string& fileSystem) const;
-    // Returns all files by their paths; the names of folders end in "/".
+    // Returns the text of each file by its path. Folders are there, too, with a "/" behind their paths.
     std::map<std::string, std::string> content(const std::string& fileSystem) const;
 
     // Public only for the sessions of this file server.
     const Kind kind;
     const TestFolder disk;
-    // Faults. "backup": each backup fails after some data. "tape": the next tape cannot be written or read. "file":
-    // each restore reports its first file as lost.
+    // Faults. "backup": each backup fails at its end. "tape": the next transfer to or from a tape fails. "file": each
+    // restore reports its first file as lost.
     std::string breaks{};
 
 private:

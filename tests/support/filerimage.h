@@ -11,7 +11,7 @@ struct FilerEntry {
     std::string path{}; // empty for the root
     bool isFolder = false;
     std::int64_t modified = 0;
-    std::uint64_t size = 0, position = 0; // place in the image
+    std::uint64_t size = 0, position = 0; // position: in the image
     std::uint64_t node = 0, parent = 0;
 };
 
@@ -19,13 +19,13 @@ struct FilerEntry {
 // have changed since then.
 bool filerDump(const std::string& folder, std::int64_t base, const std::function<bool(const FilerEntry&)>& tell,
                const std::function<bool(std::span<const std::byte>)>& put);
-std::int64_t filerNow(); // later changes get a newer time
+std::int64_t filerNow(); // files that have changed before have an older time
 
-// Restores entries to the path that `place` returns; empty: leaves them out.
+// Restores each entry to the path that `place` returns; empty: leaves it out.
 class FilerRestore
 {
 public:
-    using Get = std::function<bool(std::span<std::byte>)>; // reads so many bytes; false: there are no more
+    using Get = std::function<bool(std::span<std::byte>)>; // fills the buffer; false: too few bytes are left
     using Place = std::function<std::string(const std::string& path)>;
     FilerRestore(Get get, Place place, bool isDifferential) : get(get), place(place), isDifferential(isDifferential) {}
     enum Result { one, end, failed };

@@ -14,8 +14,7 @@
 class TestLibraryManager
 {
 public:
-    // The library has two drives and so many scratch cartridges: VOL000, VOL001... The password of each other server is
-    // its name.
+    // The library has two drives and scratch cartridges: VOL000, VOL001... The password of each server is its name.
     TestLibraryManager(int port, const std::vector<std::string>& others, int volumes = 3);
 
     AdminReply run(const std::string& command);

@@ -29,8 +29,7 @@ static void repeatFirstFailure()
         }
 }
 
-// Many tests count days and would fail at midnight. Shortly before that the time zone is changed, also for the
-// processes that they start.
+// Many tests count days and would fail at midnight. In the hour before it they run in another time zone.
 static void avoidMidnight()
 {
     constexpr std::time_t hour = 3600;

@@ -3,8 +3,8 @@
 //     const auto [client, server] = MemoryConnection::pair();
 //
 // As with every connection, small pieces arrive only after a flush, a receive or a large piece. A receive waits for all
-// its bytes. After the abort of one end all its calls fail, but the other end still receives what was sent before.
-// Without a limit a send never waits.
+// its bytes. An aborted end receives nothing more, but the other end still receives what was on its way before. Without
+// a limit a send never waits.
 #pragma once
 
 #include <algorithm>
@@ -79,7 +79,7 @@ public:
     }
     std::size_t receiveSome(std::span<std::byte> data) override
     {
-        (void)flush(); // an aborted end's data can still be received
+        (void)flush(); // fails if the other end has aborted, but what it sent can still be received
         const Locked lock(wire->mutex);
         while (!isClosed() && incoming().size() == 0) wait();
         return wire->isClosed[end] ? 0 : take(data);

@@ -7,11 +7,9 @@
 
 std::uint32_t addHome(std::uint32_t node); // adds the filespace /home; returns its id
 
-// Stores an object and returns its new id. Without a date it gets today's. An archive without retention waits for an
-// event.
+// Stores an object's rows and returns its new id. An archive without retention waits for an event.
 std::uint64_t store(BackupObject object, std::uint64_t bytes = 0);
 std::uint64_t store(ArchiveObject object, std::uint64_t bytes = 0);
 std::uint64_t store(SpaceManagedObject object, std::uint64_t bytes);
-// Stores the data of objects from store() in one filespace, in one transaction: so many bytes each, in the pool
-// BACKUPPOOL.
+// Stores the data of objects from store(), in one transaction: so many bytes for each, in the pool BACKUPPOOL.
 void storeData(const std::vector<std::uint64_t>& ids, std::uint64_t bytes);

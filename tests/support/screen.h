@@ -13,7 +13,6 @@
 #include <string_view>
 #include <vector>
 
-// Replaces the standard files, so the test must not report anything meanwhile.
 class Screen
 {
 public:

@@ -11,13 +11,13 @@
 //     query node ann f=d
 //         [Contact] the boss                     the value below a heading, in the first row
 //     show names ann 1
-//         "hl: /dir"                             a line that is no message, and words in it
-//     ?remove node ann                           "?": the command asks for a confirmation, and gets none
+//         "hl: /dir"                             a line with this text; ": hl /dir" is a line with these words
+//     ?remove node ann                           "?": the command must ask for a confirmation, and gets none
 //         ADM_NODE_REMOVE_CONF ANN
 //     +lock node ann                             "+": its transaction stays open for the session's next command
 //         ADM_NODE_NOW_LOCKED ANN
 //
-// All messages must be listed, in their order, and all rows, unless there is a line with a heading, or a last row
+// All messages must be listed, in their order. So must all rows, unless there is a line with a heading, or a last row
 // "| ..." for all further ones. The commands come from the administrator ADMIN, who has system authority. Directives:
 //
 //     @as JOE secret          from now on another administrator gives the commands; "@as ADMIN admin" goes back
@@ -34,7 +34,7 @@
 //     @migrate ANN /home 0AF3... /file 100   the same for a file that has migrated, with its external id
 //     @until query process    gives the command again and again until it answers as expected
 //     @restart                halts the server and starts it again
-//     @kill                   starts it again as after a kill: data that is not yet synced is lost
+//     @kill                   starts it again as after a kill
 #pragma once
 
 #include <string>

@@ -35,7 +35,7 @@ inline constexpr Way allWays[] = {Way::tcp, Way::tls, Way::pipe, Way::sharedMemo
 class TestServer
 {
 public:
-    explicit TestServer(const std::string& optionLines = {}); // lines for the options file, besides those for the ports
+    explicit TestServer(const std::string& optionLines = {}); // more lines for the options file
     ~TestServer();
     TestServer(const TestServer&) = delete;
     TestServer& operator=(const TestServer&) = delete;
@@ -51,7 +51,7 @@ public:
 
     Connection connect(Way way = Way::tcp) const;
 
-    // Waits until the message has appeared so many times since the server's start or since forget().
+    // Waits until the message has appeared so many times, in all or since the last forget().
     template <typename... I> bool says(Message<I...> message, unsigned times = 1)
     {
         return awaits(message.number, times);

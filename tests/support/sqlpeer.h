@@ -1,4 +1,4 @@
-// A database of SQLite with the same tables as that of the test, to compare results:
+// A database of SQLite with copies of tables, to compare results:
 //
 //     SqlPeer peer;
 //     peer.copy("NODES", query);
@@ -51,7 +51,7 @@ public:
         return answer;
     }
 
-    void copy(const std::string& table, SqlQuery& open) // makes a table of its rows
+    void copy(const std::string& table, SqlQuery& open) // makes a table of the query's rows
     {
         std::string columns, values;
         for (int column = 0; column < open.columnCount(); column++) {

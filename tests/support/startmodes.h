@@ -13,7 +13,7 @@ protected:
     void addNode(const std::string& name) { server.add(NodeRegistration{.name = name, .password = "secret"}); }
     static bool has(const char* node);
 
-    // Runs the start mode in another process. It can end at a point as by a power failure: then the result is -1.
+    // Runs the start mode in another process. `end`: a point that kills the process; then the result is -1.
     int start(int (*mode)(StartRequest&), const std::vector<std::string>& words, const char* end = nullptr,
               unsigned pass = 1);
     bool says(const std::string& part) const { return told.find(part) != told.npos; }

@@ -1,5 +1,5 @@
-// Base of tests with volumes and their devices: a server with an administrator, and files of a node, which are in
-// BACKUPPOOL and can be copied to the pool COPIES. Each test defines its own volumes, devices and libraries.
+// Base of tests with volumes and their devices: a server with an administrator, and a node that stores files in
+// BACKUPPOOL. Each test defines its own volumes, devices and libraries, and the pool COPIES if it uses copyAll().
 //
 //     struct Robots : StorageTest {
 //         const TestLibrary library;
@@ -18,7 +18,7 @@ using Rows = std::vector<std::vector<std::string>>;
 
 struct StorageTest : testing::Test {
     explicit StorageTest(const std::string& optionLines = {});
-    void TearDown() override { halt(); } // halts before its devices are deleted
+    void TearDown() override { halt(); } // before the test's devices are deleted
 
     void halt();
     void start();
@@ -26,7 +26,7 @@ struct StorageTest : testing::Test {
 
     AdminReply run(const std::string& command, AdmRc rc = RC_OK);
     template <typename... I>
-    void runUntil(const std::string& command, Message<I...> end) // and until the process has ended
+    void runUntil(const std::string& command, Message<I...> end) // also waits for the end of the process
     {
         server.forget();
         run(command);
@@ -40,7 +40,7 @@ struct StorageTest : testing::Test {
 
     void defineDrive(const std::string& ofLibrary, const std::string& name, const std::string& device,
                      const std::string& operands = {});
-    void storeFile(std::uint64_t bytes = 1000); // stores a new file
+    void storeFile(std::uint64_t bytes = 1000);
     void copyAll(AdmRc rc = RC_OK) { run("BACKUP STGPOOL BACKUPPOOL COPIES WAIT=YES", rc); }
     void audit(const std::string& volume); // must find no fault
 

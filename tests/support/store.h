@@ -1,5 +1,5 @@
 // A place for the tables and transactions of a test: the engine in this process, or the server of a storage agent.
-// Tests about users of the engine run with all of them:
+// Tests of code that uses tables run with each kind of place:
 //
 //     class Rows : public StoreTest { ... };
 //     INSTANTIATE_TEST_SUITE_P(Everywhere, Rows, allStores, storeName);

@@ -23,11 +23,11 @@ using StoredTables = std::map<std::string, StoredRows>; // without empty tables
 
 StoredTables readTables(const std::vector<std::string>& names);
 void restoreTables(const StoredTables& before, const std::vector<std::string>& names);
-// Returns the rows that are only in one of the two states. Empty: the states are equal.
+// Returns the rows that are only in one of the two states. Empty: there are none.
 std::string differenceOf(const StoredTables& before, const StoredTables& now);
 std::string textOf(const StoredRow& row);
 
 void removeRow(const std::string& table, const StoredRow& row);
 void replaceRow(const std::string& table, const StoredRow& row, const StoredRow& by);
-// Returns the row with another number in this column. A changed key is not used by any other row.
+// Returns the row with another number in this column. In a key it is further away, so that hardly any other row has it.
 StoredRow falsify(const std::string& table, StoredRow row, std::size_t column);

@@ -106,7 +106,7 @@ TEST_F(Browser, SignsOnAndLeadsFromTheTreeToAnObjectAndItsCommands)
 
     EXPECT_NE(get("/").find("href=\"/group/CLIENTS/class/NODE\""), std::string::npos);
     const std::string form = get("/class/NODE/operation/REGISTER");
-    EXPECT_NE(form.find("<option value=\"STANDARD\">"), std::string::npos) << form; // all domains can be chosen
+    EXPECT_NE(form.find("<option value=\"STANDARD\">"), std::string::npos) << form; // the domain can be chosen
     EXPECT_NE(form.find("type=\"hidden\" name=\"$PP1\" value=\"REGISTER\""), std::string::npos);
 
     const std::string done =
@@ -206,7 +206,7 @@ TEST_F(Browser, FormsShowWhatIsSetAndChangeWhatDiffers)
     EXPECT_EQ(joe.run("SELECT PASSEXP, BACKDELETE FROM NODES WHERE CONTACT IS NULL").rows,
               (std::vector<std::vector<std::string>>{{"77", "YES"}}));
 
-    // A new object belongs to the current one. Without one the user must choose.
+    // The form for a new policy set has the domain of the page selected. On other pages the user must choose.
     joe.run("DEFINE DOMAIN FIRST");
     const auto domains = [this](const char* place) {
         return between(get(place + std::string("/class/POLICYSET/operation/DEFINE")), "<select", "</select>");
@@ -237,7 +237,7 @@ TEST_F(Browser, AFormThatFailsOrComesTooLateIsNotLost)
     EXPECT_NE(open.find("value=\"room 7\""), std::string::npos);
 
     clockJump(601);
-    get("/EVENTFRAME"); // requests by the page itself do not keep the session alive
+    get("/EVENTFRAME"); // this request by the page itself finds first that the sign-on has timed out
     for (const std::string& late : {give(form), post("/COMMANDFRAME", "$KEY=x&$FORM=%2FCOMMAND&$PP1=see+room+7")}) {
         std::string waiting = between(late, "name=\"$SENT\" value=\"", "\"");
         for (std::size_t i = 0; (i = waiting.find("&amp;", i)) != std::string::npos;) waiting.erase(++i, 4);

@@ -34,7 +34,7 @@ struct BackupStatus final : procStatus {
 
     const IcBackupType type;
     IcProgress progress;
-    std::unique_ptr<IcBackup> backup; // has begun; the process takes it
+    std::unique_ptr<IcBackup> backup; // the process takes it
     AdmRc result = RC_ERROR;          // read by the command after the end
 };
 
@@ -107,7 +107,7 @@ private:
 } // namespace
 
 // Cancels a backup that waits for its next volume while the recovery log is nearly full: the log is kept during a
-// backup, and a full one stops all work. If the log is kept until the next backup anyway, the backup goes on.
+// backup, and a full log stops all work. If the log is kept until the next backup anyway, the backup goes on.
 void admEndWaitingBackup()
 {
     static constexpr std::uint32_t nearlyFullPct = 90;

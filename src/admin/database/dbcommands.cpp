@@ -1,5 +1,5 @@
-// Commands that write all changes of the database to its volumes, or suspend changes while the volumes are copied. A
-// suspension ends with the session that requested it, and at the latest when the server halts.
+// Commands that write changes of the database to its volumes, or hold changes back while the volumes are copied. A hold
+// ends with its session at the latest; the console's ends when the server halts.
 #include "admin/database/dbcommands.h"
 
 #include <map>
@@ -62,7 +62,7 @@ static AdmRc quiesce(admCmdDesc& cmd)
     return RC_ERROR;
 }
 
-// Takes all suspensions out of the list, so that the caller can end them without the mutex.
+// Takes all holds from their sessions, so that the caller can end them without the mutex.
 static std::map<std::uint32_t, Hold> takeAll()
 {
     std::map<std::uint32_t, Hold> taken;
@@ -88,7 +88,7 @@ static Holding endHoldOf(std::uint32_t session, std::size_t& others)
     return !isThere ? Holding::none : hold ? Holding::ended : Holding::endedByOthers;
 }
 
-// RESTART TXNS: database changes go on. A session with a hold ends only its own; any other session ends all holds.
+// RESTART TXNS: a session that is not among the holders ends all holds.
 static AdmRc restart(admCmdDesc& cmd)
 {
     if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;

@@ -1,5 +1,4 @@
-// XDUMP DB: dumps the database while the server is running. Changes are suspended at the beginning, and the dump has
-// the state of that moment, unless an inconsistent dump was requested.
+// XDUMP DB: dumps the database while the server is running. A consistent dump has the state of one moment.
 #include "admin/admoperand.h"
 #include "admin/database/dbcommands.h"
 #include "command/admchange.h"
@@ -35,7 +34,7 @@ struct DumpStatus final : procStatus {
     std::atomic<std::uint32_t> pages{0}, bitPages{0}, badPages{0}, rows{0};
 };
 
-class Output final : public IcOutput // also keeps the counts that QUERY PROCESS shows
+class Output final : public IcOutput // also updates the counts that QUERY PROCESS shows
 {
 public:
     Output(AsSdOutput& stream, DumpStatus& status) : stream(stream, status), status(status) {}
@@ -87,7 +86,7 @@ static bool holdBack(std::optional<DbHold>& hold, const DumpStatus& status)
     return true;
 }
 
-// Writes all changes to the volumes and, for a consistent dump, takes a snapshot. Changes wait only until then.
+// Writes all changes to the volumes. For a consistent dump, new changes wait until a snapshot is taken.
 static bool begin(const Request& wanted, const DumpStatus& status, std::optional<DbSnapshot>& moment)
 {
     std::optional<DbHold> hold;
@@ -119,7 +118,6 @@ static DumpRc write(const Request& wanted, DumpStatus& status, AsSdOutput& strea
     return dumpStreamFailed;
 }
 
-// Adds the volumes to the volume history, which is responsible for them from now on.
 static void noteVolumes(const std::string& deviceClass, const std::vector<std::string>& volumes)
 {
     tmTxn txn(HERE);

@@ -1,5 +1,5 @@
-// ESTIMATE DBREORGSTATS reads all leaf pages of the database in a background process. Only one such process runs at a
-// time. Only a completed estimate is kept, until the next one completes.
+// ESTIMATE DBREORGSTATS reads the leaf pages of the tables. Only one estimate is made at a time, and only a completed
+// one replaces the last.
 #include "admin/database/dbestimate.h"
 
 #include "command/admattributes.h"
@@ -60,7 +60,7 @@ static bool estimate(EstimateStatus& status)
     (void)POINT("adm.estimate.begins");
     TbReorgEstimate found;
     const bool isWhole = tbEstimateReorg(status, found);
-    bufResetStats(); // reading all pages has distorted the statistics
+    bufResetStats(); // reading so many pages has distorted the statistics
     outMsgf(RESET_BUFPOOL_SUCCESSFUL);
     const auto megabytes = static_cast<std::uint32_t>(found.savedMegabytes());
     const bool isKept = isWhole && keep({megabytes, LocalDate()});

@@ -8,13 +8,13 @@
 #include "log/log.h"
 #include "log/lvm.h"
 
-struct AdmLvFigures { // in pages
+struct AdmLvFigures {
     explicit AdmLvFigures(LvId volume)
         : defined(lvmGetDefinedPages(volume)), allocated(lvmGetAllocatedPages(volume)),
           volumes(lvmQueryVolumes(volume).size())
     {
     }
-    std::uint32_t defined, allocated;
+    std::uint32_t defined, allocated; // pages
     std::size_t volumes;
 };
 struct AdmDbFigures : AdmLvFigures {

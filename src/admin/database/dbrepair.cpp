@@ -1,5 +1,5 @@
-// Commands that change pages and rows of the database directly, by the numbers that the SHOW commands display. They
-// only exist for the server's console and the service administrator.
+// Commands that change pages and rows of the database directly. Only the server's console and the service administrator
+// may use them.
 #include <charconv>
 
 #include "command/admchange.h"
@@ -11,7 +11,7 @@
 #include "messages/command.h"
 #include "output/stream.h"
 
-// Checks the administrator and asks for a confirmation. Any answer but RC_OK ends the command.
+// Checks the administrator, and asks for confirmation if the session wants that.
 static AdmRc admit(const admCmdDesc& cmd, const char* caution)
 {
     if (!admIsService(cmd)) return admRefuse(cmd, RC_SYNTAX, ADM_UNKNOWN_CMD);
@@ -114,7 +114,7 @@ static AdmRc deleteRecord(admCmdDesc& cmd)
     });
 }
 
-// Adds a row of zeros and blanks, with the column types of the table's first row.
+// Adds a row of zeros, blanks and nulls, with the column types of the table's first row.
 static int addTo(tmTxnDesc* txn, const std::string& name)
 {
     tbHandle* table;
@@ -162,7 +162,7 @@ namespace
 enum class Form { plain, date, hex };
 struct NewValue {
     Form form = Form::plain;
-    std::optional<tbColType> type{}; // null: the type of the field
+    std::optional<tbColType> type{}; // not given: the field keeps its type
     std::string text{};              // as entered
     std::string bytes{};             // the new value of a text field
 };
@@ -277,7 +277,7 @@ static const char* nameOf(tbColType type, Form form)
     }
 }
 
-// The new type of the field; null: none is suitable, which has been reported.
+// The new type of the field. No value: the change does not suit the field, which has been reported.
 static std::optional<tbColType> chooseType(const admCmdDesc& cmd, const tbColValue& field, const NewValue& value)
 {
     const bool mayDiffer = field.isNull() || value.type == tbColType::null;

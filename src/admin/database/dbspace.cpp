@@ -1,4 +1,4 @@
-// Size and performance of the database and the recovery log, and the commands that resize them within their volumes.
+// Commands on the database and the recovery log: their sizes within their volumes, their figures, and the log mode.
 #include "admin/admquery.h"
 #include "admin/database/dbcommands.h"
 #include "admin/database/dbfigures.h"

@@ -161,7 +161,6 @@ static AdmRc makeAndAdd(const admCmdDesc& cmd, const Kind& kind, const NewVolume
     return !psMakeVolume(file, cmd.out, take) && file.result == FMT_CANCELLED ? RC_CANCELED : rc;
 }
 
-// Starts a process that makes the volume. It reports to the server's log unless the command waits for it.
 static AdmRc startMaking(const admCmdDesc& cmd, const Kind& kind, const NewVolume& volume)
 {
     const auto file = std::make_shared<psVolumeFormat>(volume.name, volume.megabytes);
@@ -182,7 +181,7 @@ static AdmRc startMaking(const admCmdDesc& cmd, const Kind& kind, const NewVolum
     return RC_OK;
 }
 
-// Sizes are checked before a file is created, since that may take long.
+// Sizes are checked first, since creating a file may take long.
 static constexpr std::uint32_t pagesPerMB = (1 << 20) / lvmPageSize;
 
 static AdmRc checkSize(const admCmdDesc& cmd, const Kind& kind, const NewVolume& volume)
@@ -271,7 +270,7 @@ template <const Kind& kind> static AdmRc deleteVolume(admCmdDesc& cmd)
 
 // ---- VARY ----------------------------------------------------------------------------------------------------------
 
-// Reads the operands of VARY. No kind: the volume belongs to a storage pool.
+// Reads the operands of VARY. `kind` is only set for volumes of the database and the log.
 static AdmRc readVary(admCmdDesc& cmd, std::string& name, bool& waits, const Kind*& kind)
 {
     if (const AdmRc rc =
@@ -304,7 +303,7 @@ static AdmRc varyOnline(admCmdDesc& cmd)
 static AdmRc varyOffline(admCmdDesc& cmd)
 {
     std::string name;
-    bool waits = false; // ignored: varying takes no time
+    bool waits = false; // only for volumes of pools
     const Kind* kind = nullptr;
     if (const AdmRc rc = readVary(cmd, name, waits, kind)) return rc;
     if (!kind) return admVaryDiskVolume(cmd, name, waits, false);

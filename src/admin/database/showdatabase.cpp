@@ -1,4 +1,4 @@
-// SHOW commands: database, transactions, locks, log, volumes. Only RESET, KILL, CANCEL and LSNFORMAT change anything.
+// SHOW commands on the database, its transactions and locks, the recovery log, and the volumes of both.
 #include "admin/show.h"
 #include "command/command.h"
 #include "command/operands.h"

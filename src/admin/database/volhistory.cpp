@@ -194,7 +194,7 @@ static int findOwned(tmTxnDesc* txn, const Deletion& wanted, std::vector<VolHist
     return rc;
 }
 
-// Deletes what the tables still have of a backup set that is gone. A set that exists is refused: use DELETE BACKUPSET.
+// Deletes the group members that a deleted backup set has left, if FORCE is given. Refuses a set that still exists.
 static AdmRc releaseSet(const admCmdDesc& cmd, tmTxnDesc* txn, const Deletion& wanted, std::uint64_t container)
 {
     std::vector<MixedGroupMember> members;

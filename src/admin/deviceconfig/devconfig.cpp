@@ -1,5 +1,4 @@
-// Reads the device configuration files. Each statement is a SET or DEFINE with a known object; any other makes the
-// whole file invalid. Statements may have passwords, so messages only give the line number.
+// Reads the device configuration files. Statements may have passwords, so a bad one is reported by its line number.
 #include "admin/deviceconfig/devconfig.h"
 
 #include "admin/deviceconfig/serversconfig.h"
@@ -115,8 +114,8 @@ static bool isPassedOver(const ConfigStatement& statement, const admCmdDesc& cmd
     return cmd.tokens.size() < 3 || strUpper(cmd.tokens[2].text) != deviceClass || pvrFindDevClass(deviceClass);
 }
 
-// Whether an unreadable line is ignored: one of a path, or of a device class that is not wanted. Older servers may have
-// written too many directories into it.
+// Whether an unreadable line is ignored: it defines a path, or a device class that is not wanted. Older servers wrote
+// such lines with too many directories.
 static bool isUnneeded(std::string_view text, const std::string& deviceClass)
 {
     const std::string verb = strUpper(strNextWord(text)), object = strUpper(strNextWord(text));

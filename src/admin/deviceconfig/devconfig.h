@@ -1,12 +1,12 @@
-// The device configuration files define servers, device classes, libraries and paths. They are read by storage agents
-// at each start, and by a server whose database is lost. They consist of commands, so that they can be edited.
+// The device configuration files define servers, device classes, libraries and paths by commands. Storage agents read
+// them at each start, and so does a server that needs devices without its database.
 #pragma once
 
 #include <string>
 #include <string_view>
 
-// Reads the first valid file of the option DEVCONFIG. 1: there is none, which has been reported. Of the device
-// classes, only `deviceClass` is defined, or none, since the directories of the others may not exist.
+// Reads the first valid file of the option DEVCONFIG. 1: there is none, which has been reported. Of the device classes
+// only `deviceClass` is defined, since the directories of the others may not exist.
 int ssReadDevConfig(const std::string& deviceClass = {});
 
 enum class DevConfigRc { written, noFiles, failed }; // failures have been reported
@@ -17,5 +17,5 @@ bool ssIsDevConfig(std::string_view start); // whether a file with this beginnin
 
 // Adds lines to all files, for the next start.
 DevConfigRc ssAddToDevConfig(const std::string& lines);
-// Adds the keys of stored passwords to the files that lack them, for a server that has lost its options file.
+// Adds the keys of stored passwords to the files that lack them.
 void ssKeepKeysInDevConfig();

@@ -1,5 +1,4 @@
-// Definitions of servers outside the database: lines of the device configuration files, which are read by storage
-// agents, and by a server whose database is lost.
+// Definitions of servers in the device configuration files.
 #pragma once
 
 #include <string>

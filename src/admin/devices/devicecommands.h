@@ -1,4 +1,4 @@
-// Shared by the commands on paths and data movers: formats of images, and messages.
+// Formats of images, and messages of the commands on paths and data movers.
 #pragma once
 
 #include "command/admchange.h"

@@ -6,7 +6,7 @@
 #include "command/admnames.h"
 #include "db/table.h"
 
-// Runs such a query. Operands: patterns for library and name, and FORMAT. `look` makes the displayed value of a row.
+// Runs one of these queries: all have the same operands. `look` makes the displayed value of a row.
 template <typename Shown, typename Row, typename Look>
 AdmRc admQueryInLibraries(admCmdDesc& cmd, const Table<Row>& rows, std::span<const AdmColumn<Shown>> columns, Look look)
 {

@@ -1,5 +1,5 @@
-// VALIDATE LANFREE: shows which data of a node its storage agent can read and write directly. SHOW PATHQ asks
-// the manager of a shared library whether it knows a path.
+// VALIDATE LANFREE shows which data of a node a storage agent can write to the volumes itself. SHOW PATHQ asks the
+// manager of a shared library whether it knows a path.
 #include "admin/admquery.h"
 #include "admin/devices/librarycommands.h"
 #include "bitfile/bfagent.h"

@@ -13,8 +13,8 @@ struct MmsObject { // the object of a command, for messages
 // Reports an answer of a library. RC_OK for 0, without a message.
 AdmRc pvrCmdReportRc(const admCmdDesc& cmd, MmsRc rc, MmsObject object);
 
-// The keywords of commands that remove volumes from libraries. REMOVE tells whether they leave the library, and what
-// happens when its port is full; CAP names one of several ports. `knowsUntilFull`: REMOVE can be UNTILEEFULL.
+// The keywords REMOVE and CAP for volumes that are checked out: whether the library puts them out, what it does when
+// its port is full, and which of several ports it uses. `knowsUntilFull`: REMOVE can be UNTILEEFULL.
 std::vector<AdmKeyword> admRemovalKeywords(struct MmsCheckout& request, bool knowsUntilFull);
 
 // Whether `server` is the name of a defined server, or of this one. An empty name means this server.
@@ -31,7 +31,7 @@ bool admCanOwnVolumes(const std::string& server);
 
 // ---- Device configuration files ------------------------------------------------------------------------------------
 
-std::string admLibraryConfigLines(); // commands that define libraries and drives
+std::string admLibraryConfigLines(); // lines with libraries, drives and volumes
 AdmRc admDefineLibraryFromConfig(admCmdDesc& cmd);
 AdmRc admDefineDriveFromConfig(admCmdDesc& cmd);
 void admTakeLibVolumeLine(std::string_view line); // reads a comment with a library's volume; other lines are skipped

@@ -71,8 +71,8 @@ template <typename Row> static std::string describe(std::span<const Written<Row>
     return line + "\n";
 }
 
-// Comments with the places of volumes, for a server that has lost its database. The table is read without waiting for
-// open transactions: the files are written again when those commit.
+// Comment lines with the places of a library's volumes, for a server that has lost its database. Does not wait for open
+// transactions.
 static std::string describeVolumes(const std::string& library, const char* type)
 {
     static constexpr int noCode = 100;

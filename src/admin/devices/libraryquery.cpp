@@ -1,4 +1,4 @@
-// QUERY LIBRARY and QUERY DRIVE, and the tables LIBRARIES and DRIVES. Missing values are shown as empty cells.
+// QUERY LIBRARY and QUERY DRIVE, and the tables LIBRARIES and DRIVES.
 #include "admin/admquery.h"
 #include "admin/devices/inlibraries.h"
 #include "admin/devices/librarycommands.h"
@@ -123,7 +123,7 @@ static std::string user(const ShownDrive& drive)
     return isFree ? "" : admGetIdentity().serverName;
 }
 
-// A drive that does not respond counts as offline.
+// A drive that no mount gets at present counts as offline.
 static bool isOnline(const ShownDrive& drive) { return drive.isOnline && !drive.now.isAway(); }
 
 static constexpr AdmColumn<ShownDrive> driveColumns[] = {

@@ -135,7 +135,7 @@ static AdmRc readUpdate(admCmdDesc& cmd, Update& to)
     return RC_OK;
 }
 
-// Changes a volume's owner. If a database restore has lost the owner, only the owning server can claim the volume.
+// Changes a volume's owner. A volume whose owner was lost by a database restore is left to the server that uses it.
 static MmsRc changeOwner(tmTxnDesc* txn, const Update& to)
 {
     std::string recorded;

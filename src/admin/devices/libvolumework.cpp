@@ -23,7 +23,7 @@ static constexpr std::uint32_t longestWait = 9999;
 
 namespace
 {
-template <typename Request> struct LibraryWork : procStatus { // reserves the library until the end
+template <typename Request> struct LibraryWork : procStatus { // uses the library until its end
     Request request{};
     MmsLibraryUse use{};
     MmsVolReservation reservation{}; // for work on a single volume
@@ -72,7 +72,7 @@ static MmsRc checkIsAway(const std::string& library, const std::string& volume)
     return rc == mmsVolumeIsNotThere ? mmsOk : rc ? rc : mmsVolumeIsThere;
 }
 
-// Reserves a volume that is being inserted. One that is in the library already is refused, and can still be mounted.
+// Reserves a volume that is being inserted, unless it is in the library already.
 static MmsRc reserveNew(const std::string& library, const std::string& volume, MmsVolumeUse use,
                         MmsVolReservation& reservation)
 {

@@ -38,7 +38,6 @@ static AdmRc reply(const admCmdDesc& cmd, NaRc rc, const std::string& name)
 
 // ---- DEFINE, UPDATE and DELETE -------------------------------------------------------------------------------------
 
-// The keywords of DEFINE and UPDATE. The password is read separately, since it is stored encrypted.
 static std::vector<AdmKeyword> commonKeywords(DataMover& mover, AdmSecret& password)
 {
     static constexpr AdmRefusal isTooLong{ADM_ARG_LEN_INV};

@@ -195,7 +195,7 @@ static AdmRc checkDevices(const admCmdDesc& cmd, const PathOperands& given)
 }
 
 // Asks the path's devices what they are, before any row is locked, so that no other command waits for a silent device.
-// If another system is using a library's device, the command waits for it; a drive's device is identified later.
+// While another system is using a library's device, the command waits for it.
 static AdmRc askDevices(const admCmdDesc& cmd, PathOperands& given)
 {
     std::string_view list = given.device;

@@ -70,7 +70,7 @@ static AdmRc cancelRequest(admCmdDesc& cmd)
         }
         const auto message = isPermanent ? OPER_CANCEL_PERM : OPER_CANCEL_NORM;
         outMsgf(message, one.number, one.volume, cmd.administrator);
-        if (cmd.administrator != serverConsole) // the console has shown the request already
+        if (cmd.administrator != serverConsole) // the console has shown the message already
             outTextf(cmd.out, message, one.number, one.volume, cmd.administrator);
         rc = RC_OK;
     }

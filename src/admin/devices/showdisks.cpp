@@ -1,4 +1,4 @@
-// SHOW FIXWORMLABELS writes missing labels on optical disks. SHOW FIXOPTICALINFO corrects their recorded formats.
+// SHOW FIXWORMLABELS writes missing labels on optical disks. SHOW FIXOPTICALINFO corrects their formats in the tables.
 #include <map>
 
 #include "command/operands.h"

@@ -1,4 +1,4 @@
-// SHOW SPIVARS: modules loaded in addition to the server's program.
+// SHOW SPIVARS: the pools that the Centera module has open.
 #include "command/operands.h"
 #include "device/centera/spicentera.h"
 

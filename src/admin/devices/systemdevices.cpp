@@ -1,4 +1,4 @@
-// Devices of the operating system: QUERY OSDEVICES; for a storage network QUERY SAN, SHOW SAN and the table SAN.
+// Devices that the operating system knows: QUERY OSDEVICES, and for storage networks QUERY SAN, SHOW SAN, table SAN.
 #include "admin/admquery.h"
 #include "admin/devices/devicecommands.h"
 #include "admin/sqlcatalog.h"

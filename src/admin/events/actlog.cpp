@@ -80,7 +80,7 @@ bool LogKeeper::takeEntries(bool waits)
 
 // ---- Storing entries -----------------------------------------------------------------------------------------------
 
-// Reports when the log has been switched on or off. While it is off, drops all entries except that message.
+// Reports when the log has been switched on or off. While it stays off, drops all entries except that message.
 void LogKeeper::dropWhileOff()
 {
     const bool wasOn = isOn;

@@ -4,7 +4,7 @@
 
 #include <cstdint>
 
-// Opens the log's stream, which keeps all messages until the log starts. To be called as early as possible.
+// Opens the log's stream, which keeps messages until the log starts. To be called as early as possible.
 void admOpenActivityLog();
 int admStartActivityLog(); // start step; 0, or -1 after a message
 void admHaltActivityLog(); // stores the remaining messages and ends the log

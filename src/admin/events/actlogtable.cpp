@@ -51,7 +51,7 @@ static void addMessage(const LogEntry& form, std::string text, std::vector<LogEn
 
 static void addEvent(const Event& event, std::vector<LogEntry>& entries)
 {
-    if (event.number == 0 || event.origin == EventOrigin::own) return; // a mark, or already added as a message
+    if (event.number == 0 || event.origin == EventOrigin::own) return; // a mark of LogKeeper, or added as a message
     LogEntry form{.date = event.date, .number = event.number};
     form.origin = event.origin == EventOrigin::server ? LogOrigin::server : LogOrigin::client;
     form.peerSession = event.session;

@@ -46,7 +46,7 @@ template <typename Operand> static EventSource sourceOf(const Operand& node, con
 
 static bool isReceiver(const std::string& item) { return item == "ALL" || admElLookupReceiver(item); }
 
-// The command's receivers; reports invalid ones. For own messages "ALL" omits the activity log, which always gets them.
+// The receivers that the command names. For own messages "ALL" omits the activity log, which always gets them.
 static Words receiversOf(const admCmdDesc& cmd, const Words& items, EventSource source, bool enables)
 {
     Words receivers;
@@ -67,8 +67,8 @@ static Words receiversOf(const admCmdDesc& cmd, const Words& items, EventSource 
     return receivers;
 }
 
-// The events of the command's list that its source can have; any other one is reported. Events of applications are
-// allowed only for client nodes, with VELTRA as the only receiver.
+// The listed events that the source can have; others are reported. Events of applications are allowed only for client
+// nodes, with VELTRA as the only receiver.
 static Words eventsOf(const admCmdDesc& cmd, const Words& items, EventSource source, const Words& receivers)
 {
     const bool takesApplications = source == EventSource::node && receivers == Words{"VELTRA"};

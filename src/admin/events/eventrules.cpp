@@ -156,7 +156,7 @@ std::vector<EventRule> admElRules(EventSource source)
 
 // ---- Events of a receiver ------------------------------------------------------------------------------------------
 
-// The events enabled without rules. Consoles only get this server's messages.
+// The events enabled without rules: for consoles, only this server's messages.
 static EventSet defaultEvents(int receiver, EventSource source)
 {
     EventSet errors = eventsOfSeverity(error);

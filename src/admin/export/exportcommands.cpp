@@ -44,7 +44,6 @@ static AdmValue aCipher(XiCipher& to)
     };
 }
 
-// The keywords of all EXPORT commands.
 static std::vector<AdmKeyword> keywordsOf(XiParms& parms, Operands& given)
 {
     return {{"DEVCLASS", aName(given.className, ssLongestName), ADM_INV_DEVCLASS_NAME},

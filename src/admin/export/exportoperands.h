@@ -1,4 +1,4 @@
-// The operands that EXPORT, IMPORT and the commands for exports to other servers have in common.
+// Operands of EXPORT, RESTART EXPORT and IMPORT.
 #pragma once
 
 #include "admin/admoperand.h"

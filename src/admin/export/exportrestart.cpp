@@ -1,5 +1,4 @@
-// RESTART EXPORT: reads the original command again, with its relative dates as they were when the export began, and
-// continues with the nodes and filespaces of the first run.
+// RESTART EXPORT: reads the original command again, with its relative dates as they were when the export began.
 #include "admin/export/exportoperands.h"
 #include "command/admnode.h"
 #include "export/xisessions.h"
@@ -57,7 +56,7 @@ static AdmRc readAgain(const admCmdDesc& cmd, const ExportSession& session, XiPa
     if (session.phase == XiPhase::definitions) return RC_OK; // all definitions are sent again
     parms.isRestarted = true;
     parms.replaceDefs = parms.previewImport = parms.proxyNodeAssoc = false;
-    parms.mergeFilespaces = true; // the first run has created them
+    parms.mergeFilespaces = true; // the first run has created the filespaces
     return RC_OK;
 }
 

@@ -27,7 +27,7 @@ static bool isRunning(const ExportSession& session)
     return session.state == XiState::running || session.state == XiState::suspending;
 }
 
-// Calls `work` for all exports of a pattern in the required state. A single named export must be in this state.
+// Calls `work` for the selected exports that are in the required state.
 static AdmRc forEach(admCmdDesc& cmd, bool areRunning, Message<Text, Text> refusal,
                      const std::function<AdmRc(const ExportSession&)>& work)
 {

@@ -1,4 +1,4 @@
-// IMPORT SERVER, POLICY, NODE and ADMIN: from volumes written by an export.
+// The IMPORT commands, which read volumes that an export has written.
 #include "admin/admoperand.h"
 #include "admin/export/exportoperands.h"
 #include "command/admadmin.h"

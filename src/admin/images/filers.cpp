@@ -87,7 +87,7 @@ AdmRc admTellImage(const admCmdDesc& cmd, BfRc rc, const NasWork& work, const st
         return admReply(cmd, admNoDbSpace);
     case bfCancelled:
         return admRefuse(cmd, RC_CANCELED, ADM_CMD_FAILED_SEE_PREV);
-    default: // the process has reported the error
+    default:
         return admRefuse(cmd, rc == bfNotSupported ? RC_INVALIDUSE : RC_ERROR, ADM_CMD_FAILED_SEE_PREV);
     }
 }

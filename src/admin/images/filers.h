@@ -1,4 +1,4 @@
-// Shared by the commands on images of file servers: finds the node, checks the rights, and asks the file server.
+// Shared by the commands on file servers.
 #pragma once
 
 #include "command/admchange.h"
@@ -11,7 +11,7 @@ struct AdmFilerNode {
     NodeOpen open{};
     std::string name{};
 };
-// Opens a node that must belong to a file server. The administrator must have rights over it. Errors are reported.
+// Opens the node of a file server, if the administrator has rights over it. Errors are reported.
 [[nodiscard]] AdmRc admOpenFilerNode(const admCmdDesc& cmd, const std::string& name, AdmFilerNode& node);
 [[nodiscard]] AdmRc admAskFiler(const admCmdDesc& cmd, const std::string& node, NasFiler& filer);
 // Stores the file server's platform and version in the node's row.
@@ -19,5 +19,5 @@ struct AdmFilerNode {
 
 AdmValue aMirrorType(bool& isSnapMirror);
 
-// Reports the result of a process, or why it could not be started.
+// Reports why a process has failed or could not be started.
 AdmRc admTellImage(const admCmdDesc& cmd, BfRc rc, const NasWork& work, const std::string& pool);

@@ -68,7 +68,7 @@ static bool takeHalves(std::string_view text, std::uint64_t& number)
     return true;
 }
 
-// Reads a line with a name and, optionally, its position and number as QUERY TOC shows them, and D for a directory.
+// Reads a line: a name, then optionally the position and number that QUERY TOC DEBUG=YES shows, and D for a directory.
 static AdmRc readLine(const admCmdDesc& cmd, TextForm form, std::string_view line, std::vector<NasFile>& files)
 {
     NasFile file;

@@ -39,7 +39,7 @@ static AdmRc demandFileSystem(const admCmdDesc& cmd, const std::string& nodeName
     const auto node = nodeDirectory.find(nodeName);
     MoverPointer mover;
     NasFiler filer;
-    if (!node || node->type != NodeType::nas) return RC_OK; // the change itself reports this
+    if (!node || node->type != NodeType::nas) return RC_OK; // lockNode() reports this
     if (const AdmRc rc = admDemandNode(cmd, *node)) return rc;
     if (naObtainDmAttr(nodeName, mover) == naNoMover) return RC_OK;
     if (const AdmRc rc = admAskFiler(cmd, nodeName, filer)) return rc;

@@ -115,7 +115,7 @@ static AdmRc repairExpiration(admCmdDesc& cmd)
     if (wanted.isOfArchives) {
         if (const AdmRc rc = checkArchiveRepair(cmd, wanted)) return rc;
     } else {
-        wanted.events = ImEventDates::used; // backups have no events
+        wanted.events = ImEventDates::used; // EVENTBASEUSED is only for archives
     }
     if (const AdmRc rc = findNodes(cmd, pattern, wanted.nodes)) return rc;
     ProcessNumber process = 0;

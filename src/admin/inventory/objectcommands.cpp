@@ -1,4 +1,4 @@
-// Commands on single stored objects and their long names.
+// Commands on stored objects and their names.
 #include "admin/fsnames.h"
 #include "command/admchange.h"
 #include "command/admnames.h"
@@ -73,7 +73,7 @@ static AdmRc signalObject(admCmdDesc& cmd)
 
 static constexpr std::size_t pieceSize = 1023;
 
-// Divides the names into pieces that fit into one message each, without cutting a character.
+// Divides the names into pieces, one for each message.
 static std::vector<std::string> piecesOf(const StoredNames& names)
 {
     const std::string tag(hasUnicodeTag(names.high) ? unicodeTag : "");

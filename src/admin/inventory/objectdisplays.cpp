@@ -1,4 +1,4 @@
-// SHOW commands that display all that the database has about stored objects.
+// SHOW commands that display what the database has about stored objects.
 #include <array>
 
 #include "admin/fsnames.h"
@@ -93,8 +93,8 @@ static std::string unnamedFs(std::uint32_t id)
     return text;
 }
 
-// Whether archives in filespaces without a row are wanted, too, and from which id on. This is where backup sets lie:
-// "3fffffff", or at least its first four characters, selects them. "*" selects all.
+// Whether archives in filespaces without a row are wanted, too, and from which filespace id on. Backup sets are in such
+// a filespace: "3fffffff", or at least its first four characters, selects them, and so does "*".
 static bool findUnnamed(tmTxnDesc* txn, const WantedObjects& wanted, std::uint32_t& from)
 {
     static constexpr std::string_view ofSets = "3fffffff";
@@ -316,7 +316,7 @@ static bool findRow(const admCmdDesc& cmd, tmTxnDesc* txn, const Table<Row>& tab
     return false;
 }
 
-// Shows the object's own row, and fetches its entry among the expiring objects. False: there is no such entry.
+// Shows the object's own row, and fetches its entry among the expiring objects. False: the entry was not found.
 static bool showOwnRow(const admCmdDesc& cmd, tmTxnDesc* txn, const StoredObject& object, const std::string& fs,
                        ExpiringObject& entry)
 {

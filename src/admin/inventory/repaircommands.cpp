@@ -1,5 +1,5 @@
-// REPAIR BACKDEAC: repairs the deactivation dates of old backup versions, node by node. Stored marks record the
-// progress, so that an interrupted repair can continue and finished nodes are skipped.
+// REPAIR BACKDEAC: checks the deactivation dates of old backup versions, node by node, and corrects them on request.
+// Stored marks record the progress, so that an interrupted repair can continue.
 #include "command/admchange.h"
 #include "command/admnames.h"
 #include "command/admnode.h"

@@ -101,7 +101,7 @@ static AdmValue aRestore(std::optional<std::int32_t>& number) // none: all
     };
 }
 
-// Deletes the restore, and cancels its session if it is running.
+// Ends the restore for good, and its session if it is running.
 static AdmRc cancel(const admCmdDesc& cmd, const RestoreSession& row)
 {
     if (const ImRc rc = imCancelRestore(row)) return admReplyIm(cmd, rc);

@@ -1,5 +1,5 @@
-// DEFINE BACKUPSET: registers a set that another server has made, or this one before its database was lost. The whole
-// set is read once, so that damage is found now.
+// DEFINE BACKUPSET: registers a backup set that is on volumes, but not in the database, for example one that another
+// server has made. The whole set is read, so that damage is found now.
 #include "admin/admoperand.h"
 #include "admin/fsnames.h"
 #include "admin/inventory/setselection.h"
@@ -22,7 +22,7 @@ namespace
 struct SetDefinition {
     std::string command{}, commandText{};
     std::vector<std::string> nodes{};
-    unsigned data = 7; // see aSetData
+    unsigned data = 7; // a bit for each kind of data
     AsSdVolumes volumes{};
     ImObjectSet set{};
     AdmToc toc = AdmToc::preferred;
@@ -165,7 +165,7 @@ static bool define(const procStatus& status, SetDefinition& definition)
 
 // ---- The command ---------------------------------------------------------------------------------------------------
 
-// Completes the volumes' names, and refuses volumes that the server uses otherwise: they could be deleted with the set.
+// Completes the volumes' names. Volumes that the server uses already are refused: deleting the set would delete them.
 static AdmRc checkVolumes(const admCmdDesc& cmd, AsSdVolumes& volumes)
 {
     tmTxn txn(HERE);

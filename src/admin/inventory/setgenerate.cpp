@@ -22,10 +22,10 @@ namespace
 struct Operands {
     std::vector<std::string> nodes{};
     AdmFsNames given{};                   // the typed list of filespaces
-    std::vector<AdmFsNames> filespaces{}; // one for each item of `given`
+    std::vector<AdmFsNames> filespaces{}; // read from `given`
     std::string className{};
-    unsigned data = 1;  // see aSetData
-    std::string base{}; // the series of sets that the differential set is based on
+    unsigned data = 1;  // a bit for each kind of data
+    std::string base{}; // the series with the base of a differential set; empty: the set is complete
     BackupSetData baseData = BackupSetData::files;
     AdmToc toc = AdmToc::preferred;
     std::string tocClass{};
@@ -95,7 +95,7 @@ static AdmRc readOperands(admCmdDesc& cmd, Operands& operands, BackupSetRequest&
 
 // ---- The data of each node -----------------------------------------------------------------------------------------
 
-// Filespaces of applications ("API:") only go into sets of application data, and only if sets can restore them.
+// Filespaces of applications ("API:") only go into sets of application data, and only those of some applications.
 static bool isWanted(const admCmdDesc& cmd, const BackupSetRequest& request, const BackupSetNode& one,
                      const Filespace& fs)
 {
@@ -125,7 +125,7 @@ static ImRc isBase(tmTxnDesc* txn, const ArchiveObject& set, const BackupSetNode
     return imOk;
 }
 
-// Finds the node's latest complete set of the series. imNotFound: there is none.
+// Finds the node's latest set of the series that a differential set can be based on. imNotFound: there is none.
 static ImRc findBase(tmTxnDesc* txn, const Operands& operands, const Node& node, BackupSetNode& one)
 {
     const BackupSetData data = one.data == BackupSetData::applications ? one.data : operands.baseData;

@@ -42,11 +42,11 @@ AdmRc admTellSetReading(const admCmdDesc& cmd, SsRc rc);
 enum class AdmToc : std::uint8_t { no, yes, preferred };
 AdmValue aToc(AdmToc& toc);
 // Finds out from policy where the table of contents of a node's set is stored. RC_OK without a destination: the set
-// gets none. Images and application data always need one: for them `toc` becomes AdmToc::yes.
+// gets no table. Sets of images or application data need a table: for them `toc` becomes AdmToc::yes.
 [[nodiscard]] AdmRc admFindTocDestination(const admCmdDesc& cmd, const Node& node, const std::string& setName,
                                           std::uint8_t data, AdmToc& toc, const std::string& className,
                                           std::optional<TocDestination>& found);
-AdmRc admTocResult(TocRc rc); // the command's return code; errors have been reported
+AdmRc admTocResult(TocRc rc); // the return code for a command; reports nothing
 // Lets the transaction read the loaded tables of contents, if they belong to the node. Reports errors.
 [[nodiscard]] AdmRc admShowTocSet(const admCmdDesc& cmd, std::uint32_t handle, const std::string& nodeName,
                                   tmTxnDesc* txn);

@@ -54,7 +54,7 @@ AdmRc admTocResult(TocRc rc)
 
 // ---- GENERATE BACKUPSETTOC -----------------------------------------------------------------------------------------
 
-// A table of contents that cannot be read counts as missing.
+// A damaged table of contents counts as missing.
 static ImRc isMissing(const admCmdDesc& cmd, tmTxnDesc* txn, const AdmFoundSet& found, bool& is)
 {
     std::uint64_t contents = 0;
@@ -123,7 +123,7 @@ static AdmRc generateContents(admCmdDesc& cmd)
     if (const AdmRc rc = admDemandPolicy(cmd, node->domain)) return rc;
     tmTxn txn(HERE);
     std::vector<AdmFoundSet> found;
-    ImRc rc = txn ? ImLockObjSet(txn, wanted.names[0], LockMode::shared) : imNoMemory; // no set can be deleted now
+    ImRc rc = txn ? ImLockObjSet(txn, wanted.names[0], LockMode::shared) : imNoMemory; // prevents its deletion
     if (!rc) rc = admFindSetsOfNode(txn, *node, wanted, found);
     if (rc) return admReplyIm(cmd, rc);
     if (found.empty()) return admNothingFits(cmd);

@@ -1,5 +1,5 @@
-// CONVERT ZPXFILESPACE: converts the file names of mainframe nodes from EBCDIC to ASCII. The nodes stay locked until
-// the conversion is complete, even if interrupted: otherwise clients would miss their files and back them up again.
+// CONVERT ZPXFILESPACE: converts the file names of mainframe nodes from EBCDIC to ASCII. The nodes stay locked after an
+// interrupted conversion: their clients would not find all of their files, and back them up again.
 #include "admin/fsnames.h"
 #include "command/admchange.h"
 #include "command/admlock.h"

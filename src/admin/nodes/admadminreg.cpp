@@ -55,7 +55,7 @@ static AdmRc readOperands(admCmdDesc& cmd, Administrator& admin, AdminOperands& 
                                       {"EMAILADDRESS", aText(given.emailText, SIZE_MAX)}}))
         return rc;
     given.name = strUpper(given.name);
-    if (cmd.name.ends_with("ADMINX")) // the saved command holds an enciphered password
+    if (cmd.name.ends_with("ADMINX")) // takes an enciphered password
         if (const AdmAnswer answer = admReadFilePassword(given.password.text, admGetServerName(), given.password.text))
             return admReply(cmd, answer);
     if (const AdmRc rc = admCheckNewPassword(cmd, given.password.text)) return rc;
@@ -153,7 +153,7 @@ static AdmRc setLocks(admCmdDesc& cmd, bool locks)
             Administrator admin;
             if (const AdmRc rc = explain(cmd, admLockAdmin(change, name, admin), name)) return rc;
             admin.isLocked = locks;
-            if (!locks) admin.badPasswords = 0; // else a single wrong password would lock again
+            if (!locks) admin.badPasswords = 0; // else the next wrong password could lock again
             admin.lockedUntil.reset();
             if (const AdmAnswer answer = admUpdateAdmin(change, admin, &Administrator::isLocked,
                                                         &Administrator::badPasswords, &Administrator::lockedUntil))

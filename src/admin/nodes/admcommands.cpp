@@ -1,4 +1,4 @@
-// The table of the commands on nodes, administrators and their rights.
+// The table of the commands that admcommands.h declares.
 #include "admin/nodes/admcommands.h"
 
 static constexpr AdmCommandRow rows[] = {

@@ -1,4 +1,4 @@
-// The commands on nodes, administrators and their rights.
+// The commands on nodes, administrators, their rights, node groups and option sets.
 #pragma once
 
 #include "command/command.h"

@@ -1,5 +1,4 @@
-// RENAME, REMOVE, LOCK and UNLOCK NODE. All rows that refer to a node by name or id are changed in the same
-// transaction. Stored data is never touched here.
+// RENAME, REMOVE, LOCK and UNLOCK NODE. The first two also change the rows of other tables that refer to the node.
 #include <algorithm>
 
 #include "admin/events/eventrules.h"
@@ -47,7 +46,7 @@ static AdmRc setLock(const admCmdDesc& cmd, AdmChange& change, const std::string
     else
         change.tell(ADM_NODE_UNLOCKED, name);
     node.isLocked = locks;
-    if (!locks) node.badPasswords = 0; // else a single wrong password would lock again
+    if (!locks) node.badPasswords = 0; // else the next wrong password could lock again
     node.lockedUntil.reset();
     return admReply(cmd, admUpdateNode(change, node, &Node::isLocked, &Node::badPasswords, &Node::lockedUntil));
 }

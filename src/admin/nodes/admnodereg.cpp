@@ -124,8 +124,7 @@ static AdmRc setEmails(const admCmdDesc& cmd, AdmChange& change, const Node& nod
 
 // ---- REGISTER NODE -------------------------------------------------------------------------------------------------
 
-// Registers an administrator who owns the node, by default with the node's name. An owner can sign on for the node from
-// elsewhere. An administrator who already exists is not changed.
+// Registers an administrator as the node's owner, if one is wanted. An administrator who already exists is not changed.
 static AdmRc registerOwner(const admCmdDesc& cmd, AdmChange& change, const Node& node, const NodeOperands& given)
 {
     const bool isWanted =

@@ -1,5 +1,5 @@
-// Client option sets: options that the server sends to the clients of the nodes that use the set. An option that may be
-// given several times has a row for each value, ordered by number.
+// Client option sets: options that the server sends to the clients of the nodes that use the set. An option can
+// have several values, each in a row, ordered by number.
 #include <algorithm>
 
 #include "admin/admoperand.h"

@@ -17,5 +17,5 @@ struct GivenOption {
     bool isForced = false; // the client cannot override it
     std::string value{};
 };
-// Gives the options in the node's option set, sorted by name and number. Empty if the node has no set.
+// Gives the options in the node's option set, sorted by name. Empty if the node has no set.
 [[nodiscard]] AdmAnswer admGetClientOptions(tmTxnDesc* txn, std::string_view node, std::vector<GivenOption>& options);

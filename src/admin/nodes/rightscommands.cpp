@@ -1,5 +1,5 @@
-// GRANT AUTHORITY and REVOKE AUTHORITY. Each row is one right: a privilege class as a whole, or limited to one policy
-// domain, storage pool or node. Nodes are locked before the administrator, as everywhere.
+// GRANT AUTHORITY and REVOKE AUTHORITY. Each right has a row: a privilege class as a whole, or limited to one policy
+// domain, storage pool or node.
 #include "command/admrights.h"
 
 #include <algorithm>
@@ -26,7 +26,7 @@ struct Rights {
 };
 } // namespace
 
-// The privilege classes that a list of domains, pools or nodes implies when no class is given.
+// The privilege classes that the other operands imply when CLASSES is not given.
 static unsigned impliedClasses(const Rights& rights)
 {
     unsigned classes = 0;

@@ -1,4 +1,4 @@
-// Small commands for operators: ISSUE MESSAGE, the server's date, and QUERY SYSTEM, which runs many queries at once.
+// Small commands for operators: ISSUE MESSAGE, the server's date, and QUERY SYSTEM, which runs many queries.
 #include "command/admchange.h"
 #include "command/admdate.h"
 #include "kernel/format.h"
@@ -55,7 +55,7 @@ static AdmRc showTime(admCmdDesc& cmd)
     return RC_OK;
 }
 
-// ---- Many queries at once ------------------------------------------------------------------------------------------
+// ---- Many queries with one command ---------------------------------------------------------------------------------
 
 using Commands = std::initializer_list<const char*>;
 
@@ -67,7 +67,7 @@ static void giveAll(const admCmdDesc& cmd, Commands commands)
         outPrintf(cmd.out, "**************************************************~~");
         admCmdDesc one = cmd;
         one.text = command;
-        one.impliedCommit = true; // each command gets a transaction, unless one is open
+        one.impliedCommit = true; // opens no transaction for later commands
         (void)admCommand(one);
     }
 }

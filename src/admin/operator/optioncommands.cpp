@@ -1,4 +1,4 @@
-// SETOPT: changes an option of the running server, and its options file. SETDIAG: only the running server.
+// SETOPT changes an option, usually in the options file, too. SETDIAG changes only the running server.
 #include "command/admchange.h"
 #include "command/optionchange.h"
 #include "command/optionfile.h"

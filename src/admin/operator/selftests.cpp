@@ -93,7 +93,7 @@ namespace
 struct Family {
     unsigned depth, width;     // generations below a thread, children of each
     std::uint32_t restMs;      // the lifetime of a thread that does not wait for children
-    bool joins, joinsYoungest; // whether a thread waits for children with children; for those without
+    bool joins, joinsYoungest; // whether threads wait for their children; for those of the last generation
 };
 } // namespace
 

@@ -1,4 +1,3 @@
-// Checks for commands that change policy or the domain of a node.
 #include "admin/policy/archives.h"
 
 #include "admin/fsnames.h"

@@ -1,5 +1,5 @@
-// Checks of a copy group's storage pools, when it is changed and when its policy set is activated. A missing pool only
-// causes a warning, since it can be defined later. `takesFiles` is false for copy pools and active-data pools.
+// Checks of a copy group's storage pools. A missing pool only causes a warning, since it can be defined later.
+// `takesFiles` is false for copy pools and active-data pools.
 #pragma once
 
 #include "admin/policy/policycommands.h"

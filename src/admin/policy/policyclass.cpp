@@ -95,7 +95,7 @@ AdmRc pmCopyMgmtClass(admCmdDesc& cmd)
     });
 }
 
-// If the class to be deleted is its set's default class, the set has none until another one is assigned.
+// When a set's default class is deleted, the set has no default class until another one is assigned.
 static AdmRc forgetDefault(const admCmdDesc& cmd, tmTxnDesc* txn, const ManagementClass& one)
 {
     PolicySet set{one.domain, one.set};

@@ -1,5 +1,5 @@
-// Shared by the commands on policy. A change of a domain's contents holds its lock, so that the domain is neither
-// activated nor deleted meanwhile. The change takes effect with the next activation.
+// Shared by the commands on policy. A change of a domain's sets, classes or copy groups locks the domain, and takes
+// effect when the set is activated.
 #pragma once
 
 #include "command/admchange.h"
@@ -9,7 +9,7 @@
 struct PolicyNames {
     std::string domain{}, set{}, className{};
 };
-// Checks the form of the names, and refuses the set ACTIVE, which commands cannot change.
+// Checks the form of the names, and refuses ACTIVE as the name of the set.
 [[nodiscard]] AdmRc pmCheckNames(const admCmdDesc& cmd, const PolicyNames& names);
 [[nodiscard]] AdmRc pmCheckDescription(const admCmdDesc& cmd, Message<Text, Int> refusal, const std::string& text);
 bool pmHasKeywords(const admCmdDesc& cmd);

@@ -55,7 +55,7 @@ static AdmRc putPools(const admCmdDesc& cmd, tmTxnDesc* txn, const std::optional
 
 // ---- Commands ------------------------------------------------------------------------------------------------------
 
-// Locks the name of a new domain. Refuses the command if there is such a domain already.
+// Locks the name of a new domain. Refuses the command if a domain has this name already.
 static AdmRc reserveName(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& name)
 {
     PolicyDomain taken;
@@ -85,7 +85,7 @@ AdmRc pmDefineDomain(admCmdDesc& cmd)
     });
 }
 
-// A shorter grace period would delete archives whose management class is gone, so protected archives prevent it.
+// With archive retention protection, a domain whose nodes have archives cannot get a shorter grace period for archives.
 static AdmRc checkFewerDays(const admCmdDesc& cmd, tmTxnDesc* txn, const PolicyDomain& domain, std::uint16_t daysBefore)
 {
     if (domain.archiveGraceDays >= daysBefore) return RC_OK;
@@ -120,7 +120,7 @@ AdmRc pmCopyDomain(admCmdDesc& cmd)
     if (const AdmRc rc = pmCheckNames(cmd, {to.name})) return rc;
     if (const AdmRc rc = admDemand(cmd, admAuthSystem)) return rc;
     return admChange(cmd, [&](AdmChange& change) {
-        if (to.name < from.name) // locked in the order of their names
+        if (to.name < from.name) // domains are locked in the order of their names
             if (const AdmRc rc = reserveName(cmd, change, to.name)) return rc;
         if (const AdmRc rc = pmFindDomain(cmd, change, std::string(from.name), from)) return rc;
         if (const AdmRc rc = reserveName(cmd, change, to.name)) return rc;

@@ -156,7 +156,7 @@ static AdmRc checkPools(const admCmdDesc& cmd, tmTxnDesc* txn, const CopyGroup& 
     return pmCheckTocDestination(cmd, txn, group);
 }
 
-// Retention of archives that begins with an event needs an end, and gets a minimum. Any other has no minimum.
+// With RETINIT=EVENT, RETVER must have a limit, and RETMIN defaults to 365 days. Otherwise RETMIN is ignored.
 static AdmRc settleRetention(const admCmdDesc& cmd, AdmChange& change, CopyGroup& group)
 {
     if (group.type == CopyType::backup) return RC_OK;
@@ -262,7 +262,7 @@ AdmRc pmUpdateCopyGroup(admCmdDesc& cmd)
     return pmChangePolicy(cmd, {group.domain, group.set, group.className}, groupChanged, [&](AdmChange& change) {
         if (const AdmRc rc = findGroup(cmd, change, group)) return rc;
         const CopyGroup before = group;
-        if (const AdmRc rc = readOperands(cmd, group)) return rc; // read into the stored group: other values stay
+        if (const AdmRc rc = readOperands(cmd, group)) return rc; // changes the given values only
         if (const AdmRc rc = settleRetention(cmd, change, group)) return rc;
         warnOfShorterArchives(cmd, change, before, group);
         if (const AdmRc rc = checkPools(cmd, change, group)) return rc;

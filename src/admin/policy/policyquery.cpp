@@ -58,7 +58,7 @@ static int readFitting(tmTxnDesc* txn, const Table<Row>& table, const std::strin
 
 static Cell dateOrNone(const std::optional<Date>& date) { return date ? Cell(*date) : Cell(); }
 
-template <typename Item> static Cell managingProfiles(const Item& item) // policy is managed with its domain
+template <typename Item> static Cell managingProfiles(const Item& item) // those that manage the domain
 {
     return ccProfilesOf(CcType::domain, item.domain);
 }

@@ -1,5 +1,5 @@
-// Recognises commands that change objects in configuration profiles. On a configuration manager, the changed profiles
-// get new versions, so that managed servers fetch the change. Managed servers refuse changes of managed objects.
+// Recognises commands that change objects in configuration profiles. A configuration manager gives new versions to the
+// objects' profiles, so that managed servers fetch the change. Managed servers refuse most changes of managed objects.
 #include <algorithm>
 
 #include "command/admchange.h"
@@ -14,7 +14,7 @@ struct ChangeRow {
     std::string_view command;
     CcType type;
     CcChange change;
-    std::size_t operand = 0; // which operand names the object
+    std::size_t operand = 0; // the index of the operand that names the object
 };
 using enum CcType;
 constexpr CcChange defined = CcChange::defined, updated = CcChange::updated, deleted = CcChange::deleted;
@@ -94,7 +94,7 @@ struct Change {
     CcType type;
     std::string name;
     CcChange change;
-    std::string schedule{}; // a client schedule in the domain `name`
+    std::string schedule{}; // the changed client schedule of the domain `name`; empty: none
     CcChange ofSchedule = updated;
 };
 } // namespace
@@ -111,7 +111,7 @@ static std::vector<Change> read(const admCmdDesc& cmd)
     static constexpr std::size_t words = 2; // each of the commands has a name of two words
     std::vector<std::string> operands;
     std::vector<Change> found;
-    bool isPart = false; // only a line of a script is deleted
+    bool isPart = false; // DELETE SCRIPT with LINE deletes only that line
     for (std::size_t i = words; i < cmd.tokens.size(); i++) {
         const admToken& token = cmd.tokens[i];
         if (!token.isKeyword) operands.push_back(strUpper(token.text));
@@ -127,7 +127,7 @@ static std::vector<Change> read(const admCmdDesc& cmd)
     return found;
 }
 
-// Lists the objects that the command names. A pattern finds only objects in the manager's profiles.
+// Lists the objects that the command names. A pattern finds only objects in profiles of `manager`.
 static int find(tmTxnDesc* txn, const std::string& manager, const Change& change, std::vector<std::string>& names)
 {
     const AdmNames wanted = admNames(change.name);
@@ -143,7 +143,7 @@ static int find(tmTxnDesc* txn, const std::string& manager, const Change& change
     return rc;
 }
 
-// Whether the command only changes ACTIVE of a server command's schedule. Each managed server may do that itself.
+// Whether UPDATE SCHEDULE only changes ACTIVE. Managed servers may do that with administrative schedules.
 static bool onlyStarts(const admCmdDesc& cmd)
 {
     return cmd.name == "UPDATE SCHEDULE" &&
@@ -174,7 +174,7 @@ static AdmRc refuse(const admCmdDesc& cmd, const Change& change, const std::stri
     return admRefuse(cmd, RC_INUSE, message, name);
 }
 
-// Objects in profiles cannot be renamed: managed servers would lose them.
+// An object that a profile names cannot be renamed: managed servers would lose it.
 static AdmRc mayRename(const admCmdDesc& cmd, tmTxnDesc* txn, const std::vector<Change>& all)
 {
     std::vector<std::string> naming;
@@ -184,7 +184,7 @@ static AdmRc mayRename(const admCmdDesc& cmd, tmTxnDesc* txn, const std::vector<
     return naming.empty() ? RC_OK : admRefuse(cmd, RC_INUSE, CC_RENAME_ASSOC_OBJECT);
 }
 
-// Asks before an object in a profile is deleted, since managed servers lose it, too. Replaces the command's question.
+// Asks before an object in a profile is deleted, since managed servers lose it, too. The command does not ask again.
 static AdmRc confirmDeletion(const admCmdDesc& cmd, tmTxnDesc* txn, const Change& change)
 {
     std::vector<std::string> names;

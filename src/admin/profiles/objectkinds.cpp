@@ -569,8 +569,8 @@ static AdmAnswer takeGroup(CcReceived& object, const Verb& verb)
         object.txn, {object.name, textOf(object, verb[vb::SrvGroupDef::description]), now, byManager}));
 }
 
-// Deletes the group. If a server has the name instead, and came from the configuration manager, that server is deleted:
-// the manager now has a group of this name.
+// Deletes the group. If a server from the configuration manager has the name instead, the server is deleted
+// unless something uses it: the manager now has a group of this name.
 static AdmAnswer removeGroup(tmTxnDesc* txn, const std::string& name, CcDeletion reason, CcFate& fate)
 {
     bool isFrom = false;

@@ -272,7 +272,7 @@ static AdmRc defineAssociation(admCmdDesc& cmd)
     });
 }
 
-// Removes objects of a type from the profile. If it has all of them ("*"), a single one cannot be removed.
+// Removes objects of one type from the profile. A profile with all objects of the type ("*") can only lose them all.
 static AdmRc dissociate(const admCmdDesc& cmd, AdmChange& change, const std::string& profile, const TypeRow& row,
                         const std::vector<std::string>& items)
 {

@@ -19,7 +19,7 @@ static constexpr std::size_t longestServer = 64;
 
 // ---- Settings ------------------------------------------------------------------------------------------------------
 
-// Defines the profile that every managed server gets. It contains all servers and server groups.
+// Defines the profile that managed servers get with their first subscription. It has all servers and server groups.
 static int makeDefaultProfile(tmTxnDesc* txn)
 {
     Profile profile{.name = ccDefaultProfile};
@@ -84,7 +84,7 @@ static AdmRc setRefresh(admCmdDesc& cmd)
                             row.refreshMinutes = static_cast<std::uint32_t>(minutes);
                         })));
     });
-    if (!rc) ccDoRefresh(); // starts the new interval
+    if (!rc) ccDoRefresh(); // the new interval begins with a refresh
     return rc;
 }
 
@@ -132,7 +132,7 @@ static AdmRc defineSubscription(admCmdDesc& cmd)
         if (!txn || ccReadRole(txn, role)) return admReply(cmd, admInternal);
     }
     if (const AdmRc rc = chooseManager(cmd, role, server)) return rc;
-    if (const AdmRc rc = listOffers(cmd, role, server, offers)) return rc; // no lock is held during the wait
+    if (const AdmRc rc = listOffers(cmd, role, server, offers)) return rc; // may take long, so it comes before the lock
     const auto isOffered = [&offers](const std::string& name) {
         return std::find(offers.begin(), offers.end(), name) != offers.end();
     };
@@ -150,8 +150,8 @@ static AdmRc defineSubscription(admCmdDesc& cmd)
     return rc;
 }
 
-// Lists the profile's objects, which are then deleted in a transaction each. The subscription's version is set back to
-// 1: if some deletions fail, the next refresh restores all objects.
+// Lists the profile's objects, which are then deleted in a transaction each. The subscription's version is set back, so
+// that the next refresh can restore the objects if some deletions fail.
 static int beginDiscard(const std::string& profile, std::vector<ProfileObject>& objects)
 {
     tmTxn txn(HERE);
@@ -201,7 +201,7 @@ static AdmRc deleteSubscription(admCmdDesc& cmd)
         change.tell(CC_SUBSCRIPTION_DELETED, cmd.name, profile);
         return ccReply(cmd, failed, profile);
     });
-    if (!rc) ccDoRefresh(); // informs the configuration manager
+    if (!rc) ccDoRefresh(); // informs the manager if other subscriptions are left
     return rc;
 }
 
@@ -258,7 +258,7 @@ static AdmRc notifySubscribers(admCmdDesc& cmd)
 namespace
 {
 struct Shown : Subscription {
-    std::optional<std::uint64_t> offered{}; // version on the configuration manager
+    std::optional<std::uint64_t> offered{}; // the profile's version here, if this is its configuration manager
 };
 using S = const Shown&;
 } // namespace
@@ -371,7 +371,7 @@ static int listProfiles(tmTxnDesc* txn, std::vector<Profile>& found)
     return rc;
 }
 
-static int listObjects(tmTxnDesc* txn, std::vector<ProfileObject>& found) // without those that "*" stands for
+static int listObjects(tmTxnDesc* txn, std::vector<ProfileObject>& found) // ccAllObjects stands for all of its type
 {
     int rc;
     for (const ProfileObject& row : profileObjects.scan(txn, rc)) {

@@ -185,7 +185,7 @@ static const bool areRegistered = (admRegisterCommands(rows), true);
 namespace
 {
 struct Belonging {
-    std::string machine, other; // a name, or a line of text
+    std::string machine, other; // other: the name of a node or medium, or a line of text
 };
 } // namespace
 

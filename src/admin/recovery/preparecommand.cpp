@@ -1,4 +1,4 @@
-// PREPARE: creates the recovery plan in a background process.
+// PREPARE: creates the recovery plan in a process.
 #include <atomic>
 
 #include "admin/admoperand.h"

@@ -1,4 +1,4 @@
-// Shared by the commands on machines and recovery media.
+// Shared by the commands for disaster recovery.
 #pragma once
 
 #include "command/admchange.h"

@@ -1,4 +1,4 @@
-// The SET commands for disaster recovery, QUERY DRMSTATUS and its SQL tables.
+// The SET commands for disaster recovery, QUERY DRMSTATUS and the settings' SQL tables.
 #include "admin/admquery.h"
 #include "admin/recovery/recoverycommands.h"
 #include "admin/sqlatonce.h"
@@ -17,7 +17,7 @@ using Values = std::vector<TableValue>;
 
 struct SetRow {
     const char* command;
-    const char* setting; // the key of its rows
+    const char* setting; // the name of its rows in the table
     // Converts the typed text to the values in the rows, and reports errors.
     AdmRc (*read)(const admCmdDesc& cmd, const std::string& text, Values& values);
 };

@@ -155,7 +155,6 @@ static AdmRc showHere(const admCmdDesc& cmd, const std::string& name, const std:
     return bfReply(cmd, rc);
 }
 
-// Not available at the server's console: the text is too long.
 static AdmRc queryContent(admCmdDesc& cmd)
 {
     std::string name, devClass, node;
@@ -186,7 +185,7 @@ static const bool areRegistered = (admRegisterCommands(rows), true);
 static int listThere(tmTxnDesc*, Plans& plans)
 {
     for (const DevClassPointer& devClass : pvrAllDevClasses())
-        if (devClass->type == DeviceType::server) (void)drmListPlansThere(*devClass, plans); // tries the others, too
+        if (devClass->type == DeviceType::server) (void)drmListPlansThere(*devClass, plans); // goes on after an error
     return tbOk;
 }
 

@@ -1,4 +1,4 @@
-// DEFINE CLIENTACTION: defines one schedule for each domain that has some of the nodes, all in one transaction.
+// DEFINE CLIENTACTION: defines schedules in the domains of the nodes, all in one transaction.
 #include "admin/schedules/schedulecommands.h"
 #include "command/admnames.h"
 #include "messages/policy.h"
@@ -36,7 +36,7 @@ static std::vector<std::uint32_t> nodesOf(const AdmNames& names, const std::stri
     return nodes;
 }
 
-// Defines the schedule for one domain. The nodes are found again under its lock, since some may have been removed.
+// Defines the schedule for one domain. Finds the nodes again when the domain is locked, since they can have changed.
 static AdmRc defineIn(const admCmdDesc& cmd, AdmChange& change, const ClientAction& wanted, const AdmNames& nodes,
                       AwaitedEvent& event)
 {

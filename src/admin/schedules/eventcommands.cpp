@@ -55,7 +55,7 @@ static constexpr C columns[] = {
     {{HD_REASON, 21}, inLong, [](View e) { return e.hasEnded() ? Cell(csReason(e)) : Cell(); }},
 };
 
-// Events of server commands have no domain and no node.
+// Leaves out the domain and the node for events of server commands.
 static std::vector<C> columnsFor(bool isOfServer)
 {
     std::vector<C> shown;

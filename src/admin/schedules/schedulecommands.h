@@ -15,14 +15,14 @@ template <typename Parse> AdmValue csMoment(std::optional<Date>& to, Parse parse
     return [&to, parse](std::string_view text) { return parse(text, to.emplace(LocalDate())) == 0; };
 }
 
-struct ScheduleNames { // as typed, in capitals
+struct ScheduleNames { // in capitals
     std::string first{}, second{};
 };
 // Sets the schedule's key from the names. A client schedule needs both names, a server command's schedule one.
 [[nodiscard]] AdmRc csTakeNames(const admCmdDesc& cmd, bool isOfServer, const ScheduleNames& names, Schedule& schedule);
 [[nodiscard]] AdmRc csCheckName(const admCmdDesc& cmd, const std::string& name);
 
-// For changes: csDemand checks the authority, csLockForChange locks domain and schedule until the transaction ends.
+// csDemand checks the right to change a schedule. csLockForChange locks the schedule and its policy domain, if any.
 [[nodiscard]] AdmRc csDemand(const admCmdDesc& cmd, const Schedule& schedule);
 [[nodiscard]] AdmRc csLockForChange(const admCmdDesc& cmd, tmTxnDesc* txn, const Schedule& schedule);
 [[nodiscard]] AdmRc csFind(const admCmdDesc& cmd, tmTxnDesc* txn, Schedule& schedule); // reports a missing schedule

@@ -90,7 +90,7 @@ static AdmValue aSetOfDays(std::optional<DaySet>& to)
     return [&to](std::string_view text) { return takeSet(text, 8, csAny, dayOfMonthBit, to.emplace()); };
 }
 
-// The classic style takes a single day of the week, the enhanced style a set.
+// The classic style takes one word for the days of the week, the enhanced style a list.
 static AdmRc takeDayOfWeek(const admCmdDesc& cmd, const std::string& text, bool isEnhanced, Schedule& schedule)
 {
     DaySet set;
@@ -226,7 +226,7 @@ static AdmRc applyClassic(const admCmdDesc& cmd, const ScheduleOperands& given, 
                               : given.weeksOfMonth ? "WEEKOFMONTH"
                                                    : nullptr;
     if (wrong) return admRefuse(cmd, RC_SYNTAX, CS_INV_SCHEDSTYLE_PARMS, wrong, "CLASSIC");
-    if (schedule.isEnhanced()) { // the schedule had the enhanced style
+    if (schedule.isEnhanced()) {
         schedule.period = 1;
         schedule.periodUnits = TimeUnit::days;
         schedule.dayOfWeek = csAnyDay;
@@ -286,7 +286,7 @@ static int missingDay(const DaySet& days, int length)
     return missing;
 }
 
-// Warns of each month that has none of the days, and reports an error if no month has any.
+// Warns of each month that has none of the days. RC_SYNTAX: no month has any of them.
 static AdmRc csCheckMonthDays(const admCmdDesc& cmd, const Schedule& schedule, bool isNew)
 {
     if (csAllowsAny(schedule.months) || csAllowsAny(schedule.daysOfMonth)) return RC_OK;

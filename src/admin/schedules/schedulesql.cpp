@@ -59,7 +59,7 @@ static bool isOfNode(const Association& one) { return one.domain != csServerDoma
 
 namespace
 {
-// Reads all events until the end of today, except the deleted ones.
+// Reads the events from `eventsDeletedBefore` until the end of today.
 class EventReader final : public SqlReader<ShownEvent>
 {
 public:

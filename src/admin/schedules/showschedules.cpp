@@ -1,4 +1,4 @@
-// SHOW commands that display what the scheduler has planned, for diagnosis.
+// SHOW commands for the scheduler's plan and settings.
 #include "command/admchange.h"
 #include "command/admdirectory.h"
 #include "kernel/format.h"

@@ -1,4 +1,4 @@
-// Checks of a script, both when it is stored and before it runs: scripts that it runs can have changed in between.
+// Checks a script when it is stored and again before it runs, since other scripts that it runs can have changed.
 #include <algorithm>
 
 #include "admin/scripts/scripts.h"

@@ -1,5 +1,5 @@
 // DEFINE, UPDATE, DELETE, COPY and RENAME SCRIPT. A script may be run by administrators with more authority than its
-// author, so only the administrator who last changed it, and those with system authority, may change or replace it.
+// author, so only the administrator who last changed it, and those with system authority, may change or delete it.
 #include <algorithm>
 
 #include "admin/scripts/scripts.h"
@@ -152,8 +152,8 @@ static AdmRc AdmUpdateScript(admCmdDesc& cmd)
 
 // ---- DELETE --------------------------------------------------------------------------------------------------------
 
-// After an administrator without system authority has deleted a line, notes him as the one who has changed all others.
-// Older schedules of other administrators then refuse to run the script.
+// When an administrator without system authority deletes a line, marks the remaining lines as changed by that
+// administrator: schedules of other administrators then refuse the script until they are updated.
 static AdmRc noteChange(const admCmdDesc& cmd, AdmChange& change, const std::string& name, const Rows& left)
 {
     const bool isTrusted = cmd.administrator == serverConsole || !admAuthSystem(cmd.administrator);

@@ -1,6 +1,5 @@
-// RUN executes the commands of a script one after the other, or at the same time between PARALLEL and SERIAL. Every run
-// ends, since jumps only go forward and scripts cannot run themselves. When the server halts, or the session that gave
-// RUN is cancelled, the script ends before its next command.
+// RUN executes the commands of a script in turn, or at the same time between PARALLEL and SERIAL. Jumps only go
+// forward. When the server halts, or the session that gave RUN is cancelled, the script ends before its next command.
 #include <algorithm>
 #include <atomic>
 
@@ -204,7 +203,7 @@ bool ScriptRun::isReached(const ScriptLine& line, int number)
     }
     if (!line.isConditional) return true;
     const bool holds = admConditionMatches(line.condition, lastRc);
-    // Testing the result for a jump or EXIT counts as handling it, even if the condition does not hold.
+    // A test before GOTO or EXIT handles the result even if the condition does not hold.
     isLookedAfter |= holds || line.verb != ScriptVerb::command;
     explain(holds ? ADMC_SCRIPT_IF_TRUE : ADMC_SCRIPT_IF_FALSE, number, line.condition);
     return holds;
@@ -296,8 +295,8 @@ static AdmRc readOperands(admCmdDesc& cmd, RunOperands& given)
     return admRefuse(cmd, RC_SYNTAX, ADMC_SCRIPT_INV_NAME, given.script);
 }
 
-// A scheduled script runs with the rights of the schedule's owner. It is refused if somebody else without system
-// authority has changed it since the last change of the schedule.
+// Refuses a scheduled script if an administrator without system authority has changed it since the last change of the
+// schedule. Changes by the administrator with whose rights the schedule runs are accepted.
 static AdmRc demandKnown(const admCmdDesc& cmd, const std::vector<StoredCommand>& rows)
 {
     const Date seen = Scheduled::by().scriptsSeen;

@@ -16,7 +16,7 @@ inline constexpr std::size_t longestScriptName = 30, longestScriptCommand = 1500
 
 // ---- Rows ----------------------------------------------------------------------------------------------------------
 
-// Reads all lines of the script. Without rows there is no such script.
+// Reads all lines of the script. No rows: the script does not exist.
 [[nodiscard]] AdmAnswer admReadScript(tmTxnDesc* txn, std::string_view script, std::vector<StoredCommand>& rows);
 [[nodiscard]] AdmAnswer admPutScriptLine(tmTxnDesc* txn, StoredCommand row); // adds or replaces the line
 [[nodiscard]] AdmAnswer admDeleteScriptRows(tmTxnDesc* txn, const std::vector<StoredCommand>& rows);

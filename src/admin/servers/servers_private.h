@@ -28,7 +28,7 @@ extern const Table<ServerGroupMember> serverGroupMembers;
 std::string admNodeNameAt(const ServerEntry& server); // this server's node name on `server`; may be empty
 inline constexpr int admValidatesAll = 2;             // fixed: stored
 
-// Locks the names until the transaction ends: no other command defines, changes or deletes such servers or groups.
+// Locks names of servers or groups until the transaction ends: no other command defines, changes or deletes these.
 [[nodiscard]] AdmRc admLockServerNames(const admCmdDesc& cmd, tmTxnDesc* txn, std::vector<std::string> names);
 [[nodiscard]] AdmRc admDemandFreeServerName(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& name);
 

@@ -56,7 +56,7 @@ static AdmRc readOperands(admCmdDesc& cmd, Purpose purpose, ServerEntry& server,
 }
 
 // Checks the authority to define or update a server. A server that registers itself has only shown that it knows this
-// server's password, so it may only define its own name.
+// server's password, so it may only define itself.
 static AdmRc demand(const admCmdDesc& cmd, const std::string& name)
 {
     if (!cmd.isRegistration) return admDemand(cmd, admAuthSystem);
@@ -140,7 +140,7 @@ static int registerOn(const ServerDefinition& server, const std::string& command
     return rc ? int{RC_ERROR} : smSendRegServ(*there, command);
 }
 
-// Has the other server define this one.
+// Has the new server define this one, too.
 static AdmRc crossDefine(const admCmdDesc& cmd, const ServerOperands& given, const ServerEntry& server)
 {
     const ServerSettings own = admGetSettings();
@@ -193,7 +193,7 @@ AdmRc AdmDefineServer(admCmdDesc& cmd)
 
 // ---- UPDATE SERVER -------------------------------------------------------------------------------------------------
 
-// Locks and reads the server's rows. RC_NOTFOUND: there is no such server, which is reported.
+// Locks and reads the server's rows, or refuses the command if there are none.
 static AdmRc lockServer(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& name, ServerEntry& server)
 {
     if (const AdmRc rc = admLockServerNames(cmd, txn, {name})) return rc;

@@ -33,7 +33,7 @@ static Cell shareOf(const ServerEntry& server, std::uint32_t waitMs)
 
 struct Choice {
     Cell word;
-    int code; // fixed
+    int code; // fixed: used by programs
 };
 static Choice compressionOf(const ServerEntry& server)
 {

@@ -1,5 +1,4 @@
-// Commands that run on other servers, and PING SERVER. Each server is contacted by a thread of its own, with the name
-// and password of the administrator who gave the command.
+// Commands that run on other servers, and PING SERVER. Each server is contacted by a thread of its own.
 #include "admin/servers/servers.h"
 #include "admin/servers/servers_private.h"
 #include "kernel/options.h"
@@ -90,7 +89,7 @@ struct Threads { // waits for the threads in the destructor
 };
 } // namespace
 
-// Runs `work` for all servers at the same time, and returns their results in the order of the servers.
+// Runs `work` for all servers at the same time. Its results are in the order of the servers; RC_NOTHREAD: no thread.
 static std::vector<int> onEach(const std::vector<std::string>& servers, std::function<int(const std::string&)> work)
 {
     std::vector<int> results(servers.size(), RC_NOTHREAD);
@@ -175,7 +174,7 @@ AdmRc AdmPingServer(admCmdDesc& cmd)
         ServerSession opened;
         return issuer.open(server, cmd.out, opened);
     });
-    for (std::size_t i = 0; i < servers.size(); i++) { // other failures have been reported
+    for (std::size_t i = 0; i < servers.size(); i++) { // refusals have been reported
         if (results[i] == servOk) outTextf(cmd.out, ADM_STOS_PING_CONTACT, servers[i]);
         if (results[i] == servUnreachable) outTextf(cmd.out, ADM_STOS_PING_NO_CONTACT, servers[i]);
     }

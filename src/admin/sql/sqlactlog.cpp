@@ -1,4 +1,4 @@
-// The activity log and the activity summary as SQL tables. If a query limits the time, only that part is read.
+// The activity log and the activity summary as SQL tables.
 #include "admin/sqlcatalog.h"
 #include "admin/sqltables.h"
 #include "command/admtables.h"

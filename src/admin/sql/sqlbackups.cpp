@@ -1,5 +1,5 @@
-// Backups as an SQL table. They are stored in the order of ids, but shown in the order of names. Therefore each node is
-// read in ranges of one filespace, state and type, which are sorted first. No locks are held between rows.
+// Backups as an SQL table. They are stored in the order of filespace ids, but shown in that of filespace names. So each
+// node is read in ranges of one filespace, state and type, in the order of the names. No locks are held between rows.
 #include <algorithm>
 #include <map>
 
@@ -41,7 +41,7 @@ static constexpr int stateOrdinal(ImState state) { return state == ImState::acti
 
 namespace
 {
-enum Column { highName = 5, lowName = 6, objectId = 7, owner = 10 }; // the inventory itself can check their limits
+enum Column { highName = 5, lowName = 6, objectId = 7, owner = 10 }; // columns whose limits the scan can check
 
 class ClassNames
 {
@@ -62,7 +62,7 @@ private:
 struct NamedFs {
     std::string name; // as displayed
     std::uint32_t id;
-    bool isUnicode; // names are stored in Unicode, not as displayed
+    bool isUnicode; // the names of its objects are stored in Unicode, not as displayed
     auto operator<=>(const NamedFs&) const = default;
 };
 
@@ -176,7 +176,7 @@ private:
         }
     }
 
-    // Long names appear as "[KVSOBJ:" and a number. Limits that can include such texts cannot restrict the scan.
+    // Long names are shown with "[KVSOBJ:" in front. Limits that can include such texts cannot restrict the scan.
     void findHighNames(const TableValue& low, const TableValue& high)
     {
         static constexpr std::string_view ofLongNames = "[KVSOBJ:";

@@ -1,4 +1,4 @@
-// SELECT, and the commands on cursors and settings. Each session has its own, which only its thread uses.
+// SELECT, and the commands on a session's cursors and settings, which only one command at a time uses.
 #include <list>
 
 #include "admin/admquery.h"
@@ -69,8 +69,8 @@ static AdmRc report(const admCmdDesc& cmd, const SqlQuery& query, std::string_vi
 
 // ---- Escapes -------------------------------------------------------------------------------------------------------
 
-// Converts the escape sequences that programs use, {d '2024-03-25'} and {fn UCASE(X)}: removes the braces, and replaces
-// d, t and ts by DATE, TIME and TIMESTAMP.
+// Converts the escape sequences that programs use, {d '2024-03-25'} and {fn UCASE(X)}: removes braces and fn, and
+// replaces d, t and ts by DATE, TIME and TIMESTAMP.
 static std::string convertEscapes(std::string_view text)
 {
     struct Escape {
@@ -117,7 +117,7 @@ static Cell shownValue(const SqlQuery& query, int column)
     return value.isNull() ? Cell() : Cell(sqlText(value, query.columnType(column), query.settings()));
 }
 
-// Shows at most `most` further rows. False: there are no more.
+// Shows at most `most` further rows. False: no more can be read.
 static bool showRows(const admCmdDesc& cmd, const AdmSqlSession& session, SqlQuery& query, std::uint64_t most,
                      std::uint64_t& count)
 {
@@ -211,7 +211,7 @@ static void closeCursor(AdmSqlSession& session)
     session.open = nullptr;
 }
 
-// Finds the cursor that is the command's only operand.
+// Finds the cursor that the command's only operand names.
 static AdmRc namedCursor(admCmdDesc& cmd, Cursor*& cursor)
 {
     std::string name;
@@ -362,7 +362,7 @@ static AdmRc AdmDisplayCursor(admCmdDesc& cmd)
     return RC_OK;
 }
 
-// ---- Settings of the session ---------------------------------------------------------------------------------------
+// ---- Queries and settings ------------------------------------------------------------------------------------------
 
 static AdmRc AdmQueryCursor(admCmdDesc& cmd)
 {

@@ -1,4 +1,4 @@
-// The database, the recovery log and their volumes as SQL tables.
+// The database, the recovery log, their volumes and the volume history as SQL tables.
 #include "admin/database/backuptrigger.h"
 #include "admin/database/dbcommands.h"
 #include "admin/database/dbfigures.h"

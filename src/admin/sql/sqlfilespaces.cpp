@@ -4,8 +4,6 @@
 #include "admin/sqltables.h"
 #include "kernel/convert.h"
 
-// ---- The tables ----------------------------------------------------------------------------------------------------
-
 int sqlDeclareFilespaces(SqlDb& db)
 {
     using FsRow = SqlNodeRow<Filespace>;

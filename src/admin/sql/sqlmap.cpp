@@ -1,5 +1,5 @@
 // CREATE SQLTABLE makes any table of the database readable with SELECT, for diagnosis. The types of the columns are
-// derived from the first row. Passwords and keys are never shown.
+// derived from the first row. Hidden columns, which hold passwords and keys, are null.
 #include <map>
 
 #include "admin/sqlcatalog.h"
@@ -93,7 +93,7 @@ static std::int64_t signedNumber(const tbColValue& value) // tables sort numbers
 
 static std::string textOf(const tbColValue& value, bool isBinaryColumn)
 {
-    if (value.type() == tbColType::u64) // two 32-bit numbers
+    if (value.type() == tbColType::u64) // shown as two 32-bit numbers
         return std::to_string(value.number() >> 32) + "," + std::to_string(static_cast<std::uint32_t>(value.number()));
     if (value.type() != tbColType::text) return std::to_string(signedNumber(value));
     if (!isBinaryColumn) return std::string(value.text());

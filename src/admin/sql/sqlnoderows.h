@@ -11,7 +11,7 @@
 
 // ---- Rows of nodes -------------------------------------------------------------------------------------------------
 
-using SqlPlace = std::pair<std::string, std::uint64_t>; // name, and id or 0: the sort key within a node
+using SqlPlace = std::pair<std::string, std::uint64_t>; // the sort key within a node: a name, and an id or 0
 inline SqlPlace placeOf(const Filespace& fs) { return {outDisplayName(fs.name), fs.id}; }
 inline SqlPlace placeOf(const VirtualFilespace& vfs) { return {vfs.name, 0}; }
 

@@ -6,7 +6,7 @@
 static std::vector<AdmRestore> list()
 {
     std::vector<AdmRestore> restores;
-    static_cast<void>(admReadRestores(restores)); // reports its errors
+    static_cast<void>(admReadRestores(restores)); // after an error, the list is incomplete
     return restores;
 }
 

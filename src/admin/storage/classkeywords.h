@@ -7,7 +7,7 @@ AdmRc admIsBadForClass(const admCmdDesc& cmd, const char* keyword);
 AdmRc admTakeMountLimit(const admCmdDesc& cmd, const std::string& text, ClassChanges& to);
 AdmRc admTakeMountRetention(const admCmdDesc& cmd, const std::string& text, ClassChanges& to);
 AdmRc admTakeMountWait(const admCmdDesc& cmd, const std::string& text, ClassChanges& to);
-AdmRc admTakeMediaLibrary(const admCmdDesc& cmd, const std::string& text, ClassChanges& to); // not of type FILE
+AdmRc admTakeMediaLibrary(const admCmdDesc& cmd, const std::string& text, ClassChanges& to); // no FILE library
 AdmRc admTakePrefix(const admCmdDesc& cmd, const std::string& text, ClassChanges& to);
 AdmRc admTakeCapacity(const admCmdDesc& cmd, const char* keyword, const std::string& text,
                       ClassAttribute DeviceClass::*attribute, ClassChanges& to);

@@ -149,7 +149,7 @@ AdmRc admTakeMountWait(const admCmdDesc& cmd, const std::string& text, ClassChan
     return takeNumber<&DeviceClass::mountWaitMinutes, 0>(cmd, "MOUNTWAIT", text, to);
 }
 
-// The device configuration file defines libraries after the classes that use them: a missing library is accepted.
+// Accepts a missing library in the device configuration file, which defines libraries after device classes.
 AdmRc admTakeMediaLibrary(const admCmdDesc& cmd, const std::string& text, ClassChanges& to)
 {
     const std::string name = strUpper(text);
@@ -234,7 +234,7 @@ AdmRc admTakePrefix(const admCmdDesc& cmd, const std::string& text, ClassChanges
     return RC_OK;
 }
 
-// The device configuration file defines servers after the classes that use them, so a missing server is accepted there.
+// Accepts a missing server in the device configuration file, which defines servers after device classes.
 static AdmRc takeServerName(const admCmdDesc& cmd, const std::string& text, ClassChanges& to)
 {
     const std::string name = strUpper(text);
@@ -254,7 +254,7 @@ static void setServerDefaults(ClassChanges& to)
     to.set(&DeviceClass::retryInterval, ssClassNumber(30U));
 }
 
-// With archive retention protection, classes of type SERVER are refused: the other server could delete protected data.
+// With archive retention protection, no class of type SERVER can be defined: its server could delete protected data.
 static AdmRc checkServerClass(const admCmdDesc& cmd, const ClassChanges& to)
 {
     if (admIsArchRetProt()) return admRefuse(cmd, RC_SYNTAX, PVR_ARCHRETPROT_DEV_NOT_ALLOWED);
@@ -428,7 +428,7 @@ AdmRc admDescribeNewClass(const admCmdDesc& cmd, const ClassOperands& operands, 
     return checkWhole(cmd, *type, {}, to);
 }
 
-// Changes a class of type GENERICTAPE to the tape type that its drives really have. No other class can change its type.
+// Changes a class of type GENERICTAPE to another type with labelled volumes. No other class can change its type.
 static AdmRc changeType(const admCmdDesc& cmd, const std::string& typed, const DeviceTypeRow*& type, ClassChanges& to)
 {
     const DeviceTypeRow* const wanted = typeByName(typed);

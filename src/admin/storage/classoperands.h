@@ -13,7 +13,7 @@ struct ClassKeyword {
 
 struct DeviceTypeRow {
     const PvrTypeRow& device;
-    unsigned least; // shortest abbreviation of its name
+    unsigned least; // letters in the shortest abbreviation of its name
     int code;       // fixed: used by programs
     std::span<const ClassKeyword> keywords;
     void (*setDefaults)(ClassChanges& to);
@@ -32,7 +32,7 @@ struct ClassOperands {
     };
     std::vector<Given> given{};
 };
-// Reads the name and the typed keywords. Their values can only be checked once the device type is known.
+// Reads the name and the typed keywords. Which of them are valid depends on the device type.
 [[nodiscard]] AdmRc admReadClassOperands(admCmdDesc& cmd, ClassOperands& operands);
 // Convert the operands to attributes of a new class, or to changes of an old one. This can wait for the file system.
 [[nodiscard]] AdmRc admDescribeNewClass(const admCmdDesc& cmd, const ClassOperands& operands, ClassChanges& to);

@@ -38,7 +38,7 @@ static std::string replaceWords(std::string_view text, const AdmCommandVolume& v
     return made;
 }
 
-// Appends the command to `lines`. A line that is too long is continued on the next one, unless the template has line
+// Appends the command to `lines`. A line that is too long is continued on the next one, unless the command has line
 // ends of its own. Returns 0, or the length limit that was exceeded.
 static std::size_t breakLines(std::string_view made, std::string& lines)
 {

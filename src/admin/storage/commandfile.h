@@ -24,10 +24,10 @@ struct AdmCommandVolume {
 [[nodiscard]] AdmRc admCheckCommandText(const admCmdDesc& cmd, const std::string& text,
                                         const std::optional<std::string>& file);
 
-// The formats of queries that can also write such commands.
+// The formats of queries that can also write a command for each volume.
 enum class AdmMediaForm { standard, detailed, gui, macro, commands };
 AdmValue aMediaForm(AdmMediaForm& form);
-// Checks the administrator's authority to write such commands with a query.
+// Checks the administrator's authority to write commands with a query.
 [[nodiscard]] AdmRc admDemandCommandFile(const admCmdDesc& cmd);
 // Writes the commands of all volumes to the file, or shows them if `file` is empty.
 [[nodiscard]] AdmRc admWriteCommands(const admCmdDesc& cmd, std::string_view text,
@@ -46,7 +46,7 @@ public:
     [[nodiscard]] AdmRc open(const admCmdDesc& cmd, const std::string& name, bool appends);
     [[nodiscard]] AdmRc write(const admCmdDesc& cmd, std::string_view text, const AdmCommandVolume& volume);
     bool isOpen() const { return file.isOpen(); }
-    void tellWritten(const admCmdDesc& cmd) const; // reports the file if it has any commands
+    void tellWritten(const admCmdDesc& cmd) const; // reports the file if commands were written
 
 private:
     std::string name{};

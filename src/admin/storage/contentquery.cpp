@@ -1,5 +1,5 @@
 // QUERY CONTENT and the table CONTENTS: the objects on a volume, including each object in an aggregate. Objects that
-// have just been deleted from the inventory are skipped.
+// are no longer in the inventory are skipped.
 #include "admin/admquery.h"
 #include "admin/fsnames.h"
 #include "admin/sqlcatalog.h"
@@ -27,7 +27,7 @@ struct StoredFile {
 
     tmTxnDesc* txn = nullptr;
     BfContent bitfile{};
-    bool isCopied = false; // whether a copy pool has the bitfile
+    bool isCopied = false; // whether a copy pool has the bitfile, if the reader looks for copies
     StoredObject object{};
     std::size_t number = 0, count = 0; // the object's position in its aggregate, from 1; 0: in no aggregate
     std::string volume{};              // only for CONTENTS
@@ -108,7 +108,7 @@ const FileNames& StoredFile::names() const
     if (itsNames) return *itsNames;
     Filespace fs;
     itsNames.emplace();
-    (void)imResolveObject(txn, object, itsNames->shown); // an object without a name is shown as "?"
+    (void)imResolveObject(txn, object, itsNames->shown); // an unreadable name is shown as "?"
     if (!imGetFsDefinition(txn, object.node, object.fs, fs)) itsNames->fsHex = admFsHexName(fs);
     itsNames->hex = hexNameOf(txn, object);
     return *itsNames;

@@ -1,4 +1,4 @@
-// Commands to test and repair damaged files: set or clear marks, and find aggregates too small for their contents.
+// Commands that show, set and clear the marks of damaged files, and that mark aggregates too small for their contents.
 #include "admin/storage/storagecommands.h"
 #include "bitfile/bfaudit.h"
 #include "messages/command.h"

@@ -71,7 +71,7 @@ private:
     const admCmdDesc& cmd;
     AdmChange& change;
     const std::string library, devClass;
-    std::vector<std::string> names; // names of the library's drives, in the order of their numbers
+    std::vector<std::string> names; // names of the library's drives, the shorter ones first
 };
 } // namespace
 
@@ -130,7 +130,7 @@ AdmRc LibraryFitter::addDrives(std::size_t wanted)
     return RC_OK;
 }
 
-// Deletes unused drives with their paths, beginning with the highest numbers.
+// Deletes unused drives with their paths, beginning with the last of `names`.
 AdmRc LibraryFitter::removeDrives(std::size_t surplus)
 {
     const std::size_t limit = names.size() - surplus, wanted = surplus;

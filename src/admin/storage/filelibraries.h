@@ -4,8 +4,8 @@
 #include "command/admchange.h"
 #include "storage/ssclass.h"
 
-// Completes the attributes of a FILE class that follow from its other ones, and reports contradictions. For a new
-// class, only the name of `old` is set.
+// Adds to the changes of a FILE class what follows from them, and reports contradictions. For a new class, only the
+// name of `old` is set.
 [[nodiscard]] AdmRc admCompleteFileClass(const admCmdDesc& cmd, const ClassDefinition& old, ClassChanges& changes);
-// Defines the library that a new or changed class needs, and adjusts the number of its drives to the mount limit.
+// Defines the library that a new or changed shared FILE class needs, and adjusts the number of the library's drives.
 [[nodiscard]] AdmRc pvrDoAdditionalDefines(const admCmdDesc& cmd, AdmChange& change, const std::string& devClass);

@@ -1,5 +1,5 @@
 // MOVE MEDIA and QUERY MEDIA: pool volumes that are removed from a full library and stored outside until they are
-// needed again. Files and volumes on other servers are left out, since they are not in libraries.
+// needed again.
 #include <algorithm>
 
 #include "admin/admquery.h"
@@ -297,7 +297,7 @@ static AdmRc moveMedia(admCmdDesc& cmd)
     if (const AdmRc rc = request.check(cmd)) return rc;
     if (const AdmRc rc = request.text.empty() ? RC_OK : admDemandFiles(cmd)) return rc;
     const bool leaves = request.state == MediaState::inLibrary;
-    const bool isNamed = !TextHasWildcards(request.volume); // a single volume is moved in any state
+    const bool isNamed = !TextHasWildcards(request.volume);
     if (request.statuses.empty() && !isNamed) request.statuses = {leaves ? VolumeState::full : VolumeState::empty};
     const auto work = std::make_shared<MediaMove>(cmd);
     work->request = std::move(request);

@@ -58,7 +58,7 @@ AdmRc bfReplyToRun(const admCmdDesc& cmd, BfRc rc, const PoolWork& work)
     case bfNoMemory:
     case bfInternal:
         return bfReply(cmd, rc);
-    default: // the process has reported the error
+    default: // the error has been reported
         return RC_ERROR;
     }
 }
@@ -203,7 +203,7 @@ static bool canMoveTo(const StoragePool& from, const StoragePool& to)
     return from.id == to.id || (poolTypeOf(from.id) == PoolType::primary && poolTypeOf(to.id) == PoolType::primary);
 }
 
-// Checks the other volumes on which files of this volume continue: they must be readable, too.
+// Checks the other volumes on which files of this volume begin or continue: none may be unavailable or destroyed.
 static AdmRc checkSpanning(const admCmdDesc& cmd, tmTxnDesc* txn, const PoolVolume& volume, bool& isOffsite)
 {
     BfVolumes others;

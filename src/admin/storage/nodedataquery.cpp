@@ -1,4 +1,4 @@
-// QUERY NODEDATA: the sequential volumes that have data of the nodes.
+// QUERY NODEDATA: the sequential volumes that have data of given nodes.
 #include <algorithm>
 
 #include "admin/admquery.h"

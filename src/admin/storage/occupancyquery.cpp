@@ -103,7 +103,7 @@ static AdmRc queryOccupancy(admCmdDesc& cmd)
                                       {"NAMETYPE", aFsNameType(wanted.filespaces)},
                                       {"CODETYPE", aFsCodeType(wanted.filespaces)}}))
         return rc;
-    // QUERY RBSOCCUPANCY finds nothing, since no objects share data. `sharedObjects` makes it a QUERY OCCUPANCY.
+    // Objects never share data: QUERY RBSOCCUPANCY finds nothing, unless `sharedObjects` makes it a QUERY OCCUPANCY.
     if (cmd.name == "QUERY RBSOCCUPANCY" && !options.sharedObjects) return admNothingFits(cmd);
     AdmNames nodeNames;
     if (const AdmRc rc = admReadFsNames(cmd, wanted.filespaces)) return rc;

@@ -1,4 +1,4 @@
-// DEFINE, UPDATE, RENAME and DELETE STGPOOL. The storage services check the values; this file reports their results.
+// DEFINE, UPDATE, RENAME and DELETE STGPOOL.
 #include <algorithm>
 
 #include "admin/storage/spacetriggers.h"

@@ -1,5 +1,4 @@
-// QUERY STGPOOL and the table STGPOOLS. The command reads all pools before it shows the first one, so that slow output
-// does not delay commands that define or delete pools.
+// QUERY STGPOOL and the table STGPOOLS.
 #include <algorithm>
 
 #include "admin/admquery.h"
@@ -46,7 +45,7 @@ static PoolView view(tmTxnDesc* txn, const StoragePool& pool)
         (poolTypeOf(id) == PoolType::copy ? view.copies : view.actives).push_back(ssPoolName(txn, id));
     std::sort(view.copies.begin(), view.copies.end());
     std::sort(view.actives.begin(), view.actives.end());
-    if (ssGetPoolStatus(txn, pool, view.space)) view.space = {}; // the error has been reported
+    if (ssGetPoolStatus(txn, pool, view.space)) view.space = {}; // errors of tables have been reported
     view.logicalPct = bfQueryLogicalPct(txn, pool.id);
     view.activity = BfGetPoolActivity(pool.id);
     return view;
@@ -85,7 +84,7 @@ static Cell maxSize(Pool pool)
     return size.unit ? Cell::list({size.number, units[size.unit - 1]}) : Cell(size.number);
 }
 
-// The values for programs: the number, the number of its unit, and the size in bytes as two 32-bit halves.
+// The maximum size for programs: a number, the number of its unit, and the size in bytes as two 32-bit halves.
 static constexpr int noLimitCode = -11111;
 static Cell maxSizeNumber(Pool pool) { return pool.maxSize ? Cell(scaled(pool.maxSize).number) : Cell(noLimitCode); }
 static Cell maxSizeUnit(Pool pool) { return pool.maxSize ? Cell(scaled(pool.maxSize).unit) : Cell(); }

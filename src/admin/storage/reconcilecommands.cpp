@@ -1,5 +1,5 @@
-// RECONCILE VOLUMES: compares the volumes of device classes of type SERVER with what the other servers have stored. The
-// other server's list is read first; volumes written after that are left for the next run.
+// RECONCILE VOLUMES: compares the volumes of device classes of type SERVER with what the other servers have stored.
+// Each server's list is read first; volumes that are written after that are left for the next run.
 #include <map>
 #include <set>
 
@@ -24,7 +24,7 @@ namespace
 struct LocalVolume {
     bool isInPool = false;
     std::uint64_t bytes = 0, objects = 0; // the other server must have at least these
-    bool isChanging = false;              // being written, or written after the other server's list was made
+    bool isChanging = false;              // being written, or written since the other server was asked
     bool isNeeded() const { return !isInPool || bytes; }
 };
 using LocalVolumes = std::map<std::string, LocalVolume>;
@@ -202,7 +202,7 @@ Reconciling::Result Reconciling::AdmMarkVolumeUnavailable(const std::string& nam
     return rc ? Result::failed : Result::ok;
 }
 
-// Marks a volume as unavailable if the other server lacks it or has it marked for deletion. Such a mark is removed.
+// Reports a volume that the other server lacks or has marked for deletion. FIX=YES removes the mark of an intact one.
 Reconciling::Result Reconciling::treatMissing(const DevClass& devClass, const std::string& name,
                                               const LocalVolume& local)
 {

@@ -185,7 +185,7 @@ static void showVolumeCounts(outStreamDesc* out, tmTxnDesc* txn, const StoragePo
         VolumeStatus status;
         if (volumeNames.fetch(txn, name) ||
             ssGetVolumeStatus(txn, {name.name, one.volume, pool.id, pool.strategy}, status))
-            continue; // the volume was just deleted
+            continue; // the volume may have been deleted
         all++;
         if (status.state == VolumeState::empty) empty++;
         if (status.sequential && status.sequential->isScratch) scratch++;

@@ -68,7 +68,7 @@ constexpr const Kind& ofPools = kinds[2];
 
 static bool isOn(const TriggerRow& trigger) { return trigger.fullPct > 0 && trigger.expansionPct > 0; }
 static bool isOfPool(const std::string& name) { return name.starts_with(ofPools.name); }
-static std::string poolOf(const std::string& name) // empty: all pools without a trigger of their own
+static std::string poolOf(const std::string& name) // empty: the trigger is not for a single pool
 {
     return isOfPool(name) ? name.substr(std::string_view(ofPools.name).size()) : "";
 }
@@ -142,7 +142,7 @@ static AdmValue aKind(const Kind*& to)
     return aWord<const Kind*>(to, {{"DB", 2, &kinds[0]}, {"LOG", 3, &kinds[1]}, {"STG", 3, &ofPools}});
 }
 
-// Whether the trigger is for storage pools, which have other keywords.
+// Whether the command is on a trigger for storage pools. Such commands have other keywords.
 static bool isForPools(const admCmdDesc& cmd)
 {
     return std::any_of(cmd.tokens.begin(), cmd.tokens.end(),

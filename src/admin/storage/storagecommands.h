@@ -10,14 +10,14 @@
 
 struct PoolWork;
 
-// Reports how the pool's processes have started or, if the command waited for them, ended.
+// The answer of a command that starts processes on a pool. Reports the new processes, or why there are none.
 [[nodiscard]] AdmRc bfReplyToRun(const admCmdDesc& cmd, BfRc rc, const PoolWork& work);
 AdmValue anAccess(VolumeAccess& to); // any access; commands refuse what they do not support
 Cell ssAccessWord(VolumeAccess access);
-const char* ssAccessName(VolumeAccess access); // for SELECT
+const char* ssAccessName(VolumeAccess access); // as commands take it
 // Finds the pool by its name, or reports that it is missing.
 [[nodiscard]] AdmRc ssFindPool(const admCmdDesc& cmd, tmTxnDesc* txn, StoragePool& pool);
-// Reports an error if the pools have different data formats, since files cannot be converted.
+// Reports an error if files cannot be moved or copied between the pools, because of their devices or data formats.
 [[nodiscard]] AdmRc ssCheckFormats(const admCmdDesc& cmd, const StoragePool& from, const StoragePool& to);
 
 // ---- Volumes -------------------------------------------------------------------------------------------------------
@@ -54,7 +54,7 @@ AdmValue stateList(std::vector<VolumeState>& to);
 [[nodiscard]] AdmRc ssFindGroupMembers(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& name,
                                        std::vector<std::string>& found);
 
-// Reports that another process is using the volume.
+// Reports that others are auditing or deleting the volume, or moving its data.
 [[nodiscard]] AdmRc ssRefuseLeased(const admCmdDesc& cmd, const SsLease& lease, const std::string& volume);
 
 // Checks that the administrator may let the server create files at this place. A path ending in "/" is a directory.

@@ -25,7 +25,7 @@ namespace
 enum class Fix { no, yes, preview };
 struct AuditOptions {
     Fix fix = Fix::no;
-    bool takesFiles = false, takesPhysical = false; // read each file as for a client; read the whole physical file
+    bool takesFiles = false, takesPhysical = false; // look up files in the inventory; read the space of deleted files
     bool forcesDeletion = false, bypassesIo = false;
     bool keepsToRange = false, skipsPartial = false, isQuiet = false;
     ObjectRange range{};
@@ -33,7 +33,7 @@ struct AuditOptions {
 };
 
 struct Audited : BfAudited {
-    bool stays = false; // damaged, but not to be deleted
+    bool stays = false; // bad, but not to be deleted
 };
 
 class VolumeAudit final : public procStatus
@@ -66,7 +66,7 @@ private:
     tmTxn txn{HERE};                       // only for reading
     std::atomic<std::uint64_t> current{0}; // size of the current bitfile
     std::atomic<std::uint32_t> damaged{0}, repaired{0}, deleted{0}, headers{0}, skipped{0}; // numbers of files
-    unsigned unread = 0; // files skipped, since they continue on a volume that cannot be read
+    unsigned unread = 0; // files skipped, since one of their volumes cannot be read
 };
 } // namespace
 
@@ -142,9 +142,9 @@ static bool isInGroup(tmTxnDesc* txn, std::uint64_t id)
     return rc ? rc != imNotFound : (imGetGroupMap(backup) & (imPeerMember | imPeerLeader)) != 0;
 }
 
-// Decides which damaged files are deleted: those in a primary pool of which no copy can be read. Three kinds are only
-// deleted with FORCEDELETION=YES: files that have good copies, files that could not be read because of an I/O error,
-// and members of backup groups, since a group can only be deleted as a whole.
+// Decides which bad files are deleted: all that the inventory does not know, and those in primary pools, except cached
+// copies and files under retention. Without FORCEDELETION=YES, files in primary pools also stay if they are in backup
+// groups, if another copy may be good, or if an I/O error has prevented reading.
 BfRc VolumeAudit::decide(const BfContent& bitfile, std::vector<Audited>& objects)
 {
     BfReadTest copies(session, txn, {}, options.fix != Fix::preview);
@@ -189,7 +189,7 @@ BfRc VolumeAudit::correct(tmSteps& changes, const std::vector<Audited>& objects)
         else if (object.isBad() && !object.stays)
             rc = imDeleteWithDependents(changes, {.id = object.id, .process = this}, gone);
         if (const BfRc failed = unlessGone(rc)) return failed;
-        deleted += gone; // includes the other members of the object's group
+        deleted += gone; // includes objects that were deleted with this one
         if (rc != imNotFound || object.health != BfHealth::unknown) continue;
         if (const BfRc failed = bfDestroyUnknown(changes.txn(), object.id)) return failed;
         deleted++;
@@ -197,15 +197,15 @@ BfRc VolumeAudit::correct(tmSteps& changes, const std::vector<Audited>& objects)
     return bfOk;
 }
 
-// Corrects or deletes the objects if that is wanted. Even with FIX=NO, it sets or clears the mark of damage of this
-// copy, so that clients get another one.
+// With FIX=YES, corrects or deletes objects. Even with FIX=NO, marks the copy if it is damaged, so that clients get
+// another one, or removes a wrong mark.
 BfRc VolumeAudit::change(const BfContent& bitfile, const std::vector<Audited>& objects)
 {
     const bool isDamaged = std::any_of(objects.begin(), objects.end(), [](const Audited& object) {
         return object.stays && object.health != BfHealth::unknown;
     });
     const bool corrects = options.fixes() && (countBad(objects, false) || countHeaders(objects));
-    const bool marks = !options.bypassesIo; // otherwise the state is unknown
+    const bool marks = !options.bypassesIo; // without reading, it is unknown whether the copy is damaged
     if (!corrects && (!marks || isDamaged == bitfile.isDamaged)) return bfOk;
     tmSteps changes(HERE);
     if (!changes.txn()) return bfNoMemory;
@@ -368,7 +368,7 @@ static AdmRc checkState(const admCmdDesc& cmd, const PoolVolume& volume, const V
 
 static void beginNext(const AuditRunPointer& run);
 
-// Begins the audit of one volume. `process` is 0 if the volume was empty and needs no process.
+// Begins the audit of one volume. `process` stays 0 if the volume is empty: that needs no process.
 static AdmRc beginAudit(const admCmdDesc& cmd, const AuditRunPointer& run, const std::string& name,
                         ProcessNumber& process)
 {
@@ -399,10 +399,10 @@ static AdmRc beginAudit(const admCmdDesc& cmd, const AuditRunPointer& run, const
     return RC_OK;
 }
 
-// Starts the audit of the next volume. Volumes that are empty or cannot be audited now are skipped.
+// Starts a process for the next volume that needs one. Volumes that cannot be audited now are skipped.
 static void beginNext(const AuditRunPointer& run)
 {
-    admCmdDesc cmd; // the original command has ended
+    admCmdDesc cmd; // the original command may have ended
     cmd.name = run->command;
     ProcessNumber process = 0;
     while (!process && !admIsHalting()) {

@@ -18,7 +18,7 @@ namespace
 {
 struct Definition {
     VolumeRequest volume{};
-    std::uint32_t megabytes = 0; // of new files; 0: the volume exists
+    std::uint32_t megabytes = 0; // of new files; 0: none are made
     std::uint32_t count = 1;
     bool waits = false;
 };
@@ -74,7 +74,7 @@ static AdmRc makeAndDefine(const admCmdDesc& cmd, const VolumeRequest& volume, p
     return !psMakeVolume(file, cmd.out, take) && file.result == FMT_CANCELLED ? RC_CANCELED : rc;
 }
 
-// Creates the file in a background process. Unless the command waits, messages go to the server's log.
+// Creates one file. Unless the command waits, this is done in the background, and the server's log gets the messages.
 static AdmRc make(const admCmdDesc& cmd, const Definition& definition, const std::shared_ptr<psVolumeFormat>& file)
 {
     const auto result = std::make_shared<AdmRc>(RC_ERROR);
@@ -104,7 +104,7 @@ static AdmRc refuseName(const admCmdDesc& cmd, const std::string& name)
     return refuse(cmd, ssVolNotAvailable, name);
 }
 
-// Creates the requested number of files. Several files get numbers after the name; existing files are skipped.
+// Creates the requested number of files. Several files get numbers after the name; numbers in use are skipped.
 static AdmRc makeAll(const admCmdDesc& cmd, const Definition& definition)
 {
     static constexpr unsigned mostNumbers = 0x1000;

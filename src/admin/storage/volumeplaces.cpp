@@ -16,7 +16,7 @@
 // system that does not answer would block the command.
 static std::set<std::string> placesOfVolumes(const admCmdDesc& cmd)
 {
-    std::set<std::string> places{"/dev", folderOf(psGetInstancePath())}; // for disks; for classes without a directory
+    std::set<std::string> places{"/dev", folderOf(psGetInstancePath())}; // block devices; the server's own directory
     const auto add = [&places](const std::string& file) { places.insert(folderOf(psInInstance(file))); };
     for (const DevClassPointer& one : pvrAllDevClasses())
         places.insert(one->directories.begin(), one->directories.end());
@@ -38,7 +38,7 @@ static std::set<std::string> placesOfVolumes(const admCmdDesc& cmd)
 
 AdmRc admDemandPlace(const admCmdDesc& cmd, const std::string& path)
 {
-    const std::string& who = cmd.administrator; // empty: the server needs the file at its start
+    const std::string& who = cmd.administrator; // empty: a command in the device configuration file
     if (who.empty() || who == serverConsole || admAuthSystem(who) == admOk) return RC_OK;
     const std::string full = psInInstance(path), folder = folderOf(full);
     const std::string place = full == folder + "/" ? fileResolve(folder) : folderOf(fileResolve(full));

@@ -53,7 +53,7 @@ template <typename T> static bool lists(const std::vector<T>& wanted, T one)
     return wanted.empty() || std::find(wanted.begin(), wanted.end(), one) != wanted.end();
 }
 
-// Completes the volume's data. False: the volume has just been deleted.
+// Completes the volume's data. False: its status cannot be read, so it may have been deleted.
 static bool look(tmTxnDesc* txn, const PoolVolume& volume, VolumeView& view)
 {
     static_cast<PoolVolume&>(view) = volume;
@@ -158,7 +158,7 @@ static Cell location(Volume volume)
 }
 static Cell sides(Volume volume) { return volume.status.sequential ? Cell(asSidesOf(volume.id)) : Cell(); }
 static Cell agentsMayUse(Volume volume) { return volume.status.sequential ? Cell(RESP_NO) : Cell(); }
-static Cell ofOtherTypes(Volume) { return {}; } // for device types that this server does not have
+static Cell ofOtherTypes(Volume) { return {}; } // no value of its own: see the volume's device class
 static Cell keyManager(Volume volume) { return volume.status.sequential && asHasKey(volume.id) ? RESP_KVS : Cell(); }
 
 static constexpr AdmColumn<VolumeView> columns[] = {

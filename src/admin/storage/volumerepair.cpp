@@ -1,4 +1,4 @@
-// REPAIR STGVOLS and REPAIR VOLSEG free space on volumes that belongs to no file. Only one REPAIR STGVOLS runs at a
+// REPAIR STGVOLS and REPAIR VOLSEG free the space on volumes that belongs to no file. Only one REPAIR STGVOLS runs at a
 // time. It works in the order of the volumes' ids, and continues after an interruption where it stopped.
 #include "admin/storage/storagecommands.h"
 #include "bitfile/bfaudit.h"

@@ -1,5 +1,5 @@
 // The commands that define the contents of the web interface. Definitions usually come from files with hundreds of
-// commands. Each command is checked by itself; DAUDIT checks them together.
+// commands. Each definition is checked by itself; DAUDIT checks all together.
 #include <atomic>
 
 #include "admin/web/webcommands.h"
@@ -44,7 +44,7 @@ static AdmValue aColumnList(std::string& to)
 
 static constexpr std::string_view preserve = "PRESERVE(";
 
-// Converts the text to capitals, except within PRESERVE(text).
+// Converts the text to capitals, unless it is given as PRESERVE(text).
 static AdmValue aStatement(std::string& to)
 {
     return [&to](std::string_view text) {

@@ -1,4 +1,4 @@
-// The copies in disk pools. A cluster is a node's data of one kind and filespace. Migration moves the largest first.
+// The copies in disk pools. A cluster is a node's data of one kind and filespace.
 #include "bitfile/bf_private.h"
 
 const BfPlaces dfPlaces{diskFileSegments, diskContents, damagedDiskCopies};

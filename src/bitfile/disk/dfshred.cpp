@@ -1,5 +1,5 @@
-// Deleted data in shredding disk pools. A deleted copy keeps its rows until it has been overwritten. An aggregate with
-// some deleted files is first rebuilt without them, so that only deleted data is overwritten.
+// Deleted data in shredding disk pools. A deleted copy stays recorded until it has been overwritten. An aggregate
+// with some deleted files is first rebuilt without them, so that only deleted data is overwritten.
 #include "bitfile/bfauditdb_private.h"
 #include "bitfile/bfcopy.h"
 #include "bitfile/bfshred.h"
@@ -177,7 +177,7 @@ private:
 
     BfSession& session;
     BfShredding& figures;
-    ShredEntry lastForRoom{}; // the last entry that was overwritten out of turn
+    ShredEntry lastForRoom{}; // the last entry that makeRoom() has tried
     bool canMakeRoom = true;  // entries that would free space may be waiting
 };
 } // namespace
@@ -341,7 +341,7 @@ void Pass::note(const ShredEntry& entry, BfRc rc)
     figures.skippedBytes += bytes;
 }
 
-// Processes all entries of one kind, step by step. If a step fails as a whole, its entries are processed one by one.
+// Processes all entries of one kind. Deleted bitfiles are overwritten step by step, and after a failure one by one.
 BfRc Pass::run(Kind wanted)
 {
     ShredEntry last;

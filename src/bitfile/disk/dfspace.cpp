@@ -146,7 +146,7 @@ static BfRc eraseCached(tmTxnDesc* txn, const CachedBitfile& row, std::uint64_t&
 bool dfFreeCachedSpace(std::int32_t pool, std::uint64_t bytes)
 {
     static constexpr std::uint64_t least = 1 << 20;
-    int mostNeeded = 1000; // copies kept because other pools lack their files; after so many the pool counts as full
+    int mostNeeded = 1000; // gives up after so many copies with files that other pools lack
     const std::uint64_t wanted = std::max(bytes, least);
     std::uint64_t freed = 0, open = 0; // committed, and not yet committed
     const tmTxn reads(HERE);

@@ -87,8 +87,8 @@ static BfRc afSetDamaged(tmTxnDesc* txn, const BfCopy& copy, bool isDamaged)
 
 // ---- Wrong figures -------------------------------------------------------------------------------------------------
 
-// Counts a cluster's usage again from the files' rows, which have been changed already. Called if more would be
-// subtracted than is recorded, as the recorded usage was wrong then.
+// Counts a cluster's usage anew from the rows of its files, which the transaction has already changed. Called when the
+// recorded usage turns out to be wrong.
 static BfRc countCluster(tmTxnDesc* txn, const BfCluster& in, BfUsage& usage)
 {
     int rc;

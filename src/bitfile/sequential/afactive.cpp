@@ -1,5 +1,5 @@
-// Active-data pools keep copies of active backup versions. An inactive version is deleted at once if it is a bitfile of
-// its own; in an aggregate it remains until reclamation, for which each volume records how much of it is still wanted.
+// Active-data pools keep copies of active backup versions. An inactive one is deleted if it is a bitfile of its own and
+// other pools have it. In an aggregate it remains until reclamation: volumes record how much of their data is wanted.
 #include "bitfile/bf_private.h"
 #include "bitfile/bfinventory.h"
 #include "storage/sequential/as.h"

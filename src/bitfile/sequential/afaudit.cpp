@@ -91,7 +91,7 @@ static bool isSame(const VolumeContent& a, const VolumeContent& b)
     return std::tie(a.pool, a.id, a.number) == std::tie(b.pool, b.id, b.number);
 }
 
-// Checks damage marks, and partialContents, which has the places of all files with several segments.
+// Checks the rows of damaged copies and of backups, and partialContents: the places of all files with several segments.
 template <> void SequentialFileAudit::checkReferences()
 {
     const auto isInParts = [this](const VolumeContent& place) {

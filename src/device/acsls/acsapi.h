@@ -90,7 +90,7 @@ struct AcsApi {
     int (*queryLockDrive)(AcsSequence, const AcsDriveId*, AcsLockId, std::uint16_t count);       // acs_query_lock_drive
     int (*queryLockVolume)(AcsSequence, const AcsVolumeId*, AcsLockId, std::uint16_t count); // acs_query_lock_volume
     int (*queryServer)(AcsSequence);                                                         // acs_query_server
-    int (*queryVolume)(AcsSequence, const AcsVolumeId*, std::uint16_t count); // acs_query_volume; 0: all volumes
+    int (*queryVolume)(AcsSequence, const AcsVolumeId*, std::uint16_t count); // acs_query_volume; count 0: all
     int (*response)(int seconds, AcsSequence*, std::uint16_t* request, AcsPart*, void* answer); // acs_response
     int (*setAccess)(const char* user);                                                         // acs_set_access
     const char* (*state)(int state);                                                            // acs_state

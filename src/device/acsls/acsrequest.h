@@ -35,7 +35,7 @@ enum class AcsAction {
     unlockDrive
 };
 struct AcsReply {
-    int status = acsNoProcess;    // of the whole request; acsBroken: no answer has come
+    int status = acsNoProcess;    // of the whole request; acsBroken: the answer is not complete
     std::vector<AcsItem> items{}; // of all parts of the answer
 };
 // AcsAsk sends a request by `call`, and waits until the request has ended or its time is over; ACSTIMEOUTX extends that

@@ -32,8 +32,8 @@ struct CenteraInfo { /* the arguments and results of a call */
 struct CenteraServices {
     void (*trace)(const char* text);
     /* For blobs. The server provides one buffer after the other, each with its length; a length of 0 ends the transfer.
-     * When reading, the module fills each buffer except the last one, and ends with a count of 0. If a routine returns
-     * another value than 0, the module ends the call. */
+     * When reading, the module fills each buffer as long as there are data. If a routine returns another value than 0,
+     * the module ends the call. */
     int (*waitForEmpty)(void* session);             /* reading */
     int (*tellEmpty)(void* session);                /* writing: the buffer is not needed any more */
     int (*waitForFull)(void* session);              /* writing */
@@ -45,14 +45,13 @@ struct CenteraServices {
 typedef void (*CenteraInit)(const struct CenteraServices* services);
 typedef int (*CenteraCall)(struct CenteraInfo* info);
 
-/* CENTERA_Init                    called once, before all others
+/* CENTERA_Init                    called before all others
  * CENTERA_PoolOpen                addresses -> pool
  * CENTERA_PoolClose               pool
  * CENTERA_PoolGetInfo             pool -> cluster, version, capacity, freeSpace
  * CENTERA_PoolGetCapabilities     pool -> capabilities
  * CENTERA_ClipCreateW             pool, retentionDays -> clip
  * CENTERA_ClipOpen                pool, clipName -> clip
- * CENTERA_ClipGetName             clip -> clipName
  * CENTERA_ClipGetTopTag           clip -> topTag
  * CENTERA_ClipWrite               clip -> clipName, bytes
  * CENTERA_ClipClose               clip
@@ -62,13 +61,12 @@ typedef int (*CenteraCall)(struct CenteraInfo* info);
  * CENTERA_TagGetSibling           tag -> siblingTag; 0: it has none
  * CENTERA_TagClose                tag
  * CENTERA_StreamCreateGenericStream -> stream
- * CENTERA_StreamGetInfo           stream
  * CENTERA_StreamClose             stream
  * CENTERA_BlobWrite               foundTag, stream
  * CENTERA_BlobRead                foundTag, stream
  * CENTERA_BlobReadPartial         foundTag, stream, offset, length
  * CENTERA_DeleteClip              pool, clipName
- * CENTERA_GetNumTags, CENTERA_GetTotalSize    not called
+ * CENTERA_ClipGetName, CENTERA_StreamGetInfo, CENTERA_GetNumTags, CENTERA_GetTotalSize    not called
  * CENTERA_PoolSetIntOption        pool, option */
 
 #endif

@@ -27,7 +27,7 @@
 enum MmsRc : int { // fixed: shown by traces
     mmsOk = 0,
     mmsCancelled = 2,
-    mmsTold = 3,     // a message says what is wrong with the command
+    mmsTold = 3,     // after a message: this volume cannot be used
     mmsFailed = 4,   // after a message
     mmsNoMount = 21, // the library type mounts nothing
     mmsNoMemory = 131,
@@ -125,7 +125,7 @@ std::string MmsGetDriveName(const Drive& drive); // as messages name it, with it
 // Finds the device by which another server reaches the drive. mmsNoPath: that server has no path to the drive.
 [[nodiscard]] MmsRc MmsFindPathFrom(const std::string& server, const Drive& drive, std::string& device);
 
-class MmsLibraryUse // while it exists, the library is neither changed nor deleted
+class MmsLibraryUse // while it exists, nobody can begin to change or delete the library
 {
 public:
     MmsLibraryUse() = default;
@@ -156,9 +156,9 @@ struct MmsMount {               // a volume that is to be mounted in a drive
 };
 // Whether a drive of the one type takes volumes of the other: drives for rewritable disks also take write-once disks.
 bool MmsIsOfType(DeviceType ofDrive, DeviceType wanted);
-// Whether the drive reads, or writes, such media in this format. True if the type or the drive's abilities are unknown.
+// Whether the drive reads, or writes, such media in this format. What is unknown counts as fitting.
 bool MmsTakesMedium(const Drive& drive, std::optional<std::uint32_t> mediaType, bool writes, std::uint32_t format = 0);
-std::uint32_t MmsFormatFor(const MmsMount& mount); // the format in which the class writes new volumes; 0: any
+std::uint32_t MmsFormatFor(const MmsMount& mount); // the format that the drive must be able to write; 0: any
 
 std::uint64_t MmsWaitEnd(const DevClass& devClass);  // until when to wait for a drive, by clockMonotonicNs
 std::uint32_t MmsLastUseOf(std::string_view ending); // the use of volumes whose names end so: ".BFS", "DBB"
@@ -179,7 +179,7 @@ MmsDevice MmsAskDevice(const std::string& name, bool waits = false); // `waits`:
 MmsDevice MmsAskDrive(const std::string& library, const std::string& name);
 
 struct PvrTypeRow;
-class MmsDrive // the right to use a drive, with its path from this server
+class MmsDrive // the right to use a drive, with a path to it
 {
 public:
     MmsDrive();
@@ -187,11 +187,11 @@ public:
     MmsDrive(MmsDrive&& other) noexcept;
     MmsDrive& operator=(MmsDrive&& other) noexcept;
 
-    // Takes a drive of the class's library that fits the volume. Waits for one as long as the class says.
-    // mmsNoFreeDrive and mmsNoLibrary after a message; mmsCancelled; mmsDriveAway: another system has the drives.
+    // Takes a drive of the class's library that fits the volume, if need be after a wait. mmsNoFreeDrive and
+    // mmsNoLibrary come after a message. mmsDriveAway: another system has the drives.
     [[nodiscard]] MmsRc acquire(const MmsMount& mount);
     [[nodiscard]] MmsRc acquire(const std::string& library, const std::string& drive); // this drive, without waiting
-    // Takes any free drive for work of the library itself, if need be after dismounting an idle volume. mmsNoFreeDrive.
+    // Takes any free drive for work of the library itself, if need be after dismounting an idle volume.
     [[nodiscard]] MmsRc borrow(const std::string& library, std::optional<std::uint32_t> mediaType = {},
                                bool writes = false, DeviceType type = DeviceType::none);
     // Takes a drive that another server has lent. The drive is listed only while this object exists.
@@ -234,8 +234,8 @@ struct MmsTurn {                           // a volume that may have to be turne
 
 // ---- Failures and cleaning -----------------------------------------------------------------------------------------
 
-// Notes that a drive has failed. A broken drive goes offline, after a message, unless it is the last one. Otherwise the
-// volume may be to blame, and mounts choose the drive last for five minutes.
+// Notes that a drive has failed. A broken drive goes offline, after a message, if the library has another one for its
+// volumes. In all other cases the drive stays online, and mounts choose other drives first, for five minutes.
 void MmsDriveHasFailed(const Drive& drive, bool isBroken);
 void MmsDriveHasFailed(const std::string& device, bool isBroken);
 bool MmsIsReplaceable(const MmsDrive& drive); // the drive fails, and the library can move the volume to another one
@@ -272,7 +272,7 @@ class MmsBatch;
 struct MmsTypeRow { // a library type. Null members: there is nothing to do, or it is not possible
     LibraryType type;
     const char* name;
-    unsigned least;       // the shortest abbreviation of its name
+    unsigned least;       // length of its name's shortest abbreviation
     bool isBuilt = false; // false: such libraries cannot be defined
     // The keywords of DEFINE and UPDATE for such libraries (besides LIBTYPE) and their drives.
     std::span<const char*const> libraryKeywords{}, driveKeywords{};
@@ -300,7 +300,7 @@ struct MmsTypeRow { // a library type. Null members: there is nothing to do, or 
     // Chooses a drive (MmsDrive::acquire) and mounts the volume there. Writes a scratch volume's name into the mount.
     MmsRc (*mount)(const Library& library, MmsMount& mount, MmsDrive& drive) = nullptr;
     void (*dismount)(MmsDrive& drive, const std::string& volume) = nullptr;
-    // Makes a volume that is being defined this server's. mmsVolumeInUse: another server has it.
+    // Makes this server the owner of a volume that is being defined. mmsVolumeInUse: another server has it.
     MmsRc (*acquireVolume)(const std::string& library, const std::string& volume) = nullptr;
     void (*countMounted)(const std::string& library, int more) = nullptr; // counts volumes in drives of clients
     void (*deleteVolume)(const std::string& library, const std::string& volume) = nullptr;
@@ -312,11 +312,11 @@ struct MmsTypeRow { // a library type. Null members: there is nothing to do, or 
     bool namesVolumes = false;  // its manager knows the volumes: barcodes and ports are not read
     bool hasDrives = true;      // false: its manager has the drives, and lends one for each mount
     bool (*ejects)() = nullptr; // whether volumes are ejected before they are dismounted; null: they are
-    // For types whose manager knows its volumes and takes them out. Errors are reported.
+    // Opens a conversation with the library's manager, to look for volumes and to eject them. Errors are reported.
     MmsRc (*beginBatch)(const std::string& library, std::unique_ptr<MmsBatch>& batch) = nullptr;
 
-    // For libraries whose manager also counts mount points: reserves `count` mount points at once. Each is released
-    // with its pointer in `reserved`. mmsNoFreeDrive, mmsCancelled; others after a message.
+    // For libraries whose manager also counts mount points: reserves `count` mount points together. Each is released
+    // with its pointer in `reserved`.
     MmsRc (*reserve)(const DevClassPointer& devClass, std::size_t count, std::uint32_t rank, bool waits,
                      std::vector<std::shared_ptr<void>>& reserved) = nullptr;
     // Tells the manager that nobody uses the volume. True: from now on the manager can take it out of the drive, and it
@@ -344,7 +344,7 @@ extern const MmsTypeRow mmsManualType, mmsScsiType, mmsFileType, mmsL8txType, mm
 
 // ---- Paths ---------------------------------------------------------------------------------------------------------
 
-struct MmsOldPath { // a path, as the databases of older servers have it in other rows
+struct MmsOldPath { // a path that is taken over from the database of an older server
     std::string library{}, drive{}, device{};
     std::string server{}; // the server that uses the path; empty: this server
     std::string lun{}, directory{};
@@ -355,7 +355,7 @@ struct MmsOldPath { // a path, as the databases of older servers have it in othe
 struct MmsPaths {
     // Takes the path from this server, if online: gives its device, and an object that holds the path while it exists.
     MmsRc (*take)(const std::string& library, const std::string& drive, std::string& device,
-                  std::shared_ptr<void>& held); // mmsNoPath
+                  std::shared_ptr<void>& held); // mmsNoPath: none is online
     // As `take`, for the path from a file server (empty: any). The device is used through that server.
     MmsRc (*takeFrom)(const std::string& filer, const std::string& library, const std::string& drive,
                       std::string& device, std::shared_ptr<void>& held);

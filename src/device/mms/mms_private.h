@@ -35,7 +35,7 @@ inline bool mmsIsFile(const Drive& drive) // a drive of a FILE library, which ne
 {
     return drive.deviceType == static_cast<std::uint32_t>(DeviceType::file);
 }
-// What the drive answers: 0, EBUSY while another system has it, or the system's error number.
+// Asks a drive whether it works. 0: yes; EBUSY: another system has it; else the system's error number.
 int mmsAsk(const MmsDrive& drive);
 // Marks a drive as silent or taken: no mount gets it. The watching thread asks it every five seconds. When it answers
 // again, its cartridge is put away, and mounts get the drive.

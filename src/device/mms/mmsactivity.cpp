@@ -1,4 +1,4 @@
-// The kinds of work that exclude each other in a library that moves its cartridges itself.
+// Which work can go on at the same time in a library that moves its cartridges itself.
 #include <array>
 #include <list>
 #include <map>
@@ -28,7 +28,7 @@ struct State { // of a library
     std::array<int, kinds> running{};
     std::list<MmsWork> waiting{};
     int mounted = 0;         // volumes
-    unsigned preparedIn = 0; // mmsRun() when the library was prepared: once for each start
+    unsigned preparedIn = 0; // mmsRun() when the library was last prepared
 };
 } // namespace
 
@@ -41,8 +41,8 @@ static bool goTogether(MmsWork wanted, MmsWork other)
     return compatibleWork[static_cast<std::size_t>(wanted)][static_cast<std::size_t>(other)];
 }
 
-// Whether the work can begin now. It waits behind the requests in front of `last`. An audit waits until no volume is
-// mounted, but mounts do not wait for an audit that waits: the user of a mounted volume may need another one.
+// Whether the work can begin: nothing that excludes it goes on, or waits in front of `last`. An audit waits until no
+// volume is mounted, but mounts do not wait for an audit that waits: the user of a mounted volume may need another one.
 static bool mayStart(const State& state, MmsWork work, std::list<MmsWork>::const_iterator last)
 {
     for (std::size_t i = 0; i < kinds; i++)
@@ -77,8 +77,8 @@ static bool isPrepared(const std::string& library)
 }
 
 // Corrects which volumes are scratch, by the pools and the volume history: after a crash or a restore of the database
-// the rows can be wrong. Only done at the start: later, a volume without an entry can belong to a backup that is being
-// written, and that is recorded at its end.
+// the rows can be wrong. Only done before the first work after a start: later, a volume that is recorded nowhere can
+// belong to a backup that is still being written.
 static MmsRc findScratch(const std::string& library)
 {
     std::vector<LibVolume> all;

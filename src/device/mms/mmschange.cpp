@@ -1,5 +1,5 @@
-// Definitions of libraries and drives. A change holds the universe lock until its transaction ends, so that changes
-// reach memory in their order, and no two transactions reserve the same drive.
+// Definitions of libraries and drives. A change holds the lock of all libraries until its transaction ends, so that
+// memory follows the changes in their order, and no two transactions reserve the same drive.
 #include "db/tbanswer.h"
 #include "device/mms/mms_private.h"
 #include "device/pvr.h"
@@ -106,7 +106,7 @@ MmsRc mmsReserveDrive(tmTxnDesc* txn, const Drive& drive, DriveChange change, bo
         return true;
     };
     if (!mark(change)) return mmsDriveInUse;
-    const bool isOnline = drive.isOnline != 0; // a drive that is set online may have been repaired
+    const bool isOnline = drive.isOnline != 0; // if so, the drive counts as repaired
     if (MmsAtEnd(txn, [mark, isOnline](bool aborts) { mark(DriveChange::none, isOnline && !aborts); })) return mmsOk;
     mark(DriveChange::none);
     return mmsInternal;
@@ -200,7 +200,7 @@ MmsRc MmsUpdateLibrary(tmTxnDesc* txn, const std::string& administrator, const s
     if (const MmsRc rc = mmsReserveLibrary(txn, name, false)) return rc;
     const Library old = library;
     if (const MmsRc rc = MmsDescribeLibrary(library, changes, keyword)) return rc;
-    const bool isKept = old.isShared.value_or(0) <= library.isShared.value_or(0); // others may use a shared one
+    const bool isKept = old.isShared.value_or(0) <= library.isShared.value_or(0); // a shared library stays shared
     if (library.type != old.type || !isKept) {
         keyword = isKept ? typeKeyword.data() : "SHARED";
         return mmsFixedAttribute;
@@ -257,8 +257,8 @@ static std::string serialNow(const Drive& drive)
     return MmsAskDevice(device).identity.serial;
 }
 
-// Checks that no other drive has the same serial number. Recorded numbers can be out of date, as when device names have
-// changed: if this drive's device has told its number (`isTold`), the other drive's device is asked, too.
+// Checks that no other drive of the library has the same serial number. Recorded numbers can be out of date: if this
+// drive's device has just told its number (`isTold`), a drive with the same recorded number is asked, too.
 static MmsRc checkSerial(tmTxnDesc* txn, const Drive& drive, bool isTold = false)
 {
     if (drive.serial.value_or("").empty()) return mmsOk;
@@ -278,8 +278,8 @@ static MmsRc checkElement(tmTxnDesc* txn, const Drive& drive)
     return MmsTableRc(HERE, rc, DIAG_TB_FETCH, drives);
 }
 
-// Describes a drive, and locks the libraries. Before that, the drive's library is asked for its drives, so that nobody
-// else waits for the answer; then the rows are read again. `all` null: the library need not be asked.
+// Locks all libraries, and describes the drive by its present row. The library is asked for its drives (`all`) before
+// the lock, so that nobody else waits for the answer. Null: it is not asked.
 template <typename Describe>
 static MmsRc describeAndLock(tmTxnDesc* txn, const Library& library, Drive& drive, std::vector<MmsDriveElement>* all,
                              const char*& keyword, Describe describe)

@@ -1,5 +1,4 @@
-// Finds out when drives have to be cleaned: when they have processed CLEANFREQUENCY gigabytes, which their rows count,
-// or when they, or a command, ask for it.
+// Finds out when drives have to be cleaned: after CLEANFREQUENCY gigabytes, or when they, or a command, ask for it.
 #include "device/mms/mms_private.h"
 #include "messages/device.h"
 #include "messages/output.h"
@@ -36,7 +35,7 @@ static std::uint64_t count(const Drive& drive, std::uint64_t kilobytes)
     return total;
 }
 
-// Notes that the drive needs cleaning. Without a robot for that the operator is asked, and the drive counts as clean.
+// Notes and reports that the drive needs cleaning. If the server cannot have it cleaned, it counts as clean.
 static void noteDirty(const Drive& drive)
 {
     const LibraryPointer library = MmsFindLibDesc(drive.library);

@@ -1,4 +1,4 @@
-// Drives in use. A drive is acquired together with its path, so that neither is changed or deleted meanwhile.
+// Drives in use. Each is acquired together with its path.
 #include <algorithm>
 #include <cerrno>
 #include <set>
@@ -27,7 +27,7 @@ bool MmsTakesMedium(const Drive& drive, std::optional<std::uint32_t> mediaType, 
     const std::uint64_t formats = writes ? drive.writeFormats : drive.readFormats;
     const std::uint32_t ofMedium =
         mediaType ? MmsFindDstEntry(drive.deviceType, static_cast<int>(*mediaType)) : UINT32_MAX;
-    if (!ofMedium) return !formats; // a drive of unknown kind may take the medium
+    if (!ofMedium) return !formats;
     const std::uint32_t wanted = format ? ofMedium & format : ofMedium;
     return wanted && (!formats || (formats & wanted));
 }
@@ -39,10 +39,10 @@ std::uint32_t MmsFormatFor(const MmsMount& mount)
 
 static constexpr std::uint64_t secondNs = 1'000'000'000;
 
-// Until when to wait for drives that other systems have. Options limit the number of tries, and the time.
+// Until when to wait for drives that other systems have. The options limit the time, one of them as a number of tries.
 static std::uint64_t endOfReservedDriveWait()
 {
-    static constexpr std::uint64_t pauseSeconds = 15;       // between two tries
+    static constexpr std::uint64_t pauseSeconds = 15;       // for each try
     const std::int64_t tries = options.driveAcquireRetries; // 0: any number; -1: none
     std::uint64_t seconds = static_cast<std::uint64_t>(options.mountPointTimeoutSeconds);
     if (tries) seconds = std::min(seconds, pauseSeconds * static_cast<std::uint64_t>(std::max<std::int64_t>(tries, 0)));
@@ -91,8 +91,8 @@ struct Choice {
 };
 } // namespace
 
-// Chooses the drive with the fewest abilities, so that others stay free for what only they can do; of equal ones, the
-// drive that has not been used for longest. Suspect drives come last.
+// Chooses the drive with the lowest format bits, mostly an old one, so that drives for newer media stay free; of equal
+// ones, the drive that was reserved longest ago. Suspect drives come last.
 static Choice choose(MmsLibrarySlot& library, const Wanted& wanted, const std::set<std::string>& unreachable)
     REQUIRES(mmsMutex)
 {
@@ -173,7 +173,7 @@ struct MmsDrive::Lease {
     DeviceType deviceType = static_cast<DeviceType>(drive->deviceType);
     std::string device{};
     std::shared_ptr<void> path{};
-    const MmsTypeRow* type = nullptr; // of the library by which the volume was mounted
+    const MmsTypeRow* type = nullptr; // of the library; null: no volume was mounted
     std::string mounted{};
     Date since{};
     std::uint32_t lastUse = 1;
@@ -244,7 +244,6 @@ void MmsDrive::release()
     if (lease && !lease->mounted.empty()) {
         const std::string volume = std::exchange(lease->mounted, {});
         if (lease->type->dismount) lease->type->dismount(*this, volume);
-        // Mounts of files are not recorded: files are opened again for each transaction.
         if (!mmsIsFile(*lease->drive) && lease->type->hasDrives && mmsHasTables())
             summarize(*lease->drive, volume, lease->since, lease->lastUse);
     }
@@ -271,7 +270,7 @@ static MmsRc takeFileServerPath(const std::string& filer, const Drive& drive, st
     return paths && paths->takeFrom ? paths->takeFrom(filer, drive.library, drive.name, device, path) : mmsNoPath;
 }
 
-// Takes any path to the drive, which will do for work of the library itself.
+// Takes this server's path to the drive, else that of any file server: for the library's own work both will do.
 static MmsRc takeAnyPath(const Drive& drive, std::string& device, std::shared_ptr<void>& path)
 {
     const MmsRc rc = takePath(drive, device, path);
@@ -284,7 +283,7 @@ static bool isOfType(const MmsMount& mount, const Drive& drive, const std::strin
            MmsIsOfType(MmsAskDevice(device).type, mount.devClass->type);
 }
 
-// Identifies a drive that was in use when its path was defined. Drives that only file servers reach stay unknown.
+// Identifies a drive that is still unknown. Drives that only file servers reach stay unknown.
 static DrivePointer identified(const DrivePointer& drive, const std::string& device)
 {
     const MmsPaths* const paths = mmsPaths();
@@ -494,7 +493,7 @@ void MmsDrive::liftReservation() const
 
 // ---- Volumes -------------------------------------------------------------------------------------------------------
 
-// Checks that the volume belongs to the server that wants the mount. A volume without a row is checked after the mount.
+// Checks that the volume does not belong to another server than the one that wants the mount.
 static MmsRc checkOwner(const MmsMount& mount)
 {
     const std::string& library = mount.devClass->library;
@@ -504,8 +503,8 @@ static MmsRc checkOwner(const MmsMount& mount)
     return rc == mmsOwnerRefused ? mmsTold : mmsFailed;
 }
 
-// Prepares the mount of a volume that another server or a storage agent may have used last: takes the volume back from
-// it. A vanished agent may still write to its last volume for a while, so another volume is taken for writing.
+// Takes the volume back from the server or storage agent that has used it last. If that still uses it, the mount waits;
+// a mount by which this server wants to write is refused after ten seconds, since another volume will do.
 static MmsRc prepareShared(const MmsMount& mount)
 {
     static constexpr std::uint32_t lookAgainMs = 500;
@@ -527,7 +526,7 @@ MmsRc MmsMountVolume(MmsMount& mount, MmsDrive& drive)
 {
     MmsLibraryUse use;
     const LibraryPointer library = MmsFindLibDesc(mount.devClass->library);
-    if (!library || !MmsTypeOf(library->type).rest) drive.release(); // else the drive's volume may be the wanted one
+    if (!library || !MmsTypeOf(library->type).rest) drive.release(); // else the volume may still rest in it
     if (!library || use.take(library->name)) {
         outMsgf(MMS_INVALID_LIB_NAME, mount.devClass->library);
         return mmsFailed;

@@ -1,4 +1,4 @@
-// The volumes in libraries. A server without its database knows them from the device configuration file.
+// The volumes in libraries. A server without its database has their rows in memory.
 #include "device/mms/mmsinventory.h"
 
 #include <map>
@@ -116,7 +116,6 @@ MmsRc MmsDeleteInvEntry(const std::string& library, const std::string& volume)
     });
 }
 
-// Lowers the priority of every volume by a fifth, once a day. Each mount raises it.
 void MmsAgeSwapPriorities()
 {
     std::vector<LibVolume> all;

@@ -14,14 +14,14 @@
 [[nodiscard]] MmsRc MmsInsertInvEntry(const LibVolume& row);                                    // mmsVolumeIsThere
 [[nodiscard]] MmsRc MmsUpdateInvEntry(const std::string& library, const std::string& volume,
                                       const std::function<void(LibVolume&)>& change); // mmsVolumeIsNotThere
-void MmsFollowStatus(const LibVolume& row); // tells the library's manager a status that MmsUpdateInvEntry has not set
+void MmsFollowStatus(const LibVolume& row); // tells the library's manager the status, as MmsUpdateInvEntry does
 [[nodiscard]] MmsRc MmsDeleteInvEntry(const std::string& library, const std::string& volume);
 
 void MmsAgeSwapPriorities(); // once a day: lowers them all, so that seldom mounted volumes leave a full library first
 
 enum class MmsVolumeUse { checkin, checkout, update, label, mount, cleaning };
 
-class MmsVolReservation // while it exists, nobody else moves or changes the volume
+class MmsVolReservation // while it exists, nobody else can reserve the volume
 {
 public:
     MmsVolReservation() = default;
@@ -45,6 +45,6 @@ public:
 private:
     std::string library{}, volume{};
 };
-// Stores a row from the device configuration file, for a server without its database.
+// Stores the row in memory, for a server without its database.
 void MmsPutLibVolume(LibVolume row);
 bool MmsIsVolumeCheckingInOut(const std::string& library, const std::string& volume);

@@ -2,8 +2,7 @@
 // carries out; commands run it as a process, and other components as a part of their work.
 //
 //     MmsCheckout request{{.library = "ROBOT", .isUnwanted = ...}, "VOL001"};
-//     if (MmsRc rc = MmsCheckOut(request)) ...                // 0: the volume has left the library
-//     request.port                                            // the port with the volume; 0: it is still in its slot
+//     if (MmsRc rc = MmsCheckOut(request)) ...                // 0: the volume is checked out
 #pragma once
 
 #include <atomic>
@@ -21,7 +20,7 @@ struct MmsRequest {
     std::string library{};
     std::function<bool()> isUnwanted = [] { return false; }; // the request was cancelled
     DeviceType deviceType = DeviceType::none;                // uses only drives of this type; none: any
-    std::optional<std::uint32_t> typeOfNew() const; // the device type for rows of new volumes; none: there are several
+    std::optional<std::uint32_t> typeOfNew() const; // the device type for rows of new volumes; none: the drives differ
 };
 
 // ---- Libraries whose manager knows their volumes -------------------------------------------------------------------
@@ -51,8 +50,8 @@ private:
 
 // ---- Taking volumes out --------------------------------------------------------------------------------------------
 
-// All volumes that a command takes out, one after the other. A library that ejects several at once does so with the
-// first of them, and the others are out when the command comes to them.
+// All volumes that a command takes out, one after the other. If the library can eject several at once, `outcomes` has
+// some of them before the command comes to them.
 struct MmsLeaving {
     using Key = std::pair<std::string, std::string>; // library and volume
     std::vector<Key> all{};
@@ -69,9 +68,9 @@ struct MmsCheckout : MmsRequest {
     bool checksLabel = true;    // reads the label in a drive before the volume leaves
     bool forces = false;        // checks out a volume even if its label cannot be read
     bool removes = true;        // moves the volume to a port, if the library has any
-    bool waitsForPort = true;   // when all ports are full: has people empty them; false: the volume stays
+    bool waitsForPort = true;   // when all ports are full: has people empty them; false: the volume stays in its slot
     bool failsWhenFull = false; // when all ports are full: changes nothing, and returns mmsPortsFull
-    std::uint16_t port = 0;     // the port with the volume afterwards; 0: it is in its slot
+    std::uint16_t port = 0;     // in a SCSI library, the port with the volume afterwards; 0: it is in its slot
     std::optional<std::uint32_t> waitMinutes{}; // how long people have to empty the ports; null: no limit
     // For libraries with a manager: the place to which people take the volume, and the conversations of the command.
     std::string location{};
@@ -79,7 +78,7 @@ struct MmsCheckout : MmsRequest {
     std::string accessPort{}; // the port to use, such as "0,1,0"; empty: any
     std::shared_ptr<MmsLeaving> leaving = std::make_shared<MmsLeaving>();
 };
-// Takes a volume out of its library. The caller must not have reserved the volume. Errors are reported, except
+// Takes a volume out of its library. The caller must not have reserved the volume. Most errors are reported, but not
 // mmsVolumeIsNotThere, mmsNoLibrary, mmsNotForType, mmsCancelled and mmsPortsFull.
 [[nodiscard]] MmsRc MmsCheckOut(MmsCheckout& request);
 
@@ -107,7 +106,7 @@ struct MmsLabel : MmsRequest {
     bool overwrites = false, fromPorts = false;
     std::optional<LibVolumeStatus> checksInAs{};
     std::uint32_t waitMinutes = 60;
-    std::uint64_t nameCount = 0; // of names that nameAt gives, for the source `list`
+    std::uint64_t nameCount = 0; // how many names nameAt gives, for the source `list`
     std::function<std::string(std::uint64_t index)> nameAt{};
     std::function<bool(const std::string& name)> isWanted{};
     std::atomic<std::uint32_t> labelled{0}, checkedIn{0};
@@ -117,7 +116,7 @@ struct MmsLabel : MmsRequest {
 
 struct MmsAudit : MmsRequest {
     bool checksLabels = false; // reads all labels; else only those of cartridges without a barcode
-    bool forces = false;       // audits even a library without a device class, which seems to need no volumes
+    bool forces = false;       // audits a SHARED library even if no device class uses it
 };
 
 // Audits a library: corrects its rows by what is there, and for a shared library also which server owns each volume.
@@ -125,7 +124,7 @@ struct MmsAudit : MmsRequest {
 
 // ---- Elements of a library -----------------------------------------------------------------------------------------
 
-enum class MmsElementKind { port = 1, slot = 2, drive = 3, robot = 4 }; // as QUERY LIBCONFIG names them
+enum class MmsElementKind { port = 1, slot = 2, drive = 3, robot = 4 };
 
 struct MmsElement {
     MmsElementKind kind = MmsElementKind::slot;

@@ -20,7 +20,7 @@ static bool mayLabel(const MmsLoaded& one, const PvrTypeRow& type, bool isBlank)
            one.isSure();
 }
 
-// Writes a new label, unless the present one (`found`) may belong to a volume in use. Without a database any may.
+// Writes a new label, unless the volume of the present one (`found`) is in use, or there is no database to tell that.
 static MmsRc autoLabel(const MmsLoaded& one, const PvrTypeRow& type, const std::string& found)
 {
     if (!found.empty() && (!MmsKnowsVolumes() || MmsIsVolumeUsed(found))) {
@@ -86,7 +86,7 @@ static MmsRc check(const MmsLoaded& one)
         outMountMsgf(PVR_MEDIA_DEVTYPE_INCOMPATIBLE, one.volume, one.mount.devClass->name, one.library.name);
         return mmsTold;
     }
-    // A volume that was given back can hold data of another server of a shared library.
+    // In a shared library, a scratch volume can hold data of the server that has given it back.
     const bool wasReturned = one.hadLabel && one.library.isShared.value_or(0);
     if (!one.isScratch || wasReturned || !type.isForScratch || type.isForScratch(device)) return mmsOk;
     const bool erases = !type.sides && one.drive.works(); // a new label erases a tape, but not a disk

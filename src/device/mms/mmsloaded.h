@@ -13,12 +13,12 @@ struct MmsLoaded {
     const MmsDrive& drive;
     const std::string& volume; // the volume's name in the library
     bool isScratch = false;
-    bool hadLabel = false; // the volume had a label at an earlier mount
-    // Whether the library knows by more than the label which volume this is. If not, the volume is never labelled.
+    bool hadLabel = false; // the volume was mounted before
+    // Whether the library itself knows which volume this is, as by its barcode. If not, the volume is not labelled.
     std::function<bool()> isSure = [] { return true; };
 };
-// Whether the mount's class can use the medium in the drive. A medium for a new volume may be made write-once for that.
+// Whether the mount's class can use the medium in the drive. If need be, a new volume's medium is made write-once.
 bool MmsFitsClass(const MmsMount& mount, const std::string& device, const std::string& volume);
 // Checks the volume in a ready drive, and labels a new one if the library's AUTOLABEL says so. Errors are reported:
-// mmsTold: this volume cannot be used, but others can; mmsDriveAway: the volume is not to blame; mmsCancelled.
+// mmsTold: this volume cannot be used, but others may be; mmsDriveAway: the volume is not to blame; mmsCancelled.
 [[nodiscard]] MmsRc MmsCheckLoaded(const MmsLoaded& one);

@@ -77,7 +77,7 @@ static std::string askForName(const MmsDrive& drive, std::string name)
     return {};
 }
 
-// Labels a medium without a label that is to be written from its beginning.
+// Labels a medium that has no label, if the mount may overwrite it.
 static bool labelNew(const Library& library, const Found& found, const MmsMount& mount, const PvrTypeRow& type,
                      const MmsDrive& drive, const std::string* reply)
 {
@@ -99,7 +99,7 @@ static bool loadNext(const std::string& device)
     return !MediumDrive::open(device, drive) && drive->identity().hasLoader && !drive->load();
 }
 
-// Waits until people have put the volume into the drive. A wrong volume that was there before is not reported.
+// Waits until people have put the volume into the drive.
 static MmsRc awaitVolume(const Library& library, MmsMount& mount, const PvrTypeRow& type, const MmsDrive& drive)
 {
     OpRequest request({.what = OpAsk::mount,

@@ -77,7 +77,7 @@ static bool isToGoOn(MmsRc rc) { return !rc || rc == mmsFailed || rc == mmsTold;
 
 // ---- Check-in ------------------------------------------------------------------------------------------------------
 
-// Checks the volume's label. mmsTold: the label is wrong or missing. If the drive fails, another drive tries again.
+// Checks the volume's label. mmsTold: the label is wrong or cannot be read. If the drive fails, another drive tries it.
 static MmsRc checkLabel(MmsVisit& visit, const std::string& library, const std::string& volume, bool isAgain = false)
 {
     std::string label;
@@ -91,7 +91,7 @@ static MmsRc checkLabel(MmsVisit& visit, const std::string& library, const std::
     return rc || label != volume ? mmsTold : mmsOk;
 }
 
-// Checks one volume in. mmsFailed, after a message: the volume is not taken; mmsTold: because of its label.
+// Checks one volume in. mmsFailed, mmsTold: this volume is not taken, but others may be.
 static MmsRc take(MmsCheckin& request, MmsManager& manager, MmsVisit& visit, const MmsManagedVolume& volume)
 {
     MmsVolReservation reservation;

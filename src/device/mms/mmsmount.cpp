@@ -1,5 +1,5 @@
 // Mounts in libraries that move their cartridges themselves. A volume's label is checked before its use. A scratch
-// volume becomes private before it leaves its slot, so that no other mount chooses it.
+// volume becomes private before it leaves its slot.
 #include <algorithm>
 #include <set>
 
@@ -23,7 +23,7 @@ struct Mounting {
     const PvrTypeRow& type;
     const std::unique_ptr<MmsRobot> robot;
     bool isScratch = false;
-    bool hadLabel = false; // the volume had a label at an earlier mount
+    bool hadLabel = false; // the volume was mounted before
     bool isStuck = false;  // the volume could not be removed from the drive
     std::string volume{};
     std::set<std::string> tried{};
@@ -146,8 +146,8 @@ static bool isWritable(const Mounting& one, const LibVolume& row)
     });
 }
 
-// Chooses the free scratch volume with the fewest mounts; those that have just failed come last. A volume that the
-// server uses is no scratch volume, whatever its row says.
+// Chooses the free scratch volume with the fewest mounts; volumes that have failed come last. A volume that the server
+// uses is no scratch volume, whatever its row says.
 static MmsRc selectScratch(Mounting& one, MmsVolReservation& reservation)
 {
     const std::string& library = one.library.name;
@@ -273,7 +273,6 @@ MmsRc MmsTurnByRobot(MmsDrive& drive, const MmsTurn&)
     return rc ? rc : MmsTurnVolume(drive);
 }
 
-// Moves the volume from the drive to its place. If that fails, the volume's row still names the drive.
 void MmsDismountByRobot(MmsDrive& drive, const std::string& volume)
 {
     const Drive& definition = drive.definition();

@@ -26,7 +26,7 @@ struct Mounted {
     MmsDrive drive{};
     bool writes = false, staysAfterUse = true;
     bool isResting = false; // the library's manager may take the volume out; the next use mounts it again
-    bool isMoving = true;   // the volume is being mounted for its first user, or dismounted
+    bool isMoving = true;   // the volume is being mounted, dismounted, or left to the manager
     int users = 1;
     std::optional<std::weak_ptr<SESSDESC>> session{}; // the volume stays longer for this client of a storage agent
     std::uint64_t number = 0;                         // identifies the mount

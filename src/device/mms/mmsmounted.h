@@ -27,7 +27,7 @@ std::uint64_t MmsMountOf(const std::string& library, const std::string& volume);
 
 // Dismounts an idle volume. mmsVolumeIsNotThere, mmsVolumeInUse.
 [[nodiscard]] MmsRc MmsDismountIdleVolume(const std::string& library, const std::string& volume);
-// Dismounts the volume that has been idle longest, to free a drive of this type (none: any). False: no volume is idle.
+// Dismounts the volume that has been idle longest, to free a drive of this type (none: any). False: none was freed.
 bool MmsFreeIdleDrive(const std::string& library, DeviceType type);
 
 // Does work on another thread, for callers that must not wait; at the latest while the server halts.

@@ -40,7 +40,7 @@ struct OpQuestion {
     std::string volume{};
     bool writes = false;
     bool isSideB = false;
-    std::string drive{}; // its name in messages; with nameVolume, empty: the volume is in a slot
+    std::string drive{}; // its name in messages; empty: the volume is in no drive
     std::string library{};
     std::string location{}; // where the volume is, if known
     unsigned slot = 0;
@@ -75,7 +75,7 @@ private:
     MmsRc lookAfter();
     bool sleepUntil(std::uint64_t lookAgainNs);
 
-    // Used only by the waiting thread.
+    // Changed only by the waiting thread.
     std::optional<std::string> itsReply{};
     bool isReminderDue = true;
     const std::uint64_t beganNs;
@@ -87,7 +87,7 @@ private:
     bool isWaiting = false; // false while the caller looks whether the request is met
 };
 
-// While it exists, `tell` is called each time that operators are told of a request on which the calling thread waits.
+// While it exists, `tell` is called each time that operators are reminded of a request of the same thread.
 class OpNotice
 {
 public:
@@ -97,7 +97,7 @@ public:
     OpNotice& operator=(const OpNotice&) = delete;
 };
 
-// For the commands of operators. A number of 0 stands for all requests.
+// For the commands of operators. The number 0 stands for all requests, except in a reply.
 bool MmsHasOpRequests();
 int MmsQueryOpRequests(outStreamDesc* out, int number); // returns how many it has shown
 int MmsShowOpRequests(outStreamDesc* out, int number);  // the same, with all details

@@ -19,8 +19,8 @@
 
 enum class MmsWork { alone, audit, checkin, search, checkout, mount, dismount };
 
-// Lets work in a library begin in the order of requests, and only while no other work there excludes it. After each
-// start of the server the first work in a library prepares the library, as its type requires.
+// Lets work in a library begin when no other work there excludes it. After each start of the server the first work in a
+// library prepares the library, as its type requires.
 class MmsActivity
 {
 public:
@@ -40,7 +40,7 @@ private:
     MmsWork work{};
 };
 void MmsCountMounted(const std::string& library, int more); // counts mounted volumes, for which audits have to wait
-// Prepares the library when the server starts, and tries once more after a failure. The messages tell the outcome.
+// Prepares the library when the server starts, if need be at a second try. The messages tell the outcome.
 void MmsStartLibrary(const std::string& library, Message<Text> done, Message<Text, Int> again, Message<Text> failed);
 
 // ---- Cartridges on their way ---------------------------------------------------------------------------------------
@@ -50,14 +50,14 @@ class MmsRobot // moves cartridges into one drive and back
 public:
     virtual ~MmsRobot() = default;
     // Empties the drive and makes it ready. mmsDriveAway: another drive is to be taken this time; other errors: the
-    // drive does not work. Errors are reported.
+    // drive does not work.
     [[nodiscard]] virtual MmsRc prepare(MmsDrive& drive) = 0;
     // Moves the volume into the prepared drive; reports errors. mmsTold: only this volume cannot be used; mmsFailed.
     [[nodiscard]] virtual MmsRc load(MmsDrive& drive, const std::string& volume) = 0;
-    // Moves the volume back to its place. Errors are reported; the volume is then still in the drive.
+    // Moves the volume back to its place. After an error it may still be in the drive.
     [[nodiscard]] virtual MmsRc unload(MmsDrive& drive, const std::string& volume) = 0;
 
-    // Turns over the disk in the drive, which must not be open. Errors are reported.
+    // Turns over the disk in the drive. The drive must not be open.
     [[nodiscard]] virtual MmsRc turn(const MmsDrive&) { return mmsNotForType; }
 
     // Note the volume's place in its row: before it leaves for the prepared drive, and when it is back.
@@ -65,8 +65,8 @@ public:
     virtual void noteAtHome(LibVolume&) {}
     // Called when a volume has left the drive, before the next use of the drive.
     virtual void afterUse(MmsDrive&) {}
-    // Finds the volume's present place when the server runs without its tables. The row comes from the device
-    // configuration, and is empty for an unknown volume. False: the volume is not in the library.
+    // Finds the volume's present place when the server runs without its tables. For an unknown volume, only the row's
+    // key is set. False: the volume is not in the library.
     virtual bool find(LibVolume&) { return true; }
     // Moves the volume to its place if it was left in a drive.
     virtual void fetchBack(const LibVolume&) {}
@@ -79,7 +79,7 @@ std::unique_ptr<MmsRobot> MmsRobotOf(const std::string& library); // null: the l
 [[nodiscard]] MmsRc MmsMountByRobot(const Library& library, MmsMount& mount, MmsDrive& drive);
 void MmsDismountByRobot(MmsDrive& drive, const std::string& volume);
 [[nodiscard]] MmsRc MmsTurnByRobot(MmsDrive& drive, const MmsTurn& turn);
-void MmsGiveUpVolume(const std::string& library, const std::string& volume); // makes the volume a scratch one
+void MmsGiveUpVolume(const std::string& library, const std::string& volume); // makes it a scratch one, later
 
 // ---- Drives for work of the library --------------------------------------------------------------------------------
 
@@ -94,7 +94,7 @@ PvrRc MmsWriteLabel(const MmsDrive& drive, const std::string& label);           
 PvrRc MmsWriteSide(const MmsDrive& drive, const std::string& label, bool isSideB); // on the side that is up
 std::optional<std::uint16_t> MmsDiskCodeOf(const MmsDrive& drive); // for LibVolume::mediaCode; none: no disk
 void MmsEndDriveUse(const MmsDrive& drive, bool ejects);           // closes the drive, which reading a label has opened
-[[nodiscard]] MmsRc MmsWaitDriveReady(const MmsDrive& drive);      // after a message when it fails
+[[nodiscard]] MmsRc MmsWaitDriveReady(const MmsDrive& drive);      // mmsCancelled; mmsDriveIoError after a message
 [[nodiscard]] MmsRc MmsTurnVolume(const MmsDrive& drive);          // turns over the disk; the drive must not be open
 // Completes the drive's definition by what its device reports: serial number, WWN and formats. mmsOtherDrive: the
 // definition has another serial number; mmsDriveAway: the device did not tell its number.
@@ -128,7 +128,7 @@ private:
 };
 
 // LABEL LIBVOLUME: labels the cartridge in the drive, unless its present label must not be overwritten. False after a
-// message, which names the slot if it is known.
+// message. `slot`: where the cartridge was, for messages; 0: unknown.
 [[nodiscard]] bool MmsLabelInDrive(MmsLabel& request, const MmsDrive& drive, const std::string& name, int slot = 0);
 
 void MmsMakeScratch(LibVolume& row);

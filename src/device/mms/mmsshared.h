@@ -1,6 +1,6 @@
 // Records that the manager of a shared library keeps for its clients, which are other servers and storage agents: the
 // owner of each volume, and the user of each drive. A volume belongs to one server from its first use until that server
-// gives it up. The volume's row and an entry of the volume history record that.
+// gives it up. The volume's row records that and, for other servers' volumes, the volume history.
 #pragma once
 
 #include <string>
@@ -11,8 +11,8 @@
 struct MmsSharedVolume {
     std::string name{}, owner{}; // owner: a server; a blank: the volume is scratch
 };
-// Lists the volumes of a shared library, or one of them; with history, also volumes that are not in the library now. A
-// library that is not shared gives none, after a message. mmsNoLibrary: the library does not exist.
+// Lists the volumes of a shared library, or one of them; with history, also clients' volumes that have left the
+// library. A library that is not shared gives none, after a message. mmsNoLibrary: the library does not exist.
 [[nodiscard]] MmsRc MmsQuerySharedLibVols(const std::string& library, const std::string& volume, bool withHistory,
                                           std::vector<MmsSharedVolume>& volumes);
 

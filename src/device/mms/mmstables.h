@@ -78,7 +78,7 @@ struct LibVolume {
     std::string library{}, name{}; // the key
     LibVolumeStatus status = LibVolumeStatus::scratch;
     std::uint32_t lastUse = 0; // 0: none, 2 and 8: database backup, 4: export, 5: dump, 10: backup set, else data
-    std::string libraryData{}; // its layout depends on the library type; it begins with the home element
+    std::string libraryData{}; // of a SCSI library: the volume's place, beginning with its home element
     std::optional<std::uint32_t> mountCount{}, swapPriority{};
     std::string useData{};              // its second word counts the cleanings that are left
     std::optional<std::string> owner{}; // a server; null: this server

@@ -16,8 +16,8 @@ std::string MmsLocationOf(const std::string& volume);
 
 // Routines of the components that store data on volumes.
 struct MmsPools {
-    // Whether the volume is used; also true if that is unknown. A start mode has no transaction, and asks files.
-    // Else the volume's name stays locked until the transaction ends, exclusively if `takes` is set.
+    // Whether the volume is used; also true if that is unknown. Without a transaction, as in start modes, files tell.
+    // With one, the volume's name stays locked until the transaction ends, exclusively if `takes` is set.
     bool (*isUsed)(tmTxnDesc* txn, const std::string& volume, bool takes);
     std::string (*locationOf)(tmTxnDesc* txn, const std::string& volume);
     MmsRc (*list)(tmTxnDesc* txn, const std::string& library, std::set<std::string>& volumes); // volumes of pools

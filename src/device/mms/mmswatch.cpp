@@ -82,7 +82,7 @@ int mmsAsk(const MmsDrive& drive)
     const int error = scsiTestDrive(drive.device());
     const LibraryPointer library = MmsFindLibDesc(drive.definition().library);
     const bool isRobotic = library && MmsTypeOf(library->type).robot;
-    return isRobotic || error == EBUSY ? error : 0; // people load all other drives, and see if they work
+    return isRobotic || error == EBUSY ? error : 0; // people load the drives of other libraries, and see their errors
 }
 
 void mmsNoteAway(const Drive& drive, DriveHealth health)

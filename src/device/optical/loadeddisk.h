@@ -28,8 +28,8 @@ public:
     std::uint32_t home() const REQUIRES(mutex) { return itsLabel.begin / itsMedium.sectorSize; }
     std::uint32_t sectorsOf(std::size_t bytes) const REQUIRES(mutex);
 
-    // All routines report their errors; pvrUnreachable: the disk is not to blame. Sectors behind the last written one
-    // are read as zeros; pvrEndOfVolume: nothing was ever written from this sector on.
+    // The following routines report their errors; pvrUnreachable: the disk is not to blame. On a write-once disk,
+    // blank sectors behind written ones are read as zeros; pvrEndOfVolume: the first sector is blank.
     [[nodiscard]] PvrRc read(std::uint32_t sector, std::span<std::byte> data) REQUIRES(mutex);
     [[nodiscard]] PvrRc write(std::uint32_t sector, std::span<const std::byte> data) REQUIRES(mutex);
     [[nodiscard]] PvrRc force() REQUIRES(mutex); // returns when all written data are on the disk
@@ -38,7 +38,7 @@ public:
     [[nodiscard]] PvrRc write(const OpticalLabel& label) REQUIRES(mutex); // on the side that is up
     void close(bool ejects) REQUIRES(mutex);
 
-    std::uint64_t processed() const REQUIRES(mutex) { return itsProcessed; } // bytes since the disk was loaded
+    std::uint64_t processed() const REQUIRES(mutex) { return itsProcessed; } // bytes read and written
 
 private:
     [[nodiscard]] PvrRc open() REQUIRES(mutex);
@@ -46,7 +46,7 @@ private:
     PvrRc verify() REQUIRES(mutex) override;
     PvrRc fail(const char* operation, int code) REQUIRES(mutex) override;
 
-    std::optional<PvrRc> found GUARDED_BY(mutex); // the result of the last look; none: the disk may have changed
+    std::optional<PvrRc> found GUARDED_BY(mutex); // what look() returns; none: the label must be read for that
     OpticalLabel itsLabel GUARDED_BY(mutex);
     OpticalMedium itsMedium GUARDED_BY(mutex);
     std::uint64_t itsProcessed GUARDED_BY(mutex) = 0;

@@ -1,9 +1,9 @@
-// The label in front of each side of an optical disk, 8192 bytes; numbers are big-endian:
+// The label in front of each side of an optical disk, 8192 bytes. By offset, with the sizes in brackets:
 //
-//    0  $KORB$00; 8 "1.0" (8); 16 the name of the volume (64); 80 the side, 0 or 1 (1); 81 the byte at which its data
-//       begin (4)
+//    0  $KORB$00 (8); 8 "1.0" (8); 16 the name of the volume (64); 80 the side, 0 or 1 (1); 81 the byte at which the
+//       data of the side begin (4)
 //
-// The rest is zeros.
+// The rest is zeros. Numbers are big-endian.
 #pragma once
 
 #include <cstddef>

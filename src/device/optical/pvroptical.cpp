@@ -23,13 +23,13 @@ struct Place {
 };
 } // namespace
 
-// A position: kind 1 (2), side (2), sector (4), byte in the sector, which is always 0 (4); big-endian.
+// A position, big-endian, with sizes in brackets: the number 1 (2), side (2), sector (4), zeros (4).
 static constexpr std::size_t positionSize = 12;
 static constexpr std::uint32_t onSideB = 0x80000000; // set in the numbers of blocks on side B; the rest is the sector
 
 static std::uint32_t numberOf(const Place& place) { return place.sector | (place.isSideB ? onSideB : 0); }
 
-// How a closing block, which has no data, ends a side. A stream's reader learns only from it whether side B follows.
+// How a closing block, which has no data, ends a side. It tells the reader of a stream whether side B follows.
 enum class Closing : std::uint16_t { none = 0, ofSide = 1, ofVolume = 2 }; // fixed: stored
 
 // ---- Reading and writing -------------------------------------------------------------------------------------------
@@ -129,8 +129,8 @@ static PvrHolds whatIsOn(LoadedDisk& disk) REQUIRES(disk.mutex)
     return header.server == dbGetInstallId() ? PvrHolds::ownData : PvrHolds::othersData;
 }
 
-// Finds where new data can begin: on a write-once disk, behind all that is there. A stream has to begin on a blank
-// disk, since its beginning would not be found otherwise.
+// Finds where new data can begin: on a write-once disk, behind all that is there. A stream needs a blank side, since it
+// is read from the side's beginning.
 PvrRc OpticalVolume::findEnd()
 {
     if (!disk->medium().isWorm) return pvrOk;

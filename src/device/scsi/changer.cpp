@@ -1,4 +1,4 @@
-// Medium changers with SCSI commands. A changer reports its elements in pages, one for each kind, with a row for each.
+// Medium changers with SCSI commands. A changer reports its elements as rows, with a page for each kind of element.
 #include "device/scsi/changer.h"
 
 #include <algorithm>
@@ -36,7 +36,7 @@ public:
     int logPage(unsigned page, std::vector<std::byte>& data) override;
 
 private:
-    // Sends a command; repeats it if a reset or an opened door prevented it: no command here depends on earlier ones.
+    // Sends a command, and repeats it after compUnitAttention: no command here depends on earlier ones.
     int send(std::initializer_list<unsigned> cdb, unsigned timeout, std::span<std::byte> in = {});
     int findRanges();
     int countElements();
@@ -230,7 +230,7 @@ int ScsiChanger::readStatus(std::optional<ElementKind> kind, unsigned first, uns
                     seconds->elementStatus, data);
     };
     const bool areWanted = kind == ElementKind::drive && tellsSerials;
-    const bool areApart = areWanted && isModel({108, 168, 179, 230}); // models that never tell both at once
+    const bool areApart = areWanted && isModel({108, 168, 179, 230}); // they tell serial numbers only without barcodes
     int code = ask(true, areWanted && !areApart);
     if (code == compIllegalRequest && areWanted && !areApart) {
         tellsSerials = false;
@@ -275,7 +275,7 @@ static std::string textOf(std::string_view field)
     return std::all_of(text.begin(), text.end(), isPrintable) ? text : "";
 }
 
-// The medium type for two characters, which end the barcodes of most media and which some changers report separately.
+// The medium type for the two characters by which barcodes and some changers tell it.
 static int mediumTypeOf(char family, char kind)
 {
     struct Row {

@@ -1,5 +1,5 @@
-// A medium changer, by its path: slots, drives, ports and the robot between them, each with its element address. One
-// thread at a time. Every request returns a completion code (device/scsi/scsidevice.h).
+// A medium changer: slots, drives, ports and the robot between them, each with its element address. Only one thread at
+// a time may use it. Every request returns a completion code (device/scsi/scsidevice.h).
 #pragma once
 
 #include "device/scsi/scsidevice.h"
@@ -26,16 +26,16 @@ public:
     // 0 or the system's error number: ENOENT, EBUSY, ENODEV when it is no changer.
     [[nodiscard]] static int open(const std::string& device, std::unique_ptr<Changer>& changer, bool waits = true);
     virtual const DeviceIdentity& identity() const = 0;
-    virtual const DeviceError& error() const = 0; // of the last request that failed
+    virtual const DeviceError& error() const = 0; // of the last request
 
-    [[nodiscard]] virtual int elements(std::vector<Element>& elements) = 0; // ordered by kind and address
+    [[nodiscard]] virtual int elements(std::vector<Element>& elements) = 0; // ordered by kind
     [[nodiscard]] virtual int elements(ElementKind kind, std::vector<Element>& elements) = 0;
     [[nodiscard]] virtual int audit() = 0; // looks into every element again
     [[nodiscard]] virtual int auditPorts() = 0;
     // Moves a cartridge; `turns`: puts its other side up. compSourceEmpty, compDestinationFull, compNotEjected, ...
     [[nodiscard]] virtual int move(std::uint16_t from, std::uint16_t to, bool turns = false) = 0;
     // Opens the ports for people, or gives them back to the robot. Changers whose ports are always open to both can
-    // refuse the request. A magazine has no ports: people take it out, and it is loaded when they have put it back.
+    // refuse the request. Without areOpen, a changer with a magazine loads it: people have put it back.
     [[nodiscard]] virtual int openPorts(bool areOpen) = 0;
     [[nodiscard]] virtual int logPage(unsigned page, std::vector<std::byte>& data) = 0; // 0x2E: its alerts
 };

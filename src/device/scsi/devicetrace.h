@@ -17,6 +17,6 @@ void deviceTraceStart(const std::string& target, unsigned flags);
 void deviceTraceEnd(const std::string& target);                     // what was recorded stays
 std::vector<std::string> deviceTraceGet(const std::string& target); // the oldest lines first
 
-// What the drivers are to trace of a device, as the flags above; 0: nothing. `type`: as in platform/scsidevices.h.
+// What is to be traced of a device, as the flags above; 0: nothing. `type`: as in platform/scsidevices.h.
 unsigned deviceTraceFlags(int type, std::string_view device);
 void deviceTraceAdd(int type, const std::string& device, std::string text);

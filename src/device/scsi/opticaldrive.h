@@ -6,7 +6,7 @@
 
 struct OpticalMedium { // the side of a disk that is up
     std::uint32_t sectorSize = 0, sectors = 0;
-    std::uint32_t format = 0; // one bit, as the device support table has it
+    std::uint32_t format = 0; // one bit: TapeFormatRow::code
     bool isProtected = false, isWorm = false;
 };
 

@@ -6,7 +6,7 @@
 
 #include "platform/scsi.h"
 
-enum CompCode : int { // fixed: shown by messages; pvrGetDevErrorText tells what each means
+enum CompCode : int { // fixed: shown by messages; pvrGetDevErrorText tells what most of them mean
     compOk = 0,
     compUnknown = -1,        // the device's sense data are unknown
     compNoSense = 200,       // the device gave no reason
@@ -89,7 +89,7 @@ struct DeviceIdentity {
     int type = 31;  // as in platform/scsidevices.h
     int model = -1; // selects the device's commands; -1: unknown, gets the standard ones
     std::string vendor{}, product{}, revision{}, serial{}, wwn{}; // without blanks around; empty: not told
-    bool hasLoader = false;                                       // with more cartridges, for this drive alone
+    bool hasLoader = false;                                       // the drive holds more cartridges, and loads them
 };
 // Identifies the device with this name. Returns 0 or the system's error number. EBUSY: another program or system has
 // the device; with `waits` it is tried again until BUSYOPENTIMEOUT is over.

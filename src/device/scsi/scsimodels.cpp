@@ -1,4 +1,4 @@
-// The tables of models. A device is of the first model with a name that the device's product name begins with.
+// The tables of models. The first row with a name that begins the device's product name tells the device's model.
 #include "device/scsi/scsimodels.h"
 
 #include <algorithm>

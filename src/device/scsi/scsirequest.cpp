@@ -72,7 +72,7 @@ int ScsiUnit::openOnce(int type)
     const ScsiOpenRemote remote = openRemote;
     if (!(remote && remote(name, link, error)) && !virtualOpen(name, link, error)) error = scsiOpen(name, link);
     if (error) return error;
-    std::array<std::byte, 96> inquiry{}; // some devices refuse shorter answers
+    std::array<std::byte, 96> inquiry{}; // some devices refuse to send less
     if (send({0x12, 0, 0, 0, inquiry.size(), 0}, 120, inquiry))
         return itsError.systemError ? itsError.systemError : EIO;
     itsIdentity = {.type = std::to_integer<int>(inquiry[0]) & 31,
@@ -99,7 +99,7 @@ int ScsiUnit::open(const std::string& device, int type, bool waits)
         const int error = openOnce(type);
         TRACE(PVRVOL, "Attempted to open device %s, %d time(s), rc = %d.", name.c_str(), tries, error);
         if (!error) break;
-        const bool isEnough = type == scsiChanger ? tmCanLeave() : tmIsUnwanted(); // a cancel stops no started move
+        const bool isEnough = type == scsiChanger ? tmCanLeave() : tmIsUnwanted(); // a move that has begun is completed
         if (error != EBUSY || !waits || clockMonotonicNs() > end || isEnough) return error;
         threadSleep(pauseMs);
     }

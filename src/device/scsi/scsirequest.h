@@ -8,7 +8,7 @@
 
 struct RecoveryAction;
 
-// Opens a device that this server reaches through a file server. False: the name is not one of such a device.
+// Opens a device that this server reaches through a file server. False: it is not the name of one.
 using ScsiOpenRemote = bool (*)(const std::string& name, std::unique_ptr<ScsiLink>& link, int& error);
 void scsiSetRemote(ScsiOpenRemote open); // set while remote devices are available; null: they are not
 
@@ -19,9 +19,9 @@ public:
     ~ScsiUnit();
     ScsiUnit(const ScsiUnit&) = delete;
     ScsiUnit& operator=(const ScsiUnit&) = delete;
-    // Opens a device, and reserves it for this server if it is a drive. Returns 0 or the system's error number. ENODEV:
-    // it is not of this type; -1 is any type, and scsiOptical includes drives for write-once disks. With `waits`, a
-    // device that another program or system has is tried again until BUSYOPENTIMEOUT is over.
+    // Opens a device, and reserves it for this server if `type` is that of a drive. Returns 0 or the system's error
+    // number. ENODEV: it is not of this type; -1 is any type, and scsiOptical includes drives for write-once disks.
+    // With `waits`, a device that another program or system has is tried again until BUSYOPENTIMEOUT is over.
     [[nodiscard]] int open(const std::string& device, int type, bool waits = true);
     const DeviceIdentity& identity() const { return itsIdentity; }
     const DeviceError& error() const { return itsError; }

@@ -1,5 +1,5 @@
-// Decides what to do when a device refuses a command. Its sense data select an action: the steps that may make the
-// command succeed, and the completion code if they don't.
+// Decides what to do when a device answers a command with sense data. These select an action: the steps that may make
+// the command succeed, and the completion code if they don't.
 #pragma once
 
 #include <array>

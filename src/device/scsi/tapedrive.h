@@ -1,12 +1,12 @@
 // A tape drive. Only one thread at a time may use it. Every request returns a completion code
-// (device/scsi/scsidevice.h). The tape stays where the last request has left it, unless another user has moved it.
+// (device/scsi/scsidevice.h).
 #pragma once
 
 #include "device/scsi/mediumdrive.h"
 
 struct TapeMedium {
     int type = -1;               // medium type code, as libraries tell it: 430; -1: not known
-    std::uint32_t format = 0;    // the recording format, one bit, as the device support table has it
+    std::uint32_t format = 0;    // the recording format, one bit: TapeFormatRow::code
     std::uint64_t megabytes = 0; // capacity without compression; 0: not told
     bool isProtected = false, isWorm = false;
 };
@@ -40,7 +40,7 @@ public:
     [[nodiscard]] virtual int write(std::span<const std::byte> block, bool& isNearEnd) = 0;
     // Writes tapemarks. Returns when all earlier data are on the medium; a count of 0 does only that.
     [[nodiscard]] virtual int writeTapemarks(unsigned count) = 0;
-    [[nodiscard]] virtual int spaceRecords(int count) = 0; // compTapemark: stopped behind a tapemark
+    [[nodiscard]] virtual int spaceRecords(int count) = 0; // compTapemark: stopped at a tapemark
     [[nodiscard]] virtual int spaceToEnd() = 0;
     [[nodiscard]] virtual int position(std::uint32_t& blockId) = 0; // tapemarks count as blocks
     [[nodiscard]] virtual int locate(std::uint32_t blockId) = 0;
@@ -51,8 +51,8 @@ public:
     // Limits a tape, which must stand at its beginning, to a share of its capacity, so that data are found sooner. All
     // its data are lost.
     [[nodiscard]] virtual int scale(unsigned percent) = 0;
-    // Makes the drive itself refuse to write over data. Without isOn it allows that again; then the tape must stand at
-    // its beginning. compIllegalRequest: the drive has no such mode.
+    // Makes the drive itself refuse to write over data. Without isOn, it allows that again, for which the tape must
+    // stand at its beginning. compIllegalRequest: the drive cannot refuse it.
     [[nodiscard]] virtual int guardData(bool isOn) = 0;
     [[nodiscard]] virtual int allowOverwrite(std::uint32_t blockId) = 0; // once, for the block where the tape stands
     [[nodiscard]] virtual int makeWorm() = 0; // makes the medium write-once; all its data are lost

@@ -1,4 +1,4 @@
-// Recording formats of tapes: a bit for each, as in the device support table, and the drives' density codes for them.
+// Recording formats of tapes: a bit for each, as in device/tapetypes.h, and the drives' density codes for them.
 #pragma once
 
 #include <cstdint>
@@ -8,7 +8,7 @@
 struct TapeFormat {
     DeviceFamily family = DeviceFamily::none;
     std::uint32_t plain = 0, compressed = 0; // the two formats: without and with compression by the drive
-    std::uint8_t density = 0;                // 0: the drive has only one density
+    std::uint8_t density = 0;                // 0: the drive's own
     int mediumType = -1;                     // -1: the density does not determine it
 };
 const TapeFormat* tapeFormatOf(DeviceFamily family, std::uint32_t format); // null: not known

@@ -173,7 +173,7 @@ bool LoadedTape::isNear(std::uint32_t block) const
            std::uint64_t{block - *place} * (pvrBlockSize >> 10) <= kilobytes;
 }
 
-// Moves the tape to the block. Forces written data first, or their failure could be reported later, to another user.
+// Moves the tape to the block. Forces written data first, so that their failure is not told another user later.
 int LoadedTape::moveTo(std::uint32_t block)
 {
     if (place == block) return compOk;

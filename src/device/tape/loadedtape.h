@@ -30,8 +30,8 @@ public:
     const TapeType& type() const REQUIRES(mutex);                 // the generic one until the drive is open
     std::uint64_t capacity(std::uint32_t format) REQUIRES(mutex); // bytes, as far as the drive or its type can tell
 
-    // `block` is the drive's number of a block. The routines report their errors; pvrUnreachable: the tape is not to
-    // blame. With mayEnd, a missing block is no error, and gives pvrEndOfVolume.
+    // `block` is the drive's number of a block. Errors are reported, except pvrFailed: the key for the data is missing.
+    // pvrUnreachable: the tape is not to blame. With mayEnd, a missing block is no error, and gives pvrEndOfVolume.
     [[nodiscard]] PvrRc read(std::uint32_t block, std::span<std::byte> data, std::size_t& size, bool mayEnd)
         REQUIRES(mutex);
     // Writes a block. pvrEndOfVolume: nothing of the block is on the tape. `volume`: the id in all blocks of the
@@ -45,12 +45,12 @@ public:
     // Makes the tape a write-once one; all data are lost. False: that was not possible.
     bool makeWorm() REQUIRES(mutex);
     [[nodiscard]] PvrRc findEnd(std::uint32_t& block) REQUIRES(mutex);
-    void useFormat(std::uint32_t wanted) REQUIRES(mutex) { dataFormat = wanted; } // of appended data
+    void useFormat(std::uint32_t wanted) REQUIRES(mutex) { dataFormat = wanted; } // for appended data
     void guard() REQUIRES(mutex);                // from now on the drive itself refuses to write over data, if it can
     TapeEncryption encryption() REQUIRES(mutex); // isOn: with a key of another system
     bool endEncryption() REQUIRES(mutex);        // removes other systems' keys; false: none was removed
     bool hasLostKey() const REQUIRES(mutex) { return itsLostKey; } // reading labels has removed another system's key
-    // The key for data that are read and written from now on; none: no encryption. Labels are never encrypted.
+    // This server's key for data that are read and written from now on, if there is one. It is not used for labels.
     void useKey(const SecretKey& wanted) REQUIRES(mutex) { dataKey = wanted; }
     void close(bool ejects) REQUIRES(mutex); // writes a trailer first, if one is needed
     void revoke() REQUIRES(mutex);           // closes the drive, and never opens it again

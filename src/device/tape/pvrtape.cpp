@@ -21,7 +21,7 @@
 
 // ---- Positions and attributes --------------------------------------------------------------------------------------
 
-// A position: version 5 (4), unused (4), the block's number (4), offset of its data (4), zeros; big-endian.
+// A position, big-endian, sizes in brackets: version 5 (4), 0 (4), block number (4), offset of the data (4), zeros.
 static constexpr std::size_t positionSize = 48;
 
 static std::string positionOf(std::uint32_t number)
@@ -123,7 +123,7 @@ private:
     std::uint32_t home = 0;        // the first block of data
     std::uint64_t itsCapacity = 0;
     std::string itsAttributes{};
-    SecretKey key{}; // of the volume's data; none: they are not encrypted
+    SecretKey key{}; // of this server for the volume's data, if there is one
     unsigned lossesBefore = 0;
     bool needsLabels = false; // before the first block is written
     bool isFull = false;
@@ -151,8 +151,8 @@ std::uint32_t TapeVolume::chooseFormat() const
 }
 
 // Checks that the drive's encryption fits the volume. Volumes with managed keys, which the library or the system has,
-// need a drive with managed keys. Such a drive cannot use keys of this server, and writes only for classes that allow
-// it. Keys that other systems have set in a drive are removed, unless the class wants them.
+// need a drive with managed keys. Such a drive cannot use keys of this server, and writes volumes without a key only
+// for classes that allow it. Keys that other systems have set in a drive are removed, unless the class wants them.
 PvrRc TapeVolume::checkEncryption(TapeKeyMethod method)
 {
     if (options.externalEncryption) return pvrOk;
@@ -378,7 +378,7 @@ static PvrRc writeLabel(const std::string& device, const std::string& label)
     const PvrRc rc = tape->look();
     if (rc && rc != pvrBlank && rc != pvrWrongBlock) return rc;
     if (tape->medium().isProtected) return pvrInUse;
-    (void)tape->endEncryption(); // labels are never encrypted
+    (void)tape->endEncryption(); // labels are not to be encrypted
     return tape->label(tapeMakeLabels(label, " ", pvrBlockSize), 0);
 }
 

@@ -1,5 +1,5 @@
 // The key that encrypts the data of a volume. It is made when the volume is written from its beginning, and kept in the
-// volume's row: without the row the volume cannot be read. Its record follows the volume's attributes, big-endian:
+// volume's row, behind the attributes: without the row the volume cannot be read. Big-endian, with sizes in brackets:
 //
 //    0  nothing (2); 2 the method: 4 (2); 4 the kind of key: 1 (2); 6 the algorithm: 1 (2); 8 where the key begins,
 //       less 24 (2); 10 the key's length (2); 24 the key, enciphered

@@ -1,7 +1,7 @@
 // The labels of tape volumes: records of 80 characters in EBCDIC.
 //
-//    VOL1, HDR1, HDR2, for names of more than 6 characters UHL1, a tape mark; the data; a tape mark, EOF1, EOF2,
-//    UTL1 with UHL1, a tape mark
+//    VOL1, HDR1, HDR2, for names of more than 6 characters UHL1, a tapemark; the data; a tapemark, EOF1, EOF2,
+//    for such names UTL1, a tapemark
 //
 // See docs/volumes.md for their fields.
 #pragma once
@@ -13,17 +13,17 @@
 
 struct TapeLabels {
     std::string volume{}, first{}, second{}, user{}; // empty: the tape has no such label
-    std::uint32_t blocks = 0;                        // the labels' blocks on the tape, with the tapemark
+    std::uint32_t blocks = 0;                        // how many blocks the labels take, with their tapemark
 
     std::string name() const; // empty: there is no label
 };
 // Labels for a new volume. `dataSet` describes its contents.
 TapeLabels tapeMakeLabels(const std::string& name, const std::string& dataSet, std::uint32_t blockSize);
 
-// The routines return completion codes. The first two leave the tape behind the last tapemark, at block `blocks`.
+// The routines return completion codes. The first two leave the tape behind the labels, at block `blocks`.
 [[nodiscard]] int tapeWriteLabels(TapeDrive& drive, const TapeLabels& labels);
 // Reads the labels at the beginning of the tape. compEndOfData: the tape is blank. For a tape that is not a
 // volume, the result is compOk, without labels.
 [[nodiscard]] int tapeReadLabels(TapeDrive& drive, TapeLabels& labels);
-// Writes a trailer behind the data. The tape stands there, at `endBlock`. Data that are added later overwrite it.
+// Writes a trailer at `endBlock`, the end of the data, where the tape must stand. Later data overwrite it.
 [[nodiscard]] int tapeWriteTrailer(TapeDrive& drive, const TapeLabels& labels, std::uint32_t endBlock);

@@ -1,5 +1,5 @@
-// The file of a virtual cartridge begins with a page that describes the cartridge, and tells where its data ended at
-// the last flush. The blocks follow, each with a description in front of it.
+// The file of a virtual cartridge begins with a page that describes the cartridge, and tells where its last block began
+// at the last flush. The blocks follow, each with a description in front of it.
 #include "device/virtual/cartridge.h"
 
 #include <algorithm>

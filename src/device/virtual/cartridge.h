@@ -9,7 +9,7 @@
 #include "platform/crypto.h"
 #include "platform/file.h"
 
-struct CartridgeBlock {                // the description in front of a block, or a tapemark
+struct CartridgeBlock {                // describes a block, or a tapemark
     std::uint64_t offset = 0, end = 0; // in the file
     std::uint64_t number = 0;          // counted from 0, tapemarks too
     std::uint64_t previous = 0;        // where the block before it begins
@@ -19,7 +19,7 @@ struct CartridgeBlock {                // the description in front of a block, o
     std::uint32_t marks = 0;           // tapemarks before the block
     std::uint32_t bytes = 0;
     bool isMark = false, isEncrypted = false;
-    std::uint64_t salt = 0, keyMark = 0; // of an encrypted block: makes equal blocks differ, and shows a wrong key
+    std::uint64_t salt = 0, keyMark = 0; // of an encrypted block: makes it differ from equal ones; shows a wrong key
 };
 
 class Cartridge

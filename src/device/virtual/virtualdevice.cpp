@@ -124,7 +124,7 @@ VirtualSense VirtualDevice::common(const ScsiCommand& command)
         return {};
     case 0x16:
     case 0x17:
-        return {}; // reserve, release: a device has only one user
+        return {}; // reserve, release: a drive has only one user
     default:
         return {5, 0x20, 0};
     }

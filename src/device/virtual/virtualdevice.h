@@ -1,4 +1,4 @@
-// The base of virtual drives and changers. Each command ends with success or sense data.
+// The base of virtual drives and changers.
 #pragma once
 
 #include <optional>
@@ -24,7 +24,7 @@ class VirtualDevice : public ScsiLink
 {
 public:
     int execute(const ScsiCommand& command, ScsiReply& reply) final;
-    int reset() final { return 0; } // a device has only one user
+    int reset() final { return 0; } // a drive has only one user
 
 protected:
     VirtualDevice(VirtualFolder opened, const VirtualElement& which) : folder(std::move(opened)), element(which) {}
@@ -98,7 +98,7 @@ std::unique_ptr<ScsiLink> virtualChanger(VirtualFolder folder, const VirtualElem
 int virtualDrive(VirtualFolder folder, const VirtualElement& element, std::unique_ptr<ScsiLink>& link);
 int virtualOpticalDrive(VirtualFolder folder, const VirtualElement& element, std::unique_ptr<ScsiLink>& link);
 
-struct VirtualDisk { // what a kind of optical drive takes
+struct VirtualDisk { // a kind of optical drive, with the disks that it takes
     const char *name, *product;
     unsigned type;                  // of the drive, as devices report it
     unsigned sectorSize, megabytes; // of a side

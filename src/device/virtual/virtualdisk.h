@@ -1,10 +1,10 @@
-// A virtual optical disk: a file with its sides' sectors. What was written before a flush survives a power failure.
+// A virtual optical disk is a file. What was written before a flush survives a power failure. With sizes in brackets:
 //
-//    0  KORBDISK; 8 version 1 (4); 12 whether it can be written only once: 1 (4); 16 bytes of a sector (4);
+//    0  KORBDISK (8); 8 version 1 (4); 12 whether it can be written only once: 1 (4); 16 bytes of a sector (4);
 //   20  sectors of a side (4); 24 sides (4); big-endian
 //
 // From 4096 on, each side has a bit for each of its sectors, lowest first, in whole pages: whether the sector was
-// written. The sectors follow. Only disks that can be written once use the bits.
+// written. The sectors follow. Only disks that can be written only once use the bits.
 #pragma once
 
 #include <cstdint>

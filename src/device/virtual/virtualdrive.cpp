@@ -121,7 +121,7 @@ VirtualSense VirtualDrive::openMedium(const std::string& barcode)
     Cartridge::Kind kind{.generation = element.generation};
     for (const Generation& one : generations) {
         const bool isLto = one.number <= 5 && element.generation <= 5;
-        if ((!isLto && one.number != element.generation) || barcode.size() <= 6) continue; // without an ending
+        if ((!isLto && one.number != element.generation) || barcode.size() <= 6) continue; // short: no ending
         const bool isWorm = one.wormEnding != std::string_view(one.ending) && barcode.ends_with(one.wormEnding);
         if (isWorm || barcode.ends_with(one.ending)) kind.generation = one.number;
         if (isWorm) kind.isWorm = true;

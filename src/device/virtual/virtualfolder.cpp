@@ -1,5 +1,5 @@
-// The folder of a virtual library. Its file `state` has a line for each element: the element's name, the time when its
-// folder changed last, the source of its cartridge, and whether the cartridge is ejected.
+// The folder of a virtual library. Its file `state` has a line for each note: the element's name, the time when its
+// folder had last changed, the source of its cartridge, and whether the cartridge is ejected.
 #include "device/virtual/virtualdevice.h"
 
 #include <cerrno>
@@ -16,7 +16,7 @@ int VirtualFolder::open(const std::string& path)
     itsSerial = "VIRTUAL";
     itsProduct = "VLIBRARY";
     all = {{1, 1, "changer"}};
-    // Each kind has its own range of addresses, large enough for any folder.
+    // Each kind has its own range of addresses.
     const auto add = [this](int kind, unsigned first, const char* name, std::uint64_t count) {
         for (unsigned i = 0; i < count && i < 0x2000; i++)
             all.push_back({kind, static_cast<std::uint16_t>(first + i), name + std::to_string(i)});

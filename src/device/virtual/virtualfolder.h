@@ -1,4 +1,4 @@
-// The folder of a virtual library: its devices and elements, the cartridges in them, and notes on these.
+// The folder of a virtual library: its elements, the cartridges in them, and notes on these cartridges.
 #pragma once
 
 #include <cstdint>
@@ -24,7 +24,7 @@ struct VirtualElement {
     std::string wwn{};                 // empty: made from the serial number
 };
 
-struct VirtualNote { // a note on the cartridge in an element; it ends when people move a cartridge there
+struct VirtualNote { // a note on the cartridge in an element; void once people have changed the element's folder
     std::uint64_t since = 0;
     std::uint16_t source = 0; // the element from which the cartridge came
     bool isEjected = false;   // by its drive

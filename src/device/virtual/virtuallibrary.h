@@ -5,24 +5,23 @@
 //     ports 2
 //     drive LTO5 VD1           a line for each drive: its generation, LTO1 to LTO5, K7X6, DLTS4 or 9840, and its serial
 //                              number
-//     drive LTO5 VD2 3000000000000002     and its world-wide name, if it is to keep that with another serial number
+//     drive LTO5 VD2 3000000000000002     with a world-wide name, which is else made from the serial numbers
 //
-//     drive UDO2 OD1           takes disks: UDO1, UDO2 and MO9100 with two sides, MO23G, and WORM12 and WORM14 that can
-//                              be written only once
+//     drive UDO2 OD1           takes disks: UDO1, UDO2, MO9100 or MO23G, or the write-once WORM12 or WORM14
 //
 // The server is given the folder's `changer`, `drive0`, `drive1`... as devices. These, `slot0`... and `port0`... are
-// folders with a cartridge each: a file that has its barcode as its name. People move cartridges by renaming the files,
-// and make a new one by an empty file, or one with a text: "megabytes 20", "worm". A barcode may end in its medium
-// type, as on real ones (L5; LV: write-once), and cleaning cartridges begin with CLN. A file without write permission
-// is write-protected. A cartridge that is put into a drive by hand is loaded, and can be taken out when it is ejected.
-// What lies in the folder `drive0.next` is in the drive's own loader, which some 9840 drives have.
+// folders for one cartridge each: a file whose name is the barcode. People move cartridges by renaming the files. A new
+// cartridge is an empty file, or one with a text: "megabytes 20", "worm". A barcode may end in the medium type, as on
+// real cartridges (L5; LV: write-once); those of cleaning cartridges begin with CLN. A file without write permission is
+// a write-protected cartridge. A cartridge that people put into a drive is loaded, and the robot can take it when it is
+// ejected. What lies in the folder `drive0.next` is in the drive's own loader, which some 9840 drives have.
 // A disk lies with its side B up while its file's name ends in .B; its megabytes are those of a side.
 //
 // Such a folder can also be a library with a manager of its own, which the server reaches by the folder's `manager`.
 // Its cartridges have names of up to six characters. The manager keeps a category for each, in the file `categories`,
 // and moves cartridges that people put into a port to a slot.
 //
-// For tests, lines in the file `faults` spoil the next command of a device:
+// For tests, each line of the file `faults` has a device report a fault once:
 //
 //     drive0 0A 3/0C/00        the next WRITE (operation code; *: any command) ends with this sense key and code
 //     drive0 0A 3/0C/00 deferred    the same, reported for blocks that the drive has taken before
@@ -38,7 +37,7 @@
 #include "platform/scsi.h"
 #include "platform/scsidevices.h"
 
-// Opens a virtual device. False: no virtual device has this name; otherwise `error` is the result, as of scsiOpen.
+// Open a virtual device. True: the name is taken for that of one, and `error` is the result, as of scsiOpen.
 bool virtualOpen(const std::string& name, std::unique_ptr<ScsiLink>& link, int& error);
 bool virtualOpen(const std::string& name, std::unique_ptr<ControlPoint>& point, int& error);
 // The changer and the drives of the folder that has this device; empty: the device is not virtual.

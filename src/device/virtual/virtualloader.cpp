@@ -38,7 +38,7 @@ VirtualSense VirtualLoader::ready()
     return cleanerInDrive;
 }
 
-// The cartridges of the drive's own loader are in a folder beside its own, and are used in the order of their names.
+// The drive's own loader is a folder beside the drive's. Its cartridges are used in the order of their names.
 bool VirtualLoader::hasLoader() const { return folderExists(folder.pathOf(element) + ".next"); }
 
 void VirtualLoader::takeNext()

@@ -1,5 +1,5 @@
-// The manager of a virtual library. It keeps the category of each cartridge as a line in the file `categories`. A
-// cartridge without a line was just inserted, and has no owner yet.
+// The manager of a virtual library. The file `categories` has lines with the categories of cartridges. A cartridge
+// without a line has the category `inserted`: nobody owns it yet.
 #include <algorithm>
 
 #include "device/virtual/cartridge.h"

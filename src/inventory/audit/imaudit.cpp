@@ -1,4 +1,4 @@
-// Audits the inventory. All tables are read once and compared. Objects with differences are checked one by one, then
+// Audits the inventory. All tables are compared. Objects with differences are checked one by one, then
 // the descriptions, filespaces and long names. Objects are deleted that lack their data, base or rest of a group.
 #include "inventory/imaudit.h"
 
@@ -70,7 +70,7 @@ static void removeObject(AuditTables& tables, std::uint64_t id)
     if (rc == imNoMemory || rc == imNoDbSpace || rc == imNoLogSpace) tables.fail(rc);
 }
 
-// Finds the objects without data. Perhaps only rows of their data are missing, so these are restored first.
+// Finds the objects without data. A repair first restores rows of data, since only these may be missing.
 static std::vector<std::uint64_t> findLost(AuditControl& control, AuditTables& tables, const AuditedObjects& objects)
 {
     std::vector<std::uint64_t> found = findWithoutData(tables, objects);
@@ -109,7 +109,7 @@ static void removeUnfinished(AuditControl& control, AuditTables& tables, Audited
 
 // ---- Nodes ---------------------------------------------------------------------------------------------------------
 
-// Marks nodes with differences to files, so that older clients, which take these for whole files, are refused there.
+// Marks nodes that have differences to files: older clients would take these for whole files, and are then refused.
 static void auditNodes(AuditControl& control, AuditTables& tables, const std::set<std::uint32_t>& withDeltas)
 {
     for (const std::uint32_t id : withDeltas) {

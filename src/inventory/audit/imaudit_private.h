@@ -1,4 +1,4 @@
-// The steps of the audit of the inventory, in the order in which they depend on each other: see imAudit.
+// The steps of the audit of the inventory. imAudit calls them in the order in which they depend on each other.
 #pragma once
 
 #include <map>
@@ -17,7 +17,7 @@ inline std::uint32_t lowOf(std::uint64_t id) { return static_cast<std::uint32_t>
 class AuditSums
 {
 public:
-    // `times`: 1 for one of the tables, -1 for the other.
+    // `times`: positive for one of the tables, negative for the other.
     template <typename... Told> void add(std::uint64_t times, std::uint64_t id, const Told&... told)
     {
         sums[id % sums.size()] += times * printOf(id, told...);
@@ -71,7 +71,7 @@ using AuditedObjects = std::map<std::uint64_t, AuditedObject>;
 struct AuditFindings {
     std::set<FsKey> used{};               // filespaces with objects
     std::set<std::uint32_t> withDeltas{}; // nodes with differences to files
-    std::set<FsKey> namesDiffer{};        // filespaces with inconsistent long names
+    std::set<FsKey> namesDiffer{};        // filespaces, perhaps with inconsistent long names
     std::uint64_t highNameId = 0;
     std::vector<ExternalId> externalIds{};      // perhaps without a migrated file
     std::vector<SpaceManagedObject> migrated{}; // perhaps without a row for their external id
@@ -85,7 +85,7 @@ public:
     {
     }
     void run();
-    // The number of further passes over all tables. Each collects a part of the differing objects. 0: there are none.
+    // The number of further passes over all tables. Each collects a part of the differing objects. 0: the tables agree.
     std::size_t rounds() const { return roundCount; }
     void read(std::size_t round, AuditedObjects& objects);
 

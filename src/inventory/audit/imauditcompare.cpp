@@ -1,4 +1,4 @@
-// Reads each table once, in its own order, and adds up the checksums of its rows.
+// Adds up the checksums of the rows, table by table. Then reads the rows that differ.
 #include "bitfile/bftables.h" // names are compared with stored data
 #include "inventory/audit/imaudit_private.h"
 #include "inventory/imgroups.h"
@@ -78,7 +78,7 @@ static void countEntry(AuditSums& sums, std::uint64_t times, const ExpiringObjec
     sums.add(times, row.id, anEntry, row.node, row.fs, row.copy, row.copyGroup, row.managementClass, row.since);
 }
 
-// Only reports a wrong date, since the correct one is unknown.
+// Only reports a wrong date.
 void AuditComparison::checkDates(const BackupObject& row)
 {
     const bool isActive = row.state == ImState::active;

@@ -125,7 +125,7 @@ template <typename Entry> bool DescriptionAudit<Entry>::isSorted()
 
 // ---- Ids of descriptions -------------------------------------------------------------------------------------------
 
-// A description keeps the id in its row, unless the entries of its archives agree on another one.
+// Gives a description the id that most of its entries have, unless it is taken. Its own row counts like an entry.
 template <typename Entry> void DescriptionAudit<Entry>::chooseIds()
 {
     std::map<DescriptionKey, std::map<std::uint32_t, std::size_t>> told;

@@ -1,5 +1,5 @@
 // The audit of the two rows of each object: by id, and by name. Each can be restored from the other. If they differ,
-// the row by name is correct, unless it refers to something that does not exist.
+// the row by name is correct, unless only the row by id is plausible.
 #include "bitfile/bfquery.h" // groups of stored data
 #include "command/admdirectory.h"
 #include "inventory/audit/imaudit_private.h"
@@ -121,7 +121,7 @@ const Table<SpaceManagedObject>& tableOf(const SpaceManagedObject&) { return spa
 // ---- Rows with another id ------------------------------------------------------------------------------------------
 
 // If one object only has a row by name, and another object with the same name only a row by id, both rows are of a
-// single object. Its correct id is the one that has data.
+// single object, unless both have data. The id that has data is the correct one.
 template <typename Row> bool RowAudit::join(std::uint64_t id, std::vector<Row> AuditedObject::*rows)
 {
     AuditedObject& object = objects[id];

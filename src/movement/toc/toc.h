@@ -5,13 +5,13 @@
 //     TocEntries entries;                                       // what is written into the set, or read from it
 //     if (TocRc rc = tocStore(storage, {set, node, nodeName, to}, entries, out)) return rc;
 //
-// To find files, clients and commands load some of the tables: in the background they become temporary tables, which
-// all users of the same tables share.
+// To find files, clients and commands have some of the tables loaded into temporary ones, in the background. A node's
+// requests for the same tables share them.
 //
 //     std::uint32_t handle = 0;
 //     if (TocRc rc = tocLoadTocSet({node, name, ImObject::objectSet, {set}}, out, handle)) return rc;
-//     ... tocLoadGetStatus(handle, name, status) ...            // until it is there
-//     if (TocRc rc = tocShowSet(handle, name, txn)) return rc;  // now every query of this transaction sees it
+//     ... tocLoadGetStatus(handle, name, status) ...            // until they are loaded
+//     if (TocRc rc = tocShowSet(handle, name, txn)) return rc;  // now the queries of this transaction see them
 #pragma once
 
 #include <deque>
@@ -79,10 +79,10 @@ public:
     virtual std::uint64_t bytes() const = 0; // the approximate size
 };
 
-class TocEntries final : public TocSource // the entries of a set, kept in a temporary table until all places are known
+class TocEntries final : public TocSource // the entries of a set, in a temporary table
 {
 public:
-    // While a set is written: the caller fills in the next object's place, and adds the object once it is all written.
+    // While a set is written: its output fills in the next object's place, and the object is added once it is written.
     BfSetPlace& placeOfNext();
     void add(const Verb& entry); // a filespace, or the object at the last place
     // While a set is read: takes each verb, with its place.
@@ -126,7 +126,7 @@ struct TocOf {
     std::uint32_t fs = imObjectSetFs;
     std::string filespace = tocFilespaceOfSets;
 };
-// Stores the table, and deletes an older one of the same object. Reports failures to `out`, or without it to everybody.
+// Stores the table, and deletes an older one of the same set. Reports failures to the log and, if given, to `out`.
 [[nodiscard]] TocRc tocStore(BfSession& storage, const TocOf& of, TocSource& entries, outStreamDesc* out);
 // As tocStore, but in the caller's transaction, which may have stored the set or the image itself.
 [[nodiscard]] TocRc tocStoreWith(tmTxnDesc* txn, BfSession& storage, const TocOf& of, TocSource& entries,
@@ -154,11 +154,11 @@ struct TocRequest {
     std::string nodeName{};
     ImObject type = ImObject::objectSet; // the type of `objects`: sets, images, or tables of contents themselves
     std::vector<std::uint64_t> objects{};
-    bool merges = false;              // also shows the node's present backups in the same filespaces
+    bool merges = false;              // also shows backups of the node
     std::uint32_t fs = imObjectSetFs; // the filespace of images
     std::string filespace = tocFilespaceOfSets;
 };
-// Begins to load the tables, or shares loaded ones. An earlier handle in `handle` is given up. Refusals are reported.
+// Begins to load the tables, or shares those of an earlier request. An older handle in `handle` is given up.
 [[nodiscard]] TocRc tocLoadTocSet(const TocRequest& request, outStreamDesc* out, std::uint32_t& handle);
 
 struct TocStatus {

@@ -1,4 +1,4 @@
-// Sessions that store or load tables of contents. All are in one list, for displays and for the halt.
+// Sessions that store or load tables of contents. They are all in one list.
 #pragma once
 
 #include "bitfile/bf.h"
@@ -22,7 +22,7 @@ struct TocSession {
     TocSets sets{};                        // the sets of these tables; empty for images
     std::uint64_t totalEntries = 0;
 
-    std::atomic<std::uint64_t> entries{0}; // read or stored so far
+    std::atomic<std::uint64_t> entries{0}; // loaded so far
     BfSession storage{BfWork::client};
 
     TocState state GUARDED_BY(tocMutex) = TocState::writing;
@@ -48,14 +48,14 @@ struct TocFailure { // the answer and the message for another component's result
     Message<Text, Text> message; // with the node and the filespace
 };
 struct TocReporter {              // issues messages about a node's filespace
-    outStreamDesc* out = nullptr; // null: everybody
+    outStreamDesc* out = nullptr; // null: the messages only go to the log
     const std::string& nodeName;
     const std::string& filespace;
     template <typename... Inserts> void tell(Message<Text, Text, Inserts...> message, const Inserts&... more) const
     {
         outTextLogf(out, message, nodeName, outDisplayName(filespace), more...);
     }
-    // Issues the message for the result, and gives its answer. Unlisted results are internal errors, with `otherwise`.
+    // Issues the message for the result, and returns its answer. Unlisted results: `otherwise`, and tocInternal.
     TocRc tell(std::span<const TocFailure> failures, int rc, Message<Text, Text> otherwise) const;
     TocRc tellReading(ImRc rc) const; // as tell(), for results of the inventory
 };

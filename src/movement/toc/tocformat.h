@@ -2,7 +2,7 @@
 // the begin of an export stream, a record for each filespace and object in the form that exports have, and a last one.
 // The files of an image have records of the same form, with other fields.
 //
-//     header, 48 bytes 'T', 18 bytes of stream header, filespaces and objects in any order, 13 bytes of trailer
+//     header, number of entries (48 bytes), stream header (18 bytes), filespaces and objects, trailer (13 bytes)
 //
 // Numbers stand with their highest byte first. Texts are described by their place behind the fixed part, and a length.
 #pragma once

@@ -160,7 +160,7 @@ ImRc Loader::add(TocObject& object)
     return InsertTempBackup(session.tables, backup, object.groups, &position, loaded);
 }
 
-// Marks objects inactive that the node no longer had when a later set was made. Tables are read in any order.
+// Marks objects inactive that the node no longer had when a later set was made.
 ImRc Loader::deactivateGone()
 {
     for (const auto& [id, date] : gone) {

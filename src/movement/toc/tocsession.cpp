@@ -16,7 +16,7 @@ pkMutex tocMutex("&TOCV->mutex");
 
 static std::vector<TocSessionPointer> sessions GUARDED_BY(tocMutex); // the newest one first
 static std::uint32_t lastHandle GUARDED_BY(tocMutex) = 0;
-static unsigned loading GUARDED_BY(tocMutex) = 0; // loading threads
+static unsigned loading GUARDED_BY(tocMutex) = 0; // number of loading threads
 static bool halts GUARDED_BY(tocMutex) = false;
 static pkCondition hasLoaded;
 

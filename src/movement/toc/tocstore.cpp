@@ -58,7 +58,7 @@ void TocEntries::put(std::uint64_t number, std::uint32_t piece, std::string_view
 BfSetPlace& TocEntries::placeOfNext()
 {
     putPlaces();
-    return awaited.emplace_back().place; // stays valid, also when no object is added for it
+    return awaited.emplace_back().place; // stays valid until the place has been filled in
 }
 
 void TocEntries::putPlaces()

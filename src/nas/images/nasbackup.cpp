@@ -206,7 +206,7 @@ void Backup::addContents()
                 backup->contents.pool);
 }
 
-// Tries up to three times to write the image: a volume that could not be written is not chosen again.
+// Tries up to three times to write the image: after a write error another volume may do.
 BfRc Backup::run()
 {
     static constexpr int mostTries = 3;

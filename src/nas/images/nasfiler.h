@@ -1,4 +1,4 @@
-// The attributes of a file server, and its file systems that can be backed up now. Each question opens a connection.
+// The attributes of a file server, and its file systems that are online. Each question opens a connection.
 #pragma once
 
 #include "nas/ndmp/ndmp.h"
@@ -6,10 +6,10 @@
 struct NasFiler {
     MoverPointer mover{};
     FilerInfo info{};
-    std::vector<FilerFileSystem> systems{}; // without offline file systems
+    std::vector<FilerFileSystem> systems{}; // those that are online
 
     std::string osLevel() const; // the version of its operating system, with details
     const FilerFileSystem* find(std::string_view name) const;
 };
-// Asks the file server of this data mover about itself. ndmpFailed: also if it names no file system that can be used.
+// Asks the file server of this data mover about itself. ndmpFailed: also if none of its file systems is online.
 [[nodiscard]] NdmpRc nasAskFiler(const MoverPointer& mover, NasFiler& filer);

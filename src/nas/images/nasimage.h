@@ -1,5 +1,5 @@
 // Backup and restore of images. A file server makes an image of one of its file systems, or of a folder in it, as a
-// backup of the node's filespace. Each backup and each restore is a process; its caller may wait for the end.
+// backup of a node's filespace. Each backup and each restore is a process; its caller may wait for the end.
 //
 //     NasProcessPointer process;
 //     if (BfRc rc = nasBegin(backup, process)) return rc;   // a NasBackup or a NasRestore
@@ -81,7 +81,7 @@ struct NasFile { // a file to be restored, or a folder with all that is in it
     std::uint64_t number = 0, position = tocNoPosition; // see TocFile
 };
 struct NasRestore : NasWork {
-    NasPlace source{}; // the place at the time of the backup
+    NasPlace source{}; // the filespace's own place
     std::uint64_t base = 0, delta = 0;
     std::vector<NasFile> files{};                           // none: everything
     std::map<std::uint64_t, std::vector<NasFile>> chosen{}; // chosen files by image; replaces base, delta and files
@@ -92,7 +92,7 @@ struct NasRestore : NasWork {
 
 class NasProcess;
 using NasProcessPointer = std::shared_ptr<NasProcess>;
-// Begins a process. bfLockConflict: another process works on the same place; bfNoThread; or an error of the inventory.
+// Begins a process. bfLockConflict: another process works on the same place, or the node cannot be used now.
 [[nodiscard]] BfRc nasBegin(NasBackup backup, NasProcessPointer& process);
 [[nodiscard]] BfRc nasBegin(NasRestore restore, NasProcessPointer& process);
 [[nodiscard]] BfRc nasWait(const NasProcess& process);

@@ -27,7 +27,7 @@ public:
     const NasWords words;
     const bool restores;
 
-    // Guarded by the mutex of all processes, until this one has ended.
+    // Other threads read these with the mutex of all processes held.
     ProcessNumber number = 0;
     Date started{};
     BfRc result = bfOk;
@@ -43,7 +43,7 @@ protected:
         bytes = bytesBefore + soFar;
         return !isCancelled();
     }
-    std::uint64_t bytesBefore = 0; // bytes of the images that are complete
+    std::uint64_t bytesBefore = 0; // bytes of the images before this one
     BfSession storage{BfWork::client};
     bool isToldAlready = false; // the reason for the failure has been reported
 

@@ -1,5 +1,5 @@
-// Restores images, or single files from them. A differential image is restored on top of its full one. Single files are
-// looked up in the tables of contents, which tell in which images a file is, and at which position.
+// Restores images, or single files from them. A differential image is restored on top of its full one. An image's
+// table of contents tells which files it has, and at which positions.
 #include <map>
 
 #include "inventory/imgroups.h"
@@ -12,7 +12,7 @@
 
 namespace
 {
-using Names = std::map<std::string, NasFile>; // without the "/" in front
+using Names = std::map<std::string, NasFile>; // by name, without "/" at either end
 
 struct Image {
     std::uint64_t id = 0;
@@ -122,7 +122,7 @@ BfRc Restore::bringBack(const Image& image)
     return rc;
 }
 
-// Finds the images to restore, and their files. A file in both images is restored only from the second one.
+// Finds the images to restore, and their files. What the differential image surely has is not read from the full one.
 BfRc Restore::plan(std::vector<Image>& images)
 {
     images.push_back({restore->base});

@@ -7,7 +7,7 @@
 //     rc = filer.getNasInfo(info);
 //
 // An image is what a file server makes of a file system or a folder. It goes over the network into a storage pool, as
-// an object like any other, or to a tape drive of the file server when the pool has its volumes there.
+// an object like any other. If the pool is for tapes of file servers, it goes to the file server's own drive instead.
 #pragma once
 
 #include <cstdint>
@@ -74,8 +74,8 @@ public:
     [[nodiscard]] NdmpRc getNasInfo(FilerInfo& info);
     [[nodiscard]] NdmpRc listFileSystems(std::vector<FilerFileSystem>& systems); // also offline ones
     [[nodiscard]] NdmpRc getDevices(NdmpDeviceKind kind, std::vector<NdmpDevice>& devices);
-    // Checks a device's name, and changes it to the file server's way of writing it. ndmpNoDevice. If the file server
-    // does not list its devices, any name is accepted.
+    // Checks a device's name, and changes it to the file server's way of writing it. ndmpNoDevice: there is no such
+    // device. If the file server lists no devices, any name is accepted.
     [[nodiscard]] NdmpRc validateDevice(NdmpDeviceKind kind, std::string& name);
     [[nodiscard]] NdmpRc getBackupTypes(std::vector<std::string>& types); // such as "dump"
 
@@ -111,7 +111,7 @@ struct NdmpBackup {
     std::string path{};      // the file system, or a folder in it
     std::string baseToken{}; // the token of a full image: only changes since then are backed up; empty: everything
     bool isSnapMirror = false;
-    std::string header{};           // stands in front of the image in a pool of this server
+    std::string header{};           // stands in front of an image that comes over the network
     NdmpHistory* history = nullptr; // null: no file history is wanted
     std::function<bool(std::uint64_t bytesSoFar)> progress = nullptr; // several times a second; false: ends the work
 };
@@ -132,8 +132,8 @@ struct NdmpName {       // of a file or a folder with all that is in it
     bool hasPosition = false;
 };
 struct NdmpRestore {
-    std::string sourcePath{}, targetPath{}; // as `path` of the backup
-    bool isDifferential = false;            // the full image has been restored just before
+    std::string sourcePath{}, targetPath{}; // see NdmpBackup::path
+    bool isDifferential = false;            // the image has only the changes since a full one
     bool isSnapMirror = false;
     std::string token{}; // the token that came with the image; empty: not known
     std::uint32_t headerSize = 0;
@@ -141,7 +141,7 @@ struct NdmpRestore {
     std::function<bool(std::uint64_t bytesSoFar)> progress = nullptr;
 };
 inline constexpr BfRc bfFilesLost = static_cast<BfRc>(219); // some files were not restored, which was reported
-// Restores one image, or files from it. bfSinkFailed: the file server failed. Otherwise as ndmpStoreImage or bfRtrv.
+// Restores one image, or files from it. Results: bfNotSupported, bfFilesLost, and as bfRtrv to the file server as sink.
 [[nodiscard]] BfRc ndmpRestoreImage(BfSession& storage, const std::string& mover, std::uint64_t object,
                                     const NdmpRestore& restore);
 

@@ -1,4 +1,4 @@
-// Connections with file servers. Messages have a header of six numbers: sequence number, time, request or answer,
+// Connections with file servers. A message has a header of six numbers: sequence number, time, request or answer,
 // message type, the number of the request that it answers, and an error if the request was not understood.
 #include "nas/ndmp/ndmpconnection.h"
 #include "db/tmwaits.h"
@@ -179,7 +179,7 @@ NdmpRc NdmpConnection::open(const std::string& address, std::uint32_t port)
     }
     (void)socket.setNoDelay();
     (void)socket.setKeepAlive(60);
-    (void)socket.setReceiveTimeout(seconds * 1000); // time limit for the rest of a message that has begun
+    (void)socket.setReceiveTimeout(seconds * 1000); // time limit for the next bytes of a message that has begun
     const std::uint64_t end = clockMonotonicNs() + std::uint64_t{seconds} * 1'000'000'000;
     while (!greetingVersion) { // the file server sends the first message
         if (const NdmpRc rc = await()) return rc;

@@ -100,7 +100,7 @@ struct NdmpReply {
 class NdmpConnection
 {
 public:
-    // Connects, and agrees on the highest version that both sides speak. The sign-on is still to come.
+    // Connects, and agrees on a version of NDMP. The sign-on is still to come.
     [[nodiscard]] NdmpRc open(const std::string& address, std::uint32_t port);
     void close();
     bool isOpen() const { return socket.isOpen(); }
@@ -108,7 +108,7 @@ public:
     std::string ownAddress() const { return socketOwnAddress(socket); }
 
     // Sends a request and waits for its answer. Notices that come before it go to `hear`. When the file server refuses,
-    // the answer has its error.
+    // `reply.error` tells why.
     // `seconds`: the time limit for the answer; 0: the usual limit for the message.
     [[nodiscard]] NdmpRc call(NdmpMessage message, const XdrWriter& arguments, NdmpReply& reply,
                               std::uint32_t seconds = 0);
@@ -116,7 +116,7 @@ public:
 
     // Waits a short time until the file server sends a notice, which goes to `hear`, or until one of `others` is ready.
     [[nodiscard]] NdmpRc await(std::span<SocketEvent> others = {});
-    // Receives the notices. A result other than ndmpOk ends the wait, and becomes its result.
+    // Receives notices about transfers. A result other than ndmpOk ends the wait, and becomes its result.
     std::function<NdmpRc(NdmpMessage message, XdrReader& body)> hear;
     std::function<bool()> goesOn; // asked several times a second during a wait; false ends it: ndmpCancelled
 

@@ -48,7 +48,7 @@ void NdmpData::stop()
 
 // ---- Notices of the file server ------------------------------------------------------------------------------------
 
-// The number of messages that are passed on for a transfer: a failing disk can cause one for each file.
+// The most messages of each kind that are passed on for a transfer: a failing disk can cause one for each file.
 static constexpr std::size_t mostSaid = 100;
 
 void NdmpData::say(std::string_view text)

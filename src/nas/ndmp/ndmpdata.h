@@ -33,7 +33,7 @@ public:
     [[nodiscard]] NdmpRc awaitReadRequest(NdmpRange& wish, bool& hasEnded); // what the file server wants to read next
     void endSending() { data = {}; }
     std::uint64_t bytes() const { return moved; }
-    std::size_t lostFiles() const { return lost; } // files that could not be restored, after messages
+    std::size_t lostFiles() const { return lost; } // files that could not be restored
 
     enum class Pause : std::uint32_t { none = 0, endOfTape = 1, tapeMark = 2, seek = 3, mediumError = 4, window = 5 };
     // Connects the data to this session's open tape, not the network. `window`: the part of the image on that tape.

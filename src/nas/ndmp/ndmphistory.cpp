@@ -1,4 +1,4 @@
-// Reads the messages with file history. A message lists several files, each with names for several operating systems.
+// Reads the messages with file history. A message lists files. Each can have names for several operating systems.
 #include "nas/ndmp/ndmphistory.h"
 
 static constexpr std::size_t longestPath = 4096;
@@ -92,7 +92,7 @@ bool NdmpHistoryReader::takeFolder(std::uint64_t parent, std::string_view name, 
     return folders.size() <= most && wanted->entry(folder->node, parent ? parent : folder->node, name);
 }
 
-// Finds the folder of a path, and enters all folders above it.
+// Finds the folder of a path, and enters the folders on the way that are new.
 bool NdmpHistoryReader::findFolder(std::string_view path, Folder*& folder)
 {
     if (!takeFolder(0, ".", folder)) return false;

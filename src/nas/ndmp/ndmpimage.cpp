@@ -15,7 +15,7 @@ static constexpr const char* dumpDate = "DUMP_DATE"; // what the next backup nee
 
 // ---- Parameters for the file server --------------------------------------------------------------------------------
 
-// Chooses dumps if the file server makes them, since these can be differential.
+// Prefers dumps, which can be differential.
 static NdmpRc chooseType(NdmpSession& session, bool isSnapMirror, std::string& type)
 {
     std::vector<std::string> types;
@@ -236,7 +236,7 @@ static BfRc restoreFromHere(BfSession& storage, std::uint64_t object, const Ndmp
 }
 
 // Restores an image. Whether it lies in a pool of this server or on tapes of the file server shows when the storage
-// is asked for it. After a copy that fails, the file server begins anew with the next one.
+// is asked for it. After a failed copy on tapes, the file server begins anew with the next one.
 BfRc ndmpRestoreImage(BfSession& storage, const std::string& name, std::uint64_t object, const NdmpRestore& restore)
 {
     NdmpSession session;

@@ -143,7 +143,7 @@ NdmpRc NdmpSession::getBackupTypes(std::vector<std::string>& types)
             (void)body.text();
             (void)body.text();
         }
-        (void)body.number(); // the abilities of the file server
+        (void)body.number(); // the abilities of this type
     }
     return ndmpOk;
 }
@@ -186,7 +186,7 @@ NdmpRc NdmpSession::listFileSystems(std::vector<FilerFileSystem>& systems)
         const std::uint32_t invalid = body.number();
         system.type = upTo(longestType, body.text());
         system.name = body.text();
-        (void)body.text(); // of the device
+        (void)body.text(); // the device's name
         system.capacity = body.number64();
         system.occupancy = body.number64();
         for (int i = 0; i < 3; i++) (void)body.number64(); // free room, and numbers of files

@@ -16,8 +16,8 @@
 
 // ---- Places --------------------------------------------------------------------------------------------------------
 
-// A position has a version (2 bytes, the lower one first), nothing (2), the number of the file on the tape (4), and the
-// place in the image where this file begins (8). The labels are the first file.
+// A position has 2 bytes for its version (the lower one first), 2 without a meaning, 4 for the number of the file on
+// the tape, and 8 for the place in the image where this file begins. File 0 has the labels.
 static constexpr std::size_t positionSize = 16;
 
 static std::string positionOf(std::uint32_t file, std::uint64_t offset)
@@ -284,7 +284,7 @@ std::optional<BfRc> ndmpReadTapes(const BfPlace& place, NdmpSession& session, Nd
 
 namespace
 {
-class TapeSource // the source of a copy; works while the other tape is awaited
+class TapeSource // the source of a copy; goesOn() is called while the target is awaited
 {
 public:
     TapeSource(const std::string& mover, std::vector<Part> parts) : mover(mover), parts(std::move(parts)) {}

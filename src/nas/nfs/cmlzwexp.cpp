@@ -45,7 +45,7 @@ bool cmExpander::nextCode(unsigned& code)
     return true;
 }
 
-// Clears the table of strings. Behind the clear code, its group has either more codes, which are kept and read again,
+// Clears the table of strings. Behind the clear code, its group can have more codes, which are kept and read again,
 // or old bytes of an earlier group, which are ignored.
 void cmExpander::clear()
 {

@@ -38,6 +38,6 @@ private:
     unsigned bits = leastBits;
     std::vector<std::byte> group, savedGroup, replay; // a group is eight codes: as many bytes as a code has bits
     std::size_t bitAt = 0, bitEnd = 0;
-    unsigned groups = 0; // groups read since the number of bits has changed
+    unsigned groups = 0; // groups read since `bits` was set
     bool isCleared = false;
 };

@@ -173,7 +173,7 @@ static std::string entryName(std::string_view low, char delimiter)
     return std::string(low);
 }
 
-// Finds the place of a folder in the inventory. False: it is no folder of stored objects.
+// Finds the place of a folder of stored objects in the inventory.
 static bool openFolder(tmTxnDesc* txn, std::uint64_t id, Folder& folder)
 {
     KvsStored stored;
@@ -262,7 +262,7 @@ struct ReadFolder {
     std::size_t folders = 0;
     std::uint64_t readAtNs = clockMonotonicNs();
 
-    // Whether the listing can be used again: clients ask for it with each name looked up. Small folders are read anew.
+    // Whether the listing can be used again. Small folders are always read anew.
     bool isFresh() const
     {
         constexpr std::uint64_t longestNs = 3'000'000'000;
@@ -270,7 +270,7 @@ struct ReadFolder {
         return std::max(folders, entries ? entries->size() : 0) > small && clockMonotonicNs() - readAtNs < longestNs;
     }
 };
-using ReadFolders = std::deque<ReadFolder>; // the last one first
+using ReadFolders = std::deque<ReadFolder>; // the newest first
 } // namespace
 static pkMutex mutex{"&rdMutex"};
 static ReadFolders listed GUARDED_BY(mutex), counted GUARDED_BY(mutex);
@@ -370,7 +370,7 @@ bool kvs_lookupObject(std::uint64_t id, KvsObject& object)
     return true;
 }
 
-// Lists the entries of a folder. A client that goes on with a list (`goesOn`) gets the same list again, however old.
+// Lists the entries of a folder. A client that goes on with a list (`goesOn`) gets the one that is kept, however old.
 static KvsEntries listFolder(tmTxnDesc* txn, std::uint64_t id, bool goesOn)
 {
     constexpr std::uint64_t ownCookie = 1, parentCookie = 2;

@@ -19,7 +19,7 @@ enum class KvsType : std::uint8_t { directory = 1, file = 2, link = 3 };
 struct KvsObject {
     std::uint64_t id = 0;
     KvsType type = KvsType::directory;
-    std::uint32_t node = 0; // the node that has stored the object; 0: the object is a root
+    std::uint32_t node = 0; // the node that the object belongs to; 0: the object is a root
     std::uint32_t mode = 0555, uid = 0, gid = 0, links = 1;
     std::uint64_t size = 0;
     std::int64_t accessed = 0, modified = 0, changed = 0; // seconds since 1970
@@ -33,7 +33,7 @@ std::uint32_t imfsifEncodeIno32(std::uint64_t id); // the number in 32 bits, as 
 struct KvsEntry {
     std::uint64_t id = 0;
     std::string name{};
-    std::uint64_t cookie = 0; // rises from entry to entry; a scan with it begins behind this entry
+    std::uint64_t cookie = 0; // rises from entry to entry; clients that give it go on behind this entry
 };
 using KvsEntries = std::shared_ptr<const std::vector<KvsEntry>>;
 // Lists a folder. A client that reads the list in pieces gives the cookie of the last entry that it has, and gets the

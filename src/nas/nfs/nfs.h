@@ -1,4 +1,4 @@
-// The NFS service: client machines mount and read what their nodes have stored. The command NFS sets which nodes may.
+// The NFS service: client machines mount and read what nodes have stored. The command NFS sets what each node may read.
 #pragma once
 
 #include <string>
@@ -31,4 +31,4 @@ void mountForgetAll();
 struct NfsPorts {
     std::uint16_t nfs = 2049, mount = 1027;
 };
-extern NfsPorts nfsPorts; // tests take others
+extern NfsPorts nfsPorts; // tests use other ports

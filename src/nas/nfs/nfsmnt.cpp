@@ -29,7 +29,7 @@ static std::vector<Mount> mounts GUARDED_BY(mutex);
 
 // ---- The table -----------------------------------------------------------------------------------------------------
 
-// Enters a mount into the table. The oldest entry makes room, since machines that are switched off never unmount.
+// Enters a mount into the table. From a full table the oldest goes: machines that are switched off never unmount.
 static void insert_mount(const std::string& client, std::string_view path)
 {
     constexpr std::size_t most = 1000;
@@ -76,7 +76,7 @@ void mountStatus(outStreamDesc* out)
 
 // ---- Procedures ----------------------------------------------------------------------------------------------------
 
-// Splits a path: behind the tree's own path follow the name of a node, and perhaps folders in it.
+// Splits a path such as "/kvs/NODE1/filespace-1" into the root of its tree and the part in the tree.
 static bool splitPath(std::string_view path, std::uint64_t& root, std::string_view& inside)
 {
     const bool isArchive = path.starts_with(archivePath);

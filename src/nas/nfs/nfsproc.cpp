@@ -114,7 +114,7 @@ static std::uint32_t nfsAccessCheck(const RpcCall& rpc, const KvsObject& object,
     return granted & requested;
 }
 
-// Finds an object that the client's machine may read. For the machine no others exist, whatever rights its users have.
+// Finds an object that the client's machine may read. All other objects do not exist for the machine and its users.
 static bool findObject(const RpcCall& rpc, std::uint64_t id, KvsObject& object)
 {
     NfsRights rights;
@@ -158,7 +158,7 @@ static BfSession& storageOf(RpcCall& rpc)
     return *static_cast<BfSession*>(rpc.kept.what.get());
 }
 
-// The answer for a failed read. A machine's calls are served in turn, so none waits for a drive: clients try again.
+// The answer for a failed read. A connection's calls are served in turn, so none waits for a drive: clients try again.
 static NfsStatus failureOf(const PvrNoWait& noWait) { return noWait.hasRefused ? nfsTryLater : nfsIo; }
 
 static void readLink(NfsCall& call)

@@ -14,7 +14,7 @@ public:
     virtual std::string write(const Event& event) = 0; // empty, or the reason why the event was not written
 };
 
-// Starts the receiver's thread. False: the receiver runs already, or no thread can be started, after a message.
+// Starts the receiver's thread. False: the receiver runs already, or no thread can be started.
 [[nodiscard]] bool beginReceiver(int receiver, std::unique_ptr<EventWriter> writer);
 
 // Sleeps before a writer tries again. True: the receiver is to end, which also ends the sleep.
@@ -26,7 +26,7 @@ OpenReceiver openFileReceiver, openFileTextReceiver, openSyslogReceiver, openUse
 
 struct ReceiverType {
     std::string_view name;
-    OpenReceiver* open; // null: the receiver needs no thread, or its component has not registered yet
+    OpenReceiver* open; // null: the receiver has no writer, or its component has not registered it yet
 };
 extern ReceiverType receiverTypes[receiverCount]; // by receiver number
 

@@ -1,5 +1,4 @@
-// The two external forms of an event: the record of output streams, for other servers and consoles, and the record of
-// fixed length, for files and user exits.
+// Two forms of an event: the record of output streams, and the record of fixed length, for files and user exits.
 #pragma once
 
 #include <array>

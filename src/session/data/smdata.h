@@ -1,6 +1,6 @@
-// Objects on their way between clients and the storage. A stored object begins with its header, which is the verb that
-// describes it (see smIsNormInsertVerb); the client's data follows. Over the connection the data travels in a run of
-// data verbs, which ends with whatever verb comes next.
+// Objects on their way between clients and the storage. Most stored objects begin with a header: the verb that
+// describes the object (see smIsNormInsertVerb). The client's data follows. Over the connection the data travels in a
+// run of data verbs, which ends with whatever verb comes next.
 #pragma once
 
 #include <cstddef>
@@ -15,19 +15,19 @@ struct SESSDESC;
 
 // ---- From the client -----------------------------------------------------------------------------------------------
 
-// Begins to receive the client's next object. Until the object has come to its end, or has been dropped, the session
-// receives no verbs. The storage gets `header` in front of the data. 0, or -1: the session has ended.
+// Begins to receive the client's next object. SmRecvVerb must not be called until the object has come to its end, or
+// has been dropped. The storage gets `header` in front of the data. 0, or -1: the session has ended.
 [[nodiscard]] int SmBeginDataRecv(SESSDESC& sess, std::span<const std::byte> header = {});
 
-// The source that the storage reads from: fills the buffer. Fewer bytes: the object has ended. -1: the session has
-// ended, or the client has given up the object.
+// The source that the storage reads from: fills the buffer. Fewer bytes: the object has ended. -1: the object has not
+// come whole.
 [[nodiscard]] int SmRecvNextData(SESSDESC& sess, std::span<std::byte> buffer, std::size_t& received);
 
 // Drops what is left of the object, so that the next verb can be received. A client that asks whether it shall go on
-// gets the status as its answer: 1 yes, 2 no.
+// gets `confirmStatus` as its answer: 1 yes, 2 no.
 [[nodiscard]] int SmAbsorbData(SESSDESC& sess, std::uint8_t confirmStatus);
 
-// Whether data that came since the last call had a wrong checksum. Then the transaction must not be committed.
+// Whether a verb that came since the last call had a wrong checksum. Then the transaction must not be committed.
 bool smTakeCrcFailure(SESSDESC& sess);
 
 // ---- To the client -------------------------------------------------------------------------------------------------
@@ -35,8 +35,8 @@ bool smTakeCrcFailure(SESSDESC& sess);
 struct ObjectSend {
     int headerSize = 0;          // size of the stored header, as the inventory knows it; 0, -1: not known
     bool sendsHeader = false;    // the client also gets the stored header, unchanged
-    bool isPartial = false;      // only a part of the data is sent, without the stored header, for PartialObjData
-    std::uint64_t confirmAt = 0; // after so many bytes the client is asked whether it wants more; 0: never
+    bool isPartial = false;      // only a part of the data is sent, without the stored header, in PartialObjData verbs
+    std::uint64_t confirmAt = 0; // after so many bytes the client is asked once whether it wants more; 0: not asked
     bool isBegun = false;        // the stored header has been handled already
 };
 
@@ -45,7 +45,7 @@ void SmBeginDataSend(SESSDESC& sess, const ObjectSend& object);
 [[nodiscard]] int SmSetRetrieveLength(SESSDESC& sess, std::uint64_t storedSize); // -1: the session has ended
 
 enum SendDataRc {
-    sendDataFailed = -1, // the session has ended, or the client wants no more
+    sendDataFailed = -1, // the session has ended, or the client gets no more of the object
     sendDataOk = 0,
     sendDataBadHeader = 13,
     sendDataInvalidHeader = 14,
@@ -70,7 +70,7 @@ struct ObjectNow { // the present attributes of an object, which can differ from
     std::uint8_t type = 0;  // the object's type in the inventory; 10 needs its base object
     std::uint64_t baseObjId = 0;
     bool bypassToken = false;
-    bool isSpaceManaged = false; // the client gets the object as from space management, without data
+    bool isSpaceManaged = false; // the client recalls the file from space management
     bool fromEbcdic = false;     // the names in the stored header must be converted
 };
 
@@ -80,20 +80,20 @@ enum class NqrState : std::uint8_t {
     described = 2, // the client has got the description
     skipped = 3,   // the client does not want the object
     ended = 4,     // the client wants no more objects
-    announced = 5, // the client has got and confirmed the description before the data
+    announced = 5, // the client has got the description before the storage reads the data
 };
 
 // For which objects the client is asked first whether it wants them. nextObject: for the next one, then for large ones.
 enum class ConfirmMode : std::uint8_t { everyObject = 0, largeObjects = 1, nextObject = 2 };
 
-// The settings and the progress of a no-query restore. The restore sets the state for each object.
+// The settings and the progress of a no-query restore. Restores from object sets use some of them, too.
 struct SmRestore {
     bool isRunning = false;
     NqrState state = NqrState::none;
     ConfirmMode confirm = ConfirmMode::everyObject;
     std::uint64_t confirmSize = 0;     // objects of at least this size are large
-    std::uint32_t confirmInterval = 0; // data verbs between two questions to the client; 0: no questions
-    std::uint32_t sinceConfirm = 0;    // data verbs since the last question
+    std::uint32_t confirmInterval = 0; // after so many data verbs the client is asked if it wants more; 0: not asked
+    std::uint32_t sinceConfirm = 0;    // data verbs that count for confirmInterval
     std::uint64_t objectBytes = 0;     // bytes of the object that were sent
 
     std::function<bool(ObjectNow&)> describe = nullptr; // false: the object cannot be sent, which has been reported

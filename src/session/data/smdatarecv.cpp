@@ -37,7 +37,7 @@ static Next endObject(SESSDESC& sess, smTransport& transport, const VerbHeader& 
     return Next::end;
 }
 
-// The next data verb, up to its data. Questions of the client are answered on the way.
+// Receives the header of the next data verb, or the verb that ends the object. The client's questions are answered.
 static Next nextDataVerb(SESSDESC& sess, smTransport& transport, std::uint8_t confirmStatus)
 {
     VerbHeader header;

@@ -54,7 +54,7 @@ static std::size_t dataSize(VerbCode code, std::size_t left)
     return code == VB_PartialObjData ? partialData : shortDataLimit;
 }
 
-// Sends data to a client that takes only short verbs, several with one call of the system. `data` keeps the rest.
+// Sends several short verbs with data at once. `data` keeps the rest.
 static bool sendShortVerbs(SESSDESC& sess, VerbCode code, std::span<const std::byte>& data)
 {
     constexpr std::size_t most = 8;
@@ -175,7 +175,7 @@ static int describeObject(SESSDESC& sess, smTransport& transport, std::span<cons
     if (!isAnnounced && smSendStoredHeader(sess, header, noData) != 0) return sendDataFailed;
     restore.state = NqrState::described;
     restore.sinceConfirm = 0;
-    if (noData) return sendDataFailed; // ends the retrieve; the restore sees by its state that nothing has failed
+    if (noData) return sendDataFailed; // ends the retrieve; the restore knows that nothing has failed
     if (!restore.isRunning || isAnnounced || !wantsConfirm(restore, objectSize(header))) return 0;
     return SmSendConfirm(sess) == 0 ? 0 : sendDataFailed;
 }

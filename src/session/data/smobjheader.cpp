@@ -58,7 +58,6 @@ static void takeFixedPart(VerbBuilder& verb, const Verb& stored, std::uint16_t e
     verb.set(part, stored[part]);
 }
 
-// A name in the stored verb, which is still in the character set of the client that sent it.
 static std::string storedName(const Verb& stored, VerbText field, const ObjectNow& now)
 {
     std::string name(stored[field]);

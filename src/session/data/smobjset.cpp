@@ -1,5 +1,5 @@
-// Sends the verbs of an object set, each kind in its own way. An object begins with the verb that describes it, which
-// the client may answer by declining the object; its data and its end then do not reach the client.
+// Sends the verbs of an object set. An object begins with the verb that describes it. A client that then declines the
+// object gets neither its data nor its end.
 #include "session/data/smobjset.h"
 
 #include "kernel/pattern.h"
@@ -39,7 +39,7 @@ static void lowerVersion(const SESSDESC& sess, std::span<std::byte> verb, std::u
     if (!takesCurrentForms(sess)) present = std::min(present, std::byte{version});
 }
 
-// Appends a text to the verb's other texts, and puts its place and length into the field.
+// Appends a text to the verb's other texts, and puts its place and length into the field at `pair`.
 static void addText(std::vector<std::byte>& verb, std::size_t pair, const std::string& text)
 {
     constexpr std::size_t area = 149;

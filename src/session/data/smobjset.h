@@ -16,7 +16,7 @@ struct SESSDESC;
 
 enum class ObjectSetMode : std::uint8_t { restore = 0, readOnly = 1, filespaceQuery = 2 };
 
-struct ObjectSetSend { // one restore or query; the caller fills the first part
+struct ObjectSetSend { // one restore or query; the caller fills all but the progress
     ObjectSetMode mode = ObjectSetMode::restore;
     std::string setNode, setName;
     std::string filespacePattern; // for a query: the wanted filespaces, as an encoded pattern
@@ -44,5 +44,5 @@ struct ObjectSetSend { // one restore or query; the caller fills the first part
 
 enum ObjectSetRc { objectSetFailed = -1, objectSetOk = 0, objectSetEnd = 91 };
 
-// Sends the set's next stored verb, unless it belongs to a declined object. objectSetEnd: no more verbs are needed.
+// Sends the set's next stored verb, unless the client does not want its object. objectSetEnd: no more verbs are needed.
 [[nodiscard]] int SmSendObject(SESSDESC& sess, ObjectSetSend& set, std::span<const std::byte> stored);

@@ -1,4 +1,4 @@
-// A single thread answers all agents, one after the other. While the server hangs, they get no answer.
+// A single thread answers all agents, one after the other.
 #include "session/methods/cluster.h"
 
 #include <array>
@@ -92,7 +92,7 @@ int clusterStartInterface(const std::string& clusterBase)
 
 void clusterHaltInterface()
 {
-    if (!openedFile.empty()) (void)fileRemove(openedFile); // first: with the socket closed, it can be another server's
+    if (!openedFile.empty()) (void)fileRemove(openedFile); // with the socket open, the file is surely this server's
     openedFile.clear();
     acceptor.reset();
 }

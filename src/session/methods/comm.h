@@ -1,5 +1,5 @@
 // The connections of sessions, and the communication methods that make them. A method accepts connections and runs
-// smExecuteSession for each on a thread of its own. It opens outbound connections when the session manager asks.
+// smExecuteSession for each on a thread of its own. TCP/IP also connects to other servers.
 #pragma once
 
 #include <cstddef>
@@ -25,7 +25,7 @@ public:
     // Called before anything is sent or received. False: no session can begin on this connection.
     [[nodiscard]] virtual bool begin(std::uint32_t /*sessNum*/) { return true; }
 
-    // Sends data. False: the connection is broken. Small pieces are collected until the next flush or receive.
+    // Sends data. False: the connection is broken. Small pieces can wait for a flush, or until a receive waits.
     [[nodiscard]] virtual bool send(std::span<const std::byte> data) = 0;
     // Sends large pieces, one behind the other, with as few calls of the system as the method allows.
     [[nodiscard]] virtual bool sendAll(std::span<const std::span<const std::byte>> pieces)
@@ -38,14 +38,14 @@ public:
     [[nodiscard]] virtual bool flush() = 0;
     // Receives at least one byte, for peers whose requests have no length. 0: the connection is broken or has ended.
     [[nodiscard]] virtual std::size_t receiveSome(std::span<std::byte> data) = 0;
-    virtual void abort() = 0; // wakes the waiting thread; every later call fails; a second abort does nothing
+    virtual void abort() = 0;                     // wakes the waiting thread; the connection sends and receives no more
     virtual bool hasPeer() const { return true; } // false: the peer has gone; bytes that it sent may be left
     // Like hasPeer, for the session's thread while it waits for something else. Bytes that the peer has sent are read
-    // and kept, since the end of the connection is seen only after them.
+    // and kept: when too many of them wait, the end of the connection does not arrive.
     virtual bool awaitsPeer() { return hasPeer(); }
 
-    virtual bool isClosed() const { return false; }       // true: the peer has closed, and none of its bytes are left
-    virtual PeerAddress peer() const { return {}; }       // with the peer's host name, if it has one
+    virtual bool isClosed() const { return false; }       // true: nothing more can be received
+    virtual PeerAddress peer() const { return {}; }       // the address is the peer's host name, if that is known
     virtual std::string peerDigits() const { return {}; } // the peer's address in digits; empty: the method has none
     // Whether the peer is `id`, if the method itself can tell; nothing: it cannot, and the peer needs a password.
     virtual std::optional<bool> authorize(std::string_view /*id*/, std::string_view /*owner*/) { return {}; }

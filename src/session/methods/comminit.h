@@ -3,9 +3,9 @@
 
 #include <string>
 
-// Starts the methods that the options name. Always 0: a method that cannot start reports that, and the others work.
+// Starts the methods that the options want. Always 0: a method that cannot start reports that, and the others work.
 int psCommInit();
 void psCommHalt(); // nobody can connect any more; the sessions go on
 
-// The last start step: lets the cluster, if there is one, ask whether this server works. 0, or -1 after a message.
+// Lets the cluster, if there is one, ask whether this server works. 0, or -1 after a message.
 int psCheckClusterStart(const std::string& clusterBase, bool isService);

@@ -121,7 +121,7 @@ void npInit(int (*runSession)(const Connection&))
 
 void npHalt()
 {
-    if (!openedFile.empty()) (void)fileRemove(openedFile); // first: with the socket closed, it can be another server's
+    if (!openedFile.empty()) (void)fileRemove(openedFile); // with the socket open, the file is surely this server's
     openedFile.clear();
     acceptor.reset();
 }

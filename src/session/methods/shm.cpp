@@ -33,7 +33,7 @@ public:
     bool hasPeer() const override { return !socket.isLeft(); }
 
 private:
-    static constexpr std::size_t piece = ShmRing::size / 4; // the other side is told after this many bytes
+    static constexpr std::size_t piece = ShmRing::size / 4; // less than a ring, so that both sides can work at once
 
     ShmMemory& rings() const { return *reinterpret_cast<ShmMemory*>(memory->data()); }
     bool isBroken() const { return isAborted || isGone || outgoing.isBroken || incoming.isBroken; }

@@ -30,7 +30,7 @@ class ShmWriter
 public:
     explicit ShmWriter(ShmRing& ring) : ring(ring) {}
 
-    std::size_t room();                               // 0 also when the other process shows an impossible position
+    std::size_t room(); // bytes that can be put; 0 also when the reader shows an impossible position
     std::size_t put(std::span<const std::byte> data); // returns how many bytes found room
     std::size_t hidden() const { return filled - shown; }
     bool show(); // shows the position; true: the other process waits for it, and must be woken
@@ -48,7 +48,7 @@ class ShmReader
 public:
     explicit ShmReader(ShmRing& ring) : ring(ring) {}
 
-    std::size_t waiting(); // bytes to read; 0 also when the other process shows an impossible position
+    std::size_t waiting(); // bytes to read; 0 also when the writer shows an impossible position
     std::size_t take(std::span<std::byte> data);
     std::size_t hidden() const { return emptied - shown; }
     bool show();

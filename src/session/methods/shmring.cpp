@@ -4,7 +4,7 @@
 
 #include "session/methods/shm_private.h"
 
-// Copies a stretch of the ring. One that passes the end of the ring goes on at its begin.
+// Copies a stretch of the ring, which can pass the ring's end and go on at its beginning.
 template <typename Copy> static void copyParts(std::uint64_t position, std::size_t count, Copy copy)
 {
     const std::size_t at = position % ShmRing::size;

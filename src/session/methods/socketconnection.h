@@ -1,5 +1,5 @@
-// The base of all connections through sockets. Small pieces of data are collected in a buffer; a large piece is sent
-// without a copy, together with the collected ones. Bytes received beyond those asked for are kept for the next call.
+// The base of all connections through sockets. Small pieces of data are collected; one for which the buffer has no room
+// is sent at once, behind them. Bytes received beyond those asked for are kept for the next call.
 #pragma once
 
 #include <array>

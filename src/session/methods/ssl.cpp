@@ -1,5 +1,5 @@
-// Enciphered connections. The crypto library reads whole records and keeps what a caller does not take; what is sent
-// goes out in full records, since each costs a call of the system and a checksum.
+// Enciphered connections. The crypto library reads whole records and keeps what a caller does not take. Data is sent in
+// full records where possible, since each costs a call of the system and a checksum.
 #include "session/methods/ssl.h"
 
 #include "kernel/strings.h"

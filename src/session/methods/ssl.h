@@ -7,8 +7,8 @@
 // Opens the server's key database for enciphered connections; null after a message. A server without one makes it, with
 // a new key and certificate.
 std::shared_ptr<const TlsContext> sslEnviroOpen();
-// Reads the certificate's files again, since it can have been renewed; new connections then use it: sslRenewed gives it
-// in place of `opened`. A certificate that cannot be used is reported, and the old one stays in use.
+// Reads the key database again: its certificate can have been renewed. One that cannot be used is reported, and the old
+// one stays. sslRenewed gives a new connection the renewed certificate, or `opened`.
 void sslRenew();
 std::shared_ptr<const TlsContext> sslRenewed(const std::shared_ptr<const TlsContext>& opened);
 // Gives the key database that an administrator has set for the server. Without one the server makes its own.

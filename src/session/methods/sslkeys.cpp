@@ -1,6 +1,6 @@
-// The keys for enciphered connections. The key database holds the server's key and certificate in PEM form, so
-// that a certificate from elsewhere can take their place; only the owner may read it. Beside it lies the certificate
-// alone, for the clients. Both are written whole or not at all.
+// The keys for enciphered connections. The key database holds the server's key and certificate in PEM form; an
+// administrator can replace them. Only the owner may read it. Another file holds the certificate alone, for the
+// clients. Both are written whole or not at all.
 #include "command/admsettings.h"
 #include "kernel/options.h"
 #include "kernel/paths.h"

@@ -1,5 +1,5 @@
 // The network methods: sessions over TCP/IP, and enciphered ones in the same way. Each port has a thread of its own
-// that accepts connections, and each connection one that runs its session.
+// that accepts connections, and each connection has one that runs its session.
 #pragma once
 
 #include <cstdint>

@@ -45,7 +45,7 @@ struct TcpPortKind {
 class TcpPort
 {
 public:
-    // Opens a port. Null after a message; with isTold a failure has been reported before, and is not reported again.
+    // Opens a port. Null after a message. `isTold`: that the port cannot be used has been reported before.
     static std::unique_ptr<TcpPort> open(const TcpPortKind& kind, std::int64_t port, bool isTold = false);
 
     const std::unique_ptr<Acceptor> acceptor;

@@ -20,7 +20,7 @@
 // ---- Sessions that stay --------------------------------------------------------------------------------------------
 
 static pkMutex mutex{"relayed administrators"};
-static std::map<std::uint32_t, std::shared_ptr<SmServSess>> relays GUARDED_BY(mutex); // by session number here
+static std::map<std::uint32_t, std::shared_ptr<SmServSess>> relays GUARDED_BY(mutex); // by the administrator's session
 
 std::shared_ptr<SmServSess> smSessionAtServer(std::uint32_t client)
 {
@@ -78,7 +78,7 @@ static int prove(SESSDESC& client, SmServSess& server, bool& mustProve)
     return authOk;
 }
 
-// A session in the administrator's name. Its owner text names this agent, since only that agent gets the session's key.
+// A session in the administrator's name. Its owner text names this agent: no other agent then gets the session's key.
 static ServOpen sessionAsAdministrator(const SESSDESC& client)
 {
     return {.server = options.agentServerName.get(),
@@ -116,7 +116,7 @@ static std::vector<std::byte> asOutput(std::string_view text)
     return output;
 }
 
-// The agent cannot read the administrator's commands: only the server has the key. It answers each with the reason.
+// The agent cannot read the commands, since only the server has the key. Each is answered with the reason.
 void smAnswerAgentNotReady(SESSDESC& client, const std::string& reason)
 {
     bool mustProve = false;

@@ -33,9 +33,9 @@ enum class OpenMode : std::uint8_t {
 struct ServOpen {
     std::string server;
     OpenMode mode{};
-    std::string connectAs{}, password{};     // for modes in which a person or program signs on, not this server
+    std::string connectAs{}, password{};     // for modes in which the server's definition does not give them
     std::string highAddress{}, lowAddress{}; // only for registration and upgrade; other servers are defined
-    std::string owner{};                     // the owner that the session states; empty: the server's own name
+    std::string owner{};                     // the owner that the session states; empty: connectAs
     outStreamDesc* out = nullptr;            // the stream for refusals; null: the server's own output
 };
 
@@ -87,20 +87,20 @@ enum ServRc {
     servFailed = 2,
     servNotFound = 4,
     servPasswordExpired = 5,
-    servBadCredentials = 6, // the administrator's name or password is wrong, which has been reported
+    servBadCredentials = 6, // the name or password is wrong, which has been reported
     servUnreachable = 8,
-    servNoPath = 9, // the other server has no path for this one, so it does not accept a storage agent
+    servNoPath = 9, // the other server has no path for this storage agent, and refuses it
 };
 [[nodiscard]] int smServOpenSession(const ServOpen& request, ServerSession& opened);
 
-// Connects and makes a session of the connection, without any sign-on; null after a message.
+// Connects and makes a session of the connection, without any sign-on; null: there is no session.
 Session smOpenSession(SessionKind kind, ClientType type, const std::string& peerName, const std::string& highAddress,
                       const std::string& lowAddress);
 void smCloseSession(SESSDESC& sess);
 
 // ---- Defining servers over a session -------------------------------------------------------------------------------
 
-int smSendRegServ(SmServSess& server, std::string_view command); // the command's return code on the other server
+int smSendRegServ(SmServSess& server, std::string_view command); // 0: the other server has carried the command out
 int RegServ(SESSDESC& sess);                                     // serves smSendRegServ of another server
 
 // ---- Agreement on keys and passwords -------------------------------------------------------------------------------

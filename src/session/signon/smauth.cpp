@@ -56,7 +56,7 @@ static bool encryptBoth(const SecretKey& key, const SecretKey& first, const Secr
     return done;
 }
 
-// Deciphers two keys. Data of any other length is refused, since an answer to it would help to test passwords.
+// Deciphers exactly two keys. Other data is refused, since an answer to it would help to test passwords.
 static bool decryptBoth(const SecretKey& key, std::span<const std::byte> data, SecretKey& first, SecretKey& second)
 {
     std::vector<std::byte> clear;
@@ -124,7 +124,7 @@ static Verb receiveFirst(SESSDESC& sess, VerbCode expected)
     return {};
 }
 
-// Receives the last message. Breaking off here counts as a wrong password: the answer shows whether a guess is right.
+// Receives the last message. To break off here counts as a wrong password: by now the peer knows whether it is right.
 static Verb receiveLast(SESSDESC& sess, VerbCode expected)
 {
     const Verb verb = SmRecvVerb(sess);
@@ -201,7 +201,7 @@ struct Party {
 } // namespace
 
 // Notes whether a password was sent for the party, and whether that is the other party's: a client that has just one
-// password sends it for both. With DES this cannot be told from a guess.
+// password sends it for both. With DES a guess looks the same.
 static void look(Party& party, const Party& other, const Verb& first)
 {
     const std::span<const std::byte> message = first[party.field];
@@ -210,7 +210,7 @@ static void look(Party& party, const Party& other, const Verb& first)
 }
 
 // Takes a turn for the node, and one for the administrator unless the client has sent the node's password for both. The
-// node's turn comes first, since that comparison tests the node's password.
+// node's turn comes first, since finding that out tests the node's password.
 static bool awaitTurns(SESSDESC& sess, Party& user, Party& node, const Verb& first)
 {
     if (node.takesPart) node.turn = smAwaitTurn(sess, node.kind, node.claim.name);

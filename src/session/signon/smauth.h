@@ -47,5 +47,5 @@ bool smIsAdminEnabled(std::string_view name);
 // Both sides prove to each other that they know a password. The caller then receives the verdict.
 [[nodiscard]] int smProveTo(SESSDESC& sess, std::string_view password, SecretKey& key);
 
-// This server proves to another one that it knows its own password.
+// This server proves its own password to another one.
 [[nodiscard]] int DualAuthServer(SESSDESC& sess);

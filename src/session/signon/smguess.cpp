@@ -35,7 +35,7 @@ static void setTime(Times& times, const SmTurn& turn, std::uint64_t timeNs)
     times[turn] = timeNs;
 }
 
-// Whether the name has signed on from this address. After a restart only each node's last address is known.
+// Whether the address is this machine's, or one from which the name has signed on.
 static bool isKnown(SmTurn turn)
 {
     turn.isToken = false;

@@ -1,7 +1,7 @@
 // Guesses of passwords are slowed down. Each try charges its name one second at an address from which that name has
-// signed on, and four seconds at all other addresses together; the right password cancels the charge. A session whose
-// name is charged with more than 20 seconds waits, and ends after a minute. So a thousand addresses guess no faster
-// than one, and do not delay sign-ons from the usual address.
+// signed on, and four seconds at all other addresses together; the right password cancels the charge. A try that would
+// bring the charge above 20 seconds waits, for at most a minute. So a thousand addresses guess no faster than one, and
+// do not delay sign-ons from the usual address.
 #pragma once
 
 #include <optional>

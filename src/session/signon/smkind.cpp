@@ -85,7 +85,7 @@ bool smTakePlace(SESSDESC& sess)
     return tellPlace(sess, sess.clientType != ClientType::node || smCountClientSession(sess));
 }
 
-// ---- Conversations without a sign-on -------------------------------------------------------------------------------
+// ---- Conversations without the usual sign-on -----------------------------------------------------------------------
 
 namespace
 {

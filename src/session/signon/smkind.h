@@ -17,20 +17,20 @@ inline constexpr std::uint8_t tolvLevel = 5; // the protocol's former level, of 
 class BfAgent;
 struct SignOn { // what the sign-on has found out, for the session's routine
     std::uint8_t protocolLevel = 0;
-    ClientType statedType = ClientType::none; // as the peer states it; the session's own type follows from the kind
+    ClientType statedType = ClientType::none; // as the peer states it; the session's own type can differ
     SignOnNote note;
-    NodeOpen node; // the node that the session works for; its password is in `password`
+    NodeOpen node; // the node that the session works for, without its password
     KeyState keyState = KeyState::verified;
     bool mayOnlyRead = false;         // the administrator may only see and restore the node's data
-    std::string password;             // the peer's password, until the proof is over
+    std::string password;             // the peer's password, as this server knows it
     bool isInUse = false;             // the node or server is marked as in use, after its proof
     std::shared_ptr<BfAgent> agent{}; // the storage agent that accesses volumes for its client; null: the server does
 
     ~SignOn() { smForget(password); }
 };
 
-// Checks whether a client is new enough for the node whose name the session has, and notes how it names filespaces:
-// clients that name them in an older way can no longer sign on. signOnAccepted, or a code after a message.
+// Checks whether a client is new enough for the node whose name the session has, and notes how the client names
+// filespaces. signOnAccepted, or a code after a message.
 [[nodiscard]] SignOnCode smAdmitClient(const SESSDESC& sess, const NodeOpen& node);
 
 struct RelayedClient {           // a client that has signed on at a storage agent
@@ -61,12 +61,12 @@ extern std::atomic<bool (*)(SESSDESC& sess)> smServeEarly;
 
 // Counts the sessions of client schedules; the scheduler may refuse one. `end` is called once per accepted `begin`.
 struct ScheduledSessions {
-    int (*begin)(); // 0: accepted; 13: refused for now; others: too many sessions
+    int (*begin)(); // 0: accepted; others: refused; 13: no schedules run now
     void (*end)();
 };
 extern ScheduledSessions smScheduledSessions;
 
-// Conversations without a sign-on, by their first verb; httpRequest stands for a web browser's request, which has none.
+// Conversations without the usual sign-on, by their first verb; httpRequest: a web browser's request, which has none.
 inline constexpr std::uint32_t httpRequest = 0;
 using ConversationRoutine = void (*)(SESSDESC& sess, const Verb& first);
 void smRegisterConversation(std::uint32_t firstVerb, ConversationRoutine routine);

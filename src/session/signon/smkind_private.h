@@ -6,7 +6,7 @@
 enum KindTrait : unsigned {
     saysMore = 1,     // a SignOnEnhanced follows the SignOn, whatever the peer can do
     comparesKeys = 2, // both servers show the verification key that they have agreed on
-    usesAnyPort = 4,  // may sign on at any port, also when administrators have their own
+    usesAnyPort = 4,  // may sign on at the clients' port even when administrators may not
     isEssential = 8,  // is served even when other sessions are not
 };
 
@@ -35,14 +35,14 @@ private:
 
 // Runs the routine of the session's kind, after the peer has signed on.
 void smRunSession(SESSDESC& sess, SignOn& signOn);
-void smNoteSignedOn(SESSDESC& sess); // notes that the peer has signed on; smRunSession calls it itself
+void smNoteSignedOn(SESSDESC& sess); // notes that the peer has signed on
 
 // MAXSESSIONS limits the clients that are signed on. smFindPlace refuses a client at once if no place is free.
 // smTakePlace takes a place for a client that has proved who it is. False, after a message: there is none.
 [[nodiscard]] bool smFindPlace(const SESSDESC& sess);
 [[nodiscard]] bool smTakePlace(SESSDESC& sess);
 
-// Runs a conversation that needs no sign-on, by its first verb; without a verb the peer is a web browser. False: no
+// Runs a conversation without the usual sign-on, by its first verb; without a verb the peer is a web browser. False: no
 // routine is registered for that verb.
 bool smRunConversation(SESSDESC& sess, const Verb& first);
 void smRefuseBrowser(SESSDESC& sess, const Verb& none);
@@ -54,8 +54,8 @@ void smNodePasswordSetup(SESSDESC& sess, SignOn& signOn);
 // Looks up the session's node, and calls `goOn` if it can be used. The node counts as in use only from smNoteNode on:
 // before the proof, administrators can still change or remove it.
 [[nodiscard]] AdmAnswer smWithNode(SESSDESC& sess, SignOn& signOn, void (*goOn)(SESSDESC&, SignOn&));
-// Called when the peer has proved the password. Marks the node as in use, and notes the sign-on. Clients that name
-// filespaces in an older way are refused from now on. False: the session ends without an answer.
+// Called when the peer has proved the password. Marks the node as in use, and notes the sign-on and how the client
+// names filespaces. False: the session ends without an answer.
 [[nodiscard]] bool smNoteNode(SESSDESC& sess, SignOn& signOn, std::uint16_t names);
 void HandleNodeSession(SESSDESC& sess, SignOn& signOn);
 void smServerNodeSetup(SESSDESC& sess, SignOn& signOn);

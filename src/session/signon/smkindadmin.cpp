@@ -20,7 +20,7 @@ static void refusePassword(SESSDESC& sess)
 }
 
 // Whether the state of the password allows the sign-on. An expired password can only be changed. Administrators who are
-// managed by another server cannot change their password here, so they are only warned.
+// managed by another server cannot change theirs here: the expiry is only reported.
 static bool mayPassExpired(SESSDESC& sess, const AdminOpen& admin)
 {
     if (!admin.passwordExpired || !sess.authRequired || sess.kind == SessionKind::adminPassword) return true;

@@ -139,8 +139,8 @@ static AdmAnswer beginUse(const SESSDESC& sess, SignOn& signOn)
     return now.id == sess.nodeId && password.text == signOn.password ? admOk : admBadPassword;
 }
 
-// A peer that has proved its password must not be told that it is wrong. When it cannot come in for another reason, the
-// session ends without an answer, and the client tries again.
+// A peer that has proved its password gets no refusal, which would tell it that the password is wrong. The session ends
+// without an answer, and the client tries again.
 bool smNoteNode(SESSDESC& sess, SignOn& signOn, std::uint16_t names)
 {
     if (!smTakePlace(sess)) return false;

@@ -1,5 +1,5 @@
-// Other servers and storage agents. Each side proves its own password, which the other one has in its definition; most
-// also show a key on which they have agreed, so that a server that was set up anew is not taken for the old one.
+// Other servers and storage agents. Each side proves its own password, which the other side has stored; most also show
+// a key on which they have agreed, so that a server that was set up anew is not taken for the old one.
 #include "command/admres.h"
 #include "command/admserver.h"
 #include "command/admsettings.h"

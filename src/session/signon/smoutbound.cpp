@@ -1,4 +1,4 @@
-// Opens sessions to other servers and signs on. A step that fails leaves it to the session's end to close everything.
+// Opens sessions to other servers and signs on there.
 #include "session/signon/outbound.h"
 
 #include <algorithm>
@@ -43,7 +43,7 @@ const OpenModeRow& smOpenMode(OpenMode mode)
 
 // ---- Refusals ------------------------------------------------------------------------------------------------------
 
-// Reasons why a sign-on has failed: the numbers in the other server's answer, and a few of this server's own.
+// This server's own reasons for a failed sign-on, beside the codes in the other server's answer.
 enum : int { reasonAuthentication = 199, reasonVerification = 200, reasonCommunication = 201 };
 
 struct ReasonRow {
@@ -75,7 +75,7 @@ static constexpr ReasonRow adminReasons[] = {
     {reasonAuthentication, RESP_ADMIN_PW_WRONG},
 };
 
-// The other server gives this answer only to a server that wants to work as a storage agent.
+// The reasons that have another text when a storage agent signs on.
 static constexpr ReasonRow agentReasons[] = {{signOnNotAllowed, RESP_NOT_AUTH}};
 
 static const ReasonRow* findReason(std::span<const ReasonRow> rows, int reason)

@@ -1,5 +1,5 @@
 // Changes passwords. A new password is enciphered with a key made of the old one, so that only the owner can set it.
-// ALLOWOLDVERIFIER lets old clients use the session's key instead. Without that key, nothing is enciphered or checked.
+// ALLOWOLDVERIFIER lets old clients use the session's key instead. Sessions without a key encipher and check nothing.
 #include "session/signon/smpw.h"
 
 #include "command/admadmin.h"

@@ -1,5 +1,5 @@
 // Nodes that register themselves. Each gets an administrator of its own name, so that its owner can look after its data
-// from elsewhere. If there is an administrator of that name already, nothing changes there.
+// from elsewhere. If there is an administrator of that name already, that one stays unchanged.
 #include "command/admadmin.h"
 #include "command/admnode.h"
 #include "command/admsettings.h"

@@ -69,7 +69,7 @@ static int awaitSignOff(SESSDESC& sess)
 int smRunRequest(SESSDESC& sess, VerbCode request, const ServeRequest& serve, bool endsSession)
 {
     Verb begin = SmRecvVerb(sess);
-    if (begin.code() == VB_ClientFuncMap1) { // older peers only send their function map now
+    if (begin.code() == VB_ClientFuncMap1) { // older peers send their function map only now
         sess.funcMap.assign(begin[vb::ClientFuncMap1::functionMap]);
         begin = SmRecvVerb(sess);
     }

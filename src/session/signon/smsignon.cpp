@@ -159,7 +159,7 @@ int smSignOnEnhanced(SESSDESC& sess, SignOnNote* note)
 
 static std::uint8_t yesOrNo(bool yes) { return yes ? 1 : 2; }
 
-// Whether the client shall compress. Clients whose compression can corrupt data get a no.
+// Whether the client shall compress. The compression of some clients can corrupt data.
 static std::uint8_t compressionAnswer(const SESSDESC& sess, const NodeOpen* node)
 {
     enum : std::uint8_t { yes = 1, no = 2, clientDecides = 3 };

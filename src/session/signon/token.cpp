@@ -16,7 +16,7 @@
 
 static constexpr Date firstDate{100, 1, 1, 0, 0, 0}; // times are counted in seconds from this date
 static constexpr std::size_t timeSize = 4, sizeBesideName = 7;
-static constexpr std::size_t longestTold = 64; // characters of a wrong token's name in the log
+static constexpr std::size_t longestTold = 64; // characters of the name in the message about a wrong token
 
 std::string secMakeToken(std::string_view name, Date date, std::string_view password, const std::string& server)
 {

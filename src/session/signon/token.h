@@ -1,6 +1,6 @@
-// Sign-on tokens: a part of the web addresses that administrators use after signing on. A token proves that its maker
-// knew the password, and contains the time at which it was made. It is not valid for another password, or on another
-// server than the one that it was made for.
+// Sign-on tokens, which stand for an administrator's password in web addresses. A token proves that its maker knew the
+// password, and contains the time at which it was made. It is not valid for another password, or on another server than
+// the one that it was made for.
 #pragma once
 
 #include <string>
@@ -14,5 +14,5 @@
                                        const std::string& server);
 
 // Whether this is a token of that name and password for this server; `date` gets the time at which it was made. Wrong
-// tokens are slowed down as guesses of the password, and logged.
+// tokens are slowed down like guesses of the password, and logged.
 [[nodiscard]] bool secCheckToken(std::string_view token, std::string_view name, std::string_view password, Date& date);

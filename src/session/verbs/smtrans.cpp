@@ -1,5 +1,5 @@
 // Sends and receives all verbs. When a transfer fails, the session already has its reason to end, and the caller only
-// has to return. Received bytes go from the connection straight to the caller's buffer.
+// has to return.
 #include "session/verbs/smtrans_private.h"
 
 #include <utility>
@@ -292,7 +292,7 @@ Verb SmRecvVerb(SESSDESC& sess)
     for (;;) {
         if (!smReceiveHeader(sess, transport, header)) return {};
         const bool isQuestion = header.code == VB_Confirm && sess.clientType == ClientType::serverNode;
-        if (!isQuestion) break; // the question whether this server is still there
+        if (!isQuestion) break; // else the peer asks whether this server is still there
         if (!smAnswerConfirm(sess, transport, header, 1)) return {};
     }
     if (!smReceiveVerb(sess, transport, header, transport.received)) return {};

@@ -18,7 +18,7 @@ struct smTransport {
         std::uint32_t code = 0, crc = 0;
     };
     std::optional<Announced> announced; // the checksum of a verb that has not been checked yet
-    bool isCrcWrong = false;            // received data was damaged; reset by smTakeCrcFailure
+    bool isCrcWrong = false;            // a received verb was damaged; reset by smTakeCrcFailure
 
     // The object that is received.
     bool isInObject = false;

@@ -1,5 +1,5 @@
 // Checks received verbs before they are served. The catalogue says what each may hold; a few verbs have rules of their
-// own. Every bad field is reported, in the order of the catalogue.
+// own. Every bad field is reported.
 #include "messages/session.h"
 #include "session/session.h"
 #include "session/smunauthenticated.h"

@@ -11,7 +11,7 @@
 #include "session/verbs/verbinfo.h"
 #include "session/verbs/verbs.h"
 
-static constexpr std::size_t mostShown = 512; // bytes of a field, or of an undecoded verb
+static constexpr std::size_t mostShown = 512; // bytes of a field, or of a whole verb
 
 // ---- Contents of verbs ---------------------------------------------------------------------------------------------
 

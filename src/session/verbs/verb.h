@@ -110,8 +110,8 @@ private:
 
 void verbWipe(std::span<std::byte> secret); // with bytes of 0xA5
 
-// A verb to be sent. Fields that are not set are zero. A verb that would grow too long refuses to be sent; callers cut
-// texts that can be longer than their fields.
+// A verb to be sent. Fields that are not set are zero. A verb that has grown too long is not sent, and ends the
+// session; callers cut texts that can be longer than their fields.
 class VerbBuilder
 {
 public:
@@ -135,7 +135,7 @@ public:
     VerbBuilder& set(VerbRest field, std::span<const std::byte> value); // must be set last
 
     VerbCode code() const { return itsCode; }
-    std::span<std::byte> finish(); // the whole verb with its header; it can be sent again, and changed before that
+    std::span<std::byte> finish(); // the whole verb with its header; it can be sent again
 
 private:
     VerbBuilder& append(std::size_t pairOffset, const void* value, std::size_t size);

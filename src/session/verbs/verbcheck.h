@@ -16,7 +16,7 @@ struct SESSDESC;
 enum class VerbWay : std::uint8_t { sent, received, handedOutAgain };
 
 // Writes a verb to the trace, in clear text, in the form of each enabled class: SESSION, INTERACTION, VERBDUMP. Only
-// the lengths of secrets are shown. A long verb whose data comes later is shown as far as it was received.
+// the lengths of secrets are shown, and nothing of clients' data.
 void smShowVerb(const SESSDESC& sess, const Verb& verb, VerbWay way);
 
 void smDumpVerb(const Verb& verb); // writes the verb's contents to the trace, whatever classes are enabled

@@ -35,7 +35,7 @@ struct VerbFieldInfo {
 
 struct VerbInfo {
     std::uint32_t code;
-    const char* name;        // null: displays show none
+    const char* name;        // null: displays show no name
     std::uint16_t fixedSize; // with the header; there the variable area begins
     bool endsInZero;         // one zero byte follows the variable area
     bool isCovered;          // there may be secrets among its bytes: only its fields may be shown
@@ -43,5 +43,5 @@ struct VerbInfo {
     std::uint16_t firstField, fieldCount;
 };
 const VerbInfo* verbFind(std::uint32_t code); // null: no such verb
-std::span<const VerbInfo> verbCatalogue();    // by code
+std::span<const VerbInfo> verbCatalogue();    // in the order of their codes
 std::span<const VerbFieldInfo> verbFieldsOf(const VerbInfo& verb);

@@ -1,6 +1,6 @@
 // Volumes that another server stores as objects. An object is sent as a whole when it is full or ended, so that it can
-// be sent again after a session was lost. The other server may have stored it by then, so its objects with this number
-// or a higher one are marked for deletion first.
+// be sent again after a session was lost. The other server may have stored it already, so the volume's objects with
+// this number or a higher one are marked for deletion first.
 #include "session/volumes/virtualvolume.h"
 
 #include <algorithm>

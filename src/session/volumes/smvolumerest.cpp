@@ -1,5 +1,5 @@
-// Keeps idle sessions for volumes for a while: a new session costs several exchanges, and the next volume is mostly
-// needed soon. Each session serves one volume after the other.
+// Sessions for this server's volumes on other servers. An idle session is kept for a while, since a new one costs
+// several exchanges and the next volume is mostly needed soon.
 #include <algorithm>
 #include <map>
 
@@ -44,7 +44,7 @@ template <typename Condition> static std::vector<Resting> takeOut(const Conditio
     return out;
 }
 
-// Sessions for volumes that are still signing on. They are neither in `resting` nor in `inUse`.
+// Sessions for volumes, as long as they are signing on: they are neither in `resting` nor in `inUse` yet.
 static std::vector<Session> beginning()
 {
     std::vector<Session> found;
@@ -53,8 +53,7 @@ static std::vector<Session> beginning()
     return found;
 }
 
-// Ends the sessions that work for the ended session. If that was an idle session itself, it is removed from the list,
-// and signs off when the mutex is free.
+// Aborts the sessions that work for the ended session. If `ended` is in `resting` itself, it is removed from there.
 static void endSessionsOf(SESSDESC& ended)
 {
     std::vector<Resting> over;
@@ -93,7 +92,7 @@ static void abortSilentSessions()
             if (one.user.process && !procIsActive(one.user.process)) impatient.push_back(one.session);
     }
     for (const Session& one : impatient) {
-        const std::uint64_t sinceNs = one->stateNs; // read before the state, which is then as old or newer
+        const std::uint64_t sinceNs = one->stateNs;
         const bool waits = one->state == SessState::idleWait || one->state == SessState::sendWait;
         if (waits && clockMonotonicNs() > sinceNs + patienceNs) SmAbortSession(*one, TermReason::commTimeout);
     }
@@ -144,7 +143,7 @@ static int openNew(const std::string& name, const ThreadContext& user, VolumeSes
     return rc;
 }
 
-// Whether the server counts as away: for some seconds after a failure, so that work on many volumes waits only once.
+// Whether opening a session has failed in the last seconds: then work on many volumes does not wait for each of them.
 static bool isRefused(const std::string& server)
 {
     const Locked lock(mutex);

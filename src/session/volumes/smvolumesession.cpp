@@ -13,7 +13,7 @@
 #include "session/verbs/verbs.h"
 #include "session/volumes/volumesession.h"
 
-static constexpr std::uint8_t noFilespace = 20; // the filespace was deleted there
+static constexpr std::uint8_t noFilespace = 20; // why the other server aborts a transaction: it has no such filespace
 
 // ---- The information in an archive ---------------------------------------------------------------------------------
 
@@ -65,7 +65,7 @@ bool ParseObjInfo(std::string_view bytes, VolumeObjInfo& info)
     return true;
 }
 
-// The filespace's information: for how many days deleted volumes stay there.
+// The filespace's information: for how many days the other server keeps deleted volumes.
 static std::string BuildFsInfo(std::uint32_t graceDays)
 {
     std::string bytes(5, '\1');
@@ -226,7 +226,7 @@ int VolumeSession::checkNode()
     return ask(question, [](const Verb&) {});
 }
 
-// Calls `take` for each field: a length that counts itself, a code, and a value, which can consist of further fields.
+// Calls `take` for each field: the length of all of it, a code, and a value, which can consist of further fields.
 static void forEachField(std::string_view fields,
                          const std::function<void(std::uint16_t code, std::string_view value)>& take)
 {
@@ -284,7 +284,7 @@ int VolumeSession::CheckNodePolicy()
     return servOk;
 }
 
-// Finds this server's filespace there. On older servers it can have been renamed.
+// Finds this server's filespace on the other server by its name or, if it was renamed there, by its type.
 int VolumeSession::GetVolumeFilespace(std::string& info)
 {
     const int rc = findFilespace(smVolumeFilespace, info);
@@ -296,7 +296,7 @@ int VolumeSession::findFilespace(const std::string& pattern, std::string& info)
     VerbBuilder question(VB_FSQry);
     question.set(vb::FSQry::node, server->toTarget(server->request.connectAs))
         .set(vb::FSQry::name, server->toTarget(pattern));
-    const int rc = ask(question, [&](const Verb& answer) { // both forms of the answer have these fields here
+    const int rc = ask(question, [&](const Verb& answer) { // both forms of the answer begin with these fields
         if (server->fromTarget(answer[VerbText{vb::FSQryResp::fsType.offset}]) != imServerFsType) return;
         fs = answer[vb::FSQryResp::fsId];
         filespace = server->fromTarget(answer[VerbText{vb::FSQryResp::name.offset}]);
@@ -328,7 +328,7 @@ int VolumeSession::start()
 
 int VolumeSession::provideFilespace()
 {
-    constexpr std::uint8_t exists = 19, alsoExists = 31; // older servers answer 19, newer ones 31
+    constexpr std::uint8_t exists = 19, alsoExists = 31; // servers differ in which one they answer
     if (fs) return servOk;
     using namespace vb::FSAdd;
     VerbBuilder verb(VB_FSAdd);

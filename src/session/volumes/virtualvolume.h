@@ -1,12 +1,12 @@
-// Volumes that another server keeps for this one. Each is written in order, in several steps, and read from any place:
+// Volumes that another server keeps for this one. Each is written in order, and read from any place:
 //
 //     VirtualVolume volume({.server = "FAR", .prefix = "KORB", .name = name, .deviceClass = "REMOTE"});
 //     if (int rc = volume.open(VirtualVolume::Mode::create)) return rc;
 //     if (int rc = volume.write(data)) return rc;
 //     if (int rc = volume.EndVirtualVolumeObject()) return rc; // now the other server has all of it
 //
-// A session that is lost in the middle begins again where it was, for as long as the device class allows: the caller
-// only has to wait. All routines answer with a ServRc.
+// If the session is lost while a volume is open, the volume goes on in a new session: the caller only has to wait, for
+// as long as the device class allows. Results are those of ServRc.
 #pragma once
 
 #include <cstddef>
@@ -39,11 +39,11 @@ class VirtualVolume
 public:
     enum class Mode { create, append, read }; // create: deletes an existing volume of that name
     explicit VirtualVolume(VirtualVolumeName name);
-    ~VirtualVolume(); // data since the last EndVirtualVolumeObject is lost
+    ~VirtualVolume(); // data since the last EndVirtualVolumeObject can be lost
     VirtualVolume(const VirtualVolume&) = delete;
     VirtualVolume& operator=(const VirtualVolume&) = delete;
 
-    [[nodiscard]] int open(Mode mode); // errors come after a message; servNotFound: there is no such volume
+    [[nodiscard]] int open(Mode mode); // servNotFound: there is no such volume
     [[nodiscard]] int isNew(bool& is); // in place of open: whether no volume has the name, not even a deleted one
     VirtualPlace place() const { return at; }
     [[nodiscard]] int smServSetPos(VirtualPlace place, std::uint64_t skip = 0);
@@ -73,9 +73,9 @@ private:
     int readNow(std::span<std::byte> data);
 
     const VirtualVolumeName name;
-    const ThreadContext user = pkGetThreadContext(); // the volume's user; other threads can work for it
+    const ThreadContext user = pkGetThreadContext(); // the session or process that uses the volume
     Mode mode = Mode::read;
-    std::unique_ptr<VolumeSession> session; // null: the session is lost
+    std::unique_ptr<VolumeSession> session; // null: there is none, or it was lost
     VirtualPlace at;                        // the place of the next data
     std::unique_ptr<Known> known;
 
@@ -84,11 +84,11 @@ private:
     bool isSending = false; // the other server is sending data
     int sendFailure = 0;
     std::span<const std::byte> piece; // received data in the session's buffer that was not read yet
-    std::uint64_t ahead = 0;          // bytes to be asked for at once
-    VirtualPlace coming;              // where the next piece belongs
+    std::uint64_t ahead = 0;          // bytes per request; grows while the volume is read on in order
+    VirtualPlace coming;              // the place of the next byte in `piece`, or on its way
 };
 
-// Delete a volume; its data stays there for the grace period. The second routine does it in the background.
+// Delete a volume, whose data stays on the other server for the grace period. The second routine does not wait.
 [[nodiscard]] int DeleteVirtualVolume(const VirtualVolumeName& name);
 void smDeleteVirtualVolumeSoon(const VirtualVolumeName& name);
 void smEndVolumeDeletions(); // halt step

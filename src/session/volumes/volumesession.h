@@ -1,5 +1,5 @@
-// Requests to another server that keeps volumes for this one. There a volume is a series of archives in the filespace
-// KORB.SERVER of this server's node, each with a stretch of the volume's bytes:
+// Requests to another server that keeps volumes for this one. There a volume is a series of archived objects in the
+// filespace KORB.SERVER of this server's node, each with a stretch of the volume's bytes:
 //
 //     high-level name  PREFIX/VOLUME        low-level name  USE.OBJ.1, USE.OBJ.2, ...
 //
@@ -18,12 +18,12 @@ inline constexpr const char* imServerFsType = "KORB_FS"; // the type of such fil
 // ---- The information in an archive ---------------------------------------------------------------------------------
 
 struct VolumeObjInfo {        // of one object of a volume
-    std::uint64_t size = 0;   // size of the object, from the other server
+    std::uint64_t size = 0;   // size of the object; the other server fills it in
     bool isDamaged = false;   // the other server has found the object to be damaged
     bool isMarked = false;    // marked for deletion
     std::uint64_t first = 0;  // the id of the volume's first object; in that object it can be 0
     std::uint64_t count = 0;  // number of the volume's objects; only in the first one
-    Date written{}, marked{}; // marked: none without a mark
+    Date written{}, marked{}; // marked: only with isMarked
     std::string deviceClass{};
 };
 std::string BuildObjInfo(const VolumeObjInfo& info);
@@ -32,14 +32,14 @@ std::string BuildObjInfo(const VolumeObjInfo& info);
 struct VolumeObject {
     std::uint64_t id = 0;
     std::uint32_t fs = 0;
-    std::uint8_t type = 0; // the object's type in the verb
+    std::uint8_t type = 0; // the objType of verbs
     std::string high{}, low{};
     VolumeObjInfo info{};
 };
 
 // ---- A session -----------------------------------------------------------------------------------------------------
 
-class VolumeSession // with one other server; its answers are ServRc
+class VolumeSession // with one other server; results are those of ServRc
 {
 public:
     explicit VolumeSession(ServerSession server) : server(std::move(server)) {}
@@ -49,7 +49,7 @@ public:
     [[nodiscard]] int SendArchQry(const std::string& high, const std::string& low, bool withMarked,
                                   std::vector<VolumeObject>& found);
     [[nodiscard]] int provideFilespace();
-    // Stores an object, in a transaction that the caller has begun. The size is that of the data, which follows.
+    // Begins an object, in a transaction that the caller has begun. `size` bytes of data must follow by sendData().
     [[nodiscard]] int SendArchInsNorm(const VolumeObject& object, std::uint64_t size);
     [[nodiscard]] int sendData(std::span<const std::byte> data);
     [[nodiscard]] int SendArchUpd(const VolumeObject& object);
@@ -59,7 +59,7 @@ public:
     // Marks the objects as no longer needed, or withdraws the marks. Marked objects are deleted after the grace period.
     [[nodiscard]] int SetObjectsDeletionMark(std::vector<VolumeObject> objects, bool isMarked);
 
-    // False: the servers do not know each other's key any more, so that the volumes there can only be read.
+    // False: the servers have no common verification key, so that the volumes there can only be read.
     bool mayChange() const { return server->validated; }
     bool isLost() const { return server->isLost || smHasEnded(*server->sess); }
     const std::string& name() const { return server->request.server; }
@@ -74,19 +74,19 @@ private:
     int findFilespace(const std::string& pattern, std::string& info);
     int updateFilespace();
 
-    std::uint32_t fs = 0; // 0: there is no such filespace yet
+    std::uint32_t fs = 0; // 0: the other server has no filespace for volumes
     std::string filespace = smVolumeFilespace;
     std::string domain{}, managementClass{}, copyGroup{};
 };
 using VolumeSessionPointer = std::unique_ptr<VolumeSession>;
 
-inline constexpr int servLost = 7; // an idle session with the server was lost, and no new one can be begun
-// Takes an idle session, or begins a new one. Without `waits`, this fails at once for some seconds after a session
-// could not be begun. The session ends with the user's session.
+inline constexpr int servLost = 7; // an idle session could not be used again, and no new one be opened
+// Takes an idle session, or opens a new one. Without `waits` it can fail at once when opening one has just failed. If
+// the user's session is aborted, the taken session is, too.
 [[nodiscard]] int smTakeVolumeSession(const std::string& server, const ThreadContext& user,
                                       VolumeSessionPointer& session, bool waits = true);
 // Keeps an idle session for so many minutes. A lost session, or one amid an exchange, must not be given back.
 void smRestVolumeSession(VolumeSessionPointer session, std::uint32_t minutes);
 void smForgetVolumes(const std::string& server); // forgets what this server knows of its volumes there
 
-bool smIsVolumeWorkUnwanted(const ThreadContext& user); // whether the user's work is no longer wanted
+bool smIsVolumeWorkUnwanted(const ThreadContext& user);

@@ -1,5 +1,5 @@
 // Several threads read the pages of the database, each a part of it, and make verbs of their rows. All write to one
-// stream, in which the beginning of a table stands before its rows, and the ends of all tables behind them.
+// stream: the verb that begins a table comes before its rows, and those that end the tables come after all rows.
 #include "start/extract/tbextract.h"
 
 #include <algorithm>
@@ -193,7 +193,7 @@ private:
     DlPages pages;
     TbxiRow row;
     std::vector<std::byte> verbs;
-    std::size_t data = 0, rowsAt = 0; // where the last verb begins, and its rows
+    std::size_t data = 0, rowsAt = 0; // where the last verb and its rows begin
     std::uint32_t rowCount = 0;       // number of these rows
 };
 } // namespace

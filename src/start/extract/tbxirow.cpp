@@ -1,5 +1,5 @@
 // Encodes a row for the extract: its columns in their order, as storage agents get them. Rows of objects also get the
-// format of names in their filespace. Those of backups get long names in full, since the tables of these are left out.
+// format of names in their filespace, and those of backups long names in full: the tables of long names are left out.
 #include "start/extract/tbxirow.h"
 
 #include <algorithm>

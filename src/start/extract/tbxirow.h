@@ -1,4 +1,4 @@
-// The rows of the extract: which columns of which tables a newer server takes over, and what it needs beside them.
+// The rows of the extract: which columns of which tables a newer server takes over, and what it needs besides.
 #pragma once
 
 #include <optional>
@@ -14,7 +14,7 @@ struct TbxiRule {
     std::vector<int> columns{};                // only these; none: all
     int most = 64;                             // number of columns that newer servers have
     int added = 0;                             // number of columns that `add` appends
-    bool (TbxiRow::*add)() = nullptr;          // false after a message: the row cannot be extracted
+    bool (TbxiRow::*add)() = nullptr;          // false: the row cannot be extracted
     bool (*isWanted)(tbColumns row) = nullptr; // null: all are
 };
 const TbxiRule* tbxiFindRule(std::string_view table); // null: the table is unknown
@@ -41,7 +41,7 @@ public:
 
 private:
     bool put(tbColumns values);
-    bool putText(std::string_view text); // of any length
+    bool putText(std::string_view text); // also longer than tbMaxTextBytes
 
     const bool hasEventRetention;
     tmTxn txn;

@@ -1,4 +1,4 @@
-// The session with the newer server, which is asked after every thousand verbs whether it has processed them.
+// The session with the newer server, which is asked every thousand verbs whether it has processed them.
 #include "start/extract/tbxiserver.h"
 
 #include "messages/db.h"

@@ -12,7 +12,7 @@ std::vector<std::string> dsVolumeNames(); // of all defined volumes, also of off
 [[nodiscard]] SsRc dsVaryOn(std::uint32_t volume, outStreamDesc* waits);
 [[nodiscard]] SsRc dsVaryOff(std::uint32_t volume, outStreamDesc* waits);
 // Checks a volume on which no objects are known. ssVolHasData: blocks or segments are allocated all the same. With
-// `fixes` they are freed, unless another transaction could be storing there; then `fixes` becomes false.
+// `fixes` they are freed if the volume is read-only; if not, `fixes` becomes false.
 [[nodiscard]] SsRc dsAuditEmptyVol(tmTxnDesc* txn, std::uint32_t volume, bool& fixes);
 
 // Makes a volume's map of free blocks from its segments, if the map is missing. Without it the volume stays offline.

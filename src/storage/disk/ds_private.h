@@ -114,18 +114,18 @@ struct DsPlace {
     DsVolumePointer volume{};
     std::vector<BvRange> ranges{};
 };
-// Overwrites the places `times` times, and syncs the disks after each pass. 0, or the first error, after a message.
+// Overwrites the places `times` times, and syncs the disks after each pass. 0, or an error after a message.
 [[nodiscard]] int dsOverwrite(std::span<const DsPlace> places, std::uint32_t times);
 
-// A region of a volume in a shredding pool. A transaction enters it before it writes there, and leaves it when it has
-// ended. If the server fails meanwhile, the next start overwrites the free blocks of the region.
+// A region of a volume in a shredding pool. With SHREDUNFINISHED, a transaction enters it before it writes there, and
+// leaves it when it has ended. If the server fails meanwhile, the next start overwrites the free blocks of the region.
 using DsRegion = std::pair<std::uint32_t, std::uint32_t>; // volume id and number
 inline constexpr std::uint32_t dsBlocksOfRegion = 16'384; // 64 MB
 [[nodiscard]] SsRc dsEnterRegion(const DsRegion& region);
 void dsLeaveRegion(const DsRegion& region);
 void dsForgetIdleRegions(std::size_t most); // regions without a transaction, if there are more than `most`
 [[nodiscard]] SsRc dsFindFree(tmTxnDesc* txn, std::uint32_t volume, BvRange range, DsPlace& free);
-void dsShredUnfinished(); // overwrites the free blocks of all entered regions; called at the start, before any store
+void dsShredUnfinished(); // overwrites the free blocks of entered regions; called at the start, before any store
 
 // ---- Labels --------------------------------------------------------------------------------------------------------
 

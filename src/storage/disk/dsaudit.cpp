@@ -152,7 +152,7 @@ void VolumeAudit::checkDisk(const DiskVolume& found)
     if (changed) tables.replace(diskVolumes, row);
 }
 
-// Restores the volume's own row if it is missing. The volume is then read-only until an administrator has checked it.
+// Restores the row in diskVolumes if it is missing. The volume is then read-only until an administrator has checked it.
 void VolumeAudit::checkVolume(const PoolVolume& volume)
 {
     DiskVolume row{volume.id};

@@ -1,5 +1,5 @@
-// The audit of blocks that belong to several segments. At most one of these segments has not been overwritten: the one
-// whose file, number and checksum are in the frame headers on the volume.
+// The audit of blocks that belong to several segments. At most one of these segments has not been overwritten, which
+// the headers and checksums of its frames show.
 #include "db/audittables.h"
 #include "kernel/crc.h"
 #include "storage/disk/ds_private.h"
@@ -30,7 +30,7 @@ private:
 
     std::vector<std::uint32_t> blocks; // of the segment, in the order of its data
     std::size_t next = 0;              // index of the next frame's first block
-    std::uint32_t first = 0;           // first block of the last frame
+    std::uint32_t first = 0;           // first block of the frame that was read last
     SsBuffer frame;
 };
 } // namespace

@@ -1,4 +1,4 @@
-// The audit of space: assigns blocks to segments, and compares the result with the maps of the volumes.
+// The audit of segments, and of the volumes' maps of free blocks, which must agree with them.
 #include "db/audittables.h"
 #include "messages/storage.h"
 #include "storage/disk/ds_private.h"
@@ -29,7 +29,7 @@ bool dsFindSegment(AuditTables& tables, const SsSegment& place, SsKnownSegment& 
     return true;
 }
 
-// The ranges of a segment. If one number is missing and the last one is too high, the last range gets the missing one.
+// The ranges of a segment. If a single range has a wrong number, it gets the missing one.
 static std::vector<DiskRange> readRanges(AuditControl& control, AuditTables& tables, const SsSegment& segment)
 {
     std::vector<DiskRange> ranges = tables.all(diskRanges, segment.volume, segment.start);
@@ -161,7 +161,7 @@ SsRc SpaceAudit::checkMap()
     return txn.end() == tmOk ? ssOk : ssInternal;
 }
 
-// Deletes the segments whose shared blocks have been overwritten. The next audit frees the remaining blocks.
+// Deletes those segments with shared blocks that have been overwritten. The next audit frees their other blocks.
 void SpaceAudit::settleShared()
 {
     const std::vector<DiskSegment> damaged =

@@ -1,9 +1,9 @@
-// The label page of a disk volume, little-endian:
+// The label page of a disk volume, little-endian. Brackets hold the number of bytes:
 //
 //    0  "VMSD"; 4 version 1 (2); 6 where the names begin, 64 (2); 8 volume id (4); 12 device blocks (4);
-//   16  their size (4); 20 pages (4); 24 place and length of the volume's name (2, 2); 28 of the administrator's (2, 2)
-//   32  installation id of the server (4); 36 CRC-32 of the page with these four bytes as zeros (4)
-//   64  the names
+//   16  size of a device block (4); 20 pages (4); 24 the volume's name: offset among the names (2), length (2);
+//   28  the same for the administrator's name; 32 installation id of the server (4);
+//   36  CRC-32 of the page with these four bytes as zeros (4); 64 the names
 //
 // In older labels the installation id and the CRC are 0.
 #include <algorithm>
@@ -45,12 +45,12 @@ int dsWriteLabel(blkDisk& disk, const DiskVolume& volume, const std::string& adm
     std::memcpy(at + namesAt, volume.name.data(), volume.name.size());
     std::memcpy(at + namesAt + volume.name.size(), administrator.data(), administrator.size());
     putLe32(at + checksumAt, checksum(at));
-    (void)disk.file.makePrivate(); // does nothing with a file of another owner
+    (void)disk.file.makePrivate(); // fails for another user's file, which stays as it is
     const int error = blkDiskWrite(disk, 0, at);
     return error ? error : blkDiskSync(disk);
 }
 
-// The first megabyte of an unused file: zeros. The first page is not enough, as database volumes can have an empty one.
+// Zeros for the first megabyte of a volume. One page would not do: that of a database volume is empty, too.
 static std::vector<std::byte> beginningOf(const blkDisk& disk)
 {
     static constexpr std::uint64_t markedPages = 256;

@@ -1,5 +1,5 @@
-// Reading from disk volumes. The block header of each frame tells where it was written, so misplaced frames are
-// noticed here. The caller checks the frame's object, sequence number and checksum.
+// Reading from disk volumes. Block headers tell where frames were written, so misplaced frames are noticed here. The
+// caller checks a frame's object, sequence number and checksum.
 #include "messages/storage.h"
 #include "output/oncepersession.h"
 #include "storage/disk/ds_private.h"
@@ -41,7 +41,7 @@ private:
 
     std::deque<std::unique_ptr<Frame>> ahead; // frames read ahead, in the order of their data
     std::unique_ptr<Frame> current;           // the frame whose data the caller has
-    std::size_t wanted = 1;                   // frames to read ahead; doubles while frames are read one after the other
+    std::size_t wanted = 1;                   // frames to read ahead; doubles with each read
     std::size_t turn = 0;
     SsBackground transfers[dsAtOnce]; // declared last: must end before the buffers are freed
 };
@@ -108,7 +108,7 @@ bool DsInput::readAhead()
             to.sum = error ? Sum{} : sumOf(to.data(header));
             return error;
         };
-        frame->by = wanted == 1 ? nullptr : &transfers[turn++ % dsAtOnce]; // small objects are read without a thread
+        frame->by = wanted == 1 ? nullptr : &transfers[turn++ % dsAtOnce]; // the first frame is often the only one
         if (frame->by)
             frame->transfer = frame->by->begin(std::move(get));
         else

@@ -1,4 +1,4 @@
-// Reads or writes all blocks of a transfer with one request.
+// Transfers blocks between memory and disk volumes.
 #include "output/instrument.h"
 #include "output/outmsg.h"
 #include "storage/disk/ds_private.h"

@@ -1,6 +1,6 @@
-// Aborted stores in shredding pools. An abort overwrites what the transaction has written. For the case of a power
-// failure each region of a volume is recorded in the database before a transaction writes there; at the start the free
-// blocks of recorded regions are overwritten before they can be allocated.
+// Aborted stores in shredding pools, with the option SHREDUNFINISHED: an abort overwrites what the transaction has
+// written. For the case of a power failure, each region of a volume is recorded in the database before a transaction
+// writes there, and the next start overwrites the free blocks of recorded regions.
 #include <algorithm>
 
 #include "storage/disk/ds_private.h"
@@ -50,7 +50,7 @@ static SsRc note(const DsRegion& region)
 static bool isUsed(const DsRegion& region)
 {
     const Locked lock(mutex);
-    return uses[region].writers > 0 || uses[region].isNoted; // noted again meanwhile
+    return uses[region].writers > 0 || uses[region].isNoted; // recorded again meanwhile
 }
 
 static void forget(const DsRegion& region)

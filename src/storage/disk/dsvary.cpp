@@ -82,7 +82,7 @@ static SsRc checkMap(const DiskVolume& row)
                                                                                                       : ssOk;
 }
 
-// Opens a volume and checks its label. Null: it cannot go online, which has been reported.
+// Opens and checks a volume. Null: it cannot go online, which has been reported.
 static DsVolumePointer open(const DiskVolume& row, outStreamDesc* out)
 {
     auto volume = std::make_shared<DsVolume>(row);

@@ -1,5 +1,5 @@
 // Defines, changes and deletes disk volumes. The first megabyte of a file must be empty for it to become a volume,
-// since the file could be in use otherwise. Volumes go online or offline after the commit.
+// since the file could be in use otherwise. The list of online volumes changes after the commit.
 #include <cerrno>
 #include <cstdio>
 
@@ -110,7 +110,7 @@ bool dsIsUsed(std::uint32_t volume)
     return online && online->users > 0;
 }
 
-// Clears the label and the pages behind it, so that the file can become a volume again. Its other content remains.
+// Takes a deleted volume offline, and clears its first megabyte, so that its file can become a volume again.
 static void forget(const DiskVolume& row)
 {
     DsVolumePointer online;
@@ -122,7 +122,7 @@ static void forget(const DiskVolume& row)
     blkDisk disk;
     const bool isOpen = online || !blkDiskOpen(row.name, BlkCache::use, disk);
     blkDisk& open = online ? online->disk : disk;
-    if (isOpen && dsCheckLabel(open, row) == DsLabel::good) (void)dsClearLabel(open); // else others may use it
+    if (isOpen && dsCheckLabel(open, row) == DsLabel::good) (void)dsClearLabel(open); // any other content may be in use
     if (online) outMsgf(SS_VARYOFF_COMPLETE, row.name);
 }
 
@@ -211,7 +211,7 @@ static SsRc describePool(tmTxnDesc* txn, std::int32_t pool, SpaceStatus& status)
     for (const DiskVolume& row : diskVolumes.scan(txn, rc)) {
         if (row.pool != pool) continue;
         BvStatus map{};
-        if (mapOf(txn, row.id, map)) continue; // the volume was just deleted
+        if (mapOf(txn, row.id, map)) continue; // the volume may just have been deleted
         const double taken = 1.0 + map.allocated + map.reserved;
         pages += row.pages;
         if (map.allocated) used += taken;

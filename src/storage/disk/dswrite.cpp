@@ -43,7 +43,7 @@ private:
     // Frames that are collected and written together, since large transfers are faster.
     struct Run {
         std::vector<SsBuffer> frames{};
-        MemPiece whole{};                   // used in place of `frames` by the longest runs; in large pages
+        MemPiece whole{};                   // used in place of `frames` by the longest runs
         std::size_t length = 0, filled = 0; // capacity and number of frames
         DsTransfer next{};                  // not yet started
         DsTransfers* by = nullptr;
@@ -162,7 +162,7 @@ std::byte* DsTxn::buffer()
     return run.frames[run.filled].bytes.get();
 }
 
-// Adds a frame to the data to be written. A failure is reported by a later call, or at the end of the transaction.
+// Adds a frame to the data to be written. If the transfer fails, a later call or the commit does.
 bool DsTxn::write(const DsVolumePointer& volume, const std::vector<std::uint32_t>& blocks, std::byte* frame)
 {
     if (std::find(written.begin(), written.end(), volume) == written.end()) written.push_back(volume);
@@ -239,7 +239,7 @@ SsRc dsStore(tmTxnDesc* txn, std::int32_t pool, std::uint64_t size, const SsWish
     disk.shredCount = std::max(disk.shredCount, row.shredCount);
     auto made = std::make_unique<DsOutput>(txn, disk, pool);
     if (const SsRc rc = made->reserve(static_cast<std::uint32_t>(together))) return rc;
-    if (together > blocks && !made->leaves(together)) { // does not reserve for later objects what others need
+    if (together > blocks && !made->leaves(together)) { // leaves space to other transactions
         made.reset();
         made = std::make_unique<DsOutput>(txn, disk, pool);
         if (const SsRc rc = made->reserve(static_cast<std::uint32_t>(blocks))) return rc;
@@ -266,7 +266,7 @@ bool DsOutput::leaves(std::uint64_t blocks) const
     return free >= blocks;
 }
 
-// Reserves up to `wanted` more blocks on the volume, and subtracts them from `wanted`.
+// Reserves up to `wanted` more blocks on the volume, and subtracts from `wanted` those that whole frames can fill.
 SsRc DsOutput::reserveOn(const DsVolumePointer& volume, bool takesBusy, std::uint32_t& wanted)
 {
     const auto isThis = [&](const Use& use) { return use.volume->id == volume->id; };
@@ -287,7 +287,7 @@ SsRc DsOutput::reserveOn(const DsVolumePointer& volume, bool takesBusy, std::uin
     return ssOk;
 }
 
-// Reserves free blocks on volumes of the pool, first on those where others have reserved little.
+// Reserves free blocks on volumes of the pool. Large requests first try those with few reserved blocks.
 SsRc DsOutput::reserveFree(std::uint32_t& wanted)
 {
     const std::vector<DsVolumePointer> volumes = dsHoldWritable(pool);

@@ -22,7 +22,7 @@ struct AsCluster {
 };
 // From now on the transaction stores data of this cluster in the pool.
 void asKeepTogether(tmTxnDesc* txn, std::int32_t pool, AsCluster cluster);
-// The transaction only writes to these volumes if there are no others.
+// The transaction only writes to these volumes if no other one is free.
 void asAvoid(tmTxnDesc* txn, std::set<std::uint32_t> volumes);
 
 struct AsUse { // a volume in use; written volumes are in use until the transaction ends
@@ -54,7 +54,7 @@ struct AsVolumeContent { // what a volume should contain
 };
 [[nodiscard]] SsRc asListContents(std::uint32_t classId, std::vector<AsVolumeContent>& volumes);
 
-struct AsErrors { // write errors of a scratch volume since the start
+struct AsErrors { // counted errors of a scratch volume
     std::uint32_t volume = 0;
     std::string name{};
     std::uint32_t count = 0;
@@ -65,7 +65,7 @@ bool asForgetErrors(std::uint32_t volume); // false: there were none
 // Changes the recorded number of bytes that are still needed on a volume. Deleted files in aggregates do not count.
 [[nodiscard]] SsRc asChangeVolLogOcc(tmTxnDesc* txn, std::uint32_t volume, std::int64_t bytes);
 VolumeAccess asGetVolAccess(tmTxnDesc* txn, std::uint32_t volume); // destroyed if there is no such volume
-// How a volume can be read: as a file, after its library has mounted it, or after an operator has brought it.
+// How a volume can be read: as a file, after an automatic mount, or after an operator has brought it.
 enum class AsDistance { file, library, outside };
 AsDistance asDistanceOf(tmTxnDesc* txn, std::uint32_t volume);
 

@@ -1,7 +1,7 @@
 // The rows of sequential volumes and what a transaction does to them.
 //
-// A transaction that writes to a volume claims it until the end, and appends to the committed data. The volume's row,
-// with the place of the next block, changes only at the end, so the next transaction overwrites data of an aborted one.
+// A transaction that writes to a volume claims it until the end, and appends to the committed data. The place of the
+// next block is recorded only at the end, so the next transaction overwrites data of an aborted one.
 #pragma once
 
 #include <map>
@@ -42,7 +42,7 @@ struct SequentialVolume {
     std::optional<std::string> location{}; // as given by the administrator
     std::optional<Date> mediaDate{};       // when the volume was moved offsite or came back, as mediaState tells
     std::optional<std::uint16_t> mediaState{};
-    std::optional<Date> beginReclaim{}, endReclaim{}; // only under retention; endReclaim: the last day
+    std::optional<Date> beginReclaim{}, endReclaim{}; // the reclamation period; only under retention
 };
 extern const Table<SequentialVolume> sequentialVolumes;
 
@@ -56,14 +56,14 @@ struct VolumeAssignment { // a pool's volumes by status and fill level; all fiel
 extern const Table<VolumeAssignment> volumeAssignments;
 VolumeAssignment asAssignmentOf(const SequentialVolume& volume);
 
-struct SequentialSegment {                           // the part of an object on one volume
+struct SequentialSegment {                           // a part of an object, on one volume
     std::uint32_t volume = 0, start = 0, offset = 0; // the key; `start`: the segment's number; offset: always 0
     std::string position{};
     std::uint64_t size = 0;
 };
 extern const Table<SequentialSegment> sequentialSegments;
 
-// Inserts a volume's rows in all tables of sequential volumes. The caller has locked the volume.
+// Insert or remove a volume's rows in all tables of sequential volumes.
 [[nodiscard]] SsRc asInsertVolume(tmTxnDesc* txn, const SequentialVolume& volume);
 [[nodiscard]] SsRc asRemoveVolume(tmTxnDesc* txn, const SequentialVolume& volume);
 // Updates a volume's rows in all tables. Readers without a lock always find the row in sequentialVolumes.
@@ -106,9 +106,9 @@ ReclaimDelete asDeleteOf(const SequentialVolume& volume);
 [[nodiscard]] SsRc asInsertDates(tmTxnDesc* txn, const SequentialVolume& volume); // only if the volume has dates
 [[nodiscard]] SsRc asRemoveDates(tmTxnDesc* txn, const SequentialVolume& volume);
 
-void asKeepVolume(SequentialVolume& volume, int days); // sets the retention and the reclamation period after it
+void asKeepVolume(SequentialVolume& volume, int days); // the retention ends with the reclamation period
 bool asIsKept(const SequentialVolume& volume);         // under retention, so it must not be deleted
-bool asCanReclaim(const SequentialVolume& volume);     // not under retention, or its reclamation period has begun
+bool asCanReclaim(const SequentialVolume& volume);     // false: under retention, too early for reclamation
 void asProtectVolume(const SequentialVolume& volume);  // write-protects a full volume's file, if under retention
 // Treats a volume under retention as full after a write error.
 [[nodiscard]] SsRc asEndWormVolume(tmTxnDesc* txn, SequentialVolume& volume);
@@ -126,8 +126,7 @@ void asRegisterLocks();
 [[nodiscard]] SsRc asClaim(tmTxnDesc* txn, std::uint32_t volume, bool waits);
 void asUnclaim(tmTxnDesc* txn, std::uint32_t volume);
 
-// A volume is in the list of volumes in use as long as this object exists.
-class AsUsed
+class AsUsed // an entry in the list of volumes in use
 {
 public:
     explicit AsUsed(AsUse use); // by the calling thread
@@ -139,18 +138,18 @@ private:
     const AsUse* use;
     MediaNote note;
 };
-// Whether the calling thread's use of an open volume counts as a new mount. In a library, the first use of each mount
-// counts; volumes without a library count once for each session or process.
+// Whether the calling thread's use of a volume counts as a new mount. In a library, the first use of each mount counts;
+// all other volumes count once for each session or process.
 bool asIsMountedAnew(const SequentialVolume& volume);
 void asCountMounts(SequentialVolume& row, std::uint32_t count); // also notes that a mounted volume is in its library
-// Waits for a volume in use and claims it. A reader may cancel users of lower rank. ssVolInUse: waiting would deadlock.
+// Waits for a volume in use and claims it. For a restore, stores and processes can be ended. ssVolInUse: a deadlock.
 [[nodiscard]] SsRc asAwaitVolume(tmTxnDesc* txn, std::int32_t pool, std::uint32_t volume, PvrMode mode);
 void asCountError(std::uint32_t volume, const std::string& name); // for scratch volumes
 
 // ---- Volumes to write to -------------------------------------------------------------------------------------------
 
-// Chooses and claims the pool's next volume to be written, or a new one. ssNoSpace. ssVolInUse: others are writing to
-// all suitable volumes, `busy` is one. A storage agent's new volume has no name until the agent has mounted it.
+// Chooses and claims the pool's next volume to be written, or a new one. ssNoSpace. ssVolInUse: only volumes in use
+// are left, such as `busy`. With `isForAgent` a new volume may have no name until the storage agent has mounted it.
 [[nodiscard]] SsRc asChooseVolume(tmTxnDesc* txn, const StoragePool& pool, const DevClass& devClass,
                                   const std::set<std::uint32_t>& passedOver, SequentialVolume& volume,
                                   std::uint32_t& busy, bool isForAgent = false);
@@ -177,7 +176,7 @@ struct AsChosen {
         std::unique_ptr<AsUsed> use{};
     };
     std::map<std::uint32_t, Volume> volumes{};
-    std::set<std::uint32_t> avoided{}; // not used as long as there are other volumes
+    std::set<std::uint32_t> avoided{}; // only used if no other volume is free
 };
 // Whether the volume was chosen for the cluster whose data is stored now.
 bool asFitsCluster(tmTxnDesc* txn, const SequentialVolume& volume);
@@ -188,14 +187,14 @@ void asTellOutput(tmTxnDesc* txn, const StoragePool& pool, const SequentialVolum
 // Adds a scratch volume to its pool after the mount has shown its name.
 [[nodiscard]] SsRc asAddScratch(tmTxnDesc* txn, const StoragePool& pool, const SequentialVolume& volume);
 std::uint32_t asScratchCount(std::int32_t pool);
-bool asHasScratch(const DevClass& devClass);            // false for a minute after the library had none
+bool asHasScratch(const DevClass& devClass);            // false for up to a minute after the library had none
 bool asCountsAsScratch(const SequentialVolume& volume); // false for a destroyed volume: it can be replaced
 void asNoteScratch(std::int32_t pool, int change);
 // Whether an empty scratch volume may be deleted from its pool. Absent volumes stay listed: ssVolOffsite, ssVolOutside.
 [[nodiscard]] SsRc asMayLeave(const SequentialVolume& volume);
 // Lets a thread check the volume soon: an empty scratch volume is deleted, so that the pool can have another one.
 void asCheckEmpty(std::uint32_t volume);
-void asAwaitCheck(); // waits until recently emptied volumes have been checked
+void asAwaitCheck(); // waits a moment for the check of volumes that were just emptied
 // Records an error, so that nothing more is written to the volume; commits at once. `errors`: the counter to increase.
 void asNoteError(std::uint32_t volume, VolumeAccess access,
                  std::uint32_t SequentialVolume::*errors = &SequentialVolume::writeErrors);
@@ -219,9 +218,9 @@ public:
     ~AsRoomClaim() { end(); }
     AsRoomClaim(const AsRoomClaim&) = delete;
     AsRoomClaim& operator=(const AsRoomClaim&) = delete;
-    // Reserves `bytes` in the pool, in place of the earlier reservation. False: other transactions need the space.
-    // `room`: the pool's free space. `gotBefore`: the result of gotFrom() from before `room` was calculated.
-    // `volume`: how much more than it has reserved each other transaction may take.
+    // Reserves `bytes` in the pool, in place of the earlier reservation. False: there is not enough space. `room`: the
+    // free space without that on the transaction's own volumes. `gotBefore`: the result of gotFrom() from before `room`
+    // was calculated. `volume`: how much more than it has reserved each other transaction may take.
     [[nodiscard]] bool take(std::int32_t pool, std::uint64_t bytes, std::uint64_t room, std::uint64_t volume,
                             std::uint64_t gotBefore);
     void noteGot(std::int32_t pool, std::uint64_t bytes); // the transaction has got a volume with so much space
@@ -232,7 +231,7 @@ public:
 // ---- Sequential volumes in a transaction ---------------------------------------------------------------------------
 
 struct AsWritten {
-    SequentialVolume row{};               // as it will be after the commit
+    SequentialVolume row{};               // with changes that the commit takes over
     std::uint64_t added = 0, flushed = 0; // bytes
     int claims = 0;
     std::uint32_t mounts = 0;
@@ -262,7 +261,7 @@ public:
     // other transactions end. `insists`: also uses tapes to their real end.
     [[nodiscard]] SsRc expect(std::int32_t pool, std::uint64_t bytes, bool insists = false);
     void endExpected() { claim.end(); }
-    [[nodiscard]] SsRc awaitRoom(std::int32_t pool); // after ssVolInUse, for one transaction to end
+    [[nodiscard]] SsRc awaitRoom(std::int32_t pool); // after ssVolInUse, before the next expect()
     bool hasVolumes() const;                         // whether the transaction has volumes that others may await
 
     // undo() drops everything written since the mark, and errors that occurred since.
@@ -305,10 +304,10 @@ private:
 
     tmTxnDesc* const txn;
     AsTxn* const whole;
-    std::map<std::int32_t, std::unique_ptr<AsTxn>> copies; // by copy pool; only in `whole`
+    std::map<std::int32_t, std::unique_ptr<AsTxn>> copies; // by copy pool; 0: atAgent(); only in `whole`
     std::unique_ptr<PvrVolume> open;
     PvrMountPoint kept;           // for the next volume
-    AsWritten* written = nullptr; // belongs to `open`
+    AsWritten* written = nullptr; // the current volume
     AsRoomClaim claim;
     std::uint32_t busyVolume = 0;               // a volume with free space that another transaction is using
     std::map<std::uint32_t, AsWritten> volumes; // all volumes written by the transaction
@@ -329,6 +328,6 @@ AsTxn* asGetTxn(tmTxnDesc* txn); // null: no memory
 [[nodiscard]] SsRc asStore(tmTxnDesc* txn, std::int32_t pool, std::uint64_t size, const SsWish& wish,
                            std::unique_ptr<SsOutput>& output);
 std::unique_ptr<SsInput> asRetrieve(tmTxnDesc* txn);
-// Deletes an object from a content-addressed device, which stores each object separately.
+// Deletes a part of an object from a content-addressed device, which stores each part separately.
 void asForgetPart(const DevClassPointer& devClass, std::uint32_t volume, const std::string& position);
 [[nodiscard]] SsRc asDeallocSeg(tmTxnDesc* txn, const SsSegment& segment);

@@ -1,4 +1,4 @@
-// The audit of the rows of sequential volumes. If a segment has lost its row, its place is calculated from a neighbour.
+// The audit of the rows of sequential volumes and their segments.
 #include "command/admadmin.h"
 #include "db/audittables.h"
 #include "messages/storage.h"
@@ -43,7 +43,7 @@ static bool isEmpty(const SequentialVolume& row)
     return row.status != AsStatus::full && stateOf(row) == stateOf(empty);
 }
 
-// The correct row for these segments. A volume without segments becomes empty, after the pool's delay of reuse.
+// The correct row for these segments. Without any, it is that of an emptied volume.
 static SequentialVolume correctRow(tmTxnDesc* txn, const SequentialVolume& row, const OnVolume& found)
 {
     SequentialVolume right = row;
@@ -251,7 +251,7 @@ bool asAuditSegment(AuditControl& control, AuditTables& tables, const SsSegment&
     return true;
 }
 
-// Whether the row could belong to the lost segment: two of the three key fields must be equal.
+// Whether the row could belong to the lost segment: the size and two of the three key fields must be equal.
 static bool fits(const SequentialSegment& row, const SsSegment& lost)
 {
     const int same = (row.volume == lost.volume) + (row.start == lost.start) + (row.offset == lost.offset);
@@ -354,7 +354,7 @@ static SsRc findSegments(tmTxnDesc* txn, std::uint32_t volume, OnVolume& found)
     return ssTableRc(HERE, rc, DIAG_TB_FETCH, sequentialSegments);
 }
 
-// Whether no transaction is writing to the volume, or could still undo changes there.
+// Claims the volume and its segments. False: another transaction uses them.
 static bool hasNoWriter(tmTxnDesc* txn, std::uint32_t volume)
 {
     return !asClaim(txn, volume, false) && ssLockAllSegments(txn, volume);

@@ -41,7 +41,7 @@ bool RetentionAudit::isKept(std::int32_t id)
     return tables.find(storagePools, pool) && pool.reclamationType;
 }
 
-// Corrects a volume's dates: missing ones come from reclaimPeriods; in pools without retention they are removed.
+// Corrects a volume's dates: those of reclaimPeriods replace missing or wrong ones. Pools without retention have none.
 void RetentionAudit::checkVolume(const SequentialVolume& row)
 {
     SequentialVolume right = row;

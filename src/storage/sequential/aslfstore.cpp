@@ -1,5 +1,4 @@
-// Lends volumes to storage agents. Data written by an agent counts only when the agent reports the bitfile's end. Each
-// part must begin directly behind the volume's earlier data: no committed data is overwritten, and gaps are noticed.
+// Lends volumes to storage agents. Data written by an agent counts only when the agent reports the bitfile's end.
 #include "storage/sequential/aslfstore.h"
 
 #include "storage/sequential/as_private.h"
@@ -204,7 +203,7 @@ void AsAgentStore::noteError()
 
 // ---- The end -------------------------------------------------------------------------------------------------------
 
-// Whether the part begins directly behind the volume's earlier data, and fits. Moves the volume's position behind it.
+// Whether the report of a part can be true. If places can be calculated, it must directly follow the earlier data.
 static bool fits(const AgentSegment& told, SequentialVolume& row)
 {
     static const std::uint32_t frameSize = ssGetFrameSize(SsFormat::blocks256K);
@@ -247,7 +246,7 @@ SsRc AsAgentStore::close(std::span<const AgentSegment> parts, std::string_view p
     if (!last || ssStoredToDataSize(stored) != bytes) return ssInternal;
     if (!takePosition(part.findLent(last->row.id)->row, position)) return ssInternal;
     SsTxn* const joined = ssGetTxnDesc(txn);
-    joined->atEnd([name = pool.name, bytes](bool) { BfCheckTrigger(name, bytes); }); // only then its status is right
+    joined->atEnd([name = pool.name, bytes](bool) { BfCheckTrigger(name, bytes); }); // before, its status is wrong
     joined->openStores--;
     part.endExpected();
     return ssOk;

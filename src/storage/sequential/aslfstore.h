@@ -17,7 +17,7 @@ public:
     AsAgentStore(const AsAgentStore&) = delete;
     AsAgentStore& operator=(const AsAgentStore&) = delete;
 
-    // Begins a bitfile, and reserves space for `size` bytes. After an error the transaction can go on without it.
+    // Begins a bitfile of `size` bytes. After an error the transaction can go on without it.
     [[nodiscard]] static SsRc open(tmTxnDesc* txn, std::int32_t pool, std::uint64_t id, std::uint64_t size,
                                    std::unique_ptr<AsAgentStore>& store);
     [[nodiscard]] SsRc expect(std::uint64_t size);           // reserves space for more bytes

@@ -53,7 +53,7 @@ private:
 
     std::deque<Block> ahead;
     Block current{{nullptr}}; // the block whose data the caller has
-    std::size_t wanted = 1;   // blocks to read ahead; doubles while reading continues
+    std::size_t wanted = 1;   // blocks to read ahead; grows if reads are slow
     bool isQuick = false;     // the last read was faster than quickNs
     SsBackground transfers;   // declared last: must end before the buffers are freed
 };

@@ -129,7 +129,7 @@ static SsRc extend(tmTxnDesc* txn, const SequentialVolume& volume)
     return asReplaceVolume(txn, volume, kept);
 }
 
-// Extends the volume's retention if too little of it can be reclaimed. A volume in use is skipped until the next run.
+// Extends a volume's retention if little of the volume can be reclaimed. Volumes in use are left to the next run.
 static SsRc extendWhereWorth(std::uint32_t id, std::uint32_t threshold)
 {
     tmTxn txn(HERE);

@@ -1,6 +1,6 @@
 // Volumes under retention: pools with RECLAMATIONTYPE=SNAPLOCK. From the moment a volume is full it cannot be changed
-// or deleted until a fixed date. It is reclaimed in a period before that date; a volume with too much valid data gets a
-// later date instead, so that no archive is on a volume that may be deleted.
+// or deleted until a certain date. It is reclaimed in a period before that date; a volume with too much valid data gets
+// a later date instead, so that no archive is on a volume that may be deleted.
 #pragma once
 
 #include "storage/ss.h"
@@ -9,7 +9,7 @@ class outStreamDesc;
 
 // Extends the retention of volumes whose reclamation period has begun, unless `threshold` percent can be reclaimed.
 [[nodiscard]] SsRc asExtendWormVols(std::int32_t pool, std::uint32_t threshold);
-// Deletes empty volumes whose retention has ended, and writes a line about each to the stream.
+// Deletes empty volumes whose retention has ended. The stream gets their names, and those of volumes with data left.
 [[nodiscard]] SsRc asDeleteEmptyWormVols(const StoragePool& pool, outStreamDesc* out, std::uint32_t& deleted);
 
 struct AuditControl;

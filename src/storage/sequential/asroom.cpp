@@ -191,7 +191,7 @@ SsRc AsTxn::awaitRoom(std::int32_t pool)
         asUnclaim(txn, busyVolume);
         return ssOk;
     }
-    const PvrWait others({MediaState::outputAccessWait, ssPoolName(txn, pool)}); // others can use its drives meanwhile
+    const PvrWait others({MediaState::outputAccessWait, ssPoolName(txn, pool)}); // others can use the drives meanwhile
     return pkDelayThread(pauseMs) ? ssCancelled : ssOk;
 }
 

@@ -86,7 +86,7 @@ void AsSdOutput::keep()
     beingWritten.erase(this);
 }
 
-// Whether the volume may be written: its file is missing or empty. An unreachable volume is refused: it may have data.
+// Whether the volume may be written: it is new or empty. An unreachable volume is refused: it may have data.
 static SsRc measure(const DevClass& devClass, const std::string& name)
 {
     std::uint64_t bytes = 0;

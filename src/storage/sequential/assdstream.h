@@ -8,7 +8,7 @@
 //     output.keep();
 //
 // Each volume begins with its number in the stream and the caller's header, which identify the volumes of a stream:
-// number (4), length of the header (4), both little-endian, then the header.
+// number (4 bytes), length of the header (4 bytes), both little-endian, then the header.
 #pragma once
 
 #include <atomic>

@@ -65,8 +65,8 @@ SsRc AsTxn::flushOutput()
     return rc == pvrEndOfVolume ? ssNoSpace : ssWriteFailed;
 }
 
-// Leaves the volume, to be flushed in the background once the next one is open: before, the commit of a new volume
-// would wait for the flush. Copy pools flush at once: an error must show while the transaction can do without the copy.
+// Leaves the volume, to be flushed in the background. The flush begins when the next volume is open, since it would
+// delay the commit of a new one. Copy pools flush at once: an error must show while the store can do without the copy.
 void AsTxn::flushLater()
 {
     written->row.position = open->position();
@@ -304,8 +304,8 @@ void AsTxn::release()
     }
 }
 
-// Makes `row` that of an empty volume. It stays pending for the pool's delay of reuse: sessions may still be reading,
-// and an older database may be restored that needs the data.
+// Makes `row` that of an empty volume. It stays pending for the pool's delay of reuse, since an older database that
+// needs the data may be restored.
 SsRc asEmptyVolume(tmTxnDesc* txn, SequentialVolume& row)
 {
     StoragePool pool;

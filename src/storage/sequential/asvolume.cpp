@@ -66,8 +66,8 @@ static SsRc defineVolume(tmTxnDesc* txn, const PoolVolume& volume, const VolumeR
 }
 
 // Gives up the volume's file, or returns its medium to the library. Called before the commit and, with `hasLasted`,
-// after it. Scratch files go before it, so that a crash leaves none behind; after an abort, the next write creates them
-// again. All others go after the commit. Written write-once media stay as they are: they cannot become scratch volumes.
+// after it. Only scratch files are given up before, so that a crash leaves none behind; after an abort, the next write
+// creates them again. Written write-once media stay as they are: they cannot become scratch volumes.
 static void releaseMedium(const SequentialVolume& row, bool hasLasted)
 {
     DevClassPointer devClass;

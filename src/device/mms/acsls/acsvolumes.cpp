@@ -162,7 +162,7 @@ struct Eject { // of volumes that are ejected together
 };
 } // namespace
 
-// The number of cartridges that the port takes at once; 0 after a message.
+// How many cartridges can be ejected at once through the port. 0: the port cannot be used.
 static std::size_t sizeOf(const AcsPortId& port)
 {
     AcsReply reply;

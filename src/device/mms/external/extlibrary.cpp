@@ -123,8 +123,8 @@ static MmsRc checkVolume(const Mounting& one)
     return MmsCheckLoaded({one.library, one.mount, one.drive, one.volume, one.isScratch()});
 }
 
-// Mounts the volume, or a scratch volume. mmsTold: another scratch volume may do. The manager is not told that the
-// failed volume is free again, so that it gives another one.
+// Mounts the volume, or a scratch volume. mmsTold: this volume cannot be used. The manager is then not told that a
+// scratch volume is free again, so that it chooses another one.
 static MmsRc mountOne(Mounting& one)
 {
     std::string device;

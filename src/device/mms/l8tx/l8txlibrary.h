@@ -15,7 +15,7 @@ using L8txVolume = MmsManagedVolume;
 
 // ---- Requests to the manager ---------------------------------------------------------------------------------------
 
-// All routines report their errors, except mmsVolumeIsNotThere: the manager does not know the volume.
+// Most errors are reported. mmsVolumeIsNotThere: the manager does not know the volume.
 [[nodiscard]] MmsRc FlagValidateControlPoint(const std::string& library, const std::string& device);
 [[nodiscard]] MmsRc FlagCheckLibraryState(const std::string& library);
 [[nodiscard]] MmsRc FlagQueryVolumeData(const std::string& library, L8txVolume& volume); // by its name

@@ -80,7 +80,7 @@ public:
     explicit L8txLink(const std::string& name) : path(name) {}
     [[nodiscard]] MmsRc open(); // both routines report their errors
     [[nodiscard]] MmsRc open(const std::string& device);
-    // Sends the request, whose record then has the answer, too. Reports errors unless l8txIsQuiet is set.
+    // Sends the request, whose record then has the answer, too. Reports errors, with l8txIsQuiet only some of them.
     // mmsVolumeIsNotThere, mmsVolumeInUse, mmsNotInCategory.
     [[nodiscard]] MmsRc execute(L8txRecord& record, unsigned how = l8txAsksOnce);
     [[nodiscard]] MmsRc await(const L8txRecord& request, std::uint32_t drive); // waits until the request is done

@@ -1,5 +1,5 @@
-// AUDIT LIBRARY: corrects the rows of a SCSI library by the contents of its slots. Cartridges without a barcode are
-// read, in all drives at once. No row changes before the contents of all slots are known.
+// AUDIT LIBRARY: corrects the rows of a SCSI library by the contents of its slots. Labels are read in all drives at
+// once. No row is deleted before the contents of all slots are known.
 #include <map>
 
 #include "device/mms/mmsmanaged.h"
@@ -13,7 +13,7 @@ namespace
 {
 struct Found { // in a slot
     Element at{};
-    std::string name{}; // empty: the cartridge has no label
+    std::string name{}; // empty: not known
     bool isRead = false;
 };
 } // namespace

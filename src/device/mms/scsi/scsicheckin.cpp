@@ -1,5 +1,5 @@
 // Check-in: unknown cartridges become volumes of the library. A cartridge from a port is moved to its slot before it
-// gets a row, so that a row never names an empty place.
+// gets a row.
 #include "device/mms/mmsshared.h"
 #include "device/mms/scsi/scsilibrary.h"
 #include "kernel/bytes.h"
@@ -190,7 +190,7 @@ static MmsRc emptyPorts(Checkin& work)
     return mmsOk;
 }
 
-// Chooses a scratch volume, or else the least used volume, that is not in use.
+// Chooses a volume that is not in use: a scratch volume, or else the one with the lowest swap priority.
 static MmsRc chooseVolumeToSwap(const std::string& library, LibVolume& chosen, MmsVolReservation& reservation)
 {
     std::vector<LibVolume> all;
@@ -254,7 +254,7 @@ static void putBack(Checkin& work, const LibVolume& old, const Element& leaving)
 
 static MmsRc awaitOne(Checkin& work, const std::optional<Element>& leaving = {})
 {
-    ScsiSlot slot; // where people put the volume if the library has no port
+    ScsiSlot slot; // the volume's home; if the library has no port, people put it there
     if (const MmsRc rc = slot.allocate(work.request.library)) return rc;
     Element found;
     if (const MmsRc rc = ScsiRequestUserAction(work.request, work.ports, work.request.volume, work.request.waitMinutes,

@@ -83,7 +83,7 @@ static void tellNoCleaner(MmsDrive& drive, const LibVolume& cleaner, std::uint16
     const std::string& library = drive.definition().library;
     outMsgf(MMS_NOT_A_CLEANER, int{home}, library);
     if (ScsiMoveMedium(library, element, home, &drive)) ScsiReportStuckVolume(cleaner.name, element, home);
-    // The cartridge stays private, so that nothing is written on it, until an administrator says what it is.
+    // The cartridge becomes private, so that nothing is written on it until an administrator says what it is.
     ScsiEndVolumeUse(library, cleaner.name, [](LibVolume& row) { row.status = LibVolumeStatus::inPrivate; });
     outMsgf(MMS_LIB_AUDIT_NEEDED, library);
 }

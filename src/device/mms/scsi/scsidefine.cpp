@@ -31,7 +31,7 @@ static bool tellsSerials(const std::vector<MmsDriveElement>& drives)
     return std::any_of(drives.begin(), drives.end(), [](const MmsDriveElement& one) { return !one.serial.empty(); });
 }
 
-// Checks which element the drive is. A drive without an element must be the only one, or be identified by its path.
+// Checks the drive's element. It may be missing if the drive is the only one, or if the library tells serial numbers.
 static MmsRc checkDrive(const Drive& drive, const std::vector<MmsDriveElement>& drives, const char*& keyword)
 {
     const auto isGiven = [&drive](const MmsDriveElement& one) { return one.address == drive.element; };

@@ -1,4 +1,4 @@
-// Repair of optical disks in libraries with a changer. The result for each volume is written to the stream.
+// Repair of optical disks in libraries with a changer.
 #pragma once
 
 #include <functional>
@@ -7,8 +7,8 @@
 
 class outStreamDesc;
 
-// Labels the other side of disks that have the volume's label on only one side.
+// Labels sides without a readable label, if the disk's other side has the volume's label.
 void ScsiFixWormLabels(outStreamDesc* out, const std::string& library);
-// Passes the recording format of each volume, as read from its disk, to `tell`.
+// Reads the recording formats of the volumes from their disks, and passes them to `tell`.
 void ScsiFixOpticalInfo(outStreamDesc* out, const std::string& library, const std::vector<std::string>& volumes,
                         const std::function<void(const std::string& volume, std::uint32_t format)>& tell);

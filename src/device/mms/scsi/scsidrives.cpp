@@ -1,5 +1,5 @@
-// The drives of SCSI libraries, and the volumes in them. A volume's row names the drive before the cartridge leaves its
-// slot, so that a cartridge left in a drive by a crash is known when the library is used again.
+// The drives of SCSI libraries, and the volumes in them. A volume's row names the drive before a mount moves the
+// cartridge, so that a cartridge left in a drive by a crash is known when the library is used again.
 #include <cerrno>
 
 #include "device/mms/scsi/scsilibrary.h"
@@ -8,7 +8,7 @@
 #include "messages/device.h"
 #include "output/outmsg.h"
 
-// ---- Uses according to the rows ------------------------------------------------------------------------------------
+// ---- The rows of volumes -------------------------------------------------------------------------------------------
 
 static constexpr std::size_t placeBytes = 8, useBytes = 36; // fixed: stored
 
@@ -98,7 +98,7 @@ static bool identify(const MmsDrive& drive, const Element& element, LibVolume& v
     return isRead;
 }
 
-// Moves the cartridge to its home, or to another free slot if the home is occupied.
+// Moves the cartridge to its home, or else to a free slot.
 static bool putAway(const MmsDrive& drive, const Element& from, const std::string& name, std::uint16_t& home)
 {
     const std::string& library = drive.definition().library;
@@ -130,7 +130,7 @@ MmsRc ScsiEmptyDrive(MmsDrive& drive)
     if (!element) outMountMsgf(MMS_DRIVE_UNINITIALIZED, definition.name, definition.library);
     if (!element) return mmsNoElement;
     const LibraryPointer library = MmsFindLibDesc(definition.library);
-    const bool isManager = mmsHasTables() && library && library->isShared.value_or(0); // takes drives from clients
+    const bool isManager = mmsHasTables() && library && library->isShared.value_or(0); // may take clients' drives
     if (element->isFull && !isManager && scsiTestDrive(drive.device()) == EBUSY) return mmsDriveAway;
     if (element->isFull) {
         LibVolume volume;
@@ -154,7 +154,7 @@ ScsiVisit::~ScsiVisit()
     if (isLoaded) (void)end();
 }
 
-// Finds a drive for the cartridge: the previous cartridge's drive, if it takes this one, too.
+// Keeps the previous cartridge's drive if that takes this one, too; else borrows another drive.
 MmsRc ScsiVisit::findDrive(std::uint16_t from)
 {
     ScsiElements elements;
@@ -200,7 +200,7 @@ MmsRc ScsiVisit::end(std::uint16_t to)
 
 // ---- The start of a library ----------------------------------------------------------------------------------------
 
-// Corrects the rows of volumes that are not in the drives that their rows name.
+// Corrects the rows by which a volume is in a drive that holds no cartridge.
 static MmsRc endOldUses(const std::string& library)
 {
     ScsiElements elements;
@@ -219,7 +219,7 @@ static MmsRc endOldUses(const std::string& library)
 }
 
 // Puts away the cartridges in drives that nobody uses. Without its tables the server does not know which drives the
-// clients of a shared library use, so it lifts no reservation of these drives.
+// clients of a shared library use, so it lifts no reservation in such a library.
 MmsRc ScsiPrepareLibrary(const std::string& library)
 {
     const LibraryPointer defined = MmsFindLibDesc(library);

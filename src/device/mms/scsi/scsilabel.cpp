@@ -52,7 +52,7 @@ static bool isFree(const Labelling& work, const std::string& name)
     return false;
 }
 
-// Finds the name for the cartridge's label. mmsFailed: there is none; the next cartridge may have one.
+// Finds the name for the cartridge's label. mmsFailed: there is none for this cartridge.
 static MmsRc findName(Labelling& work, const Element& at, std::string& name)
 {
     MmsLabel& request = work.request;
@@ -114,7 +114,7 @@ static void tellToRemove(const Labelling& work, const std::string& name, const E
         outMountMsgf(OPER_REMOVE_VOLUME_FROM_SLOT_NOWAIT, name, int{at.address}, work.request.library);
 }
 
-// Labels a cartridge. `home`: the slot that it gets if it is checked in. If the drive fails, another drive tries again.
+// Labels a cartridge. `home`: the slot that it gets if it is checked in. If the drive fails, another one is tried.
 static MmsRc label(Labelling& work, const Element& at, std::uint16_t home, bool isAgain = false)
 {
     const MmsLabel& request = work.request;
@@ -184,7 +184,7 @@ static void tellNames(const Labelling& work)
 
 static MmsRc labelOne(Labelling& work)
 {
-    ScsiSlot slot; // for the volume; in a library without ports, people put it there
+    ScsiSlot slot; // the volume's new home, or the slot into which people put it
     if (work.request.checksInAs || !ScsiHasPorts(work.request.library))
         if (const MmsRc rc = slot.allocate(work.request.library)) return rc;
     Element found;
@@ -221,7 +221,7 @@ static MmsRc relabel(const std::string& library, const std::string& volume)
     if (const MmsRc rc = activity.begin(library, MmsWork::search)) return rc;
     LibVolume row{library, volume};
     if (const MmsRc rc = MmsFindLibVolume(row)) return rc;
-    if (row.status != LibVolumeStatus::scratch || MmsIsVolumeUsed(volume)) return mmsOk; // the volume is in use again
+    if (row.status != LibVolumeStatus::scratch || MmsIsVolumeUsed(volume)) return mmsOk;
     ScsiVisit visit(library, true);
     std::string label;
     if (const MmsRc rc = visit.begin(ScsiPlaceOf(row).home, volume)) return rc;

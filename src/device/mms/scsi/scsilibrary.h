@@ -19,7 +19,7 @@ public:
     [[nodiscard]] MmsRc read(const std::string& library, Anew barcodes = Anew::nothing);
     const Element* at(std::uint16_t address) const; // null: there is none
     std::vector<Element> of(ElementKind kind) const;
-    // The element of a drive, by its address, or without one by its serial number; null: neither is known.
+    // Finds a drive's element by its address or, if the drive has none, by the drive's serial number. Null: not found.
     const Element* of(const Drive& drive) const;
 
     std::vector<Element> all{};
@@ -27,8 +27,8 @@ public:
 bool ScsiIsCleaner(const Element& element);
 bool ScsiIsWorm(const Element& element);
 
-// Moves a cartridge. If `drive` holds it back, it is unloaded there first; if it does not get into `drive`, it is moved
-// back. Returns a completion code, such as compSourceEmpty. Errors are reported unless isQuiet is set.
+// Moves a cartridge, after unloading it if `drive` still holds it. If `drive` does not load it properly, moves it back.
+// Returns a completion code, such as compSourceEmpty, and reports it unless isQuiet is set.
 [[nodiscard]] int ScsiMoveMedium(const std::string& library, std::uint16_t from, std::uint16_t to,
                                  const MmsDrive* drive = nullptr, bool isQuiet = false, bool turns = false);
 void ScsiReportStuckVolume(const std::string& volume, std::uint16_t from, std::uint16_t to);
@@ -93,7 +93,7 @@ void ScsiEndVolumeUse(const std::string& library, const std::string& volume,
 // Puts away the drive's cartridge. mmsDriveAway: another system has the drive.
 [[nodiscard]] MmsRc ScsiEmptyDrive(MmsDrive& drive);
 [[nodiscard]] MmsRc ScsiCleanDrive(MmsDrive& drive, bool isAsked); // without isAsked, only when it is due
-class ScsiVisit                                                    // a cartridge in a borrowed drive, for a look at it
+class ScsiVisit                                                    // a cartridge in a drive, to read or write its label
 {
 public:
     explicit ScsiVisit(std::string library, bool writes = false, DeviceType type = DeviceType::none)
@@ -106,7 +106,7 @@ public:
     // The drive is kept for the next cartridge. mmsVolumeIsNotThere: the element is empty; other errors are reported.
     [[nodiscard]] MmsRc begin(std::uint16_t from, const std::string& volume = {});
     PvrRc readLabel(std::string& label) { return MmsReadLabel(drive, label); }
-    [[nodiscard]] MmsRc end(std::uint16_t to); // after a message when the cartridge cannot be moved there
+    [[nodiscard]] MmsRc end(std::uint16_t to); // moves the cartridge to this element; errors are reported
     MmsRc end() { return end(source); }
     bool hasFailed() const { return drive && !drive.works(); } // the next cartridge gets another drive
     const MmsDrive& where() const { return drive; }
@@ -136,19 +136,19 @@ void ScsiRelabelScratch(const std::string& library, const std::string& volume); 
 [[nodiscard]] MmsRc ScsiAuditLibrary(MmsAudit& request);
 [[nodiscard]] MmsRc ScsiCleanDriveRequest(const std::string& library, const std::string& drive);
 
-// ---- Shared by check-in and labelling ------------------------------------------------------------------------------
+// ---- Shared by these operations ------------------------------------------------------------------------------------
 
 bool ScsiHasPorts(const std::string& library);
-std::string ScsiMediaType(const std::string& library); // for requests to people; "ANY" when the library has several
-// The home slots of the library's volumes: cartridges in other places are unknown.
+std::string ScsiMediaType(const std::string& library); // for requests to people; "ANY": several, or not known
+// The home slots of the library's volumes. A cartridge in any other slot is no volume of the library.
 [[nodiscard]] MmsRc ScsiListHomes(const std::string& library, std::set<std::uint16_t>& homes);
-// Asks people to put a volume into a port, or into `slot` if there are no ports, and closes the ports. mmsCancelled;
-// mmsVolumeIsNotThere after a message. `leaving`: a volume in a port that is to be taken out first.
+// Has people put a volume into a port, or into `slot` if there are no ports, and then closes the ports.
+// mmsVolumeIsNotThere: nobody has put one in. `leaving`: a volume that people have to take out first.
 [[nodiscard]] MmsRc ScsiRequestUserAction(const MmsRequest& request, ScsiPorts& ports, const std::string& volume,
                                           std::uint32_t minutes, std::uint16_t slot, Element& found,
                                           const std::optional<Element>& leaving = {});
 // Reports cartridges that the robot cannot reach now, except volumes in their home slots; returns their number.
 int ScsiTellInaccessible(const std::string& library, const std::vector<Element>& elements,
                          const std::set<std::uint16_t>& homes);
-// Asks people to put any number of cartridges into all ports. Afterwards the ports are closed.
+// Has people put any number of cartridges into the ports, and then closes the ports. `minutes` 0: asks nobody.
 [[nodiscard]] MmsRc ScsiRequestPorts(const MmsRequest& request, ScsiPorts& ports, std::uint32_t minutes);

@@ -108,7 +108,7 @@ MmsRc ScsiRequestUserAction(const MmsRequest& request, ScsiPorts& ports, const s
 
 // ---- All ports -----------------------------------------------------------------------------------------------------
 
-// Asks people to fill the ports. Only a reply tells that all ports are filled as wanted.
+// Only a reply tells that people have put in all cartridges that they want to.
 MmsRc ScsiRequestPorts(const MmsRequest& request, ScsiPorts& ports, std::uint32_t minutes)
 {
     if (!ScsiHasPorts(request.library)) {

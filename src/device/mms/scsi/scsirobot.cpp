@@ -48,7 +48,7 @@ MmsRc ScsiRobot::load(MmsDrive& drive, const std::string& volume)
     int code = ScsiMoveMedium(library, home, element, &drive);
     if (code == compSourceEmpty) code = ScsiMoveMedium(library, home, element, &drive); // the changer may be wrong
     LibVolume row{library, volume};
-    if (code == compSourceEmpty && find(row) && ScsiPlaceOf(row).isInDrive) { // another system has it in a drive
+    if (code == compSourceEmpty && find(row) && ScsiPlaceOf(row).isInDrive) {
         outMountMsgf(MMS_LIBVOL_IN_USE, "MOUNT REQUEST", volume, library);
         return mmsFailed;
     }
@@ -87,7 +87,7 @@ MmsRc ScsiRobot::turn(const MmsDrive& drive)
     return code ? mmsLibraryIoError : mmsOk;
 }
 
-// Finds the volume by its barcode. A cartridge without one may be the volume if it is in the row's home or in a drive.
+// Finds the volume by its barcode. A cartridge without one may be the volume if it is in its home slot or a drive.
 bool ScsiRobot::find(LibVolume& row)
 {
     const std::uint16_t known = ScsiPlaceOf(row).home;

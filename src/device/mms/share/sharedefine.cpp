@@ -70,7 +70,7 @@ static bool isReachedBy(const Library& library, const std::string& agent)
 
 // ---- Volumes of a shared library -----------------------------------------------------------------------------------
 
-// Makes a volume that is being defined this server's, unless another server has it.
+// Gives this server a volume that is just being defined, unless another server has it.
 static MmsRc acquire(const std::string& name, const std::string& volume)
 {
     const LibraryPointer library = MmsFindLibDesc(name);

@@ -1,9 +1,9 @@
-// Libraries of the type SHARED: another server, the library manager, has the library. It tells in which drive a volume
-// is, and this server reads and writes the volume there itself. Only the manager moves cartridges.
+// Libraries of the type SHARED: another server, the library manager, has the library. The manager tells in which drive
+// a volume is, and this server reads and writes the volume there itself. Only the manager moves cartridges.
 //
-// This server tells the manager when a volume is idle. Then the manager can take the volume back at any time, after
-// informing this server, and is asked again before the volume's next use. The manager also takes back mount points that
-// are not confirmed for a while: volumes that are open there must not be written any more.
+// This server tells the manager when a volume is idle. Then the manager can take the volume back at any time, and is
+// asked again before the volume's next use. The manager also takes back mount points that are not confirmed for a
+// while: their volumes must not be written any more.
 #pragma once
 
 #include <atomic>
@@ -47,7 +47,7 @@ private:
     ServerSession session;
 };
 void shareEndIdleSessions();
-// Looks for dead idle sessions: a restarted manager must be told which of its volumes and mount points this server has.
+// Looks for broken idle sessions: a restarted manager must be told which of its volumes and mount points are here.
 void shareNoticeRestarts();
 bool shareEndUnwantedWaits(); // ends the waits of cancelled work; false: no thread waits
 void shareWakePolling();      // called when a thread begins to wait
@@ -72,7 +72,7 @@ struct ShareMountPoint { // a mount point from the manager, which gets it back a
     const LibShareClass devClass;
     const LibShareToken token;
     const ThreadContext user = pkGetThreadContext();
-    std::atomic<bool> isLost{false};                            // the manager has taken the mount point back
+    std::atomic<bool> isLost{false};                            // it must not be used any more, nor given back
     std::atomic<std::uint64_t> confirmedNs{clockMonotonicNs()}; // when the manager last knew of the mount point
 };
 using ShareMountPointer = std::shared_ptr<ShareMountPoint>;

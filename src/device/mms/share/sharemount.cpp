@@ -119,8 +119,6 @@ MmsRc ShareReserve(const DevClassPointer& devClass, std::size_t count, std::uint
     return mmsOk;
 }
 
-// ---- Reserving and releasing mount points --------------------------------------------------------------------------
-
 // Finds a mount point that the calling thread's session or process has reserved, or reserves one.
 static MmsRc findMountPoint(const Library& library, const DevClassPointer& devClass, ShareMountPointer& found)
 {
@@ -137,6 +135,8 @@ static MmsRc findMountPoint(const Library& library, const DevClassPointer& devCl
     found = std::static_pointer_cast<ShareMountPoint>(reserved.front());
     return mmsOk;
 }
+
+// ---- Volumes that the manager has taken back -----------------------------------------------------------------------
 
 static void closeDevice(const ShareVolume& volume)
 {
@@ -169,7 +169,7 @@ void shareForgetIdleVolumes(const std::string& library)
     forgetAll(library, [](const std::string&, const ShareVolume& one) { return !one.mountPoint; });
 }
 
-// Forgets earlier uses of this volume and of this drive: the manager has moved cartridges unannounced.
+// Forgets earlier uses of this volume and of this drive: the manager may have moved cartridges unannounced.
 static void forgetBefore(const std::string& library, const LibShareOpen& now)
 {
     forgetAll(library, [&now](const std::string& volume, const ShareVolume& one) {
@@ -193,8 +193,8 @@ struct Mounting {
 
 static const char* nameOf(const MmsMount& mount) { return mount.volume.empty() ? "*SCRATCH*" : mount.volume.c_str(); }
 
-// The result for a mount that the manager has refused. The manager may have taken the mount point back, because it had
-// no volume yet when both sides agreed anew. Then the mount is tried again with another one.
+// The result for a mount that the manager has refused. If the manager does not know the mount point any more, the mount
+// is tried again with another one.
 static MmsRc refuse(const Mounting& one, int result)
 {
     enum { noVolume = 3, unknown = 46, noMountPoint = 50 };
@@ -367,7 +367,7 @@ MmsRc ShareMountVolume(const Library& library, MmsMount& mount, MmsDrive& drive)
     static constexpr int mostDrives = 5;
     const PvrTypeRow* const type = pvrTypeOf(*mount.devClass);
     if (!type || !type->readLabel) return mmsNoMount;
-    if (!shareIsReady(library.name)) drive.release(); // the manager then takes back what is idle here
+    if (!shareIsReady(library.name)) drive.release(); // both sides agree anew, which ends the use of idle volumes
     if (!ShareInitializeSharedLibrary(library)) return mmsFailed;
     const ShareMounting mounting(library.name);
     Mounting one{library, mount, drive, *type};
@@ -387,7 +387,7 @@ MmsRc ShareMountVolume(const Library& library, MmsMount& mount, MmsDrive& drive)
 
 // ---- Idle volumes --------------------------------------------------------------------------------------------------
 
-// Tells the manager that the volume is idle. False: that has failed, and the manager counts the volume as in use.
+// Tells the manager that the volume is idle. False: that has failed.
 bool ShareRestVolume(const MmsDrive& drive, const std::string& volume, std::uint32_t retentionMinutes)
 {
     const LibraryPointer library = MmsFindLibDesc(drive.definition().library);
@@ -437,7 +437,7 @@ void ShareDismountVolume(MmsDrive& drive, const std::string& volume)
         outMountMsgf(SHARE_DISMOUNT_LOST, volume, name);
 }
 
-// Gives the volume up at the manager, on another thread: the caller is ending a transaction, and must not wait.
+// Gives the volume up at the manager, on another thread: a caller that ends a transaction must not wait.
 void ShareDeleteVolume(const std::string& name, const std::string& volume)
 {
     MmsDoLater([name, volume] {

@@ -80,7 +80,7 @@ static bool confirmAll(SmServSess& manager, const std::string& library)
 
 // ---- Agreeing ------------------------------------------------------------------------------------------------------
 
-// Confirms the volumes that this server uses, and has the manager release all others still held for this server.
+// Confirms this server's mount points, and has the manager take back all else that it still keeps for this server.
 static bool agree(const Library& library)
 {
     ShareManager manager(library);
