@@ -61,7 +61,7 @@ static bool canSignOnAsSystem(const AdminEntry& admin)
 
 AdmAnswer admAreLastSystemAdmins(tmTxnDesc* txn, const AdminNames& names, bool& areLast)
 {
-    constexpr std::string_view allOfThem; // no administrator has the empty name: only this question locks it
+    constexpr std::string_view allOfThem; // a name that no administrator has: its lock makes these checks take turns
     if (const AdmAnswer answer = admLock(txn, AdmLock::admin, allOfThem)) return answer;
     areLast = false;
     for (const auto& admin : adminDirectory.all()) {

@@ -34,7 +34,7 @@ enum IcRc {
     icFailed = 6,
     icFullRequired = 10, // an incremental backup is not possible
     icBusy = 11,
-    icRecordsMoved = 13, // a transaction must end first: a backup would not find its moved log records
+    icRecordsMoved = 13, // records of an open transaction were moved in the log: no backup until it has ended
     icPageLost = 14,     // reported already
     icOutputFailed = 31,
 };

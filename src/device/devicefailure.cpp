@@ -60,7 +60,7 @@ static PvrBlame blame(const std::string& device, const std::string& volume, std:
         readsOthers || (error.key() == mediumError && (error.asc() == mediumFault || error.asc() == cartridgeFault));
     DriveView at;
     if (volume.empty()) (void)MmsFindDriveAt(device, at);
-    if (operation != "READ") block = 0; // the request failed before it reached the block
+    if (operation != "READ") block = 0; // another request has failed, not the read of the block
     return pvrBlame({device, volume.empty() ? at.volume : volume, workOf(operation), block, isOfCartridge,
                      MmsHasOtherDrive(device)});
 }

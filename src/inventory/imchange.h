@@ -27,7 +27,7 @@ struct ImObjectDesc { // an object as named by its client; each version has an i
 struct ImMembership { // of a new backup
     std::optional<ImGroup> type{};
     std::uint64_t leader = 0;     // the backup's own id or 0: it leads the group
-    std::uint64_t peerLeader = 0; // for a difference that also belongs to a peer group
+    std::uint64_t peerLeader = 0; // for type delta: the leader of a peer group to which the backup also belongs
 };
 
 // ---- Backups -------------------------------------------------------------------------------------------------------
@@ -58,7 +58,7 @@ struct ImBackupImport {                         // a version from another server
     Date inserted{}, deactivated = foreverDate; // forever: active on that server
     std::string name{};                         // the import's name, under which members wait for leaders
     std::vector<ImImportedGroup> groups{};
-    bool isMerged = true;                                // existing versions are skipped, and version limits apply
+    bool isMerged = true;                                // joins existing versions, so version limits apply
     bool onlyDeactivates = false;                        // the version exists here, and becomes inactive
     std::vector<std::uint64_t>* withoutActive = nullptr; // collects the ids for imLimitGone
 };
@@ -188,7 +188,7 @@ private:
 // ---- Single changes ------------------------------------------------------------------------------------------------
 
 // The caller has locked the filespaces. In changes of backups, except imports, it has also replaced long names by
-// references to the name tree. The new names of renamed backups are added to the tree for each version.
+// references to the name tree, but not the new names in renames: these functions add them to the tree.
 [[nodiscard]] ImRc imInsertBackup(tmTxnDesc* txn, const ImRequester& requester, ImBackupInsert backup);
 [[nodiscard]] ImRc imImportBackup(tmTxnDesc* txn, const ImRequester& requester, ImBackupImport change);
 [[nodiscard]] ImRc imRebindBackup(tmTxnDesc* txn, const ImRequester& requester, const ImBackupRebind& change);

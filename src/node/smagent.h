@@ -9,7 +9,7 @@
 class BfAgent;
 
 enum class AgentOp : std::uint16_t { byAgent = 1, byServer = 2, refused = 3 }; // fixed: sent
-// Tells the agent not to write an object. `reason`: why the server does not, either. 0, or -1: the session is over.
+// Tells the agent that the server writes an object, or refuses it for this reason. 0, or -1: the session is over.
 [[nodiscard]] int smReportAgentOperation(SESSDESC& sess, AgentOp operation, int reason = 0);
 bool smAwaitsAgentOp(const Verb& insert); // whether the agent waits for the decision: not for an object without data
 

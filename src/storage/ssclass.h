@@ -23,12 +23,12 @@ struct ClassChanges {                   // the values given in a command; all ot
     void apply(ClassDefinition& one) const;
 };
 
-// ssClassExists
+// Can be refused: ssClassExists.
 [[nodiscard]] SsRc ssDefineClass(tmTxnDesc* txn, const std::string& administrator, const std::string& name,
                                  const ClassChanges& attributes);
 [[nodiscard]] SsRc ssUpdateClass(tmTxnDesc* txn, const std::string& administrator, const std::string& name,
                                  const ClassChanges& changes); // ssNoClass, ssClassIsFixed, ssBadForClass
-// ssNoClass, ssClassIsNeeded, ssClassHasPools, ssClassInHistory
+// Can be refused: ssNoClass, ssClassIsNeeded, ssClassHasPools, ssClassInHistory.
 [[nodiscard]] SsRc ssDeleteClass(tmTxnDesc* txn, const std::string& name);
 [[nodiscard]] SsRc ssFindClass(tmTxnDesc* txn, ClassDefinition& one); // by its name; ssNoClass
 [[nodiscard]] SsRc ssReadClassDirectories(tmTxnDesc* txn, ClassDefinition& one);

@@ -111,7 +111,7 @@ TEST_F(Exports, PasswordsAreEnciphered)
     }
 }
 
-// Running exports are suspended. What is left of one that was being deleted goes.
+// The next start marks running exports as suspended, and deletes the rest of an export that was being deleted.
 TEST_F(Exports, AHaltSuspendsExportsToServers)
 {
     const auto add = [](const char* name, XiState state, XiPhase phase) {

@@ -65,7 +65,7 @@ TEST_F(DeletionTest, ABackupLeavesNothingBehind)
     EXPECT_FALSE(read(fs).deletionDate); // an old version is no loss for the client
     EXPECT_EQ(remove({active}), imOk);
     EXPECT_TRUE(read(fs).deletionDate);
-    EXPECT_FALSE(hasActive(older)); // now the newest version, which expires by other days
+    EXPECT_FALSE(hasActive(older)); // now the file's last version, for which RETONLY applies
     EXPECT_TRUE(hasActive(other));
     EXPECT_EQ(remove({older}), imOk);
     EXPECT_EQ(remove({older}), imNotFound);

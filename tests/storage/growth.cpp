@@ -17,7 +17,7 @@ struct PoolGrowth : testing::Test {
 
     PoolGrowth()
     {
-        pointRelease(ended); // from now on its passes are counted
+        pointRelease(ended); // from now on, passes of this point are counted
         {
             tmTxn txn(HERE);
             EXPECT_EQ(tbCreateDeclared(txn), tbOk);

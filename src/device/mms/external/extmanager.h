@@ -16,7 +16,7 @@ class ExtManager // one run of the program, for one thread at a time
 {
 public:
     ~ExtManager();
-    // Starts the program that the path to the library names, and waits until it is ready. Errors are reported.
+    // Starts the program that the library's path definition names, and waits until it is ready. Reports errors.
     [[nodiscard]] static MmsRc start(const std::string& library, std::unique_ptr<ExtManager>& manager);
 
     // All routines report their errors. mmsTold: this volume cannot be used; mmsCancelled, mmsFailed.
@@ -41,5 +41,5 @@ private:
     Program program{};
 };
 
-// Managers' names for the media that drives of this type read or write in this format (0: any). Empty: no such media.
+// The media that drives of this type read or write in this format (0: any), as managers call them. Empty: none.
 std::string ExtMediaTypeList(std::uint32_t deviceType, std::uint32_t format, bool writes);
