@@ -47,7 +47,7 @@ private:
     Folder folder;
     Outcome outcome;
     std::map<std::string, Attributes> files; // by name within the folder; after compare() only those to be sent
-    std::set<std::string> unseen;            // paths that were not read: files below them do not count as deleted
+    std::set<std::string> unseen;            // paths that were not read: nothing at or below them counts as deleted
     std::set<std::string> told;
     std::vector<Version> gone;
     std::vector<std::string> inTxn, awaited, alone; // files of the open transaction, of the ended one, to be sent alone
@@ -235,8 +235,8 @@ void Backup::endTxn(Vote vote)
     outcome.bytes += std::exchange(bytesInTxn, 0);
 }
 
-// Takes the server's answer to the last transaction. If a single file made it fail, all files of the transaction are
-// sent again later, each in a transaction of its own.
+// Takes the server's answer to the last transaction. If one of several files made it fail, all of them are sent
+// again later, each in a transaction of its own.
 void Backup::awaitAnswer()
 {
     if (awaited.empty()) return;

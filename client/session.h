@@ -30,14 +30,14 @@ public:
     Verb receive();   // valid until the next receive()
     void stayAwake(); // keeps the session open during long work between transactions
 
-    void ask(VerbBuilder& question); // sends the question in a transaction of its own
+    void ask(VerbBuilder& question); // begins a transaction with the question
     Verb answer();                   // the next answer to ask(); none: there are no more
     int endTxn();                    // waits for the answer to VB_EndTxn: 0, or why the transaction was undone
 
     void flush();
 
     std::string node;          // in upper case
-    std::size_t mostInTxn = 0; // files that the server takes in a transaction
+    std::size_t mostInTxn = 0; // files in a transaction, at most
 
 private:
     void sendBytes(std::span<const std::byte> bytes, std::span<const std::byte> more = {});

@@ -1,4 +1,4 @@
-// Checks of operands. No message contains any part of a password.
+// Checks of operands. No message shows a password.
 #include "admin/admoperand.h"
 
 #include <algorithm>

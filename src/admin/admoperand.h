@@ -11,7 +11,7 @@
 
 AdmValue aClearable(std::string& to, std::size_t longest); // blanks clear the text
 
-inline constexpr std::size_t ssLongestName = 30; // of storage pools and device classes
+inline constexpr std::size_t ssLongestName = 30; // of storage pools, device classes and collocation groups
 inline constexpr std::size_t ssLongestVolName = 1024;
 AdmValue aFileList(std::vector<std::string>& to); // at least one file
 // Volumes outside of pools: names separated by commas, or FILE: and a file with one name per line. admReadVolumeList

@@ -149,7 +149,7 @@ bool sqlCheckFields(const SqlTableDesc& table, std::span<const char* const> fiel
 
 bool sqlSetSeekColumns(SqlTableDesc& table, std::size_t commonColumns, bool isFiltered)
 {
-    const auto isSought = [&table](std::size_t column) { // the types that SqlTableKey can search for
+    const auto isSought = [&table](std::size_t column) { // readers can search only for these types
         const SqlType& type = table.columns[table.key[column]].type;
         return type.isText() || type.code == SqlTypeCode::timestamp;
     };

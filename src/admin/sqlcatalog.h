@@ -6,8 +6,8 @@
 //         ...}};
 //     return sets.declare(db);
 //
-// An empty text and an empty date are null in columns that can be null; a bool is a value of YESNO_TYPE. Only the
-// requested columns are computed. No column shows a password, enciphered or not.
+// An empty date is null, and so is an empty text in a column that can be null; a bool is a value of YESNO_TYPE. Only
+// the requested columns are computed. No column shows a password, enciphered or not.
 #pragma once
 
 #include <functional>
@@ -79,7 +79,7 @@ struct SqlFrom { // start of a scan: at or after these values of the first key c
     const SqlValue* last = nullptr;      // no row with a higher first column is needed
     std::span<const SqlLimits> limits{}; // limits on other columns
 
-    SqlFrom inFirst(std::size_t columns) const // the same start in a table whose key has only these columns
+    SqlFrom inFirst(std::size_t columns) const // the same start in a table whose key has only so many columns
     {
         return {key.first(std::min(key.size(), columns)), isInclusive || key.size() > columns, last};
     }

@@ -1,5 +1,5 @@
 // Bitfiles: the data of stored objects. An object's data is found by its id in whichever storage pools have copies.
-// Small objects of one transaction share a bitfile, which is called an aggregate; callers need not know of it.
+// Small objects of one transaction can share a bitfile, which is called an aggregate; callers need not know of it.
 //
 //     BfSession storage(BfWork::client);
 //     BfRc rc = bfCreate(storage, txn, {id, size, node, group, "BACKUPPOOL"}, source);  // for each object
@@ -23,7 +23,7 @@ enum BfRc : int { // fixed: storage agents get these numbers
     bfNotFound = 1,
     bfNoSpace = 2,  // no pool that could take the object has room
     bfTooLarge = 3, // the object is too large for every pool that could take it
-    bfMoved = 4,    // the bitfile was moved while it was read
+    bfMoved = 4,    // the copy was moved or deleted while it was read
     bfReadFailed = 5,
     bfBadSource = 6,
     bfWriteFailed = 7,
@@ -36,7 +36,7 @@ enum BfRc : int { // fixed: storage agents get these numbers
     bfNoMountPoint = 14,
     bfUnavailable = 15,
     bfNoDrive = 16,
-    bfAggregateFull = 24, // the object is stored, but the aggregate takes no more
+    bfAggregateFull = 24,
     bfBeyondEnd = 25,
     bfPastEnd = 26,
     bfCopying = 30,   // the pool is already being copied to the same copy pool
@@ -44,7 +44,7 @@ enum BfRc : int { // fixed: storage agents get these numbers
     bfMigrating = 32, // the pool is being migrated already
     bfReclaiming = 33,
     bfNoPool = 40,
-    bfInUse = 43, // a process uses the volume, or a copy is still needed
+    bfInUse = 43, // also for a copy that is still needed
     bfLockConflict = 82,
     bfNoMemory = 83,
     bfNoThread = 84,
@@ -52,7 +52,7 @@ enum BfRc : int { // fixed: storage agents get these numbers
     bfNoDbSpace = 86,
     bfInternal = 87,
     bfAborted = 88,
-    bfMovingNodes = 120, // data of nodes is being moved from the pool already
+    bfMovingNodes = 120, // data of one of the nodes is being moved already
     bfCopyFailed = 130,  // a copy pool has failed that must not be left out: see bfFailedCopyPool
     bfNoNextPool = 213,
     bfNotRequired = 214, // there is nothing to do
@@ -103,7 +103,7 @@ struct BfNewObject {
     std::uint64_t id = 0;
     std::uint64_t size = 0;                      // as the client announces it
     std::uint32_t node = 0, group = 0;           // the group: see bfGroupOf
-    std::string_view pool{};                     // the pool to be tried first; the same until BfEndObject
+    std::string_view pool{};                     // the pool to be tried first; must be the same until BfEndObject
     bool joinsOthers = true;                     // may be stored in an aggregate
     std::span<const std::int32_t> activePools{}; // the active-data pools that may get a copy
 };
@@ -111,9 +111,9 @@ struct BfNewObject {
 using BfSource = std::function<int(std::span<std::byte> buffer, std::size_t& received)>;
 
 // Stores an object, and in the same transaction its copies in the pool's copy pools. When a copy pool fails and the
-// pool may continue without it, the session no longer uses that copy pool.
-// The transaction can go on after bfNoSpace, bfTooLarge and bfNoPool if `source` was not called yet. After any other
-// failure, even bfNoData (the object is empty), the caller aborts it.
+// pool may continue without it, the session copies no more objects of this pool to it. The caller may go on with the
+// transaction after bfNoSpace, bfTooLarge and bfNoPool if `source` was not called yet. After any other failure, even
+// bfNoData (the object is empty), the caller aborts the transaction.
 [[nodiscard]] BfRc bfCreate(BfSession& session, tmTxnDesc* txn, const BfNewObject& object, const BfSource& source);
 // Announces how many bytes will be stored together, so that a pool with room for all of them is preferred. Without this
 // call the session estimates the number from what it stored before.
@@ -152,15 +152,15 @@ struct BfOrder {                            // objects are read fastest in this 
     std::uint32_t volume = 0;               // 0: on disk
     std::uint64_t position = 0, offset = 0; // place on the volume (disk: the bitfile's id); offset in the aggregate
 };
-[[nodiscard]] BfRc bfGetRtrvOrder(tmTxnDesc* txn, std::uint64_t id, BfOrder& order); // bfNotFound
+[[nodiscard]] BfRc bfGetRtrvOrder(tmTxnDesc* txn, std::uint64_t id, BfOrder& order); // bfNotFound: no copy
 
-// The bitfile that contains an object; for an object without data, the object's own id.
+// The bitfile from which the object would be read; for an object without data, the object's own id.
 [[nodiscard]] BfRc bfGetPhysicalBitfile(tmTxnDesc* txn, std::uint64_t id, std::uint64_t& physical);
 
 // ---- Active-data pools ---------------------------------------------------------------------------------------------
 
 // Takes a backup version that is no longer active out of the active-data pools, if other pools have it. In an aggregate
-// it stays until this is rebuilt, but no longer counts. AfIncrActiveLogOcc: the version becomes active again.
+// it stays until a rebuild, but no longer counts as wanted. AfIncrActiveLogOcc: the version becomes active again.
 [[nodiscard]] BfRc AfDecrInactiveLogOcc(tmTxnDesc* txn, std::uint64_t id);
 [[nodiscard]] BfRc AfIncrActiveLogOcc(tmTxnDesc* txn, std::uint64_t id);
 

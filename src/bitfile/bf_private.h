@@ -36,7 +36,7 @@ struct BfSession::State {
 
 // ---- Copies --------------------------------------------------------------------------------------------------------
 
-struct BfCluster { // data that a pool keeps together
+struct BfCluster { // a node's data of one kind and filespace in a pool
     Strategy strategy = Strategy::disk;
     std::int32_t pool = 0;
     std::uint32_t node = 0, group = 0;
@@ -47,7 +47,7 @@ struct BfCopy { // one copy of a bitfile, in one pool
     std::uint64_t id = 0;
     BfCluster cluster{};
     SsStored stored{};
-    bool isCached = false; // its bytes are counted in the pool to which the bitfile has migrated
+    bool isCached = false; // kept after a migration; not counted in the pool's usage
     bool isDamaged = false;
     std::uint64_t takes() const // bytes on the volumes
     {
@@ -106,7 +106,7 @@ public:
         bool isActive = false;    // active-data pools may get a copy
     } open;
 
-    std::map<std::uint64_t, BfUsage> deletedFrom{}; // deleted objects by aggregate, if it still contains others
+    std::map<std::uint64_t, BfUsage> deletedFrom{}; // by aggregate: its deleted objects, if others remain
     struct Change {
         BfUsage more{}, less{};
         std::map<std::uint32_t, std::int64_t> bytesOnVolumes{}; // on sequential volumes
@@ -156,17 +156,17 @@ template <typename Row> [[nodiscard]] BfRc bfInsert(tmTxnDesc* txn, const Table<
 }
 template <typename Row> [[nodiscard]] BfRc bfRemove(tmTxnDesc* txn, const Table<Row>& table, const Row& row)
 {
-    return bfTableRc(HERE, table.remove(txn, row), DIAG_TB_DELETE, table); // bfNotFound
+    return bfTableRc(HERE, table.remove(txn, row), DIAG_TB_DELETE, table);
 }
 template <typename Row> [[nodiscard]] BfRc bfFetch(tmTxnDesc* txn, const Table<Row>& table, Row& row)
 {
-    return bfTableRc(HERE, table.fetch(txn, row), DIAG_TB_FETCH, table); // bfNotFound
+    return bfTableRc(HERE, table.fetch(txn, row), DIAG_TB_FETCH, table);
 }
 
 // ---- Objects in aggregates -----------------------------------------------------------------------------------------
 
 // The aggregates that list an object, with its place in each. bfNotFound: none does, and `places` has one entry for the
-// object as a bitfile of its own. In exclusive mode, the object and these bitfiles stay locked; else nothing does.
+// object as a bitfile of its own. In exclusive mode, the object and these bitfiles stay locked; else no lock remains.
 [[nodiscard]] BfRc bfGetSubBitfileInfo(tmTxnDesc* txn, std::uint64_t id, LockMode mode,
                                        std::vector<AggregatedFile>& places);
 // The places of an object's data, without locks: in the aggregates that still contain it, or in a bitfile of its own.
@@ -290,7 +290,7 @@ bool BfMeansDamage(BfRc rc); // the copy is damaged, unless it was moved or dele
 // Marks the copy as damaged, in its own transaction. False: the copy may no longer exist.
 bool BfMarkDamaged(const BfCopy& copy);
 void bfTellDamaged(tmTxnDesc* txn, std::int32_t pool, const BfObjectNames& names); // reports the damaged object
-// The volumes that have this part of the copy; for a length of 0, of the whole copy.
+// The volumes that have this part of the copy; length 0: those of the whole copy.
 std::set<std::uint32_t> BfVolumesOf(const BfCopy& copy, const AggregatedFile& place = {});
 bool BfAreVolumesReadable(tmTxnDesc* txn, const BfCopy& copy,
                           const AggregatedFile& place = {}); // whether these volumes can be read now
@@ -323,7 +323,7 @@ struct BfPlaceWanted {
 
 using BfUnreadable = std::set<std::pair<std::int32_t, std::uint64_t>>;   // a pool, and an unreadable bitfile in it
 bool BfIsSource(tmTxnDesc* txn, const BfCopy& copy, const BfLost& lost); // lost copies may be restored from `copy`
-// Finds a readable copy of the whole bitfile. bfNotFound: there is none. Never waits for a lock: bfLockConflict.
+// Finds a readable copy of the whole bitfile. bfNotFound: there is none. bfLockConflict: it is being changed.
 [[nodiscard]] BfRc BfFindWhole(tmTxnDesc* txn, std::uint64_t id, const BfLost& lost, const BfUnreadable& without,
                                BfCopy& good);
 // Whether a restore may leave out this file: active-data pools have active versions only.
@@ -338,7 +338,7 @@ const BfCopy* BfPrimaryIn(const std::vector<BfCopy>& copies, std::int32_t pool);
 [[nodiscard]] BfRc dfStart();
 void dfNoteUsage(std::int32_t pool, const BfTxn::Change& by); // called after the commit; counts what can migrate
 void dfTellWatch(std::int32_t pool, std::uint64_t bytes);
-[[nodiscard]] BfRc dfKeepCached(tmTxnDesc* txn, const BfCopy& copy); // the migrated copy becomes a cached one
+[[nodiscard]] BfRc dfKeepCached(tmTxnDesc* txn, const BfCopy& copy); // after a migration: the old copy stays as a cache
 // The row that determines the order in which cached copies are deleted.
 CachedBitfile dfCachedRowOf(const DiskBitfile& row);
 [[nodiscard]] BfRc dfForgetCached(tmTxnDesc* txn, const DiskBitfile& row);
@@ -353,6 +353,6 @@ DiskBitfile dfRowOf(const BfCopy& copy);
 [[nodiscard]] BfRc dfGetShredCount(tmTxnDesc* txn, std::int32_t pool, std::uint32_t& times);
 // Puts the copy on the shred list under an id of its own, so that the bitfile can return to the pool meanwhile.
 [[nodiscard]] BfRc dfLeaveToShred(tmTxnDesc* txn, BfCopy copy, std::uint32_t times);
-void dfNoteLostCopies(const std::set<std::int32_t>& pools); // called after a commit: copies there were lost
+void dfNoteLostCopies(const std::set<std::int32_t>& pools); // called after a commit: these pools lost copies
 void dfTellShredder();                                      // called when the shred list has new entries
 [[nodiscard]] BfRc dfChangeDeadPart(tmTxnDesc* txn, const BfCopy& copy, double before, double now);

@@ -18,7 +18,7 @@ static BfRc findPlaces(tmTxnDesc* txn, std::uint64_t id, std::vector<AggregatedF
         AggregatedFile place{file, id};
         const BfRc rc = bfFetch(txn, aggregatedFiles, place);
         if (rc && rc != bfNotFound) return rc;
-        if (!rc && place.length) places.push_back(place); // deleted objects have no length
+        if (!rc && place.length) places.push_back(place); // length 0: the object's data is lost
     }
     std::sort(places.begin(), places.end(), [](const auto& one, const auto& next) { return one.offset < next.offset; });
     return bfOk;

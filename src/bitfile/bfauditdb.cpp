@@ -1,4 +1,4 @@
-// The audit of aggregates. Each of their files has rows in two tables; a third table has the totals of each aggregate.
+// The audit of aggregates. Each file in one has rows in two tables; a third table has the totals of each aggregate.
 #include "bitfile/bfauditdb.h"
 
 #include "bitfile/bfauditdb_private.h"
@@ -226,7 +226,7 @@ void AggregateAudit::remove()
 
 // ---- Places of files in aggregates ---------------------------------------------------------------------------------
 
-// Corrects a place if all others leave a single gap that has either the same offset or the same length.
+// Corrects the only place for which all others leave a single gap with the same offset or the same length.
 bool AggregateAudit::correctPlace()
 {
     std::vector<std::pair<std::size_t, AggregatedFile>> candidates;

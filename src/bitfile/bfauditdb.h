@@ -1,5 +1,5 @@
-// The audit of stored files in the database, while the server does nothing else. It never deletes objects: those that
-// lost their data are reported by name.
+// The audit of stored files in the database, while the server does nothing else. It never deletes objects, even
+// if their data is lost.
 #pragma once
 
 #include "db/audit.h"

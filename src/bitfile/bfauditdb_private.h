@@ -76,7 +76,7 @@ template <> void SequentialFileAudit::checkClusters();
 template <> void SequentialFileAudit::checkReferences();
 template <>
 void SequentialFileAudit::correctCluster(SequentialBitfile& row, const std::vector<BitfileSegment>& segments);
-// Corrects segments whose volume has them at another place than their row says.
+// Restores rows of segments that files have on sequential volumes, if the storage pools have lost these rows.
 void afRestoreSegments(AuditControl& control, AuditTables& tables);
 // Audits the rows that note how far each volume is backed up. Rows of missing volumes and pools are deleted.
 void afAuditBackupOptimization(AuditControl& control, AuditTables& tables);

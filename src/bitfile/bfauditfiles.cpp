@@ -102,7 +102,7 @@ static void setDate(SequentialBitfile& row) { row.created = LocalDate(); }
 
 // ---- Rows of other servers -----------------------------------------------------------------------------------------
 
-// Every row has a server number, which is always 0 and has no field in the row's struct. A row with another number is
+// Every row has a server number, which must be 0 and has no field in the row's struct. A row with another number is
 // corrected, or deleted if the correct row exists already.
 static int correctServer(tmTxnDesc* txn, const TableBase& table, tbRow& row, std::size_t column)
 {
@@ -340,7 +340,7 @@ template <typename Row> bool FileAudit<Row>::isNeeded(const File& file)
         return false;
     if (!file.segments.empty()) return true;
     const std::size_t copies = tables.all(diskBitfiles, row.id).size() + tables.all(sequentialBitfiles, row.id).size();
-    return copies < 2; // else another pool has a copy
+    return copies < 2; // not needed if another pool has a copy
 }
 
 template <typename Row> void FileAudit<Row>::checkFile(const Row& row)

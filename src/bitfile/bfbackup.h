@@ -15,12 +15,12 @@ struct BackupOptimization {
 };
 extern const Table<BackupOptimization> backupOptimizations;
 
-// Reads and records the place where the next backup of the volume begins. Only one process at a time calls these
+// Read and record the place where the next backup of the volume begins. Only one process at a time calls these
 // for a volume and a pool. The place is not recorded if a copy was lost since AfGetBackupOptimization.
 [[nodiscard]] BfRc AfGetBackupOptimization(std::uint32_t volume, std::int32_t pool, BfVolumePlace& place);
 [[nodiscard]] BfRc AfCheckSetBackupOptimization(std::uint32_t volume, std::int32_t pool, const BfVolumePlace& place);
-// Remembers how far a disk pool has been copied to a copy pool, until the server ends. A backup constructs it before it
-// looks for bitfiles to copy, and calls succeeded() at its end.
+// Remembers in memory how far a disk pool has been copied to a copy pool. A backup constructs it before it looks for
+// bitfiles to copy, and calls succeeded() at a successful end.
 class DfBackup
 {
 public:
@@ -32,7 +32,7 @@ public:
 
     const std::pair<std::int32_t, std::int32_t> pools;
     std::uint64_t first = 0;             // the first bitfile that may lack a copy
-    std::uint64_t newcomer = UINT64_MAX; // the first one this backup may miss; guarded by the mutex of dfcopied.cpp
+    std::uint64_t newcomer = UINT64_MAX; // the first bitfile the backup may miss; guarded by the mutex of dfcopied.cpp
 };
 // The next backup examines the whole volume again. `pool` 0: backups into any pool.
 [[nodiscard]] BfRc bfResetBackupOptimization(tmTxnDesc* txn, std::uint32_t volume, std::int32_t pool);

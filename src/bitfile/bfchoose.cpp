@@ -1,6 +1,6 @@
 // The copies of an object are read in this order: those on FILE volumes of active-data pools, those in disk pools, then
 // those with the nearest volumes and the fewest of them. Copies on volumes that cannot be read now follow. Damaged
-// copies come last: most objects of a damaged aggregate can still be read.
+// copies are also tried, at last, since most objects of a damaged aggregate can still be read.
 #include <tuple>
 
 #include "bitfile/bf_private.h"

@@ -42,7 +42,7 @@ struct LastCollocationGroup {    // a single row with the last id, since ids are
 };
 extern const Table<LastCollocationGroup> lastCollocationGroups;
 
-// Locks all groups until the transaction ends, for callers that read or change several of these rows. bfLockConflict.
+// Locks all groups until the transaction ends, for callers that read or change several of these rows.
 [[nodiscard]] BfRc bfLockCollGrpUniverse(tmTxnDesc* txn, LockMode mode);
 [[nodiscard]] BfRc bfAssignCollGrpId(std::uint32_t& id);                        // never reused
 [[nodiscard]] BfRc bfRemoveNodeFromCollGrp(tmTxnDesc* txn, std::uint32_t node); // bfOk also for a node without group

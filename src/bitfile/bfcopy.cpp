@@ -1,4 +1,4 @@
-// Adds, deletes and moves copies of bitfiles, and keeps the pools' usage. A move locks the bitfile after the transfer.
+// Adds, deletes and moves copies of bitfiles, and keeps the pools' usage. No bitfile is locked during its transfer.
 #include "bitfile/bfcopy.h"
 
 #include <atomic>
@@ -118,7 +118,7 @@ static bool hasGoodCopy(const std::vector<BfCopy>& copies, const BfIsAsked& isAs
                        [&](const BfCopy& copy) { return isAsked(copy) && !copy.isDamaged; });
 }
 
-// Whether a copy accepted by `isAsked` has the file. After a rebuild, the file can be in several aggregates.
+// Whether an undamaged copy accepted by `isAsked` has the file. After a rebuild, the file can be in several aggregates.
 static BfRc hasFile(tmTxnDesc* txn, std::uint64_t file, const BfIsAsked& isAsked, bool& has)
 {
     int rc;
@@ -269,7 +269,7 @@ static bool isOfFilers(tmTxnDesc* txn, const std::string& pool)
     return !ssFindPool(txn, row) && !ssIsNative(row);
 }
 
-// Decides whether aggregates are rebuilt: always if they leave a shredding pool, so that no deleted data is copied.
+// Decides whether aggregates are rebuilt: always if they are in a shredding pool, so that no deleted data is copied.
 static BfMoveOrder allowed(tmTxnDesc* txn, BfMoveOrder order)
 {
     std::uint32_t times = 0;

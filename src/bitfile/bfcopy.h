@@ -42,7 +42,7 @@ struct BfUnread { // an object that could not be read, and its bitfile
 struct BfMoved {
     std::uint64_t files = 0, bytes = 0, bitfiles = 0;
     std::uint64_t rebuilt = 0, rebuiltFiles = 0, bytesBefore = 0, bytesAfter = 0; // of rebuilt aggregates
-    std::vector<std::uint64_t> left{}; // bitfiles that others changed during the transfer, or are changing now
+    std::vector<std::uint64_t> left{}; // bitfiles that other transactions changed meanwhile, or are changing
     std::vector<BfUnread> unread{};    // unreadable objects, which stay in their place
 };
 
@@ -112,8 +112,8 @@ double bfMigratablePct(const StoragePool& pool, const SpaceStatus& space);
 // may get a node several times. bfNotFound: it accepted none.
 [[nodiscard]] BfRc bfFindMigratable(tmTxnDesc* txn, std::int32_t pool, const std::function<bool(std::uint32_t)>& take);
 
-// Reads a node's bitfiles in a disk pool, filespace by filespace, from behind `last` until `take` answers false; `last`
-// becomes the last bitfile taken. Ids below `first` are skipped.
+// Reads a node's bitfiles in a disk pool, filespace by filespace, until `take` answers false. Begins behind `last`, and
+// sets it so that the next call continues there. Ids below `first` are skipped.
 [[nodiscard]] BfRc bfReadMigratable(tmTxnDesc* txn, MigrationBitfile& last,
                                     const std::function<bool(const DiskBitfile&)>& take, std::uint64_t first = 0);
 

@@ -1,5 +1,5 @@
-// Backup sets on their volumes: one stream of verbs. Most of them have a checksum of the whole stream up to their end,
-// so that any change is noticed.
+// Backup sets on their volumes: one stream of verbs. Most verbs have a checksum of the whole stream up to their end, so
+// that any change is noticed.
 //
 //     BfSetOutput output(volumes, set);
 //     if (SsRc rc = output.open()) return rc;
@@ -60,7 +60,7 @@ private:
     SsRc failed = ssOk;
 };
 
-enum class BfSetDamage { none, inObject, ofObjects }; // ofObjects: some may be missing in front of the verb
+enum class BfSetDamage { none, inObject, ofObjects }; // ofObjects: in front of the verb, objects may be missing
 
 class BfSetInput
 {

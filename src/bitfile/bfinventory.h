@@ -28,7 +28,7 @@ class BfInventory // bfNotFound: the inventory has no such object
 {
 public:
     virtual ~BfInventory() = default;
-    // Whether the inventory has the object. `headerSize`: size of the stored header; 0: not recorded
+    // Whether the inventory has the object. `headerSize`: size of the stored header; 0: not recorded.
     virtual BfRc find(tmTxnDesc* txn, std::uint64_t id, std::uint16_t* headerSize = nullptr) = 0;
     virtual BfRc describe(tmTxnDesc* txn, std::uint64_t id, BfObjectNames& names) = 0;
     virtual bool isActive(tmTxnDesc* txn, std::uint64_t id) = 0; // the active version of a backup
@@ -41,7 +41,7 @@ public:
 
     // The list of objects that may have lost data. Each change is committed by itself.
     virtual BfRc addSuspect(std::uint64_t id, bool isPossible, bool isMarked) = 0;
-    virtual BfRc clearSuspects(const std::function<bool()>& isCancelled) = 0; // bfCancelled
+    virtual BfRc clearSuspects(const std::function<bool()>& isCancelled) = 0;
 
     virtual std::unique_ptr<AuditOwners> auditOwners(AuditTables& tables) = 0;
 };

@@ -163,7 +163,7 @@ static BfRc isWithin(tmTxnDesc* txn, std::uint64_t one, std::uint64_t other, boo
     return bfOk;
 }
 
-// Finds a better copy of all the data in the same pool. Undamaged copies are better than damaged ones, then newer ones.
+// Finds a better copy of all the data in the same pool: an undamaged one, or a newer one if both are equally good.
 BfRc OrphanStep::findBetter(const BfCopy& copy, const std::vector<BfCopy>& copies, const BfCopy*& better) const
 {
     const auto worth = [](const BfCopy& one) { return std::pair(!one.isDamaged, one.id); };

@@ -12,7 +12,7 @@ struct BfOrphanSearch {
     std::function<bool()> mustEnd = nullptr; // asked between steps
     std::atomic<std::uint32_t> removed{0};
 };
-// Searches the pools and reports on the console. A repair continues where the last stopped. bfCancelled: by mustEnd
+// Searches the pools and reports in the server's log. A repair continues where the last one stopped.
 [[nodiscard]] BfRc bfRepairOrphans(BfOrphanSearch& search);
 // The next repair starts at the first bitfile; `last` tells where it would have continued.
 [[nodiscard]] BfRc bfResetOrphans(std::uint64_t& last);

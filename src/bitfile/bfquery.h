@@ -71,4 +71,4 @@ struct BfObjectState {
     std::uint64_t size = 0; // with its header
     bool isDamaged = false; // in all its copies
 };
-[[nodiscard]] BfRc bfGetObjectState(tmTxnDesc* txn, std::uint64_t id, BfObjectState& state); // bfNotFound
+[[nodiscard]] BfRc bfGetObjectState(tmTxnDesc* txn, std::uint64_t id, BfObjectState& state); // bfNotFound: no copy

@@ -1,5 +1,5 @@
 // Finds out by reading whether an object has a good copy. The marks of damage do not tell: they apply to a whole
-// aggregate, although often only one file is damaged. Disks are read themselves, not the system's cache.
+// aggregate, although often only one file is damaged. Disk volumes are read from the disk, not from the system's cache.
 #pragma once
 
 #include <functional>

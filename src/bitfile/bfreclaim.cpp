@@ -1,5 +1,5 @@
-// Compares the size of every copy with that of its aggregate. A faulty reclamation cuts off aggregates behind their
-// last whole frame, so some files are certainly lost, and others possibly.
+// Compares the size of every copy with that of its aggregate. A faulty reclamation may have cut off the ends of
+// aggregates, so some files are certainly lost, and others possibly.
 #include "bitfile/bfreclaim.h"
 
 #include "bitfile/bf_private.h"
@@ -119,9 +119,9 @@ BfRc bfIsLogicalFileDamaged(tmTxnDesc* txn, std::uint64_t id, bool& isDamaged)
 
 namespace
 {
-struct Tail { // of a cut aggregate: files that end behind `lost` are lost, those that end behind `doubtful` may be
+struct Tail { // of a cut aggregate: files that reach `lost` are lost, those that only reach `doubtful` may be
     std::uint64_t lost = 0, doubtful = 0;
-    bool isLost = false; // the aggregate reaches beyond `lost`, so some of its data is missing
+    bool isLost = false; // the aggregate reaches `lost`, so some of its data is missing
 };
 } // namespace
 

@@ -24,7 +24,7 @@ struct ReclaimAuditState {                         // the progress of the audit,
 extern const Table<ReclaimAuditState> reclaimAuditStates;
 [[nodiscard]] BfRc bfReadReclaimAudit(tmTxnDesc* txn, ReclaimAuditState& state);
 
-// Whether reclamations may rebuild aggregates.
+// Whether aggregates may be rebuilt.
 bool bfMayRebuild(tmTxnDesc* txn);
 
 // For CLEANUP RECLAIM: from now on aggregates may be rebuilt again, and no audit is required.
@@ -44,5 +44,5 @@ bool bfIsAuditReclaimRunning();
 // Whether all primary copies of the object are marked as damaged. bfNotFound: it has none.
 [[nodiscard]] BfRc bfIsLogicalFileDamaged(tmTxnDesc* txn, std::uint64_t id, bool& isDamaged);
 
-// Prints what the audit finds about each copy of a bitfile. bfNotFound.
+// Prints what the audit finds about each copy of a bitfile. bfNotFound: it has none.
 [[nodiscard]] BfRc bfShowReclaimAudit(outStreamDesc* out, std::uint64_t id);

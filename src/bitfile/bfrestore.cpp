@@ -1,5 +1,5 @@
-// Sources for restoring lost bitfiles. Usually a copy pool has the same bitfile. If one of the pools has rebuilt an
-// aggregate since, each of its files is searched by itself.
+// Finds the copies from which lost bitfiles can be restored. If there is no good copy of an aggregate, a copy of each
+// of its files is searched for.
 #include "bitfile/bf_private.h"
 #include "bitfile/bfcopy.h"
 
@@ -49,7 +49,7 @@ bool BfMaySkipFile(tmTxnDesc* txn, const BfCopy& copy, const BfLost& lost, const
     return lost.isInActivePools && BfLiesOnLost(copy, lost) && !AfIsActive(txn, file.file);
 }
 
-// ---- Work of a restore ---------------------------------------------------------------------------------------------
+// ---- Lost bitfiles -------------------------------------------------------------------------------------------------
 
 static void addSource(const BfCandidate& from, BfRestorable& found)
 {
@@ -59,7 +59,7 @@ static void addSource(const BfCandidate& from, BfRestorable& found)
     found.sources.merge(BfVolumesOf(from.copy, from.place));
 }
 
-// Notes which volumes a file can be restored from. A damaged copy will do, since most of its files can be read.
+// Notes the volumes from which a file can be restored. Damaged copies count, too: the file may be intact there.
 static BfRc describeSource(tmTxnDesc* txn, const std::vector<AggregatedFile>& places, const BfLost& lost,
                            BfRestorable& found, std::uint32_t& files)
 {

@@ -1,9 +1,9 @@
-// Retention of data that is copied to a pool with retention volumes: the volumes are kept as long as the data must be.
+// Data that is copied to volumes under retention: the volumes must be kept as long as the data.
 #include "bitfile/bf_private.h"
 #include "bitfile/bfinventory.h"
 #include "kernel/options.h"
 
-// Declares how long the copied archives must be kept: at least the retention extension, even if their policy is gone.
+// Declares for how many days the bitfile must be kept: at least options.retentionExtensionDays.
 BfRc BfKeepCopied(tmTxnDesc* txn, std::uint64_t bitfile)
 {
     std::vector<AggregatedFile> files;

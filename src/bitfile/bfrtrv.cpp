@@ -1,5 +1,5 @@
-// Reading objects. When a copy fails, the next one continues at the first byte that was not delivered. The last bitfile
-// stays open, since clients usually read the objects of an aggregate one after the other.
+// Reading objects. When a copy fails, the next one continues at the first byte that was not delivered. The bitfile
+// stays open for the next object, since clients usually read the objects of an aggregate one after the other.
 #include "bitfile/bf_private.h"
 #include "bitfile/bfinventory.h"
 #include "messages/bitfile.h"
@@ -10,7 +10,7 @@ struct OpenCopy {
     OpenCopy(tmTxnDesc* txn, BfCopy from) : copy(std::move(from)), reader(txn, {0, copy.id}, copy.stored) {}
     const BfCopy copy;
     SsReader reader;
-    bool isNoted = false; // its date of last retrieval has been queued
+    bool isNoted = false; // DfQueueLastRtrv was called
 };
 } // namespace
 struct BfReads {
@@ -104,7 +104,7 @@ bool BfMarkDamaged(const BfCopy& copy)
     return true;
 }
 
-// Names the damaged volume. It is unknown if a storage agent or a file server has read a copy on several volumes.
+// Reports which volume is damaged, if that is known.
 static void tellVolume(tmTxnDesc* txn, const OpenCopy& open)
 {
     const std::vector<SsSegment>& segments = open.copy.stored.segments;
@@ -171,11 +171,11 @@ static BfRc readAny(BfReads& reads, std::uint64_t id, const std::vector<Aggregat
     return result;
 }
 
-// Finds the aggregates that have the object. bfNotFound: it is in none.
+// Finds the aggregates that have the object. bfNotFound: none; `places` then has the object's own bitfile.
 static BfRc findPlaces(BfReads& reads, std::uint64_t id, std::vector<AggregatedFile>& places)
 {
     const BfRc rc = bfGetSubBitfileInfo(reads.txn, id, LockMode::shared, places);
-    if (!rc) // drops aggregates from which the object was deleted
+    if (!rc) // leaves out aggregates in which the object's data is lost
         places.erase(std::remove_if(places.begin(), places.end(), [](const auto& place) { return place.length == 0; }),
                      places.end());
     return rc;

@@ -9,7 +9,7 @@
 
 struct ShredEntry {
     std::uint32_t seconds = 0;  // time of the deletion, since 1970; the key, up to the volume
-    std::uint64_t file = 0;     // 0: the whole bitfile; else only files of an aggregate were deleted
+    std::uint64_t file = 0;     // 0: the whole bitfile was deleted; else files of an aggregate
     std::uint64_t id = 0;       // the bitfile; UINT64_MAX, also in `file`: a volume that is to be deleted
     std::uint32_t strategy = 0; // always disk
     std::int32_t pool = 0;
@@ -24,11 +24,11 @@ struct PoolVolume;
 class outStreamDesc;
 
 struct BfShredding {                         // one pass over the list; other threads may read its figures
-    bool ignoresErrors = false;              // frees data also when it cannot be overwritten
+    bool ignoresErrors = false;              // frees data also after write errors, and on destroyed volumes
     std::function<bool()> mustEnd = nullptr; // asked between steps
     std::atomic<std::uint64_t> files{0}, bytes{0};
     std::atomic<std::uint64_t> skippedFiles{0}, skippedBytes{0}; // left for the next pass
-    bool hadConflicts = false;                                   // some entries were locked by other transactions
+    bool hadConflicts = false;                                   // other transactions were changing some of the data
 };
 [[nodiscard]] BfRc bfShred(BfSession& session, BfShredding& pass); // bfCancelled: mustEnd answered true
 
@@ -37,10 +37,10 @@ struct BfShredStatus {
     std::uint64_t bytes = 0, bytesToWrite = 0;
 };
 [[nodiscard]] BfRc bfQueryShredStatus(tmTxnDesc* txn, BfShredStatus& status);
-// Whether a disk volume has deleted data that waits for shredding.
+// Whether a disk volume has deleted bitfiles that wait for shredding.
 bool bfAwaitsShredding(tmTxnDesc* txn, std::uint32_t volume);
 
-// Has the shredder delete the volume after its last data. False: it has no data to shred, or an error occurred.
+// Lets the shredder delete the volume when its data is shredded. False: there is none to shred, or an error occurred.
 [[nodiscard]] bool bfLeaveToShredder(const PoolVolume& volume, outStreamDesc* out);
 
 // Sets the routine that is called, on any thread, when a committed transaction has left data to shred.

@@ -1,7 +1,7 @@
-// The columns of bitfiles. Their numbers are fixed: databases and storage agents rely on them.
+// The tables of bitfiles. The order of their columns is fixed: stored.
 #include "bitfile/bftables.h"
 
-static constexpr std::uint32_t thisServer = 0; // always 0: a server only keeps its own files
+static constexpr std::uint32_t thisServer = 0; // always 0: a server keeps only its own files
 
 const Table<AggregatedFile> aggregatedFiles{
     "BF.Aggregated.Bitfiles",

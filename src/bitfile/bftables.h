@@ -1,4 +1,4 @@
-// The rows of bitfiles. If disk pools and sequential pools have separate tables, their names begin with "DF" and "AF".
+// The rows of bitfiles. Tables for disk pools have names with "DF", tables for sequential pools have names with "AF".
 #pragma once
 
 #include <cstdint>
@@ -9,9 +9,9 @@
 
 // ---- Aggregates ----------------------------------------------------------------------------------------------------
 
-struct AggregatedFile {                    // an object's place in an aggregate; after reclamations it can be in several
+struct AggregatedFile {                    // an object's place in an aggregate; an object can be in several
     std::uint64_t file = 0, aggregate = 0; // the key
-    std::uint64_t offset = 0, length = 0;  // length 0: deleted from this aggregate
+    std::uint64_t offset = 0, length = 0;  // length 0: the object's data is lost
 };
 extern const Table<AggregatedFile> aggregatedFiles;
 
@@ -45,7 +45,7 @@ struct VolumeContent { // a segment, found by its place
     std::uint32_t number = 0;
 };
 extern const Table<VolumeContent> diskContents, sequentialContents;
-extern const Table<VolumeContent> partialContents; // the sequential segments of copies that have several
+extern const Table<VolumeContent> partialContents; // as sequentialContents, only for copies with several segments
 
 struct DamagedCopy {
     std::uint64_t id = 0;
@@ -61,7 +61,7 @@ struct DiskBitfile {
     std::uint64_t id = 0; // the key, up to the pool
     std::int32_t pool = 0;
     std::uint32_t node = 0;
-    std::uint32_t group = 0; // see BfNewObject
+    std::uint32_t group = 0; // see bfGroupOf
     DiskCopy kind = DiskCopy::primary;
     std::uint16_t format = 0;               // SsFormat
     std::uint64_t size = 0, storedSize = 0; // storedSize: space on the volumes
@@ -122,7 +122,7 @@ struct SequentialCluster { // as DiskCluster
     std::uint32_t node = 0, group = 0;
     std::uint32_t files = 0;
     std::uint64_t bytes = 0;
-    std::uint32_t lastVolume = 0; // the last volume written for the cluster; 0: it has nothing there any more
+    std::uint32_t lastVolume = 0; // the volume written last for the cluster; 0: the cluster's data on it is gone
     std::optional<std::uint64_t> logicalBytes{};
 };
 extern const Table<SequentialCluster> sequentialClusters;

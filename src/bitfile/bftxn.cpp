@@ -1,5 +1,5 @@
-// The bitfile services' part of a transaction. Rows of bitfiles are written at once; the usage rows, which all
-// transactions of a node need, are changed at the end, since they stay locked until the commit.
+// The bitfile services' part of a transaction. The usage of pools is recorded at its end, since that locks their
+// clusters until the commit.
 #include "bitfile/bf_private.h"
 
 #include "db/tbanswer.h"

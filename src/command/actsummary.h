@@ -3,9 +3,9 @@
 
 #include "command/admtables.h"
 
-// Adds a row in a transaction of its own; a row without an end time gets the present time. An error is only reported.
-// Does nothing while the summary is off.
+// Adds a row in a transaction of its own. Without an end time in `summary`, the activity ends now. Errors are only
+// reported. Does nothing while the summary is off.
 void admInsertActivitySummary(ActivitySummary summary);
 
-// The row of the process or session with this number that began at this time. TbRc: tbNotFound.
+// Reads the row of the process or session with this number and start. TbRc; tbNotFound: there is none.
 [[nodiscard]] int admGetActivitySummary(std::uint32_t number, Date start, ActivitySummary& summary);

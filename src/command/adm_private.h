@@ -23,7 +23,7 @@ template <typename Work> [[nodiscard]] AdmAnswer admInTxn(SourceLine place, Work
     return admAnswerOfTxn(txn.end());
 }
 
-// A sign-on succeeds even if the database has no space to note it: turns such an answer into admOk.
+// Turns a lack of space in the database or the log into admOk: a sign-on succeeds even if it cannot be noted.
 inline AdmAnswer admNoted(AdmAnswer answer)
 {
     return answer == admNoLogSpace || answer == admNoDbSpace ? admOk : answer;
@@ -42,8 +42,8 @@ template <typename Entry>
     return admOk;
 }
 
-// The count of wrong passwords, and the lock that follows from it. The directory keeps them even when there is no space
-// to write them to the row. The caller has locked the name.
+// Mistakes are the count of wrong passwords, and the lock that follows from it. The directory keeps them even when
+// there is no space to write them to the row. The caller has locked the name.
 template <typename To, typename From> void admCopyMistakes(To& to, const From& from)
 {
     to.badPasswords = from.badPasswords;
@@ -68,11 +68,11 @@ inline std::string admCut(std::string_view text, std::size_t most) { return std:
 
 bool admIsName(std::string_view name); // of a node, an administrator or a server
 
-// Whether a password has expired, by the days that are set for its owner, or else for the server.
+// Whether a password has expired. `ownDays`: its owner's password period; null: the server's applies.
 bool admHasExpired(const std::optional<Date>& passwordDate, std::optional<std::uint32_t> ownDays);
-// Counts a wrong password, up to the limit or to 100, whichever is more. False: nothing changed, nothing needs writing.
+// Counts a wrong password, up to the limit or to 100, whichever is more. False: the count was that high already.
 bool admCountMistake(std::uint16_t& badPasswords);
-bool admCountMistake(std::uint16_t& badPasswords, std::optional<Date>& lockedUntil); // counts anew after a lock
+bool admCountMistake(std::uint16_t& badPasswords, std::optional<Date>& lockedUntil); // counts from 1 after a lock
 // How long too many wrong passwords lock a name.
 inline constexpr int admLockMinutes = 10;
 inline Date admLockEnd() { return AddSeconds(LocalDate(), admLockMinutes * 60); }

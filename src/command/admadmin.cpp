@@ -111,7 +111,7 @@ static AdmAnswer countWrongPassword(tmTxnDesc* txn, std::string_view name, Wrong
                            admUpdateAdmin(txn, admin, &Administrator::badPasswords, &Administrator::lockedUntil));
 }
 
-// Slows down guessing at the password of the last administrator, who is never locked. Few threads pause at a time.
+// Slows down guessing at the password of the last administrator, who is never locked.
 static void delayWrongPassword()
 {
     constexpr std::uint32_t pauseMs = 5000;
@@ -211,7 +211,7 @@ AdmAnswer admRegisterAdmin(tmTxnDesc* txn, const AdminRegistration& registration
     return registration.ownedNode.empty() ? admOk : makeOwner(txn, admin, registration.ownedNode);
 }
 
-// The built-in administrators have no password, so nobody can sign on as one of them.
+// The built-in administrators get no password, so nobody can sign on as one of them.
 int admInstallAdmins(tmTxnDesc* txn, const Date& today)
 {
     Administrator console{serverConsole, 1}, webCenter{"ADMIN_CENTER", 2, "Web administration"};

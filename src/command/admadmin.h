@@ -16,7 +16,7 @@ inline constexpr const char* serverConsole = "SERVER_CONSOLE"; // the server's o
 
 struct AdminOpen { // what a session needs of its administrator
     std::uint32_t id = 0;
-    std::string password; // empty: nobody can sign on with this name; the caller wipes it
+    std::string password; // the caller wipes it; empty: nobody can sign on with this name
     bool passwordExpired = false;
     Date passwordDate, lastAccess;
     std::string managedBy; // the configuration manager that alone may change the administrator; empty: none
@@ -31,9 +31,9 @@ void admCloseAdmin(std::string_view name);
 
 [[nodiscard]] AdmAnswer admSetAdminPassword(tmTxnDesc* txn, std::string_view name, std::string_view password);
 
-// Whether the administrators in `names` are the last ones who can sign on with system authority (false: there are
-// others, or none at all). To be asked before an administrator is locked, removed or loses the class. All others who
-// ask this wait until the transaction has ended, so the answer stays true.
+// Whether only administrators in `names` can sign on with system authority; false also if nobody can. To be asked
+// before an administrator is locked, removed or loses this authority. Other transactions that ask it wait until this
+// one has ended, so the answer stays true.
 using AdminNames = std::set<std::string, std::less<>>;
 [[nodiscard]] AdmAnswer admAreLastSystemAdmins(tmTxnDesc* txn, const AdminNames& names, bool& areLast);
 

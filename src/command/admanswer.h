@@ -22,7 +22,7 @@ enum AdmAnswer : int { // fixed: storage agents get these numbers from their ser
     admAdminExists = 21,
     admNoServer = 26,
     admNoRow = 27,
-    admServerAway = 100, // no transaction could begin: a storage agent cannot reach its server
+    admServerAway = 100, // no transaction could begin; on a storage agent: its server is away
 };
 AdmAnswer admAnswerOfTable(int tbRc);
 AdmAnswer admAnswerOfTxn(int tmRc);

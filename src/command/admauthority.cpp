@@ -1,4 +1,4 @@
-// Administrators' rights. System authority covers every class. A check without a domain or pool demands all of them.
+// Administrators' rights. System authority covers every class. An empty domain or pool stands for all of them.
 #include "command/admadmin.h"
 #include "command/admdirectory.h"
 #include "command/admmanaged.h"

@@ -1,4 +1,4 @@
-// Changes by commands on nodes and administrators, with the messages that report them.
+// Changes that commands make, with the messages that report them.
 //
 //     return admChange(cmd, [&](AdmChange& change) {
 //         ... tables of the transaction change ...
@@ -30,13 +30,13 @@ public:
     explicit operator bool() const { return static_cast<bool>(*txn); }
     operator tmTxnDesc*() const { return *txn; }
 
-    // Keeps a message, with its text, until end() has succeeded.
+    // Keeps a message until end() has succeeded.
     template <typename... I, typename... V> void tell(Message<I...> message, V... values)
     {
         static_assert((!std::is_same_v<V, std::string_view> && ...), "the text may be gone when it is told");
         told.push_back([out = cmd.out, message, ... values = std::move(values)] { outTextf(out, message, values...); });
     }
-    void changesDevices() { txn->changesDevices = true; } // to be called when devices or servers change
+    void changesDevices() { txn->changesDevices = true; } // for changes that device configuration files record
     AdmRc end();
 
 private:
@@ -48,7 +48,7 @@ private:
     std::vector<std::function<void()>> told;
 };
 
-// Runs the work in a transaction, which commits when the work answers RC_OK.
+// Runs the work. Its changes only count if it answers RC_OK.
 AdmRc admChange(const admCmdDesc& cmd, const std::function<AdmRc(AdmChange&)>& work);
 
 // Asks for confirmation, if the session wants that. RC_OK: go on; other codes end the command before any change.
@@ -77,7 +77,7 @@ struct AdmGiven {
 
 // ---- Rights --------------------------------------------------------------------------------------------------------
 
-// Demands policy authority over the nodes of a domain; without a domain, over all of them.
+// Demands policy authority over the nodes of a domain; without a domain, over all nodes.
 [[nodiscard]] AdmRc admDemandPolicy(const admCmdDesc& cmd, std::string_view domain = {});
 // Demands storage authority over a pool; without a pool, over all storage.
 [[nodiscard]] AdmRc admDemandStorage(const admCmdDesc& cmd, std::string_view pool = {});

@@ -9,7 +9,7 @@
 class outStreamDesc;
 class tmTxnDesc;
 
-// Whether something may be deleted by the date. If not, the caller issues ADM_BAD_DATE and deletes nothing.
+// Whether something may be deleted by the date.
 [[nodiscard]] bool admCheckServerDate();
 [[nodiscard]] bool admIsDateBehind();
 // Whether a date has come, or so many days have passed since it, for work that deletes or ends something then. While

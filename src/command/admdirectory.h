@@ -43,7 +43,7 @@
 
 std::vector<std::string> admAllDomains();
 
-// Assigns nodes to policy domains. The policy component, in a layer above, provides it while it runs.
+// Assigns nodes to policy domains. The policy component, in a layer above, provides the routines while it runs.
 struct AdmDomains {
     AdmAnswer (*put)(tmTxnDesc* txn, std::uint32_t nodeId, std::string_view domain); // the node may have had no domain
     std::vector<std::string> (*all)();
@@ -73,9 +73,9 @@ using AdmOwnEntries = std::map<std::string, std::shared_ptr<const void>, std::le
 using AdmOwnView = std::map<const void*, AdmOwnEntries>;
 const AdmOwnEntries& admOwnEntries(const void* place); // of the transaction of this thread's command
 
-// For a routine that follows a table (tbFollow): runs `refresh` when the transaction commits, once for each name.
-// `refresh` reads the changed rows within the transaction, and sets the step that publishes them: to all, or if it is
-// called with a view, only to the transaction's own commands. The result is a TbRc.
+// For a routine that follows a table (tbFollow): runs `refresh` just before the commit, once for each name. `refresh`
+// reads the changed rows, and sets `show`, which publishes them: without `own` to all, else only in that view for the
+// transaction's own commands. The result is a TbRc.
 using AdmShow = std::function<void(AdmOwnView* own)>;
 using AdmRefresh = int (*)(tmTxnDesc* txn, const std::string& name, AdmShow& show);
 void admRefreshAtCommit(tmTxnDesc* txn, AdmRefresh refresh, std::string_view name);

@@ -45,7 +45,7 @@ static void writeLines(outStreamDesc* out, Line from, Line to)
     for (; from != to; ++from) outWriteText(out, *from);
 }
 
-// False for the heading of a command that this server lacks: section 2 of the file also describes such commands.
+// False for the heading of a command that this server lacks: section 2 of the help file has some of these.
 static bool isAvailable(std::string_view heading)
 {
     const std::vector<std::string> words = upperWords(heading);

@@ -49,7 +49,7 @@ struct IdBlock {
     const int column;
     const std::uint32_t first;
     const AdmLock lock;
-    std::uint32_t last = 0, mark = 0; // last id given out; limit of ids, as stored; guarded by the mutex
+    std::uint32_t last = 0, mark = 0; // last id given out; the stored mark. Both are guarded by idMutex
     XLatch refill{};
 };
 } // namespace

@@ -1,4 +1,4 @@
-// Deleting an object that a configuration manager distributes: the reasons, and the answers of the object's component.
+// Deleting objects that a configuration manager distributes: the reasons, and what becomes of the object.
 #pragma once
 
 // The configuration manager as an administrator: objects that it distributes have this name as their last changer. The
@@ -18,7 +18,7 @@ enum CcFate : int {
     ccGone = 0,        // the object is deleted, or ready to be replaced in place
     ccAbsent,          // there was no such object
     ccLeavesSchedules, // deleted; schedules that ran with the administrator's rights remain
-    ccReplacedGroup,   // deleted, and the server group of that name, too
+    ccReplacedGroup,   // there was no such server, but a server group of that name, which is deleted
     // The object stays:
     ccInUse,
     ccLastSystemAdmin,

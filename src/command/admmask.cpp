@@ -12,8 +12,8 @@ static bool fits(const admToken& token, const char* name, std::size_t least)
     return strAbbrevMatch(strUpper(token.text), name, least);
 }
 
-// Commands that take a secret without a keyword: the word at `place` and all after it are hidden. The lines and
-// parameters of scripts can contain anything, and the commands of a script are logged when it runs.
+// Commands that take a secret without a keyword: words without a keyword are hidden from `place` on. The lines and
+// parameters of scripts can contain secrets, too.
 static constexpr struct {
     std::string_view command;
     std::size_t place;

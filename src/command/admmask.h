@@ -1,4 +1,4 @@
-// The text by which admMaskPasswords replaces each password. A command that contains it cannot be run as it stands.
+// The text by which admMaskPasswords replaces each password.
 #pragma once
 
 inline constexpr const char* admPasswordMark = "?***?";

@@ -54,7 +54,7 @@ struct NodeSessionStats { // what a node's last session did
 };
 [[nodiscard]] AdmAnswer admUpdateNodeSessionStats(std::string_view name, const NodeSessionStats& stats);
 
-// The newest way in which the node's clients have named its filespaces: 0 to 5.
+// The newest form of names that the node's clients have used: 0 to 5.
 [[nodiscard]] AdmAnswer GetNodeConv(std::string_view name, std::uint16_t& state);
 [[nodiscard]] AdmAnswer SetNodeConv(std::string_view name, std::uint16_t state);
 

@@ -151,7 +151,7 @@ static std::size_t tryKeys(const StoredPassword& stored, std::uint32_t seed, std
         if (!(stored.cipher == byDes ? cipherByDes(desDecrypt, seed, text.text)
                                      : cipherByAes(false, stored.cipher, keys[i], seed, text.text)))
             continue;
-        const bool isSure = strIsValidName(text.text); // a wrong key does not give a valid name
+        const bool isSure = strIsValidName(text.text); // a wrong key hardly ever gives a valid name
         if (isSure || password.empty()) password = text.text;
         if (isSure) return i;
     }

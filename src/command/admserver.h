@@ -35,12 +35,12 @@ bool admIsAgentsServer(std::string_view name);
 [[nodiscard]] AdmAnswer admDefineServer(tmTxnDesc* txn, const ServerDefinition& server); // or replaces it
 
 [[nodiscard]] AdmAnswer admSetServerKey(tmTxnDesc* txn, std::string_view name, std::string_view key, bool ofNode);
-// As admSetServerKey, in its own transaction. A storage agent keeps keys in memory, and gets new ones at its start.
+// As admSetServerKey, in its own transaction. On a storage agent, both only keep the key in memory.
 [[nodiscard]] AdmAnswer admKeepServerKey(std::string_view name, std::string_view key, bool ofNode);
 
 // Record data of a session with the server, each in a transaction of its own.
 [[nodiscard]] AdmAnswer admRecordServerSignOn(std::string_view name, const ClientLevel& level, const FunctionMap& map,
-                                              bool success); // a wrong password is counted here, not on a node
+                                              bool success); // a wrong password counts for the server, not for a node
 struct ServerSessionStats {
     std::uint64_t bytesReceived = 0, bytesSent = 0;
     std::uint32_t durationMs = 0, idleMs = 0, commMs = 0, mediaMs = 0;
@@ -52,5 +52,5 @@ void admRecordServerStats(std::string_view name, const ServerSessionStats& stats
 std::string admFilePassword(std::string_view password, std::string_view server);
 [[nodiscard]] AdmAnswer admReadFilePassword(std::string_view text, std::string_view server, std::string& password);
 
-// The key that this server gives its partners. It is made at the installation, so a reinstalled server has another one.
+// The key that this server gives its partners. A reinstalled server has another one.
 std::string admGetDefaultServerKey();

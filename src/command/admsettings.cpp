@@ -145,7 +145,7 @@ template <typename Settings, typename Column> static void forEachColumn(Settings
     column(27, settings.activityLogBySize);
 }
 
-// All columns but the password's.
+// All columns but those of the password.
 static std::array<tbColValue, attributeColumns> columnsOf(const ServerSettings& settings)
 {
     std::array<tbColValue, attributeColumns> row{settingsKey};

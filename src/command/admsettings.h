@@ -32,18 +32,18 @@ struct ServerSettings : ServerIdentity {
     Date installDate;
 };
 
-// Start step after the database: creates missing tables and first rows, loads nodes, administrators and settings.
+// Start step after the database: creates missing tables and first rows, and loads what is kept in memory.
 int admInit();
 void admHaltSettings();
 
-// Start steps of a storage agent, which has no database. admInitAgent registers the administrator of its console,
-// admTakeIdentity sets its name, addresses and password. The agent reads all other settings from its server, after
-// connecting and again at each sign-on.
+// For a storage agent, which has no database: admInitAgent adds the administrator of its console, and admTakeIdentity
+// sets its name, addresses and password. The agent reads all other settings from its server, after connecting and again
+// at each sign-on.
 void admInitAgent();
 void admTakeIdentity(const ServerIdentity& identity);
 [[nodiscard]] AdmAnswer admReadSettings();
 [[nodiscard]] AdmAnswer admReadSettingsAgain();     // for a storage agent, whose server does not report changes
-[[nodiscard]] AdmAnswer admInstall(tmTxnDesc* txn); // the first rows of a new server: settings, built-in administrators
+[[nodiscard]] AdmAnswer admInstall(tmTxnDesc* txn); // inserts the first rows of a new server
 
 ServerSettings admGetSettings();
 ServerIdentity admGetIdentity();
@@ -75,7 +75,7 @@ struct StoredPassword {
     std::string bytes;       // empty: none
     std::uint8_t cipher = 0; // 1 DES, 2 to 4 AES, with different keys
 };
-// Enciphers a password. With forFile it takes a cipher that other readers of the file know.
+// Enciphers a password. With `forFile`, other servers can decipher it, too.
 [[nodiscard]] AdmAnswer AdmEncryptPassword(std::string_view password, std::uint32_t seed, StoredPassword& stored,
                                            bool forFile = false);
 [[nodiscard]] AdmAnswer AdmDecryptPassword(const StoredPassword& stored, std::uint32_t seed, std::string& password);

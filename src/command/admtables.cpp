@@ -1,4 +1,4 @@
-// Defines the tables of the administration, so that each database gets them. The header has no rows for `others`.
+// Defines the tables of the administration, so that each database gets them. The header has no structs for `others`.
 #include "command/admtables.h"
 
 const TableBase serverAttributes{"Administrative.Attributes", {30, 1, 0}};
@@ -221,7 +221,7 @@ static const TableBase others[] = {
 
 static const bool areHidden = [] {
     for (const int column : {1, 16})
-        tbHideColumn(serverAttributes.name, column); // the columns of the server's keys and of its password
+        tbHideColumn(serverAttributes.name, column); // the columns of the server's key and of its password
     return nodes.hide(&Node::password, &Node::key) && administrators.hide(&Administrator::password) &&
            serverConnects.hide(&ServerConnect::password, &ServerConnect::key) &&
            serverInfos.hide(&ServerInfo::nodePassword, &ServerInfo::nodeKey) &&

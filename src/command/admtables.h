@@ -16,7 +16,7 @@ struct Node {
     std::string password{}; // enciphered, with the id as the seed
     std::uint8_t cipher = 0;
     std::optional<Date> passwordDate{};
-    std::uint16_t badPasswords = 0; // in a row
+    std::uint16_t badPasswords = 0; // consecutive ones
     bool isLocked = false;          // by an administrator
     std::uint8_t compression = 0;
     bool mayDeleteArchives = true, mayDeleteBackups = false;
@@ -45,7 +45,7 @@ struct Node {
     std::string sessionCounters{};
     std::uint64_t aggregateSize = 0;
     std::optional<Date> lockedUntil{}; // after too many wrong passwords
-    std::string domain = "STANDARD";   // stored in DomainMember
+    std::string domain = "STANDARD";   // stored in domainMembers
 };
 extern const Table<Node> nodes;
 
@@ -63,7 +63,7 @@ struct Administrator {
     std::uint8_t cipher = 0;
     std::optional<Date> passwordDate{}, lastAccess{};
     bool isLocked = false;          // by another administrator
-    std::uint16_t badPasswords = 0; // in a row
+    std::uint16_t badPasswords = 0; // consecutive ones
     Date registered{};
     std::string registeredBy{};
     std::optional<Date> lockedUntil{}; // after too many wrong passwords
@@ -101,7 +101,7 @@ struct NodeHolder {
 };
 extern const Table<NodeHolder> clientAdmins;
 
-// Rows of two kinds that share a table.
+// NodeAddress and AdminPasswordDays are rows of the same table.
 enum class ExtendedKind : std::uint32_t { nodeAddress = 1, adminPasswordDays = 2 }; // fixed: stored
 struct NodeAddress {
     ExtendedKind kind = ExtendedKind::nodeAddress;
@@ -167,7 +167,7 @@ struct ServerConnect {
     std::string method{}, highAddress{}, lowAddress{};
     std::string password{}; // enciphered, with admNameSum of the name as the seed
     std::optional<Date> passwordDate{};
-    std::uint16_t badPasswords = 0; // in a row
+    std::uint16_t badPasswords = 0; // consecutive ones
     std::string definedBy{};
     Date defined{};
     std::string changedBy{};

@@ -14,23 +14,23 @@ public:
     [[nodiscard]] TmRc end(); // commits, and writes the device configuration files if changesDevices is set
 
     bool hasFailed = false;      // the transaction can only be rolled back; also set while a command runs
-    bool changesDevices = false; // devices or servers: both are in the device configuration files
+    bool changesDevices = false; // something that the device configuration files record
 
 private:
     tmTxn txn;
 };
 
-// Sets the routine that writes the device configuration files. It runs after commits that change devices or servers.
+// Sets the routine that writes the device configuration files. It runs after commits with `changesDevices`.
 void admOnDeviceChange(void (*write)());
 void admTellDeviceChange(); // runs that routine, for a change that is committed already
 
-// Joins a command to its session's open transaction, or begins one if it is to stay open. RC_OK: the command can run.
+// Joins a command to its session's open transaction, or without `impliedCommit` begins one. RC_OK: the command can run.
 [[nodiscard]] AdmRc admJoinTxn(admCmdDesc& cmd);
 // Called when the command has ended with this code; returns the code for its issuer.
 [[nodiscard]] AdmRc admLeaveTxn(admCmdDesc& cmd, AdmRc rc);
 
 // While an AdmSight exists, directories and settings show its thread the uncommitted changes of this transaction, too.
-// They can be nested, since commands can give other commands.
+// Several can be nested, since commands can give other commands.
 class AdmSight
 {
 public:

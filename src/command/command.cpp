@@ -284,8 +284,8 @@ static AdmRc run(admCmdDesc& cmd, const Command& command)
     return rc;
 }
 
-// While the server's date is in doubt, refuses commands of schedules and of sessions that must accept the date first:
-// all but ACCEPT DATE while the clock is behind, else those that delete.
+// Refuses commands of schedules, and of sessions that must accept the date first: all but ACCEPT DATE while the clock
+// is behind, and those that delete while it is ahead.
 static AdmRc checkDate(const admCmdDesc& cmd)
 {
     const bool isFree = !cmd.session->mustAcceptDate || cmd.administrator == serverConsole;
@@ -297,8 +297,8 @@ static AdmRc checkDate(const admCmdDesc& cmd)
     return RC_NOAUTH;
 }
 
-// Whether the command stays outside of the session's transaction: SHOW, which also works when that has failed, and
-// commands given by a command that has joined it.
+// Whether the command stays outside of the session's transaction: SHOW, which also works when the transaction has
+// failed, and commands given by a command that has joined it.
 static bool standsApart(const admCmdDesc& cmd)
 {
     const std::shared_ptr<AdmCmdTxn>& txn = cmd.session->txn;

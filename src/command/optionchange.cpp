@@ -1,4 +1,4 @@
-// Changes options at run time, one by one, so that the component, the option and the options file get the same value.
+// One option changes at a time, so that the option and its component get the same value.
 #include "command/optionchange.h"
 
 #include <utility>

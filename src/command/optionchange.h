@@ -9,13 +9,13 @@
 
 enum class OptChange {
     done,
-    doneForNow, // until the halt: an option is not written to the file while another one lowers its minimum
+    doneForNow, // changed until the halt, not in the file: another option lowers the minimum now
     unknown,
     noEffect, // the option is known, but has no effect here
     badValue,
     fixed,     // the option cannot change while the server runs
     refused,   // the option's component could not take the new value
-    notInFile, // changed, but the options file could not be written
+    notInFile, // changed, but not in the options file
 };
 
 // All of these take the option's name as it was typed, also shortened.

@@ -74,7 +74,7 @@ static void addKey(std::string_view key, std::vector<std::string>& keys)
     if (!key.empty() && std::find(keys.begin(), keys.end(), key) == keys.end()) keys.emplace_back(key);
 }
 
-// The key in a SET PASSWORDKEY statement. It begins after `before` characters.
+// The key in a statement, behind its first `before` characters: "SET PASSWORDKEY ".
 static std::string keyOf(std::string_view statement, std::size_t before)
 {
     std::vector<admToken> tokens;
@@ -99,8 +99,7 @@ int optReadKeys(const std::string& name, std::string_view before, std::vector<st
     return 0;
 }
 
-// Collects the keys of stored passwords from all files that can have one: each file can be lost, or come from another
-// server.
+// Collects the keys for stored passwords from all files with keys: one can be lost, or come from another server.
 static int readPasswordKeys(const std::string& name)
 {
     std::vector<std::string> keys;

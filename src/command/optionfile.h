@@ -1,5 +1,5 @@
-// The options file: each line has a keyword and its value. Lines that begin with "*" are comments; of a keyword that is
-// given twice the last line counts, unless it is one that can be repeated.
+// The options file has an option in each line. Lines that begin with "*" are comments. Of an option that is given twice
+// the last line counts, unless its values form a list.
 #pragma once
 
 #include <string>
@@ -14,6 +14,6 @@ std::string optFileName();
 // Precedes each key for stored passwords in a device configuration file. Older servers wrote the keys without quotes.
 inline constexpr std::string_view optKeyStatement = "SET PASSWORDKEY ";
 
-// Adds the keys that stand behind `before` (in capitals) at the start of a line. Without `before`, each line is a key.
-// Returns the error of reading the file.
+// Adds the keys of the lines that begin with `before` (in capitals). Without `before`, each line is a key. Returns the
+// error of reading the file.
 [[nodiscard]] int optReadKeys(const std::string& name, std::string_view before, std::vector<std::string>& keys);

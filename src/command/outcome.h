@@ -7,6 +7,6 @@ class outStreamDesc;
 // False: without WAIT=YES, or when the session is cancelled or the server halts.
 [[nodiscard]] bool admAwaitTurn(const outStreamDesc* out, bool waits);
 
-// Whether a command has failed; called right after each command that writes to the stream. A query that finds nothing
-// has not failed, a command that reports an error has, though both can end with RC_NOTFOUND.
+// Whether a command has failed: it has reported an error since the last call, or has another code than RC_OK and
+// RC_NOTFOUND. A query that finds nothing has not failed.
 bool admHasFailed(outStreamDesc* out, int returnCode);

@@ -7,7 +7,7 @@
 #include <cstdint>
 #include <span>
 
-// Bits of a peer's function map; fixed: sent. Several names for a bit: all of that came with one release.
+// Bits of a peer's function map; fixed: sent. A bit with several names stands for all of them.
 enum Capability : std::uint8_t {
     // Clients.
     takesLongAnswers = 1, // takes VB_ArchQryRespEnhanced1 and VB_BackQryRespEnhanced1
@@ -17,8 +17,8 @@ enum Capability : std::uint8_t {
     wantsUnicode = 6,
     canExtendedData = 7,
     canEnhancedSignOn = 8,
-    takesWholeOrder = 9,        // takes the place of an object's data as three numbers, not packed into one
-    canUserId = 10,             // signs on as a node with an administrator's name and password
+    takesWholeOrder = 9,        // gets three numbers for where an object's data lies, instead of one
+    canUserId = 10,             // can sign on as a node with an administrator's name and password
     canSkipMissingObjects = 10, // goes on with a restore when an object is missing
     canSubfileOffers = 12,
     canSubfiles = 13,
@@ -32,9 +32,9 @@ enum Capability : std::uint8_t {
     canLongNames = 18,
     knowsDataPaths = 19, // knows that a node's rules can forbid to send its data through the server
     canRetentionAnswer = 20,
-    takesParts = 20, // takes parts of migrated files
+    takesParts = 20, // can recall a part of a migrated file
     canRetention = 21,
-    knowsEvents = 22, // knows events with which the retention of archives begins
+    knowsEvents = 22, // knows that the retention of an archive can begin with an event
     wantsXml = 23,
     canClientPortAnswer = 24,
     canDaySets = 24,

@@ -1,4 +1,3 @@
-// Makes the displays of other components available as commands, for administrators with system authority.
 #include "command/platformcommands.h"
 
 #include "command/admadmin.h"

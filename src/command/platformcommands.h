@@ -1,4 +1,4 @@
-// SHOW commands for what every program of this system has: threads, memory, mutexes, paths.
+// SHOW commands for threads, memory, mutexes, paths and the like.
 #pragma once
 
 #include <span>

@@ -1,4 +1,4 @@
-// The right to query: the option QUERYAUTH can require a class of rights for all queries, whichever way they are given.
+// Whether the administrator may query. The option QUERYAUTH can require a class of rights for that.
 #pragma once
 
 #include <string_view>

@@ -1,4 +1,3 @@
-// Names and severities of the administrative return codes, and the conditions that scripts test them with.
 #include "command/rc.h"
 
 #include <charconv>

@@ -48,6 +48,6 @@ struct AdmRcRow {
 };
 AdmRcRow admRcName(int returnCode);
 
-// An IF condition: a code above 0, or names and severities (OK, WARNING, ERROR) in capitals, with blanks between them.
+// An IF condition: a code above 0, or names and severities (OK, WARNING, ERROR) in capitals.
 bool admConditionMatches(std::string_view condition, int returnCode);
 bool admConditionIsValid(std::string_view condition);

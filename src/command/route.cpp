@@ -4,7 +4,6 @@
 #include "messages/command.h"
 #include "output/outmsg.h"
 
-// Takes the names of the servers off a command, without their colon or parentheses. Empty: it has none.
 std::string admTakeServers(std::string& text)
 {
     const std::size_t begin = std::min(text.find_first_not_of(' '), text.size());

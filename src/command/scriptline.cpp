@@ -1,5 +1,4 @@
-// Reads the lines of scripts, for the syntax check, the run and the preview alike. What is not of the script's own
-// language goes to the command processor.
+// Reads the lines of scripts, for the syntax check, the run and the preview alike.
 #include "command/scriptline.h"
 
 #include <algorithm>
@@ -11,7 +10,7 @@
 
 // ---- Commands from lines -------------------------------------------------------------------------------------------
 
-// As in commands, a quote begins a text only where a value can begin.
+// Whether a quoted text begins here. A quote in the middle of a word is a plain character.
 static bool beginsText(std::string_view text, std::size_t at)
 {
     return (text[at] == '"' || text[at] == '\'') && (at == 0 || text[at - 1] == ' ' || text[at - 1] == '=');
@@ -60,7 +59,7 @@ std::vector<ScriptCommand> ScriptReader::end()
 
 static constexpr std::size_t longestLabel = 30;
 
-// Takes the label off a line. It has a blank behind its colon; "server:command" is a command for another server.
+// Takes the label off a line: its first word, if that ends with a colon. In "server:command" it does not.
 static std::string takeLabel(std::string_view& text)
 {
     std::string_view rest = text;
@@ -116,7 +115,7 @@ static std::string replaceParameters(std::string_view text, const std::function<
 {
     constexpr std::string_view digits = "0123456789";
     std::string result;
-    bool inText = false; // between the quotes of a SELECT
+    bool inText = false; // between single quotes
     for (std::size_t at = 0; at < text.size();) {
         const std::size_t end = std::min(text.find_first_not_of(digits, at + 1), text.size());
         if (text[at] == '$' && end > at + 1) {

@@ -40,7 +40,7 @@ struct ScriptLine {
 };
 ScriptLine admReadScriptLine(std::string_view text);
 
-// The numbers behind the "$" of a line: 2 for $2.
+// The numbers of the parameters in a line: 2 for $2.
 std::vector<std::size_t> admScriptParameters(std::string_view text);
 // Puts the parameters into a line. Each stays part of one word, whatever it contains: it cannot add operands.
 std::string admFillIn(std::string_view text, std::span<const std::string> parameters);

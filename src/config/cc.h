@@ -1,7 +1,7 @@
 // The configuration manager: profiles, their objects, and their subscribers. A server either distributes profiles, or
 // gets them from one other server, or does neither.
 //
-// To change any of these tables, lock all first with ccLockUniverse. Routines that return int return a TbRc.
+// Call ccLockUniverse before any change of the tables in cctables.h. Routines that return int return a TbRc.
 #pragma once
 
 #include <functional>
@@ -28,20 +28,20 @@ struct CcRole {
 [[nodiscard]] int ccListObjects(tmTxnDesc* txn, const std::string& manager, const std::string& profile,
                                 std::vector<ProfileObject>& found);
 [[nodiscard]] int ccAddObject(tmTxnDesc* txn, const ProfileObject& object);    // tbExists: the profile has it
-[[nodiscard]] int ccRemoveObject(tmTxnDesc* txn, const ProfileObject& object); // tbNotFound: it has not
+[[nodiscard]] int ccRemoveObject(tmTxnDesc* txn, const ProfileObject& object); // tbNotFound: the profile lacks it
 // Notes an object that its profile has lost, but that could not be deleted here. The next refresh tries again.
 [[nodiscard]] int ccNoteUndeletedObject(tmTxnDesc* txn, ProfileObject object);
 
 // ---- Objects -------------------------------------------------------------------------------------------------------
 
-// Gives new versions to this server's profiles that have the object, after it has changed. A new object is added to the
-// profiles that have all objects of its type.
+// After a change of an object: gives new versions to this server's profiles that have it. A new object is added to
+// those that have all objects of its type, and a deleted one is removed from its profiles.
 enum class CcChange { defined, updated, deleted };
 [[nodiscard]] int ccChangeObject(tmTxnDesc* txn, CcType type, const std::string& name, CcChange change);
-// The profiles from which this server has received the object. Commands here may change it only if there are none.
+// The profiles that manage the object on this server. If there are any, most commands refuse to change it.
 [[nodiscard]] int ccManagingProfiles(tmTxnDesc* txn, CcType type, const std::string& name,
                                      std::vector<std::string>& found);
-// The profiles of this configuration manager that name the object. Profiles with all objects of its type are left out.
+// This server's own profiles that name the object. Profiles with all objects of its type are left out.
 [[nodiscard]] int ccNamingProfiles(tmTxnDesc* txn, CcType type, const std::string& name,
                                    std::vector<std::string>& found);
 [[nodiscard]] int ccListExisting(tmTxnDesc* txn, CcType type, std::vector<std::string>& names);

@@ -1,5 +1,4 @@
-// Checks whether profiles, their objects and subscriptions fit each other. A subscription whose version
-// differs from that of its profile is reset, so that the next refresh fetches the profile again.
+// Checks whether profiles, their objects and subscriptions fit each other.
 #include "config/ccaudit.h"
 
 #include <algorithm>

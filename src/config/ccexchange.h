@@ -1,9 +1,9 @@
-// The exchange between a configuration manager and its managed servers. Each session serves one request:
+// The exchange between a configuration manager and its managed servers. Each session serves one request. A refresh:
 //
 //     managed server                               configuration manager
 //     its subscriptions, with their versions  -->  notes them
 //                                             <--  each profile, and the definitions of objects in changed ones
-//     that it has applied a profile           -->  notes the profile's version
+//     whether it has applied the profile      -->  notes the profile's version, if so
 //
 // Routines return a ServRc.
 #pragma once
@@ -13,7 +13,7 @@
 
 struct SignOn;
 
-void SmConfigSession(SESSDESC& sess, SignOn&); // serves one such request
+void SmConfigSession(SESSDESC& sess, SignOn&); // serves one request of the other server
 
 [[nodiscard]] int ccOpenSession(const std::string& server, ServerSession& session);
 
@@ -24,7 +24,7 @@ struct CcRemoteProfile {
     bool isLocked = false;
     std::vector<std::pair<CcType, std::string>> objects{};
 };
-inline constexpr int ccNoManager = 1; // the server is no configuration manager
+inline constexpr int ccNoManager = 1; // result of ccQueryRemote: that server is no configuration manager
 [[nodiscard]] int ccQueryRemote(const std::string& manager, const std::string& profile, bool withObjects,
                                 std::vector<CcRemoteProfile>& found);
 

@@ -1,5 +1,5 @@
 // The kinds of objects that profiles can hold: a row for each tells how such objects are sent to a managed server, and
-// how that server takes them over. A new object replaces the one with the same name.
+// how that server takes them over.
 #pragma once
 
 #include <set>
@@ -15,8 +15,8 @@ struct CcReceived { // an object from the configuration manager, which is taken 
     const SmServSess& from;
     std::string name{};
     bool isFirst = true;              // the next piece is the object's first one
-    std::set<std::string> received{}; // the schedules of the domain that were received so far
-    CcFate fate = ccAbsent;           // of this server's object of that name; if that stays, further pieces are ignored
+    std::set<std::string> received{}; // of a domain: the schedules received so far
+    CcFate fate = ccAbsent;           // of this server's object of that name; if it stays, the new one is ignored
 };
 
 struct CcObjectKind {
@@ -26,13 +26,12 @@ struct CcObjectKind {
                        std::string& changer); // who has changed the object last; TbRc
     // Sends the object's definition; 0, or -1: it cannot be read, or the session is lost.
     int (*send)(tmTxnDesc* txn, SESSDESC& sess, const std::string& name);
-    // Deletes this server's object of that name. If a new one will replace it, a part may stay until that one has come.
-    // `fate` tells what has become of it.
+    // Deletes this server's object of that name, or gets it ready to be replaced. `fate` tells what has become of it.
     AdmAnswer (*remove)(tmTxnDesc* txn, const std::string& name, CcDeletion reason, CcFate& fate);
     AdmAnswer (*take)(CcReceived& object, const Verb& verb); // takes one piece; admNoRow: the piece does not fit here
     AdmAnswer (*end)(CcReceived& object) = nullptr;          // called after the last piece
 };
-extern const std::span<const CcObjectKind> ccObjectKinds; // by their types
+extern const std::span<const CcObjectKind> ccObjectKinds; // in the order of CcType
 const CcObjectKind& ccObjectKind(CcType type);
 
 // Whether the object has come from a configuration manager and was not changed here since.

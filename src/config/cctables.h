@@ -25,7 +25,7 @@ enum class CcType : std::uint16_t { // fixed: stored; sent as one less
 inline constexpr CcType ccAllTypes[] = {CcType::administrator, CcType::domain, CcType::adminSchedule, CcType::script,
                                         CcType::optionSet,     CcType::server, CcType::serverGroup};
 
-struct CcSettings { // one row
+struct CcSettings { // the only row of its table
     std::string key = "CCGAKEY";
     std::uint16_t isManager = 0;
     std::uint32_t refreshMinutes = 60; // 0: only on request

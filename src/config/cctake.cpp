@@ -103,7 +103,7 @@ int Refresh::receivePieces(Pieces& pieces)
 
 static bool isLeftOut(const CcReceived& object, AdmAnswer answer) { return answer || ccStays(object.fate); }
 
-// Notes at once that the profile has the object. The end of the subscription must find it even after half a refresh.
+// Notes at once that the profile has the object: DELETE SUBSCRIPTION must find it even after half a refresh.
 static AdmAnswer note(tmTxnDesc* txn, const Profile& profile, const ProfileObject& object)
 {
     int rc = profiles.insert(txn, profile);
@@ -141,7 +141,7 @@ int Refresh::store(const Profile& profile, CcType type, const std::string& name,
     return servOk;
 }
 
-// Whether the profile is still subscribed to. It can be given up while the refresh runs.
+// Whether the profile's objects are still to be stored. Commands can end its subscription while the refresh runs.
 bool Refresh::needs(tmTxnDesc* txn, const Profile& profile) const
 {
     Subscription mine{manager, ccLocalServer, profile.name};
@@ -180,7 +180,7 @@ int Refresh::deleteRemovedObjects(const Profile& profile)
 
 // ---- Profiles ------------------------------------------------------------------------------------------------------
 
-// Notes the profile and objects. If any is missing, the subscription keeps its version; the next refresh fetches all.
+// Notes the profile and its objects. If one is missing, the subscription keeps its version: all are fetched again.
 int Refresh::apply(Profile profile, bool isWanted, bool isWhole)
 {
     tmTxn txn(HERE);
@@ -265,7 +265,7 @@ int Refresh::takeProfile(const Verb& offer)
 
 int Refresh::finish(const Verb& end)
 {
-    static constexpr std::uint16_t skipped = 6; // some objects were skipped; all others have come
+    static constexpr std::uint16_t skipped = 6;
     static constexpr std::pair<std::uint16_t, Message<Text>> reasons[] = {{1, CC_NO_MEMORY},
                                                                           {2, CC_INTERNAL_ERROR},
                                                                           {3, CC_LOCK_CONFLICT},

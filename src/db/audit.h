@@ -13,7 +13,7 @@ struct AuditControl {
     bool fix = false;
     bool detail = false; // the audit checks values, too, not only references
     int faults = 0;      // number of remaining faults
-    int corrections = 0; // number of corrections, after which dependent data is checked again
+    int corrections = 0; // number of corrections
 
     // Reports a fault; true: the caller must correct it now.
     template <typename... I>
@@ -51,4 +51,4 @@ inline bool isIn(std::uint64_t value, std::uint64_t least, std::uint64_t most)
 // checked before. False: the audit could not continue, or faults may remain.
 [[nodiscard]] bool auditUntilSound(AuditControl& control, const std::function<bool()>& audit);
 
-[[nodiscard]] int dbAudit(AuditControl& control); // audits the space maps; 0, or the reason why it could not continue
+[[nodiscard]] int dbAudit(AuditControl& control); // audits tables and space maps; 0, or why it could not continue

@@ -25,7 +25,7 @@ public:
     {
         return look(table.first(reads, row, key...));
     }
-    // Calls the routine for rows that begin with these key columns; none: for all rows. The routine may correct rows.
+    // Calls the routine for the rows that begin with these key columns, or for all rows. The routine may correct rows.
     template <typename Row, typename Work, typename... Key>
     void each(const Table<Row>& table, Work work, const Key&... key)
     {
@@ -63,7 +63,7 @@ public:
     }
     template <typename Row> void replace(const Table<Row>& table, const Row& row) { replace(table, row, row); }
 
-    // For any other correction: calls `change`, which returns TbRc, with the transaction of the corrections.
+    // For any other correction: calls `change`, which returns a TbRc, with the transaction of the corrections.
     template <typename Change> void write(Change change)
     {
         if (rc) return;

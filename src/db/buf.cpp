@@ -181,8 +181,8 @@ bool bufClaim(bufDesc& desc) NO_THREAD_SAFETY_ANALYSIS
     return true;
 }
 
-// Clock replacement: the hand goes round the frames and takes the first one that was not used since its last pass.
-// Root and space map pages are spared several times.
+// Clock replacement: the hand goes round the frames and takes the first clean one that was not used since its last
+// pass. Root and space map pages are spared several times.
 bufDesc* bufFindFrame()
 {
     static constexpr int turns = 5;

@@ -82,9 +82,9 @@ private:
     std::uint64_t version = 0;
 };
 
-void bufCountRequests(std::uint64_t rows); // counts rows that were read from copies of pages as requests to the pool
+void bufCountRequests(std::uint64_t rows); // each row that was read from a copy of a page counts as a request
 
-// Thrown after a message when no volume has a good copy of a page. Outside the engine it becomes a result code.
+// Thrown when no volume has a good copy of a page. Outside the engine it becomes a result code.
 struct DbPageLost : std::exception {
     explicit DbPageLost(PageAddr page) : page(page) {}
     const char* what() const noexcept override { return "a page of the database has no good copy"; }
@@ -92,13 +92,13 @@ struct DbPageLost : std::exception {
 };
 
 // Latches a page, and reads it if it is not in the pool. Can wait for the latch, for a frame and for the disk. Throws
-// DbPageLost, except for a fresh page.
+// DbPageLost if the page cannot be read.
 [[nodiscard]] bufPage bufLatchPage(PageAddr page, BufMode mode);
 // For displays and checks: latches the page shared; null when it has no good copy.
 [[nodiscard]] bufPage bufTryLatchPage(PageAddr page);
 
 void bufPrefetch(std::span<const PageAddr> pages); // starts to read pages that will be needed soon; does not wait
-// Discards pages of a temporary table, or of a reduced database, without writing them.
+// Discards pages that are no longer needed, of a temporary table or of a reduced database.
 void bufDiscardPages(PageAddr first, std::uint32_t count);
 
 // ---- Checkpoints ---------------------------------------------------------------------------------------------------

@@ -2,9 +2,9 @@
 // Descriptors exist until the pool ends, so a thread may read one without its latch and check afterwards, under the
 // latch, whether it is still the right one.
 //
-// Three fields tell what the page's copy on the volume lacks. They change under the page's latch, with one exception:
+// Three fields tell what the page's copy on the volume lacks. They change under the page's latch:
 //     isDirty      the page was changed since the last copy was taken for a write
-//     copy         whether that copy is being written, or is on the volume; `written` is set without the latch
+//     copy         whether that copy is being written, or is on the volume; only `written` is set without the latch
 //     recLsn       the oldest log record that a restart would need for the page; 0: none
 #pragma once
 
@@ -24,7 +24,7 @@ struct alignas(64) bufDesc {
     pkRwLatch latch;
     std::atomic<PageAddr> page{dbNullPage}; // changes under the latch and its stripe's lock
     std::atomic<std::uint32_t> pins{0};     // number of waiting threads; if any, no other page gets the frame
-    std::atomic<bufDesc*> next{nullptr};    // the next descriptor in the hash table
+    std::atomic<bufDesc*> next{nullptr};    // the next descriptor in the same bucket
     std::byte* frame = nullptr;
 
     std::atomic<logLsn> recLsn{0};
@@ -69,7 +69,7 @@ struct BufGlobals {
     std::array<BufCounter, 64> counters;
     std::atomic<BufTable*> table{nullptr};
 
-    std::atomic<std::uint32_t> size{0};  // frames, as configured
+    std::atomic<std::uint32_t> size{0};  // the wanted number of frames
     std::atomic<std::uint32_t> count{0}; // existing frames; surplus ones are removed from the end
     std::atomic<std::int64_t> dirtyLimit{0};
     alignas(64) std::atomic<std::int64_t> dirtyPages{0};
@@ -97,7 +97,7 @@ bool bufEnterPage(bufDesc& desc, PageAddr page); // false: another thread has en
 void bufForgetPage(bufDesc& desc);               // the descriptor is latched exclusively
 bool bufClaim(bufDesc& desc);                    // takes this frame if it can be reused
 void bufUseTable(BufTable& table);               // moves all entries to this table, which is then used
-void bufSettle(bufDesc& desc); // under the latch: updates the fields when the copy has reached the volume
+void bufSettle(bufDesc& desc);                   // under the latch: brings `copy` and `recLsn` up to date
 
 // ---- The writer (bufwrite.cpp) -------------------------------------------------------------------------------------
 [[nodiscard]] int bufStartWriter();

@@ -16,7 +16,7 @@ struct Prefetch {
     pkMutex mutex{"pages to be read ahead"};
     pkCondition wanted;
     std::deque<PageAddr> pages GUARDED_BY(mutex);
-    // The number of reading threads grows while the disk answers quickly, so that a slow disk remains free for others.
+    // `most` grows while the disk answers quickly, so that a slow disk remains free for others.
     int reading GUARDED_BY(mutex) = 0, most GUARDED_BY(mutex) = fewestReaders;
     bool ends GUARDED_BY(mutex) = false;
     std::vector<ThreadIndex> threads; // used only by the thread that starts and ends the pool

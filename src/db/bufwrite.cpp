@@ -1,5 +1,5 @@
-// Writes changed pages. The writer works in rounds: it collects pages from the whole pool, sorts them by address, and
-// its threads write them in batches. Rounds do not overlap, so each page is in one batch at a time.
+// Writes changed pages. The writer works in rounds: it collects pages from the whole pool, and its threads write them
+// in batches. Rounds do not overlap, so each page is in one batch at a time.
 //
 // A page is copied under its latch and written without it. The copies of a batch have all changes that were logged
 // before the batch began; later ones may be missing.

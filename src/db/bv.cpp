@@ -86,7 +86,7 @@ struct Vector {
     std::uint32_t capacity = 0;                  // never changes
     std::vector<PageAddr> pages;                 // never changes
     std::uint32_t allocated = 0;                 // number of set bits, by committed transactions
-    std::uint32_t reserved = 0;                  // also bits that open transactions have allocated
+    std::uint32_t reserved = 0;                  // reserved bits, with those that open transactions have allocated
     std::map<std::uint32_t, std::uint32_t> free; // free ranges, by start; adjacent ones are merged
     std::set<std::uint32_t> large;               // starts of the ranges of at least `wholeRun` bits
 
@@ -298,7 +298,7 @@ try {
 
 // ---- Opening -------------------------------------------------------------------------------------------------------
 
-// Reads all pages of a vector to build its state in memory. Null after a diagnostic.
+// Reads all pages of a vector to build its state in memory. Null after a message.
 static std::shared_ptr<Vector> load(const dbObjDesc& object)
 try {
     auto vector = std::make_shared<Vector>();

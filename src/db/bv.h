@@ -18,7 +18,7 @@ enum BvRc {
     bvNameTooLong = 7,
     bvInUse = 8,
     bvExists = 9,
-    bvInvalid = 10 // also: a page of the vector cannot be read
+    bvInvalid = 10 // a wrong argument, or a damaged vector
 };
 struct BvRange {
     std::uint32_t start, count;

@@ -5,7 +5,7 @@
 
 inline constexpr std::uint16_t admLastOfSecond = 32767; // higher numbers would be sorted as negative ones
 
-// Inserts the row behind all others of its second, or in the next second when its own is full. Returns TbRc.
+// Inserts the row behind all others of its second, or in a later second when its own is full. Returns a TbRc.
 template <typename Row>
 [[nodiscard]] int admInsertDated(tmTxnDesc* txn, const Table<Row>& table, Row& row, Date Row::*date)
 {

@@ -316,7 +316,7 @@ static DbRc answer(LvmRc rc, const char* step)
 }
 
 // Extends the database. The new pages can be used when the restart record has the new size; after an interruption
-// before that, a restart frees them. The caller has checked the volumes' space and required a full backup.
+// before that, the next start removes them. The caller has checked the volumes' space and required a full backup.
 static DbRc extendBy(std::uint32_t groups)
 {
     const std::uint32_t old = DBV->capacity, larger = old + groups * dbSmpPages;

@@ -13,7 +13,7 @@ class outStreamDesc;
 // Starts the engine, and recovers the data with the log. 0, or -1 after a message. After a restore of pages, `restore`
 // must bring them to one consistent state.
 [[nodiscard]] int dbStart(const std::function<bool()>& restore = {});
-// For reading a database that cannot start, while writes to its volumes are redirected: repeats the log on all valid
+// For reading a database that is not started, while writes to its volumes are redirected: repeats the log on all valid
 // pages, and undoes uncommitted changes. 0, or -1 after a message.
 [[nodiscard]] int dbBringForward();
 void dbEnd(); // ends the engine after the last transaction, with a checkpoint. It can be started again
@@ -31,7 +31,7 @@ std::uint32_t dbDumpBegun(); // `dump` of the load that was interrupted; 0: none
 [[nodiscard]] bool dbBeginLoad(std::uint32_t dump, std::uint32_t installId);
 void dbEndLoad();
 
-enum DbRc { // results of dbExtend and dbReduce, as the commands expect them
+enum DbRc { // results of dbExtend and dbReduce
     dbOk = 0,
     dbLogFull = 2,
     dbNoMemory = 3,
@@ -62,8 +62,8 @@ void dbOnCheckpoint(void (*routine)());
 [[nodiscard]] bool dbBeginMaintenance(); // false: another one runs
 void dbEndMaintenance();
 
-// While this object exists, no transaction begins to change the database. Transactions that only read continue. Several
-// threads can hold the database at once.
+// While this object exists and the server does not halt, no transaction begins to change the database. Transactions
+// that only read continue. Several threads can hold the database at once.
 class DbHold
 {
 public:
@@ -78,8 +78,8 @@ private:
 };
 bool dbIsHeld(); // whether a DbHold exists; for changes that are left out rather than wait for its end
 
-// For a scope with small changes without which stored data cannot be reached, such as the location of a volume or the
-// key of a storage agent. When the log is full, they may use part of its unreserved space.
+// For a scope with small changes that must succeed, such as the location of a volume or the key of a storage agent.
+// When the log is full, they may use part of its unreserved space.
 class DbVitalWork
 {
 public:

@@ -28,7 +28,7 @@
 #include "platform/mutex.h"
 #include "platform/rwlatch.h"
 
-enum DbFull { dbNoDbSpace = 4, dbNoLogSpace = 5 }; // results of the table interface
+enum DbFull { dbNoDbSpace = 4, dbNoLogSpace = 5 }; // the same numbers as in TbRc
 
 // ---- Log records (dblog.cpp) ---------------------------------------------------------------------------------------
 
@@ -77,7 +77,7 @@ enum DbAction : std::uint16_t { // fixed: stored
 };
 inline constexpr std::size_t dbRecordHeader = 56;
 
-struct DbLogRecord { // a parsed record; the body stays in its buffer
+struct DbLogRecord { // a parsed record, whose bytes stay where they were
     logLsn lsn = 0;
     DbRecordType type = recUpdate;
     std::uint8_t flags = 0;
@@ -87,7 +87,7 @@ struct DbLogRecord { // a parsed record; the body stays in its buffer
     logLsn prevLsn = 0, undoNextLsn = 0, updtLsn = 0;
     std::uint32_t value = 0;
     std::span<const std::byte> all;  // the record from its type on
-    std::span<const std::byte> body; // the bytes after the header; records of checkpoints have no body
+    std::span<const std::byte> body; // the bytes after the header; some types have no header
     [[nodiscard]] bool parse(const LogRecord& record, std::vector<std::byte>& converted); // false: invalid record
 };
 
@@ -195,7 +195,7 @@ struct dbTxnDesc final : tmParticipant {
     tbOpenTables tables;
 };
 
-// Thrown, before any change, when neither the database nor its volumes have a free page for restoring a row.
+// Thrown when a rollback finds no free page for restoring a row.
 struct DbNoPageLeft : std::exception {
     explicit DbNoPageLeft(std::uint32_t megabytes) : megabytes(megabytes) {}
     const char* what() const noexcept override { return "the database has no page left"; }
@@ -260,8 +260,8 @@ private:
     const bool isWorking;
 };
 
-// Undoes all changes of its scope unless it is released. No latch may be held at its begin and end. When a page that
-// the undo needs is lost, the transaction can only abort.
+// Undoes all changes of its scope unless it is released. No latch may be held at its begin and end. If the undo fails,
+// the transaction can only abort.
 class DbSavePoint
 {
 public:
@@ -298,7 +298,7 @@ private:
 };
 
 // Reserves log space for so many bytes of the transaction's records and for their rollback; false: no change may begin.
-// Can wait for a checkpoint. The space stays reserved. A transaction that is rolling back always has space.
+// Can wait for checkpoints and backups. The space stays reserved. A transaction that is rolling back always has space.
 [[nodiscard]] bool dbLogRoom(dbTxnDesc& txn, std::size_t bytes);
 class DbSpareLog // log space for optional work, also during a rollback; never waits
 {
@@ -333,7 +333,7 @@ void dbMarkChanged(dbTxnDesc& txn, bufPage& page);  // for the next incremental 
 // Latches a group's map page exclusively. A lost map is replaced; all pages of its group then count as taken.
 bufPage dbLatchMap(dbTxnDesc& txn, std::uint32_t group);
 void dbLogMap(dbTxnDesc& txn, bufPage& map); // logs the whole map, and counts its free pages anew
-void dbSetAuditNeeded(bool isNeeded);        // notes on the volumes that a map was replaced; every start reports it
+void dbSetAuditNeeded(bool isNeeded);        // noted on the volumes; every start reports it
 [[nodiscard]] bool dbIsAuditNeeded();
 
 struct DbSpace {
@@ -367,7 +367,7 @@ std::uint64_t dbFreePages(); // free pages outside the groups of temporary table
 // Pages that are reserved for rollbacks (dbreserved.cpp).
 std::uint64_t dbReservedPages();      // a fast estimate, which is never too low
 std::uint64_t dbCountReservedPages(); // exact; reads the figures of every transaction
-// Whether more pages are free than reserved. If not, rows may only be deleted, or changed without growing.
+// Whether more pages are free than reserved, so that any transaction may insert rows or let them grow.
 [[nodiscard]] bool dbHasUnreservedPages();
 // Whether a transaction that deletes rows may still insert some, or let them grow, when the database is full.
 [[nodiscard]] bool dbLendPages(const dbTxnDesc& txn, bool isForSplit);
@@ -505,7 +505,7 @@ template <typename Step> void dbRecover(const Step& step)
 void dbRestartRecovery();               // before any other use of the database; throws DbPageLost and LogLost
 void dbReportNeededPage(PageAddr page); // reports that the database cannot start without the page
 std::string dbVolumesOf(PageAddr page);
-// Whether the record has the page's whole new content, so that the old one need not be read.
+// Whether repeating the record gives the page its whole content, so that the old one need not be read.
 inline bool dbIsWholePage(const DbLogRecord& record)
 {
     const bool isMap = record.page % dbSmpPages == 0; // its free pages are counted by the difference to the old map

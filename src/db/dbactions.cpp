@@ -1,4 +1,4 @@
-// The table of all logged actions on pages. A number never changes its meaning.
+// The table of all logged actions on pages.
 #include "db/bv_private.h"
 #include "db/db_private.h"
 #include "db/ic.h"

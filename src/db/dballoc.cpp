@@ -17,7 +17,7 @@
 
 static constexpr std::uint32_t pagesOfReserve = 16, neverReserved = 256;
 static constexpr std::uint32_t slotPages = 16;
-static constexpr std::uint64_t keptForRows = 16384; // 64 MB that intermediate results leave free for client data
+static constexpr std::uint64_t keptForRows = 16384; // 64 MB that temporary tables leave free
 
 namespace
 {
@@ -230,7 +230,7 @@ DbPageReserve::~DbPageReserve()
 
 // ---- Taking and giving ---------------------------------------------------------------------------------------------
 
-// Warns at each step of 2 percent, and again after the use has decreased.
+// From 80 percent on, warns at each step of 2, and again after the use has decreased.
 static void warnOfUse(int& warnedPercent, std::uint64_t freePages, int& toTell) REQUIRES(space.mutex)
 {
     const std::uint64_t all = DBV->capacity;
@@ -383,7 +383,7 @@ static bool isRoot(const DbLogRecord& record)
 }
 
 // Undoes an InitPage by clearing the page, and a ResetPage by restoring its content; the present content does not
-// matter. With a table's first page all its other pages are freed: permanent changes of structure have added them.
+// matter. With a new table's first page all its others are freed: permanent changes of structure have added them.
 void dbUndoImage(dbTxnDesc& txn, const DbLogRecord& record)
 {
     if (record.action == actInitPage && isRoot(record)) tbFreeNodes(txn, record.page);
@@ -409,7 +409,7 @@ std::string dbDescribeImage(const DbLogRecord& record)
 
 // ---- Temporary pages -----------------------------------------------------------------------------------------------
 
-// Takes a slot from the last empty groups, where it does not interfere with a reduction or a backup of the database.
+// Takes a slot from the last empty groups.
 static bool takeSlot(std::uint64_t owed, PageAddr& first, std::uint32_t& size) REQUIRES(space.mutex)
 {
     auto it =

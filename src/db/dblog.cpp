@@ -1,5 +1,5 @@
 // Log records of the database: their header, how a transaction writes them, and the log space reserved for rollbacks. A
-// transaction reserves as much space as undoing its changes would log.
+// transaction reserves enough space to log the undo of its changes.
 #include <cstdio>
 
 #include "db/db_private.h"

@@ -1,8 +1,8 @@
-// Restart after an interruption: repeats all logged changes that did not reach the volumes, then undoes those of
-// uncommitted transactions. Afterwards the database has exactly the committed changes.
+// Recovery: repeats all logged changes that did not reach the volumes, then undoes those of uncommitted transactions.
+// Afterwards the database has exactly the committed changes.
 //
-// The log is read twice: from the last checkpoint on, to find the affected pages and transactions, and then from the
-// oldest change that a page may lack.
+// To repeat changes, the log is read twice: from the last checkpoint on, to find the affected pages and transactions,
+// and then from the oldest change that a page may lack.
 #include <algorithm>
 #include <map>
 #include <set>

@@ -28,7 +28,7 @@ public:
 private:
     void add(std::uint32_t page) REQUIRES(mutex);
 
-    static pkMutex mutex; // also held while pages are read and written
+    static pkMutex mutex; // also held while the file is read or written
     File file;
     int error GUARDED_BY(mutex) = 0;
     std::unordered_map<std::uint32_t, std::uint64_t> places GUARDED_BY(mutex); // places of the pages in the file

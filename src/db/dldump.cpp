@@ -1,4 +1,3 @@
-// Dumps either all pages that the space maps show as taken, even if trees are damaged, or each tree's leaves in order.
 #include "db/dldump.h"
 
 #include "db/db_private.h"

@@ -1,5 +1,5 @@
 // Writes a dump of the database. The pages are read from the volumes; the database need not be open, so that rows can
-// be saved from a database that no longer starts. Unreadable pages are reported, counted and left out.
+// be saved from a database that no longer starts. Damaged pages are reported, counted and left out.
 #pragma once
 
 #include <functional>
@@ -31,7 +31,7 @@ public:
     virtual void skip(PageAddr page); // reports and counts a damaged page
     std::uint32_t pagesRead = 0, badPages = 0;
     const std::uint32_t capacity; // of the database, in pages
-    bool areBlankLost = false;    // pages never written count as damaged: only the log may have their content
+    bool areBlankLost = false;    // pages never written count as damaged, since only the log may have their content
 
 protected:
     const char* const command;

@@ -61,7 +61,7 @@ bool DlLoad::fail(int rc, const std::string& name)
 
 // ---- Rows ----------------------------------------------------------------------------------------------------------
 
-// Finds or creates the record's table. Null: the record does not match the table, or `rc` has an error.
+// Finds or creates the record's table. Null: `rc` has an error, or the record does not fit a table.
 std::shared_ptr<dbObjDesc> DlLoad::openTable(const DlReader& record, int& rc)
 {
     const tbHandle::Counts counts{record.rows.columns, record.rows.keyColumns, record.rows.partitionColumns};

@@ -37,5 +37,5 @@ private:
     dbTxnDesc* participant = nullptr;
     std::vector<std::byte> key;
 };
-// Empty: the database is new. Otherwise a table with rows, a bit vector or a lost page, as the message names it.
+// The name of a table with rows or of a bit vector, or a lost page, as text for a message. Empty: the database is new.
 std::string dlFindContent();

@@ -240,7 +240,7 @@ std::string icDescribeHeader(const DbLogRecord& record)
 
 // ---- The restart record --------------------------------------------------------------------------------------------
 //
-// 80 bytes, by offset (and size): 0 version 1 (2), 2 length (2), 4 log mode (4), 28 change under way (4), 32 list of
+// 80 bytes, by offset (and size): 0 version (2), 2 length (2), 4 log mode (4), 28 change under way (4), 32 list of
 // backups (8), 40 oldest record (8). Of the last restored backup: 8 logEpoch (4), 12 series (4), 16 number (4).
 
 namespace
@@ -474,8 +474,7 @@ void icBeginRestoredLog(LogMode mode)
     writeRecord(record);
 }
 
-// If the header page has no dumpTailLsn, and yet requires no full backup, an interrupted change to normal mode had
-// committed.
+// The header page is one of normal mode if it has no dumpTailLsn, and yet requires no full backup.
 void icSettleLogMode()
 try {
     const IcHeader header = icReadHeader();

@@ -22,7 +22,7 @@ struct dbTxnDesc;
 // read. Errors are reported, and the next start tries again.
 void icStart();
 Date icGetLastBackupDate();            // without snapshots; noDate: there is none
-std::uint32_t icGetChangedPages();     // since the last backup
+std::uint32_t icGetChangedPages();     // since the last full or incremental backup
 std::uint32_t icGetIncrementalCount(); // incremental backups since the last full one
 bool icIsFullRequired();
 
@@ -40,7 +40,7 @@ enum IcRc {
 };
 [[nodiscard]] IcRc icSetLogMode(LogMode mode);
 [[nodiscard]] IcRc icRequireFullBackup(); // the next backup must be a full one
-void icSettleLogMode();                   // updates the restart record by the header page, if a change is under way
+void icSettleLogMode();                   // if a change is under way, finishes it in the restart record
 bool icRollForwardBackupExists();
 enum class IcBackupType : std::uint32_t { full = 1, incremental = 2, snapshot = 3 }; // fixed: stored
 std::optional<IcBackupType> icGetRunningBackup();
@@ -88,7 +88,7 @@ enum class IcField : std::uint32_t {   // fixed: stored in the log
     snapshotSeriesUndo = 12
 };
 [[nodiscard]] IcRc icUpdateHeader(dbTxnDesc& txn, IcField field, const IcHeader& value); // changes only that field
-// Takes the numbers and the date of the last backups from `last`, and whether the next backup must be full.
+// Writes the numbers and the date of the last backups to the header page, and whether the next one must be full.
 [[nodiscard]] IcRc icRecallBackups(const IcHeader& last);
 
 // How logged changes of marks and header page are repeated, undone and described: entries for the table dbActions.

@@ -79,7 +79,7 @@ IcBackup::~IcBackup()
     dbEndMaintenance(); // last, since the end of the database waits for this
 }
 
-// Adds the backup to the log's list. 0: there is no list, since an incomplete one would mislead a restore.
+// Logs the list of backups, with this one at its end. 0 instead of an incomplete list, which would mislead a restore.
 logLsn IcBackup::addToLog(const IcLoggedBackup& backup)
 {
     std::vector<IcLoggedBackup> series;
@@ -274,7 +274,7 @@ void PageCopier::read(Batch& batch)
     batch.readNs = clockMonotonicNs() - startNs;
 }
 
-// Hands the batch to the reading threads, and writes the oldest one.
+// Hands the batch to the reading threads, and writes the oldest batch.
 IcRc PageCopier::turn()
 {
     line.give();

@@ -1,5 +1,5 @@
 // A backup of the database during normal operation. The pages are read from the volumes one after the other, so they
-// have different ages. The log records that follow bring all pages to the same state, that of the backup's end.
+// have different ages. The log records that follow bring all pages to one state: that after the last page was read.
 //
 //     IcBackup backup(IcBackupType::full, progress);
 //     if (IcRc rc = backup.begin()) return rc;

@@ -38,7 +38,7 @@ void IcOnlineMediaRedo(logLsn from)
         if (logged.owner != logDb) continue;
         DbLogRecord record;
         KORB_CHECK(record.parse(logged, converted), "ICLOG107");
-        if (!(record.flags & recMoved)) IcRedoLogRecord(record); // moved records are also at their old places
+        if (!(record.flags & recMoved)) IcRedoLogRecord(record); // moved records are copies of older ones
     }
 }
 

@@ -21,11 +21,11 @@ struct IcBackupId {         // stored on each of a backup's volumes
 std::vector<std::byte> icPutVolumeHeader(const IcBackupId& id);
 [[nodiscard]] bool icGetVolumeHeader(std::span<const std::byte> header, IcBackupId& id);
 
-class IcOutput // the destination of a backup or a dump
+class IcOutput // the destination of a backup, a dump or the like
 {
 public:
     virtual ~IcOutput() = default;
-    [[nodiscard]] virtual bool write(std::span<const std::byte> data) = 0; // false: failed; the output keeps the reason
+    [[nodiscard]] virtual bool write(std::span<const std::byte> data) = 0; // false: failed
 };
 class IcInput // the source of a backup or a dump
 {

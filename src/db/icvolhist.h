@@ -40,7 +40,7 @@ struct VolHistRow {
 };
 extern const Table<VolHistRow> volumeHistory;
 const char* icVolHistTypeName(VolHistType type); // "BACKUPFULL"
-bool icHoldsData(VolHistType type);              // data that must not be overwritten; for REMOTE, another server's data
+bool icHoldsData(VolHistType type);              // the entry's volume has data that must not be overwritten
 VolHistType icVolHistTypeOf(IcBackupType type);
 
 [[nodiscard]] int icCreateVolHistTable(tmTxnDesc* txn);              // 0, or -1 after a message
@@ -84,7 +84,7 @@ private:
 
 void icNoteHistoryChange(tmTxnDesc* txn); // the transaction changes entries: the files are written after it
 [[nodiscard]] int icMakeHistory(tmTxnDesc* txn, std::string& text);             // the text of such a file; TbRc
-[[nodiscard]] bool icWriteHistoryFile(tmTxnDesc* txn, const std::string& file); // false after a message
+[[nodiscard]] bool icWriteHistoryFile(tmTxnDesc* txn, const std::string& file); // false: failed; reported once
 [[nodiscard]] bool icWriteHistoryFiles(tmTxnDesc* txn);                         // writes all files of the option
 std::string icHistoryLine(const VolHistRow& entry); // one entry in the format of these files
 // Read a volume history file, or the first complete one that the option names. False after a message.
@@ -93,7 +93,7 @@ std::string icHistoryLine(const VolHistRow& entry); // one entry in the format o
 // Finds the volumes that hold data according to these entries of a volume history file, also those of storage pools.
 // Returns for each volume's name the entry that tells its use.
 std::map<std::string, VolHistRow> icUsedVolumes(const std::vector<VolHistRow>& entries);
-void icStartHistoryFiles(); // call it after the database has started, and icEndHistoryFiles before it ends
+void icStartHistoryFiles(); // call it when tables can be read, and icEndHistoryFiles before the database ends
 void icEndHistoryFiles();
 
 // ---- Backup sets ---------------------------------------------------------------------------------------------------

@@ -266,7 +266,7 @@ void icStartHistoryFiles()
     if (thread < 0) (void)pkCreateThread("IcRefreshHistoryThread", refreshThread, &thread);
 }
 
-// Writes requested changes before it ends.
+// Changes that have been requested are still written.
 void icEndHistoryFiles()
 {
     if (thread < 0) return;

@@ -82,7 +82,7 @@ static SpcTrigger triggerOf(LvId volume)
 
 static bool isActive(const SpcTrigger& trigger) { return trigger.fullPct > 0 && trigger.expansionPct > 0; }
 
-// The size of the growth, in whole partitions.
+// The size of the growth, rounded up to whole partitions.
 static std::uint32_t neededMegabytes(const Kind& kind, const SpcTrigger& trigger)
 {
     const std::uint64_t pages =
@@ -205,7 +205,6 @@ struct GrowthRun { // exists while the volumes grow; only one may exist
         SPCV.grows = true;
     }
     // Requests another check after a successful growth, which may have been too small, or when a trigger has changed.
-    // Not after a failure, which would repeat itself.
     ~GrowthRun()
     {
         bool looksAgain;

@@ -7,7 +7,7 @@
 //     };
 //     extern const Table<Filespace> filespaces;
 //
-//     const Table<Filespace> filespaces{"Filespaces", 2,             // one .cpp: 2 key columns, then all
+//     const Table<Filespace> filespaces{"Filespaces", 2,             // one .cpp: 2 key columns; all columns
 //         {&Filespace::node, &Filespace::id, &Filespace::name, &Filespace::type, nullptr, &Filespace::backupStart}};
 //
 //     int rc;
@@ -40,7 +40,7 @@ public:
     TableValue(std::string text) : content(std::move(text)) {}
     TableValue(const Date& date) : content(std::string(tbColValue(date).text())) {}
 
-    // The getters below return 0 or an empty value when the column has another type.
+    // number(), text() and date() return 0 or an empty value when the column has another type.
     std::uint64_t number() const { return get().number(); }
     std::string_view text() const { return get().text(); }
     Date date() const { return get().date(); }
@@ -184,7 +184,7 @@ public:
     };
     Iterator begin() { return Iterator(handle && read() ? this : nullptr); }
     Iterator end() { return Iterator(nullptr); }
-    void restart(const tbBounds& bounds) // the next begin() gives the first row between these bounds
+    void restart(const tbBounds& bounds) // the next begin() starts a scan between these bounds
     {
         if (handle) rc = tbSearchBounds(*handle, bounds);
     }
@@ -322,7 +322,7 @@ public:
         return first(*handle, row, key...);
     }
 
-    // The routines below work on an open table, such as a temporary one.
+    // For tables that the caller has opened, and for temporary ones.
     [[nodiscard]] TbRc createTemporary(std::unique_ptr<tbHandle>& table) const
     {
         return tbCreateTempTable({counts.columns, counts.keyColumns, 0}, {}, table);

@@ -53,7 +53,7 @@ public:
     const tbColValue& operator[](std::size_t column) const { return columns[column]; }
     operator tbColumns() const { return columns; }
 
-    std::uint64_t wanted = tbAllColumns; // one bit per column; other columns may be null
+    std::uint64_t wanted = tbAllColumns; // one bit per column; a column without its bit may be null
 
     std::vector<tbColValue> columns; // filled by the fetching routine
     std::vector<char> texts;
@@ -157,7 +157,7 @@ struct tbBounds {
 // Opens another scan of the same temporary table.
 [[nodiscard]] TbRc tbOpenTempClone(tbHandle& table, std::unique_ptr<tbHandle>& clone);
 
-// Registers a table that a component declares, with its number of columns. The look-up returns 0 for an unknown table.
+// Registers a table that a component declares, with its number of columns. The look-up returns this number; 0: unknown.
 void tbRegisterTableName(const char* name, int columns);
 int tbLookupTableName(std::string_view name);
 
@@ -168,6 +168,6 @@ using TbFollower = void (*)(tmTxnDesc* txn, tbColumns key, int column);
 void tbFollow(const char* table, TbFollower follower); // one for each table; at the start, before any change
 TbFollower tbFollowerOf(std::string_view table);       // null: none; for the code that makes changes
 
-// Marks columns with passwords or keys, enciphered or not. Commands that show whole tables leave them out.
+// Marks a column with passwords or keys, enciphered or not. Commands that show whole tables leave it out.
 void tbHideColumn(const char* table, int column);
 bool tbIsHidden(std::string_view table, int column);

@@ -56,8 +56,8 @@ int tbSetHighKey(std::span<std::byte> out, int columns)
     return columns;
 }
 
-// The routines below encode one column and return its length, or 0 when it does not fit or cannot be encoded. Numbers
-// require the room of the largest number of their type.
+// The encoders of a single column return its length, or 0 when it does not fit or cannot be encoded. Numbers need room
+// for the largest number of their type.
 
 static std::size_t encodeSigned(unsigned type, std::int64_t value, std::size_t width, std::span<std::byte> out)
 {

@@ -79,7 +79,7 @@ private:
 static_assert(sizeof(tbColValue) == 16); // rows are created very often
 
 inline constexpr int tbMaxColumns = 50;             // of a stored row
-inline constexpr std::size_t tbMaxTextBytes = 1950; // of all texts in a stored row
+inline constexpr std::size_t tbMaxTextBytes = 1950; // of a text that is sent, and of all texts for tbCheckEncodedRow
 
 // The encoders return the length; -1: the columns do not fit or cannot be encoded. Only tbSetHighKey writes markers.
 [[nodiscard]] int tbEncodeCols(std::span<const tbColValue> columns, std::span<std::byte> out);

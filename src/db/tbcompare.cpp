@@ -104,8 +104,8 @@ static inline std::uint64_t firstWord(std::span<const std::byte> in)
     return in.size() >= 8 ? le64(in.data()) : littleNumber(in);
 }
 
-// Compares the first columns. False: they are not both short texts, or small numbers of one type. Equal columns have
-// the same length: `size` bytes.
+// Compares the first columns if both are short texts, or small numbers of one type; else returns false. Equal columns
+// have the same length: `size` bytes.
 static inline bool compareCommonColumns(std::span<const std::byte> a, std::span<const std::byte> b, int& result,
                                         std::size_t& size)
 {

@@ -1,5 +1,5 @@
-// Computes how the rows of each table would be packed, leaf by leaf. The table's latch is released every few leaves.
-// Rows that change in between may be counted twice or not at all, which is acceptable for an estimate.
+// Computes how the rows of each table would be packed, leaf by leaf. The table's latch is released now and then. Rows
+// that change in between may be counted twice or not at all, which is acceptable for an estimate.
 #include "db/tbestimate.h"
 
 #include "db/tbprefetch.h"

@@ -18,7 +18,7 @@ struct TbEstimateStatus : procStatus { // the items are leaf pages
     std::atomic<std::uint32_t> tables{0}, tablesDone{0};
 };
 
-// Reads the leaves of all tables in use, during normal operation. False: cancelled.
+// Reads the leaves of the tables, during normal operation. False: cancelled.
 [[nodiscard]] bool tbEstimateReorg(TbEstimateStatus& status, TbReorgEstimate& estimate);
 // Adds one table to the estimate. False: cancelled.
 [[nodiscard]] bool tbEstimateTable(dbObjDesc& table, TbEstimateStatus& status, TbReorgEstimate& estimate);

@@ -26,7 +26,7 @@ struct TbLoggedRow { // the content of a row's log record
 // The row's table. In a recovery, when the object directory is not loaded yet, a node tells its numbers of columns.
 std::shared_ptr<dbObjDesc> tbTableOf(const TbLoggedRow& row);
 // Latches a table's leaf by its address, for a recovery that cannot reach it through the tree. Throws DbPageLost when
-// the page no longer belongs to the table.
+// the page is no longer a leaf of the table.
 bufPage tbLatchFormerLeaf(std::string_view table, PageAddr leaf, BufMode mode);
 
 // How logged changes of b-trees are repeated, undone and described: entries for the table dbActions.

@@ -8,7 +8,7 @@ static constexpr std::size_t areaAt = 68, areaEnd = areaAt + tbNodeArea;
 
 namespace
 {
-// Fields that only this file uses.
+// A node's fields and the places of its records, in units.
 struct Layout {
     explicit Layout(std::byte* page) : page(page), unit((std::uint8_t(page[66]) & 0x80) ? 4 : 1), four(4 / unit) {}
     int free() const { return le16(page + 54); }
@@ -99,7 +99,7 @@ std::vector<std::byte> TbNode::fullKey(int index) const
     return key;
 }
 
-// Whether the record is stored below all others. Each new record is, until the holes between records are closed.
+// Whether the record is stored below all others, as each new record is at first.
 bool TbNode::isNewest(int index) const
 {
     const Layout layout(page);

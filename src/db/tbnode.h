@@ -2,7 +2,7 @@
 // records, which grow downwards. A leaf record is a row: its encoded key columns, then the others. An inner node's
 // record has a child's page and the highest key that the child may have; keys above the last belong to the last child.
 //
-// In a leaf with partition columns all keys begin with the same columns. These are stored once, at the end of the page,
+// In a leaf with partition columns all keys begin with the same values. These are stored once, at the end of the page,
 // and the records have the rest of their keys.
 #pragma once
 

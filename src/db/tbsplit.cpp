@@ -17,7 +17,7 @@ using Bytes = std::vector<std::byte>;
 
 namespace
 {
-struct Level { // a node on the way from the root to a leaf
+struct Level { // a latched node
     bufPage page;
     Level* above;
     TbNode node() const { return TbNode(page.data()); }
@@ -79,7 +79,7 @@ Level& Tree::latchPath(TbBytes key, int fromLevel)
         level = &latched(child, nullptr);
     }
     page.release();
-    if (!level) level = &latched(table.home, nullptr); // the whole tree, also if it has just grown
+    if (!level) level = &latched(table.home, nullptr); // the whole way from the root, also if the tree has just grown
     while (!level->node().isLeaf()) {
         const PageAddr child = level->node().child(level->node().childIndex(key, table.keyColumns, table.order()));
         level = &latched(child, level);
@@ -121,7 +121,7 @@ void Tree::dropPartition(Level& leaf)
     leaf.node().setPartitionKey({});
 }
 
-// Moves records to the end of the other node.
+// Moves records from one node to the end of another.
 void Tree::move(Level& from, int first, int count, Level& to)
 {
     if (count == 0) return;
@@ -399,8 +399,8 @@ TbTreeRc tbMakeRoom(dbTxnDesc* txn, dbObjDesc& table, TbBytes key, std::size_t d
 
 // ---- Joins ---------------------------------------------------------------------------------------------------------
 
-// Takes over the records of the right neighbour under the same parent, and frees that node. False: there is none, the
-// records do not fit, or the partitions differ.
+// Takes over the records of the right neighbour under the same parent, and frees that node. False: there is none, or
+// its records cannot be moved.
 bool Tree::joinWithRight(Level& left, int index)
 {
     Level& parent = *left.above;

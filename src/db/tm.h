@@ -103,7 +103,7 @@ public:
     virtual void end(tmTxnDesc*, bool /*aborts*/) {}
     virtual void beforeAbort(tmTxnDesc*) {} // ends all work for the transaction: its changes are undone next
 };
-// tmProtocol: the component takes part already, or the transaction was found in the log at a restart.
+// tmProtocol: the component takes part already, or the transaction is one that tmResurrectTxn has restored.
 [[nodiscard]] TmRc tmAddParticipant(TmPart part, tmTxnDesc* txn, std::unique_ptr<tmParticipant> participant);
 tmParticipant* tmGetAnchor(TmPart part, const tmTxnDesc* txn); // null: the component does not take part
 
@@ -139,7 +139,7 @@ enum LockRc {
     lockServerRefused = 4, // a storage agent's request is not valid
     lockServerFailed = 7,  // a storage agent got no answer from its server
 };
-// Held until the transaction ends or has unlocked as often as locked. A transaction's own locks never conflict.
+// A lock lasts until its transaction ends, or unlocks it as often as locked. Locks of one transaction never conflict.
 [[nodiscard]] LockRc tmLock(SourceLine requester, tmTxnDesc* txn, std::uint32_t type, std::uint32_t nameSpace,
                             std::string_view key, LockMode mode, bool waits = true);
 void tmUnlock(tmTxnDesc* txn, std::uint32_t type, std::uint32_t nameSpace, std::string_view key);
@@ -175,7 +175,7 @@ void tmInit(tmRemote* remote); // `remote`: for a storage agent, the transaction
 void tmStartDetector();        // searches for deadlocks periodically, in addition to the search at each wait
 void tmEndService();           // after the last transaction; the transaction manager can start again
 
-// At a restart: restores a transaction that was found in the recovery log, until it is ended.
+// For a recovery: restores a transaction that had not ended.
 [[nodiscard]] TmRc tmResurrectTxn(Tsn tsn, tmTxnDesc*& txn);
 
 void tmShowTxnTable(outStreamDesc* out);

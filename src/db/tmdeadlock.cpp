@@ -95,7 +95,7 @@ static bool resolveAnyDeadlock()
     return !deadlock.empty();
 }
 
-// Searches when the oldest transaction stays the same for a whole round, to which every deadlock leads in the end.
+// Searches only when the oldest transaction has not changed for a whole round: every deadlock leads to this in the end.
 static int detect()
 {
     Tsn before;

@@ -29,8 +29,8 @@ static constexpr bool compatible[modeCount][modeCount] = {
 
 static bool isCompatible(LockMode a, LockMode b) { return compatible[static_cast<int>(a)][static_cast<int>(b)]; }
 
-// The weakest mode that covers both: the one with the higher number, except for two pairs of which neither mode covers
-// the other.
+// The weakest mode that covers both: the one with the higher number, except for two pairs in which neither covers the
+// other.
 static LockMode covering(LockMode a, LockMode b)
 {
     const LockMode lower = std::min(a, b), higher = std::max(a, b);
@@ -158,7 +158,7 @@ std::vector<tmTxnDesc*> tmBlockersOf(const LockWait& wait)
 
 namespace
 {
-class WatchedWait // tells tmUsers about a wait, with the mutex released
+class WatchedWait // tells tmUsers about a wait, without tmMutex
 {
 public:
     explicit WatchedWait(const TmLockWaiter& waiter) REQUIRES(tmMutex)

@@ -1,5 +1,5 @@
-// Transaction numbers, which are never repeated within a database, and the transaction manager's restart and log
-// records. Before a number is used, a restart record that covers it is on the volumes.
+// Transaction numbers, and the transaction manager's restart and log records. Before a number is used, a restart record
+// that covers it is on the volumes, so that no restart gives the number out again.
 #include "db/tm_private.h"
 #include "kernel/bytes.h"
 #include "log/log.h"

@@ -1,4 +1,4 @@
-// The SHOW commands for transactions and locks. Texts are composed under the mutex and written without it.
+// The SHOW commands for transactions and locks. They write nothing while they hold the mutex.
 #include <cstdarg>
 #include <cstdio>
 

@@ -1,5 +1,5 @@
-// How transactions begin and end. At the end the participants vote one after the other. The database votes last, and
-// commits the transaction by that. Then the participants complete or undo their work, and the locks are released.
+// How transactions begin and end. For a commit the participants vote one after the other, and the vote of the database,
+// the last one, decides. Then the participants complete or undo their work, and the locks are released.
 #include "db/tm_private.h"
 #include "kernel/admavail.h"
 #include "kernel/check.h"
@@ -121,7 +121,7 @@ TmRc tmResurrectTxn(Tsn tsn, tmTxnDesc*& txn)
     const Locked lock(tmMutex);
     KORB_CHECK(!TmFindTxn(tsn), "TMTXN8933");
     enter(std::move(found));
-    // A log that was restored with a backup can have higher numbers than the restart record.
+    // Log records from a backup can have higher numbers than the restart record covers.
     if (tsn.number > TMV->coveredNumber) TMV->lastNumber = TMV->coveredNumber = tsn.number;
     TRACE(TXN, "Transaction %s has been resurrected.\n", tmFormatTsn(tsn).c_str());
     return tmOk;
@@ -137,7 +137,7 @@ TmRc tmAddParticipant(TmPart part, tmTxnDesc* txn, std::unique_ptr<tmParticipant
                  txn->resurrected ? "it is left from before the restart" : "it does already");
         return tmProtocol;
     }
-    (void)participant.release(); // deleted at the transaction's end
+    (void)participant.release(); // forget() deletes it
     TRACE(TXN, "Adding participant \"%s\" to transaction %s.\n", tmParticipantName(part),
           tmFormatTsn(txn->tsn).c_str());
     return tmOk;
@@ -178,8 +178,7 @@ static TmVote ask(tmTxnDesc& txn, int part)
     return vote;
 }
 
-// The participant that votes next. Further participants may join while the transaction is prepared. The database is
-// always asked last, even if it does not take part.
+// The participant that votes next: the database when no other is left. Participants can join while others vote.
 static int nextToAsk(const tmTxnDesc& txn)
 {
     for (int part = 0; part < tmPartCount; part++)

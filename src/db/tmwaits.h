@@ -15,16 +15,16 @@ struct TmLockWaiter {
     std::uint32_t type, nameSpace;
     std::string_view key;
 };
-struct TmUsers { // all called without a mutex
-    // Called when a wait for a lock begins, unless the lock's type `lasts`. The result is deleted when the wait ends.
+struct TmUsers { // all called without tmMutex
+    // Called when a wait for a lock begins, unless its LockType `lasts`. The result is released when the wait ends.
     std::shared_ptr<void> (*watchWait)(const TmLockWaiter& waiter);
     bool (*isAbandoned)();       // the calling thread's work is no longer wanted, so its waits must end
-    void (*endBlockingOwners)(); // soon ends the owners that tmOwnersOfBlockingTxns returns
+    void (*endBlockingOwners)(); // called when tmOwnersOfBlockingTxns returns new owners
 };
 extern const TmUsers tmUsers;
-// Registers a routine that reports who holds a lock of this type, when others have waited for it for some seconds.
+// Registers a routine that reports who holds a lock of this type, once a wait for it has lasted some seconds.
 void tmOnLongWait(std::uint32_t type, void (*tell)(const ThreadContext& owner));
-bool tmIsUnwanted(); // the calling thread's work must end. Waiting threads call this periodically, without a mutex
+bool tmIsUnwanted(); // the calling thread's work must end. Waiting threads call this periodically
 
 // While this object exists, the calling thread is in a step that must not be interrupted, such as moving a cartridge.
 class TmStep
@@ -37,5 +37,5 @@ public:
 };
 bool tmCanLeave(); // the work is unwanted, and the thread is in no TmStep
 
-bool tmBlocksLogTruncation(const tmTxnDesc* txn);    // it is condemned, since it keeps the log from being emptied
-std::vector<ThreadContext> tmOwnersOfBlockingTxns(); // the sessions and processes with such transactions
+bool tmBlocksLogTruncation(const tmTxnDesc* txn); // it is condemned, since it keeps the log from being emptied
+std::vector<ThreadContext> tmOwnersOfBlockingTxns();

@@ -19,8 +19,8 @@ struct PvrFailure {
 };
 PvrBlame pvrBlame(const PvrFailure& failure);
 // Notes that a drive has read or written a block of a volume. Earlier failures in such work no longer count against the
-// drive, and those at this block or at the label no longer count against the volume.
+// drive, and those with this block, or block 0, no longer against the volume.
 void pvrHasWorked(const std::string& device, const std::string& volume, PvrWork work, std::uint32_t block = 0);
-// Whether another volume should be chosen, since this one has failed in a drive that has not worked since. With `once`,
-// for storage agents, each failure counts only in the first call.
+// Whether another volume should be chosen, since a failure with this one still counts against a drive. With `once`, for
+// storage agents, each failure counts only in the first call.
 bool pvrIsDoubtful(const std::string& volume, bool once = false);

@@ -12,7 +12,7 @@ bool pvrFitsLabel(const std::string& name)
 
 // ---- Volumes that are not open -------------------------------------------------------------------------------------
 
-// Takes a volume that is being defined from its library. Its size is not known before it is written: pvrNoVolume.
+// Asks the library for a volume that is being defined. pvrNoVolume: its size is unknown until it is written.
 static PvrRc measure(const DevClass& devClass, const std::string& name, std::uint64_t& bytes)
 {
     bytes = 0;

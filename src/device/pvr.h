@@ -64,7 +64,7 @@ struct PvrMount { // a mount point that is taken
     ThreadContext user{};
     std::int64_t since = 0;              // seconds since 1970
     std::shared_ptr<void> reservation{}; // at the manager of the class's library, if that is a shared one
-    std::function<bool()> endUser{};     // ends the client that has the mount point on loan; called without a mutex
+    std::function<bool()> endUser{};     // ends the work of the client that has it on loan; called without a mutex
     std::uint64_t number = 0;            // of a lent mount point
     bool isAsked = false;                // the user was asked to end
     const void* keeper = nullptr;        // the PvrKeep that keeps the returned mount point; null: it is in use
@@ -95,8 +95,8 @@ public:
 
 // While it exists, the calling thread keeps the drives that it gives back, so that work in many transactions does not
 // change tapes after each. They are released when the thread waits for something, when a more important user needs
-// them, and, after two minutes without use, when any user does. With `writesToTheEnd` there is no such limit for
-// drives that the thread has written to.
+// them, and, after two minutes without use, when any user does. With `writesToTheEnd` the two minutes never end
+// for drives that the thread has written to.
 class PvrKeep
 {
 public:
@@ -225,14 +225,14 @@ struct PvrTypeRow { // a device type
     PvrRc (*measure)(const DevClass& devClass, const std::string& name, std::uint64_t& bytes);
     // Marks a volume before anything is written, so that no other server defines it. Null: not needed.
     void (*claim)(const std::string& name, std::uint32_t id) = nullptr;
-    // Gives up the volume's data, so that others can define it again. Called while a transaction ends: must not wait.
+    // Gives up the volume's data, so that others can define it again. Must not wait: ends of transactions call it.
     void (*remove)(const DevClass& devClass, const std::string& name, bool isScratch);
     std::string (*fullName)(const DevClass& devClass, const std::string& name);
     std::uint64_t (*freeBytes)(const DevClass& devClass); // for new volumes
     // The position `blocks` blocks behind this one (negative: before it); null: only the device can tell.
     std::string (*move)(std::string_view position, std::int64_t blocks) = nullptr;
     bool isMadeByWriting = false; // a volume that does not exist yet can be defined
-    // Reads the label of the volume in a drive, in capitals. pvrNoVolume: the drive is empty; pvrBlank or
+    // Reads the label of the volume in a drive. pvrNoVolume: the drive is empty; pvrBlank or
     // pvrWrongBlock: the volume has no label. Volumes of types with this routine can stay in their drives after use.
     PvrRc (*readLabel)(const std::string& device, std::string& label) = nullptr;
     // The device's type, if it is a drive of this type or its family.
@@ -259,7 +259,7 @@ const PvrTypeRow* pvrTypeOf(const DevClass& devClass); // null: this server has 
 DeviceType pvrFindDeviceType(const std::string& device, const DeviceIdentity& found);
 extern const PvrTypeRow pvrFileType, pvrRemovableFileType, pvrServerType;
 
-// Mounts a scratch volume for a class with a library. It stays in the drive until the caller opens it.
+// Mounts a scratch volume for a class with a library. It stays in the drive for the caller to open it.
 [[nodiscard]] PvrRc pvrMountScratch(const DevClass& devClass, std::uint32_t seed, const char* ending, std::string& name,
                                     PvrBegun& begun);
 // Mounts a volume of a class with a library. Errors are reported.

@@ -16,7 +16,7 @@ bool pvrTellsAlerts()
     return txn && !mmsGlobals.fetch(txn, globals) && globals.tellsAlerts;
 }
 
-static std::string textOf(unsigned alert) // the numbers of the messages have a gap
+static std::string textOf(unsigned alert) // alerts 47 to 49 have no text of their own
 {
     if (alert > 55 || (alert > 46 && alert < 50))
         return outGetMsgText(DRIVE_TAPEALERT_DEFAULT, static_cast<int>(alert));

@@ -8,5 +8,5 @@
 bool pvrTellsAlerts(); // SET TAPEALERTMSG is on
 
 // Reports the alerts in a drive's log page, if they are wanted. Empty names: the device or its medium is unknown. True:
-// the drive asks for cleaning, whether that is reported or not.
+// the drive must be cleaned now, whether that is reported or not.
 bool pvrReportTapeAlerts(const std::string& device, const std::string& volume, std::span<const std::byte> page);

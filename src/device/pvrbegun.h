@@ -7,7 +7,7 @@
 #include "device/pvrclass.h"
 #include "platform/file.h"
 
-class PvrBegun // the mark of a volume, which is removed with this object
+class PvrBegun // a volume's mark; the destructor removes the mark
 {
 public:
     PvrBegun() = default;                                          // for no volume

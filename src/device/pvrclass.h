@@ -1,5 +1,5 @@
-// Device classes: kinds of storage devices, and the rules for using them. An object of a class never changes: when the
-// class does, a new object takes its place.
+// Device classes: kinds of storage devices, and the rules for using them. A DevClass never changes: when the class
+// does, a new DevClass takes its place.
 #pragma once
 
 #include <cstdint>
@@ -44,7 +44,7 @@ struct DevClass {
     std::uint32_t id = 0; // 0: the class DISK
     std::string name{};
     DeviceType type = DeviceType::none;
-    std::uint32_t mountLimit = pvrAllDrives; // volumes that are open at once
+    std::uint32_t mountLimit = pvrAllDrives; // how many volumes can be open at once
     std::uint32_t mountWaitMinutes = 60, mountRetentionMinutes = 60;
     std::uint64_t capacity = 0; // bytes of a volume: what it can hold, or what is expected to fit on it
     bool hasOwnCapacity = true; // false: the capacity depends on the format
@@ -67,7 +67,6 @@ DevClassPointer pvrFindDevClass(std::uint32_t id); // null: there is no such cla
 DevClassPointer pvrFindDevClass(std::string_view name);
 std::vector<DevClassPointer> pvrAllDevClasses(); // in the order of their ids
 
-// Called when a class has been read at the start, and when a change of it has committed.
 void pvrPutDevClass(DevClass changed); // replaces the class with the same id
 void pvrDropDevClass(std::uint32_t id);
 void pvrDropAllDevClasses();

@@ -266,7 +266,7 @@ static void warn(Message<Text, Text> message, const std::string& directory, cons
     outMsgf(message, directory, devClass);
 }
 
-// The room for new volumes in a directory; 0 after a message.
+// The room for new volumes in a directory; 0: too little, or no such directory.
 static std::uint64_t roomIn(const std::string& directory, const DevClass& devClass)
 {
     const std::uint64_t needed = std::min<std::uint64_t>(pvrBlockSize, devClass.capacity);
@@ -333,7 +333,7 @@ static PvrRc makeScratch(const DevClass& devClass, std::uint32_t seed, const cha
 // Every file that a server uses has data within this many bytes from its beginning.
 static constexpr std::size_t markedBytes = 1 << 20;
 
-// Gets the size of an existing file. pvrInUse: it does not begin with zeros, so its data may be needed.
+// Gets the size of an existing file. pvrInUse: its data may be needed.
 static PvrRc measure(const DevClass&, const std::string& name, std::uint64_t& bytes)
 {
     File file;

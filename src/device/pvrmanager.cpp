@@ -177,8 +177,8 @@ struct NewVolume {
 
 static std::vector<NewVolume> unsure GUARDED_BY(mutex);
 
-// Asks the owners of new volumes whose mounts have ended whether they have recorded them. Volumes that are not recorded
-// become scratch volumes again. An owner that cannot be reached is asked again at the next check.
+// Asks owners whether their new volumes, whose mounts have ended, are recorded. Those that are not recorded become
+// scratch volumes again. An owner that cannot be reached is asked again at the next check.
 static void checkNewVolumes()
 {
     std::vector<NewVolume> volumes;
@@ -513,7 +513,7 @@ int pvrMgrCloseVol(const std::string& client, const LibShareClose& close, std::u
             const Locked lock(mutex);
             return Claim(idle);
         }();
-        if (own) recover(own, true); // else the volume was taken back already, because its drive was needed
+        if (own) recover(own, true); // else another thread is taking the volume back
     };
     if (close.waits)
         dismount();

@@ -35,10 +35,10 @@ DevClassPointer pvrFindServerClassMatch(const LibShareClass& of, const std::stri
 // Opens a volume on a mount point. The owner is the server that the volume belongs to, or will belong to.
 [[nodiscard]] int pvrMgrOpenVol(const std::string& client, const std::string& owner, const LibShareToken& token,
                                 LibShareOpen& open);
-// Takes back a mount point and its volume, of which the client could not be told. `scratchOf`: the owner of a new
+// Takes back a mount point and its volume if the answer did not reach the client. `scratchOf`: the owner of a new
 // volume, which becomes a scratch volume again; empty: the volume is not new.
 void pvrMgrTakeBack(const std::string& client, const LibShareToken& token, const std::string& scratchOf);
-// Ends a volume's use. `token` gets the number of the volume if it stays in its drive, idle; UINT32_MAX: it leaves.
+// Ends a volume's use. `token` gets a number for the volume if it stays in its drive, idle; UINT32_MAX: it leaves.
 [[nodiscard]] int pvrMgrCloseVol(const std::string& client, const LibShareClose& close, std::uint32_t& token);
 [[nodiscard]] int pvrDismountSharedIdleVol(const std::string& client, const std::string& volume, bool waits);
 // For a client that has restarted: takes back all that it has in the library and has not confirmed since `sinceNs`.
@@ -72,6 +72,6 @@ struct PvrLentVolume { // a volume in a client's drive, without a mount point
 };
 std::vector<PvrLentVolume> pvrListLentVolumes();
 
-void PvrMgrMpPoll(); // at least once a minute: takes back unconfirmed mount points, and volumes idle for long enough
+void PvrMgrMpPoll(); // called periodically: takes back unconfirmed mount points, and volumes idle for long enough
 void pvrMgrResume(); // at the start: notes which clients may be using drives
 void pvrMgrHalt();

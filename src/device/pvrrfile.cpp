@@ -54,7 +54,7 @@ static PvrRc openVolume(const DevClass& devClass, const PvrRequest& request, std
     return pvrOpenFile(request, place, volume);
 }
 
-// The size of a volume being defined: the capacity of its class. The medium is needed only when it is written.
+// The size of a volume that is being defined is the capacity of its class: its medium need not be there yet.
 static PvrRc measure(const DevClass& devClass, const std::string&, std::uint64_t& bytes)
 {
     bytes = devClass.capacity;

@@ -196,7 +196,7 @@ static void removeVolume(const DevClass& devClass, const std::string& name, bool
 
 static std::uint64_t freeBytes(const DevClass&) { return UINT64_MAX; } // unknown
 
-// The volume's attributes: 14 big-endian numbers: the version, the number of the first object, and constants.
+// The volume's attributes are 14 big-endian numbers: the version, the number of the first object, and constants.
 static std::string_view attributes()
 {
     static const std::string record = [] {

@@ -13,7 +13,7 @@ struct TapeFormatRow {
     const char* name;
     std::uint32_t code;      // one bit; fixed: stored
     std::uint32_t megabytes; // without compression; 0: it depends on the medium
-    std::uint32_t factor;    // expected gain by the drive's compression; 1: it is off
+    std::uint32_t factor;    // expected gain by the drive's compression; 1: none
     unsigned sides = 1;
 };
 struct TapeMediumSize { // for types whose formats do not tell the capacity
@@ -28,7 +28,7 @@ struct TapeType {
     std::span<const TapeFormatRow> formats;
     bool canBeWorm = false, canEncrypt = false, canBeScaled = false;
     bool isAlwaysWorm = false;
-    bool countsLabels = false;   // the drive's numbers of blocks count the labels, too
+    bool countsLabels = false;   // the numbers in the headers of blocks count the labels, too
     std::uint32_t megabytes = 0; // used when neither the format nor the medium tells the capacity
     std::span<const TapeMediumSize> media{};
 };

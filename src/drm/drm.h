@@ -12,7 +12,7 @@ struct Machine {
     std::uint32_t id = 0;
     std::uint16_t holdsServer = 0; // 1: this server runs on the machine
     std::string description{};
-    std::string instructionsFile{}, characteristicsFile{}; // files of an administrator with the machine's texts
+    std::string instructionsFile{}, characteristicsFile{}; // an administrator's files with the machine's texts
 };
 extern const Table<Machine> machines;
 

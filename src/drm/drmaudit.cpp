@@ -1,5 +1,5 @@
-// Audits the tables for disaster recovery. Rows that refer to a machine or a recovery medium without a definition are
-// deleted. A wrong value gets its default.
+// Audits the tables for disaster recovery. Corrections delete rows that refer to missing machines, nodes or recovery
+// media, and replace wrong values by their defaults.
 #include "drm/drmaudit.h"
 
 #include <map>

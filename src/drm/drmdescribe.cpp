@@ -1,4 +1,4 @@
-// The stanzas for people: the plan's description, the recovery's requirements, and the machine that holds the server.
+// Parts of a recovery plan that people read: its description, what the recovery needs, and the server's machine.
 #include "command/admsettings.h"
 #include "db/db.h"
 #include "db/icvolhist.h"
@@ -90,7 +90,7 @@ static std::string describe(const Places& places)
     return text;
 }
 
-// Finds the volumes of the newest full backup and of all backups that follow it, or those of the newest snapshot.
+// Finds the volumes of the newest full backup and its incremental backups, or those of the newest snapshot.
 static DrmPrRc drmPrQueryDbBackupVolumes(DrmPlan& plan, tmTxnDesc* txn, Places& places)
 {
     const VolHistType first = plan.parms.isSnapshot ? VolHistType::dbSnapshot : VolHistType::backupFull;

@@ -102,7 +102,7 @@ static State stateOfPool(const VolumeStatus& status, State stored, bool isEmpty,
 
 namespace
 {
-class Series // of database backups of one kind: follow() gets their volumes, the newest first
+class Series // the series of the last volume that follow() got; it gets all backups of one kind, the newest first
 {
 public:
     explicit Series(std::uint32_t days) : days(days) {}

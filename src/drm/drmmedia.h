@@ -20,7 +20,7 @@ enum class DrmMediaState : std::uint16_t { // fixed: stored and shown
     notMountable = 2,
     courier = 3,
     vault = 4,
-    vaultRetrieve = 5, // nothing on the volume is needed; this state is never stored
+    vaultRetrieve = 5, // in the vault, and nothing on it is needed; never stored
     courierRetrieve = 6,
     onsiteRetrieve = 7, // the volume is back
     remote = 10,        // another server has the volume, which is never moved
@@ -35,12 +35,12 @@ struct DrmMedia {
     std::string library{}; // the library that has the volume now
     DrmMediaState state = DrmMediaState::none;
     Date since{};       // when the volume came into this state, or was last written
-    VolHistRow entry{}; // the volume history's entry of a database backup
+    VolHistRow entry{}; // of a database backup: its entry in the volume history
 };
 
 struct DrmMediaWanted {
     std::string volume = "*";
-    // A pattern. Null: the pools of SET DRMCOPYSTGPOOL, and those volumes of other pools that are not mountable.
+    // A pattern. Null: all volumes but the mountable ones of pools that SET DRMCOPYSTGPOOL leaves out.
     std::optional<std::string> copyPool{};
     std::optional<std::string> location{};
     Date from{}, until{}; // the earliest and the latest `since`
@@ -53,7 +53,7 @@ struct DrmMediaWanted {
 // Lists volumes of copy pools first, then those of backups. Returns a TbRc.
 [[nodiscard]] int drmListMedia(tmTxnDesc* txn, const DrmMediaWanted& wanted, std::vector<DrmMedia>& found);
 
-// The state into which a command brings a volume: `to`, or the usual next one. none: no way from `now` to that state.
+// The state into which a command brings a volume: `to`, or the usual next one. none: no way leads there from `now`.
 DrmMediaState drmNextMediaState(DrmMediaState now, std::optional<DrmMediaState> to);
 // The usual place of media in this state.
 std::string drmMediaPlace(const DrmSettings& settings, DrmMediaState state);
@@ -62,11 +62,11 @@ std::string drmMediaPlace(const DrmSettings& settings, DrmMediaState state);
 [[nodiscard]] SsRc drmMoveMedia(tmTxnDesc* txn, const std::string& administrator, const DrmMedia& media,
                                 DrmMediaState to, const std::string& place);
 
-class DrmCheckout // takes volumes, one after the other, out of libraries that move them by themselves
+class DrmCheckout // takes volumes out of libraries, one after the other
 {
 public:
     MmsCheckout how{}; // the parameters for all volumes
-    // Takes one volume out. Messages tell the begin and any failure but mmsCancelled.
+    // Takes one volume out. Messages tell the begin and any failure, but not that it was cancelled.
     [[nodiscard]] MmsRc drmCheckOut(class outStreamDesc* out, const std::string& command, const std::string& library,
                                     const std::string& volume, const std::string& location);
     // The progress of the command: its message `leaves` while a volume is taken out, and `between` at other times.
@@ -77,6 +77,6 @@ private:
     pkMutex mutex{"&(moveDescP->mutex)"};
     std::string library GUARDED_BY(mutex), volume GUARDED_BY(mutex); // the volume that is being taken out
 };
-// Finds the library that has the volume now; empty: no automated one has it. False: an error was reported.
+// `library` gets the class's library if it is automated and has the volume now, else "". False: an error was reported.
 [[nodiscard]] bool drmLibraryWith(tmTxnDesc* txn, const DevClass& devClass, const std::string& volume,
                                   MmsBatches& batches, std::string& library);

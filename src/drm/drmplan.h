@@ -34,7 +34,7 @@ public:
     bool keepsFile = false;     // the plan is also kept as a file here
     bool isTested = false;      // the plan is read back into a file
 
-    // The device configuration, as commands for the machine that will replace this one.
+    // The text of a device configuration file.
     std::string (*deviceConfig)() = nullptr;
     std::string (*describeClass)(const DevClass& one) = nullptr; // the class's keywords; empty: its type is unknown
 
@@ -63,7 +63,7 @@ struct DrmPrPool {
     std::uint32_t classId = 0, maxScratch = 0; // classId 0: the class DISK
     bool isForRecovery = false;                // a copy pool from which primary pools are restored
     bool isRemote = false;                     // the pool's volumes lie on another server, which is not lost
-    bool hasFiles = false;                     // the pool's volumes are files
+    bool hasFiles = false;                     // the pool's device class has the type FILE
     std::vector<DrmPrVolume> onsite{}, offsite{}, remote{};
 };
 
@@ -74,10 +74,10 @@ struct DrmPlan {
     std::optional<Machine> machine{};                   // the machine that this server runs on
     std::vector<DrmPrPool> copyPools{}, primaryPools{}; // active-data pools are among the copy pools
     std::set<std::string> classes{};                    // the device classes that the recovery needs
-    Date backupDate{};                                  // date of the newest database backup; none: there is no backup
+    Date backupDate{};                                  // of the database backup to restore; none: there is no backup
     std::uint32_t backupSeries = 0;
 
-    // The beginning of the names of the files that are made from stanzas, without the folder.
+    // How the names of files made from stanzas begin, without the folder.
     std::string fileBase() const { return prefix.substr(prefix.rfind('/') + 1) + (prefix.ends_with('/') ? "" : "."); }
 };
 std::string drmPrJoin(const std::string& prefix, const std::string& name); // the name of a file with this prefix
@@ -94,7 +94,7 @@ DrmStanzaWriter drmPrMachine, drmPrMachineInstructions, drmPrMachineCharacterist
 
 // ---- For the writers -----------------------------------------------------------------------------------------------
 
-// Enters the pools of this type with their volumes in the plan.
+// Enters the primary pools or the copy pools in the plan.
 [[nodiscard]] DrmPrRc drmPrCollectStgPools(DrmPlan& plan, tmTxnDesc* txn, PoolType type);
 
 std::string drmPrQuote(std::string_view text); // quotes the text, so that the shell takes it as one word

@@ -31,7 +31,7 @@ static bool addPools(tmTxnDesc* txn, PoolType type, std::vector<DrmPrPool>& pool
     return !rc;
 }
 
-// The pools that the patterns name; without any, all of them.
+// The names of the pools that fit a pattern; without patterns, of all pools.
 static std::set<std::string> choose(const std::vector<DrmPrPool>& pools, const std::vector<std::string>& patterns,
                                     const std::function<void(const std::string&)>& tellUnused)
 {
@@ -129,8 +129,8 @@ DrmPrRc drmPrCollectStgPools(DrmPlan& plan, tmTxnDesc* txn, PoolType type)
 
 // ---- Commands ------------------------------------------------------------------------------------------------------
 
-// The command that changes a volume's access. A "-" at the end of a line would join the next line to the command, so a
-// pool's name that ends so is quoted.
+// The command that changes a volume's access. A pool's name that ends in "-" is quoted: at the end of a line, "-" would
+// join the next line to the command.
 static std::string update(const DrmPrPool& pool, const DrmPrVolume& volume, const char* access)
 {
     return " upd vol " + admQuote(volume.name) + " acc=" + access +
@@ -151,7 +151,7 @@ static std::string scsiLibraryOf(const std::string& className) // empty: the cla
     return library && library->type == LibraryType::scsi ? library->name : "";
 }
 
-// The commands that identify the libraries and drives of the server's paths anew: other devices can be there now.
+// The commands that identify the devices of the server's paths anew, since the new machine can have others.
 static std::string identifyDevices(const DrmPlan& plan)
 {
     const std::string verb = "DEFINE", start = verb + " PATH " + admGetServerName() + " ";
@@ -187,7 +187,7 @@ DrmPrRc drmPrCopiesAvailable(DrmPlan& plan, tmTxnDesc*, std::string& body)
 }
 
 // Changes the access to the copies that were onsite. Files stay readable: they can have survived on another disk. All
-// else becomes unavailable, since the server would wait for each tape.
+// else becomes unavailable, so that the server does not wait for lost tapes.
 DrmPrRc drmPrCopiesDestroyed(DrmPlan& plan, tmTxnDesc*, std::string& body)
 {
     body = outGetMsgText(DRM_CPY_STGPOOL_004);

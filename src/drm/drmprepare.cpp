@@ -248,7 +248,7 @@ static void removeOld(const DrmPlan& plan)
         if (found != name)
             fileRemoveUnfinished(file);
         else if (fileReadStart(file, start) == 0 && start.find(ours) != start.npos)
-            (void)fileRemove(file); // after a failure the next plan tries again
+            (void)fileRemove(file); // after a failure the next PREPARE tries again
     }
 }
 

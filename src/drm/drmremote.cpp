@@ -1,4 +1,4 @@
-// Stores, finds and reads plans on other servers: each a stream on one volume, with this header:
+// Stores, finds and reads plans that one server keeps for another. A plan is a stream on one volume, with this header:
 //
 //    at 0 "RPFID1"; at 10 the size of the text, up to 32 digits; at 42 the platform that has written the plan
 //
@@ -131,7 +131,7 @@ DrmPrRc DrmPrStoreRPFInVirtualVol(const DrmPlan& plan, const std::string& text, 
 
 // ---- Finding -------------------------------------------------------------------------------------------------------
 
-// The size of a plan's text in `stored` bytes. Every block has a header; the first block holds only the plan's header.
+// The size of a plan's text in `stored` bytes. Every block has a header; the first block holds no text.
 static std::uint64_t sizeOfText(std::uint64_t stored)
 {
     static constexpr std::uint64_t first = pvrBlockHeader + streamHeader + headerSize;

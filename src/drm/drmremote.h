@@ -1,5 +1,5 @@
 // Recovery plans on other servers: volumes of a device class of the type SERVER. The server that keeps a plan can show
-// it, too, when the one that has made it is lost.
+// it, too, since the one that has made it may be lost.
 #pragma once
 
 #include <string>
@@ -21,7 +21,7 @@ struct DrmStoredPlan {
     std::vector<std::uint64_t> objects{}; // the objects with the plan's text, in their order
 };
 
-// Lists this server's plans that were stored through the class, after an error those found before it. Result: ServRc.
+// Lists this server's plans that were stored through the class; an error can cut the list short. Result: ServRc.
 [[nodiscard]] int drmListPlansThere(const DevClass& devClass, std::vector<DrmStoredPlan>& plans);
 // Lists the plans that another server keeps here, by the name of its node.
 [[nodiscard]] ImRc drmListPlansHere(tmTxnDesc* txn, const std::string& node, std::vector<DrmStoredPlan>& plans);

@@ -15,7 +15,7 @@ bool XiParms::suspend()
     return true;
 }
 
-// Why the work has to stop. A halt of the server suspends an export that can be restarted, and cancels all else.
+// Why the work has to stop. When interrupted, an export that can be restarted is suspended; all else is cancelled.
 XiRc XiParms::whyStop() const
 {
     const bool isSuspended = isSuspending() || (isInterrupted() && isRestartable && !isImport);

@@ -69,7 +69,7 @@ enum XiCount {
 
 struct XiRestartFs { // a filespace that an earlier run of the export has reached
     std::string node{}, name{}, nameOnTarget{};
-    std::uint64_t place = 0; // see ExportFilespace
+    std::uint64_t place = 0; // see xiPlaceOf
 };
 
 class XiCancelHook;
@@ -113,7 +113,7 @@ public:
     std::string usedVolumesFile{}; // for the names of the volumes written; empty: none
     std::string server{};          // the other server; empty: the export or import uses volumes
 
-    // Of exports from one server to another.
+    // When one server exports to another.
     std::string identifier{};
     bool isRestartable = false; // files go in transactions, and the export can be suspended
     bool isRestarted = false;
@@ -125,7 +125,7 @@ public:
     std::array<std::atomic<std::uint32_t>, xiCountOf> counts{};
     std::atomic<bool> isIncomplete{false}; // files were left out, after messages: not a success
     int streamVersion = xiVersion;
-    Date started = LatestDate(), streamDate{}; // streamDate: when the export began, for an import too
+    Date started = LatestDate(), streamDate{}; // streamDate: the date in the stream's header
     std::vector<std::string> usedVolumes{};
 
 private:
@@ -158,20 +158,19 @@ public:
     virtual ~XiOutput() = default;
     [[nodiscard]] virtual XiRc open() = 0;
     [[nodiscard]] virtual XiRc write(std::span<const std::byte> record) = 0;
-    // Writes the record of a filespace. For an export that can be restarted, the other server can answer. xiRefused: it
-    // takes neither the filespace nor its files.
+    // Writes the record of a filespace. xiRefused: the other server takes neither the filespace nor its files.
     [[nodiscard]] virtual XiRc writeFilespace(std::span<const std::byte> record, const std::string& /*node*/,
                                               const Filespace& /*row*/)
     {
         return write(record);
     }
-    // Another server commits the records between beginTxn() and endTxn() together, or none of them: xiTxnFailed.
+    // If the export can be restarted, another server commits the files between beginTxn() and endTxn() together.
     [[nodiscard]] virtual XiRc beginTxn() { return xiOk; }
-    // `leftOut`: the ids of files that the other server has left out of a committed transaction.
+    // xiTxnFailed: the other server has committed nothing. `leftOut`: what it has left out, as in XiTxnAnswer.
     [[nodiscard]] virtual XiRc endTxn(std::vector<std::uint64_t>& /*leftOut*/) { return xiOk; }
-    std::uint32_t mostFiles = 0; // in a transaction; 0: the usual limit, also for mostBytes
-    std::uint64_t mostBytes = 0;
-    bool takesData = true; // false: only gets the descriptions of objects, not their data
+    std::uint32_t mostFiles = 0; // in a transaction; 0: the usual limit
+    std::uint64_t mostBytes = 0; // in a transaction; 0: the usual limit
+    bool takesData = true;       // false: only gets the descriptions of objects, not their data
 
     // Ends the output of an export with this result. After a failure, another server keeps what it has committed.
     [[nodiscard]] virtual XiRc close(XiRc result) = 0;
@@ -179,7 +178,7 @@ public:
 
 struct XiAnnounced { // the names of a filespace when its record was written; it may have others by now
     std::string node{}, filespace{};
-    std::size_t number = 0; // the number of the filespace's record, from 1 on
+    std::size_t number = 0; // of the filespace's record in a restarted export, from 1 on
 };
 
 struct XiExport {
@@ -285,8 +284,8 @@ struct XiImport {
 struct XiRecordRow {
     XiType type;
     const char* name;               // for the trace
-    unsigned kinds;                 // see xiIn
-    XiRc (*read)(XiImport& import); // for import.records.record(); may leave the data unread
+    unsigned kinds;                 // made by xiIn()
+    XiRc (*read)(XiImport& import); // imports import.records.record(); may leave its data unread
     bool isFileData = false;        // only when FILEDATA is not NONE
 };
 template <typename... Kind> constexpr unsigned xiIn(Kind... kinds)
@@ -299,6 +298,6 @@ void xiRegisterRecords(std::span<const XiRecordRow> rows); // when the program s
 // Whether to import files of this node. False if the node fits none of the patterns, or could not be registered.
 [[nodiscard]] bool XiTakesNode(XiImport& import, const std::string& node);
 
-// Imports a stream to its end, reports the result and adds it to the activity summary.
+// Imports a stream, reports the result and adds it to the activity summary.
 [[nodiscard]] XiRc XiImportStream(XiParms& parms, XiInput& input);
 [[nodiscard]] bool XiImportVolumes(XiParms& parms); // the work of a process

@@ -203,7 +203,7 @@ private:
     std::uint32_t node = 0, fs = 0;
     int tableRc = tbOk;
     BfOrders orders;
-    std::unordered_set<std::uint64_t> grouped; // ids in this filespace that were added with their groups
+    std::unordered_set<std::uint64_t> grouped; // ids in this filespace that takeGroups() has dealt with
     // Files on disk get these numbers as positions, so that files for the same transaction follow each other.
     std::map<std::tuple<std::uint32_t, std::uint32_t, ImCopy, std::uint32_t>, std::uint32_t> kinds;
 };
@@ -259,7 +259,7 @@ template <typename Row, typename Take> XiRc Choice::forEach(const Table<Row>& ta
 
 // ---- Backups -------------------------------------------------------------------------------------------------------
 
-static bool isMarked(const BackupObject& row) // the next expiration deletes the backup, or its group is incomplete
+static bool isMarked(const BackupObject& row) // the next expiration deletes the backup, or its group has not arrived
 {
     return imGetGroupMap(row) == imWasGrouped || (row.deactivated && row.deactivated->isNone());
 }
@@ -270,7 +270,7 @@ bool xiOnlyDeactivates(const XiParms& parms, const BackupObject& backup)
 }
 
 // Whether a backup is exported by its date. Directories are, since files need them. So are older files that were
-// deleted since the first date: the importing server still has them as active.
+// deleted since FROMDATE: the importing server still has them as active.
 XiRc Choice::isInRange(tmTxnDesc* txn, const BackupObject& row, bool& is) const
 {
     is = isWanted(row);

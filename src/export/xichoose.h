@@ -53,5 +53,5 @@ struct XiReplaced {                            // for exporting what has replace
 // Chooses the export's files. With `replaced`: active files stored since the export's start that have not been sent.
 [[nodiscard]] XiRc XiChooseFiles(const XiExport& run, XiChosenFiles& files, const XiReplaced* replaced = nullptr);
 
-// Whether a backup goes without its data: it is so old that the importing server has it, and only marks it inactive.
+// Whether a backup goes without its data: it is older than FROMDATE, so the importing server has it and deactivates it.
 bool xiOnlyDeactivates(const XiParms& parms, const BackupObject& backup);

@@ -113,7 +113,7 @@ const XiLayout<XiSchedule> xiAdminScheduleLayout{XiType::adminSchedule,
 const XiLayout<XiAssociation> xiAssociationLayout{
     XiType::association, 16, {{4, &XiAssociation::domain}, {8, &XiAssociation::schedule}, {12, &XiAssociation::node}}};
 
-// An enciphered command: "$$SECRET$$", the cipher, the length and the enciphered text in hexadecimal digits.
+// An enciphered command: "$$SECRET$$", the cipher, the command's length, and the enciphered text in hexadecimal digits.
 static constexpr std::string_view secretMark = "$$SECRET$$";
 
 bool xiHideCommand(XiSchedule& schedule, XiCipher cipher)

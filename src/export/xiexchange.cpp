@@ -321,7 +321,7 @@ bool Exchange::tellDefinitions(const Verb& verb, const Run& run)
 
 // ---- Objects -------------------------------------------------------------------------------------------------------
 
-// Asks the program about each filespace, and removes those from the export that it has already or does not want.
+// Asks the program about each filespace. Those that it has completely, or does not want, are dropped from the export.
 bool Exchange::dropComplete(XiExport& run)
 {
     namespace V = vb::XIRestartFsReq;

@@ -14,7 +14,7 @@ class SmExchange // serves the session of such a program
 public:
     using Run = std::function<bool(const std::string& command)>; // runs the command and sends its output to the program
     virtual ~SmExchange() = default;
-    virtual bool answer(const Verb& verb, const Run& run) = 0; // false, also from `run`: the session has ended
+    virtual bool answer(const Verb& verb, const Run& run) = 0; // false, also from `run`: the session ends
 };
 std::unique_ptr<SmExchange> smMakeExchange(SESSDESC& sess); // to be kept as long as the session
 

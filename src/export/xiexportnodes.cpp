@@ -227,7 +227,7 @@ static XiRc exportRules(XiExport& run, const std::vector<Node>& nodes)
 
 // ---- Nodes ---------------------------------------------------------------------------------------------------------
 
-// A node's proxy partners. Each pair is in the records of both nodes, so a list that is too long can be left out.
+// Finds a node's proxy partners. Each pair is in the records of both nodes, so a list that is too long can be left out.
 static XiRc partnersOf(const Node& node, XiNode& record)
 {
     static constexpr std::size_t longestList = 12'000;

@@ -157,7 +157,7 @@ private:
     XiRc skipOnFilerTapes(const BackupObject& row);
     bool isShreddable();
 
-    struct Batch { // the files of one transaction on the other server
+    struct Batch {                                                                     // the files of one transaction
         std::tuple<std::uint32_t, std::uint32_t, std::uint16_t, std::uint32_t> kind{}; // node, filespace, copy, class
         std::uint64_t bytes = 0;
         std::uint64_t sentBefore = 0; // bytes of the export before this transaction
@@ -430,7 +430,7 @@ XiRc FileExport::exportRow(const SpaceManagedObject& row)
     return send(xiSpaceMgRecords, record);
 }
 
-// Lets a replaced version be exported as active. On the other server its successor deactivates it; if the successor is
+// Has a replaced version exported as active. On the other server its successor deactivates it; if the successor is
 // damaged, the version stays active.
 ImRc FileExport::exportAsActive(BackupObject& row, bool wasActive)
 {

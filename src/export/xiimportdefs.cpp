@@ -146,7 +146,7 @@ XiRc XiDefinitions::activate()
 
 // ---- The end -------------------------------------------------------------------------------------------------------
 
-// Grants authority over nodes, and to proxy nodes. This comes last, since the nodes can be later in the stream.
+// Grants authority over nodes, and to proxy nodes. This comes last, since rights can come before their nodes.
 XiRc XiDefinitions::grantNodeAuthorities()
 {
     for (const auto& [node, command] : nodeAuthorities)

@@ -37,7 +37,7 @@ static std::string shownNames(const std::string& high, const std::string& low)
     return outDisplayName(high) + " " + outDisplayName(low);
 }
 
-// Whether the texts are such as clients can send. Others must not get into the tables: a client that receives them
+// Whether a client could have sent these texts. Other texts must not get into the tables: a client that receives them
 // could not restore anything of the filespace.
 template <typename Record> static bool isSound(const Record& record)
 {
@@ -179,7 +179,7 @@ static std::vector<ImSourceGroup> groupsOf(const XiBackupRecord& record, int ver
     return groups;
 }
 
-// Whether to import a backup. If only active versions are wanted, inactive ones that these need are taken, too.
+// Whether to import a backup. If only active versions are wanted, the inactive ones that they need are taken, too.
 static bool takesBackup(const XiParms& parms, const XiBackupRecord& record, const std::vector<ImSourceGroup>& groups)
 {
     static constexpr int firstWithGroups = 7;

@@ -41,7 +41,7 @@ public:
     explicit XiFileImport(XiImport& import);
     XiRc end(XiRc result) override;
 
-    // Has the next files imported into an existing filespace. Files that it has already count as known.
+    // Has the next files imported into an existing filespace. Its files count as known, even those of this import.
     void useFilespace(const std::string& node, const std::string& filespace);
 
     XiRc readFilespace();

@@ -124,7 +124,7 @@ static void tellInvalidValues(XiParms& parms, const XiNode& node, XiOutcome outc
     if (node.mayDeleteBackups > 1) xiTellInvalid(parms, outcome, backups, node.name);
 }
 
-// Raises the node's conversion state, which tells the language modes of its clients, to that on the other server.
+// Raises the node's conversion state, which tells how its clients name filespaces, to that on the other server.
 static XiRc raiseConversion(XiImport& import, const XiNode& node)
 {
     constexpr std::uint16_t most = 3;

@@ -234,7 +234,7 @@ void XiFileImport::warnOnce(Message<Text, Text, Text> message, const std::string
 }
 
 // Finds the policy for a file. If its class is unknown here, or has no pool for such files, the default class applies.
-// False: the default class has no pool for them.
+// False: the default class has no pool for such files, either.
 bool XiFileImport::bind(const XiObjectRecord& record, CopyType type, XiBinding& binding)
 {
     const bool isBackup = type == CopyType::backup;

@@ -56,7 +56,7 @@ struct XiTxnAnswer { // the result of a transaction on the importing server
     std::uint8_t vote = hasLasted;
     std::string leftOut{};                             // ids of files that were not stored, 8 bytes each
     static constexpr std::uint64_t wholeFilespace = 0; // in place of an id: the filespace was deleted
-    // In place of an id, with the number of a filespace's record: that filespace has no files on the importing server.
+    // In place of an id, `isEmpty | n`: the filespace of the n-th record has no files on the importing server.
     static constexpr std::uint64_t isEmpty = std::uint64_t{1} << 63;
 };
 extern const XiLayout<XiTxnAnswer> xiTxnAnswers;

@@ -1,5 +1,5 @@
 // Exports to another server, on which the administrator of the same name must have system authority. The exporting side
-// sends a stream of records. Some of them are answered if the export can be restarted.
+// sends a stream of records. If the export can be restarted, the importing side answers some of them.
 #include "command/admadmin.h"
 #include "command/admsettings.h"
 #include "export/xi_private.h"
@@ -21,7 +21,7 @@
 
 static constexpr std::uint64_t mostBytesInTxn = 25 << 20;
 
-// Closes the connection some seconds after a cancel or suspension, if the work has not ended by then.
+// Closes the connection if the work does not end soon after a cancel or suspension.
 namespace
 {
 class AnswerLimit
@@ -129,14 +129,14 @@ XiRc TargetServer::receive(XiType type, std::vector<std::byte>& record)
     if (record[3] != xiMagic || record[2] != static_cast<std::byte>(type) || size < xiRecordHeader ||
         size > xiLongestRecord) {
         outMsgf(XI_NO_MAGIC, parms.command, static_cast<int>(record[3]));
-        server->isLost = true; // the begin of the next record is unknown
+        server->isLost = true; // the rest of the stream cannot be read
         return xiProtocol;
     }
     record.resize(size);
     return SmRecvStream(*server->sess, std::span(record).subspan(xiRecordHeader)) ? lose() : xiOk;
 }
 
-// An export that can be restarted records the name under which the other server keeps the filespace, to find it again.
+// For a later restart, also notes the name under which the other server keeps the filespace.
 XiRc TargetServer::writeFilespace(std::span<const std::byte> record, const std::string& node, const Filespace& row)
 {
     if (const XiRc rc = write(record)) return rc;
@@ -174,7 +174,7 @@ XiRc TargetServer::endTxn(std::vector<std::uint64_t>& leftOut)
     return xiTxnFailed;
 }
 
-// Tells the other server whether a failed export is cancelled or can go on. If it was suspended, its trailer says so.
+// Tells the other server how a restartable export has failed. The trailer of a suspended one has said so already.
 XiRc TargetServer::close(XiRc result)
 {
     XiRc rc = xiOk;
@@ -375,7 +375,7 @@ static bool smXiHandleImportServer(SESSDESC& sess, const Verb& verb)
         const Locked locked(sess.mutex);
         sess.userId = parms->server;
     }
-    (void)smIsPartnerThere(sess, clockMonotonicNs()); // asks the exporting server: silence counts after an answer
+    (void)smIsPartnerThere(sess, clockMonotonicNs()); // if the exporting server answers now, later silence counts
     return runImport(sess, parms, processThere);
 }
 

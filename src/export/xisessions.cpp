@@ -140,7 +140,7 @@ static int insertSession(const XiParms& parms, const std::string& identifier, Pr
     return txn.end() ? tbNotAvailable : tbOk;
 }
 
-// Numbers of processes begin anew with each start, so an identifier made from one may be in use and need an ending.
+// Process numbers begin anew with each start of the server, so an identifier made from one may be in use.
 AdmRc xiRegisterExportSession(XiParms& parms, ProcessNumber process)
 {
     static constexpr std::string_view endings = "ABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789";

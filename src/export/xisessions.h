@@ -1,5 +1,5 @@
-// Exports to other servers that an administrator or a halt can suspend, and that can be restarted until everything has
-// arrived. They are kept in the database; other exports have no rows.
+// Restartable exports, which go to another server. An administrator or a halt can suspend them. Only these exports have
+// rows in the database.
 #pragma once
 
 #include <string>
@@ -48,13 +48,13 @@ struct ExportFilespace { // a filespace that the export has reached
 // Identifies a filespace by its own and its node's number, since its name may belong to another filespace by now.
 inline std::uint64_t xiPlaceOf(std::uint32_t node, std::uint32_t fs) { return std::uint64_t{node} << 32 | fs; }
 extern const Table<ExportFilespace> exportFilespaces;
-// Encodes the name on the importing server for a row, which has no room for two long names: unicodeTag, the number of
-// bytes to cut off the end of the filespace's own name, and the text that takes their place. unicodeTag alone: the same
-// name. Without it in front: the whole name. Empty: the importing server has refused the filespace.
+// Encodes the name that the importing server gives a filespace, since a row has no room for two long names: unicodeTag,
+// the number of bytes to cut off the end of the filespace's name here, and the text that takes their place. unicodeTag
+// alone: the same name. Without it in front: the whole name. Empty: that server has refused the filespace.
 std::string xiNoteName(const std::string& name, const std::string& onTarget);
 std::string xiNotedName(const ExportFilespace& row);
 
-struct ExportObject { // a file chosen for the export, in the order of reading
+struct ExportObject { // a file chosen for the export; `volume` and `position` give the order of reading
     std::string identifier{};
     std::uint32_t volume = 0, position = 0;
     std::uint64_t id = 0;
@@ -76,24 +76,24 @@ extern const Table<ExportObjectId> exportObjectIds;
 // Locks an export until the transaction ends. False: not granted.
 [[nodiscard]] bool XiLockExport(tmTxnDesc* txn, const std::string& identifier);
 
-// These have transactions of their own. TbRc.
+// Both have transactions of their own, and answer a TbRc.
 [[nodiscard]] int xiUpdateExportSession(const std::string& identifier,
                                         const std::function<void(ExportSession&)>& change); // gets the present row
 [[nodiscard]] int xiDeleteExport(const std::string& identifier);                            // with all its rows
 
-enum class XiWhichObjects { all, finished }; // finished: exported, and not needed for a group
-// Deletes the list of files in several transactions, so that a long one does not fill the log. TbRc.
+enum class XiWhichObjects { all, finished }; // finished: exported, and in no group
+// Deletes an export's list of files in several transactions, so that it cannot fill the log. Answers a TbRc.
 [[nodiscard]] int imDelExportObjects(const std::string& identifier, XiWhichObjects which, std::uint64_t& count);
 
-// Registers a new export. Without an identifier it gets one. RC_EXISTS: the identifier is in use; RC_ERROR.
+// Registers a new export, and gives it an identifier if it has none. RC_EXISTS: the identifier is in use.
 [[nodiscard]] AdmRc xiRegisterExportSession(XiParms& parms, ProcessNumber process);
-// Note a phase's begin and a run's end. xiNoteEnd keeps an export that can go on, and returns the totals of all runs.
+// xiNotePhase records that a phase begins; xiNoteEnd that a run has ended, and returns the totals of all runs.
 [[nodiscard]] XiRc xiNotePhase(const XiParms& parms, XiPhase phase);
 ExportSession xiNoteEnd(const XiParms& parms, XiRc rc);
 
 [[nodiscard]] bool XiSuspendExport(const std::string& identifier); // false: it is not running, or is being cancelled
 
-// Start step: marks exports that ran when the server ended as suspended, and deletes what is left of ended ones.
+// Start step: exports that were running become suspended ones, and what is left of ended exports is deleted.
 int xiInit();
 
 // Restarts a suspended export that the transaction has locked. RC_OK, or a code after a message.

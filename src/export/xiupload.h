@@ -1,5 +1,5 @@
-// Objects that a program sends over its own session. Each verb is turned into the record of an export and imported into
-// an existing filespace. The data follows as from a client.
+// Imports a program's objects into an existing filespace. The program sends them over its own session: each verb is
+// turned into the record of an export, and the data follows as from a client.
 #pragma once
 
 #include "export/xiimportfiles.h"

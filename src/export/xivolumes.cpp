@@ -1,5 +1,5 @@
-// Exports on volumes of a device class. Each record has a checksum of everything up to its end, which shows changed,
-// missing and repeated parts. An incomplete export leaves no volumes; after a crash its last record is missing.
+// Exports on volumes of a device class. Each record has a checksum of all records up to its end, which shows changed,
+// missing and repeated parts. An export that breaks off deletes its volumes; those of a crash lack the last record.
 #include "db/icvolhist.h"
 #include "export/xi_private.h"
 #include "kernel/bytes.h"
@@ -114,7 +114,7 @@ static bool isVolumeList(std::string_view start) { return start.starts_with(list
 
 bool xiCanListVolumesIn(const std::string& file) { return !psCheckList(psInInstance(file), isVolumeList); }
 
-// Writes the names of the volumes to a file, for VOLUMENAMES=FILE: of an import.
+// Writes the names of the volumes to a file, which an import can name in VOLUMENAMES.
 void VolumesOutput::writeList() const
 {
     static constexpr std::size_t longestLine = 1022;

@@ -88,8 +88,8 @@ static int readAttributes(tmTxnDesc* txn)
 
 // ---- Options that change while the server runs ---------------------------------------------------------------------
 
-// The periodic expiration reads the option under the mutex, and ends there if it is 0. So the option must be changed
-// before checking whether the thread is running.
+// The thread of the periodic expiration reads the option under the mutex, and ends if it is 0. So the option must be
+// changed before checking whether the thread is running.
 static int imSetExpInterval(std::int64_t hours)
 {
     std::int64_t before;

@@ -14,9 +14,9 @@ class tmTxnDesc;
 enum ImRc : int { // fixed: storage agents and clients get these numbers
     imOk = 0,
     imEnd = 1,         // no more rows
-    imNoRetention = 2, // the policy has no copy group for the object
-    imNodeExists = 3,  // the node already has its counters
-    imNoNode = 4,      // the node has no counters
+    imNoRetention = 2, // the policy does not provide for the object
+    imNodeExists = 3,
+    imNoNode = 4,
     imHasFilespaces = 5,
     imExists = 6,
     imNoFs = 7, // the filespace is undefined or being deleted
@@ -25,7 +25,7 @@ enum ImRc : int { // fixed: storage agents and clients get these numbers
     imFileExists = 9,  // the external id is in use
     imNoActive = 11,
     imRuleExists = 12,
-    imNotAuthorized = 13, // no access rule permits the access
+    imNotAuthorized = 13,
     imNoMemory = 14,
     imNoLogSpace = 15,
     imNoDbSpace = 16,
@@ -37,18 +37,18 @@ enum ImRc : int { // fixed: storage agents and clients get these numbers
     imWrongOwner = 23,
     imCancelled = 24,
     imIsSet = 25,
-    imFixedName = 25, // objects of this type cannot be renamed
+    imFixedName = 25, // the object cannot be changed like this
     imHasSets = 26,
     imMergeRefused = 28, // the versions of both names cannot be merged
     imSetVolumes = 30,   // volumes of an object set could not be deleted
     imUnicodeDiffers = 32,
-    imIsGrouped = 33, // the object can only be deleted with its group
+    imIsGrouped = 33, // the object's role in a group forbids the change
     imNameTooLong = 34,
     imNoName = 35,
     imStoreConflict = 36, // imLockConflict while a backup or archive is being stored
     imStillActive = 37,   // the imported version is the active one on the other server
     imHeldAlready = 39,
-    imRetained = 40,  // the object must be kept: by its retention or a hold
+    imRetained = 40,  // the object may not be deleted now
     imNoBackups = 41, // the server only accepts archives
     imNameTaken = 43,
     imMappingExists = 44, // a virtual filespace has this path
@@ -61,7 +61,7 @@ enum ImRc : int { // fixed: storage agents and clients get these numbers
 
 // ---- Start ---------------------------------------------------------------------------------------------------------
 
-// Called at the start, after the database was opened. `isUtility`: there are no clients. 0, or -1 after a message.
+// Called at the start, after the database was opened. `isUtility`: there are no clients. -1: it has failed.
 int imInit(bool isUtility = false);
 void imHalt();
 
@@ -76,7 +76,7 @@ void imShowGlobalVars(outStreamDesc* out);
 
 // Creates the node's counters, in the transaction that registers the node. imNodeExists, imLockConflict, ...
 [[nodiscard]] ImRc imAddNodeIdAssignment(tmTxnDesc* txn, std::uint32_t node);
-// Deletes the node's counters and access rules. imHasSets, imHasFilespaces: refused. imNoNode: it has no counters.
+// Deletes the inventory's rows for a node. imHasSets, imHasFilespaces: refused. imNoNode: it has no counters.
 [[nodiscard]] ImRc imDeleteNodeId(tmTxnDesc* txn, std::uint32_t node);
 // Whether any node has stored objects. No session can store any until the transaction ends.
 [[nodiscard]] ImRc imIsAnyDataStored(tmTxnDesc* txn, bool& isStored);
@@ -99,7 +99,7 @@ std::uint32_t bfGroupOf(ImCopy copy, std::uint32_t fs);
 // Fills in an object's node and filespace if they are 0. imNoFs: the filespace is being deleted.
 [[nodiscard]] ImRc imResolveObjectFs(tmTxnDesc* txn, std::uint64_t id, std::uint32_t& node, std::uint32_t& fs);
 
-// Finds the active version by the name in `row`. imNoActive.
+// Finds the active version of the name in `row`. imNoActive: there is none.
 [[nodiscard]] ImRc imGetActiveBackupRow(tmTxnDesc* txn, BackupObject& row);
 // The archive's entry for expiration. imNotFound: it has none, perhaps since its retention has not begun.
 [[nodiscard]] ImRc ImGetArchExpObjRow(tmTxnDesc* txn, const ArchiveObject& archive, ExpiringObject& row);
@@ -108,7 +108,7 @@ bool imIsArchiveDateNone(const ArchiveObject& archive); // the client has delete
 // ---- Attributes of one object --------------------------------------------------------------------------------------
 
 [[nodiscard]] ImRc imGetTocObjectInfo(tmTxnDesc* txn, std::uint64_t id, std::uint64_t& entries);
-// The variable part of the client's information about the object. imInternal: the information is damaged.
+// The variable part of the client's information about the object.
 [[nodiscard]] ImRc imGetDependentAttribs(tmTxnDesc* txn, std::uint64_t id, std::string& attributes);
 [[nodiscard]] ImRc imGetBackupDates(tmTxnDesc* txn, std::uint64_t id, Date& inserted,
                                     Date& deactivated); // forever: the version is active

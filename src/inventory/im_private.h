@@ -31,7 +31,7 @@ struct FsKey {
 //
 //     return imTableRc(HERE, filespaces.insert(txn, fs), DIAG_TB_INSERT, filespaces);
 [[nodiscard]] ImRc imTableRc(SourceLine place, int tbRc, Message<Here, Int, Text> message, const TableBase& table);
-// Commits and reports a failure. imAborted, imInternal.
+// Commit, and report a failure: imAborted or imInternal.
 [[nodiscard]] ImRc imCommit(SourceLine place, tmTxn& txn);
 [[nodiscard]] ImRc imCommit(SourceLine place, tmSteps& steps);
 // Counts changes, and commits when there are enough for one transaction.
@@ -69,11 +69,11 @@ struct ImVars {
     ObjectRange range GUARDED_BY(mutex);              // see imGetObjectRange
     std::multiset<FsKey> deletedFs GUARDED_BY(mutex); // filespaces that are being deleted, once per deletion
 
-    bool expirationRuns GUARDED_BY(mutex) = false;         // an expiration or a repair has claimed the expiring objects
-    std::uint32_t expirationProcess GUARDED_BY(mutex) = 0; // 0: starting, or cannot be cancelled
-    bool expirationThreadLives GUARDED_BY(mutex) = false;  // the periodic expiration
+    bool expirationRuns GUARDED_BY(mutex) = false;         // also during CLEANUP EXPTABLE
+    std::uint32_t expirationProcess GUARDED_BY(mutex) = 0; // 0: there is none to be cancelled
+    bool expirationThreadLives GUARDED_BY(mutex) = false;  // the thread of the periodic expiration
     bool isHalting GUARDED_BY(mutex) = false;
-    pkCondition expirationChanges; // for waits: until an expiration has ended, or until the next one
+    pkCondition expirationChanges; // awaited by the periodic expiration and the halt
 
     // Cache of filespaces known to be defined. Each key has one fixed slot, which other keys share.
     std::array<std::atomic<std::uint64_t>, 4096> definedFs{};
@@ -89,7 +89,7 @@ extern std::unique_ptr<ImVars> IMV; // null before the start and after the halt
 
 // ---- Expiration and groups -----------------------------------------------------------------------------------------
 
-// Claims the exclusive right to work on expiring objects. False: it is taken.
+// Claims the right to expire objects, which only one can hold. False: it is taken.
 [[nodiscard]] bool imClaimExpiration();
 void imReleaseExpiration();
 struct ImExpirationClaim { // releases the claim at the end of a scope
@@ -104,7 +104,7 @@ struct ImExpirationClaim { // releases the claim at the end of a scope
 // Whether an inactive backup has an entry for expiration: not if a peer or attribute group keeps it.
 bool imHasExpiringEntry(const BackupObject& row);
 ExpiringObject imExpiringEntry(const BackupObject& row);
-// Has the next expiration delete a backup, whatever its retention. `givesBack`: see imReactivatePrevious. imNotFound.
+// Has the next expiration delete a backup, whatever its retention. `givesBack`: see imReactivatePrevious.
 [[nodiscard]] ImRc MarkObjectExpired(tmTxnDesc* txn, std::uint64_t id, bool givesBack = false);
 // Changes a backup's roles in groups, and adds or deletes its entry for expiration accordingly.
 [[nodiscard]] ImRc imSetGroupMap(tmTxnDesc* txn, BackupObject& row, std::uint32_t map);
@@ -143,7 +143,7 @@ public:
 
     bool addsFs = false; // the transaction adds filespaces: what it sees of them must not be cached
 };
-// The inventory's part of a transaction. Null, after a message: refused; callers answer imNoMemory.
+// The inventory's part of a transaction. Null, after a message: it cannot take part; callers answer imNoMemory.
 ImTxn* ImParticipate(tmTxnDesc* txn);
 ImTxn* ImParticipateNoDeleteDate(tmTxnDesc* txn); // deletions do not change the filespace's deletion date
 
@@ -155,7 +155,7 @@ ImTxn* ImParticipateNoDeleteDate(tmTxnDesc* txn); // deletions do not change the
 [[nodiscard]] ImRc imPrepareUpdate(tmTxnDesc* txn, ImTxn*& part, ImCopy kind, std::uint32_t node, std::uint32_t fs,
                                    std::uint64_t id, LockMode access);
 
-// Locks and reads an archive. Without a node and owner any archive is accepted. imNotFound; imIsSet; imWrongOwner, ...
+// Locks and reads an archive. `node` and `owner`: whose it must be; 0 and empty match any. imIsSet: an object set.
 [[nodiscard]] ImRc imLockArchive(tmTxnDesc* txn, std::uint64_t id, std::uint32_t node, std::string_view owner,
                                  ArchiveObject& archive);
 
@@ -180,11 +180,11 @@ inline bool imIsOlder(const BackupObject& a, const BackupObject& b) // by date, 
     return std::tie(a.inserted, a.id) < std::tie(b.inserted, b.id);
 }
 
-// Adds the versions of a name to `versions`, including those marked for expiration. Copy group 0: any.
+// Adds a name's versions in this state to `versions`, including those marked for expiration. Copy group 0: any.
 [[nodiscard]] ImRc imReadVersions(tmTxnDesc* txn, const BackupObject& name, ImState state,
                                   std::vector<BackupObject>& versions);
 
-ImObject imPartnerOf(ImObject type); // images and image differences share names; any: the type has no partner
+ImObject imPartnerOf(ImObject type); // image bases and differences share names; any: no partner
 
 // The variable part of an object's information. imInternal: the information is damaged.
 [[nodiscard]] ImRc imTakeDependentAttribs(const std::string& info, std::string& attributes);
@@ -193,8 +193,7 @@ ImObject imPartnerOf(ImObject type); // images and image differences share names
 enum class ImRank { older, lastOfSeveral, only };
 [[nodiscard]] ImRc imRankOf(tmTxnDesc* txn, const BackupObject& version, ImRank& rank);
 
-// The functions below change a version and its entry for expiration, and update `row`. `hasActive`: the file has an
-// active version.
+// These change a version and its entry for expiration, and update `row`. `hasActive`: the file has an active version.
 [[nodiscard]] ImRc Deactivate(tmTxnDesc* txn, BackupObject& row, Date date, bool hasActive);
 [[nodiscard]] ImRc ResetDeactivationDate(tmTxnDesc* txn, BackupObject& row, Date date);
 [[nodiscard]] ImRc ExpireObject(tmTxnDesc* txn, BackupObject& row);
@@ -212,9 +211,9 @@ const CopyGroup* imBackupGroup(const struct ImRequester& requester, std::uint32_
 // The allowed number of inactive versions; null: any number.
 using ImVersionLimit = std::optional<std::size_t>;
 ImVersionLimit imVersionLimit(const CopyGroup& group, bool hasActive);
-// The version limit when a client changes a file. It comes from the policy that is active now, or from `group` if that
-// policy no longer has the class. There is no limit while an import fills the filespace, since imported versions may be
-// deleted again.
+// The version limit when a client changes a file. It comes from the policy that is active now or, if that has no copy
+// group for the class, from `group`. There is no limit while an import fills the filespace, since imported versions may
+// be deleted again.
 ImVersionLimit imLimitNow(const CopyGroup& group, const BackupObject& name, bool hasActive);
 // Marks the oldest inactive versions above the limit for expiration. `rebindTo`: new class of all inactive ones, or 0.
 [[nodiscard]] ImRc ProcessInactiveVersions(tmTxnDesc* txn, const BackupObject& name, ImVersionLimit limit,
@@ -222,6 +221,6 @@ ImVersionLimit imLimitNow(const CopyGroup& group, const BackupObject& name, bool
 
 // ---- Names and keys ------------------------------------------------------------------------------------------------
 
-// Encrypts a client's key with one made from the node's id, behind the cipher's number. 0, or -1 after a message.
+// Encrypts a client's key with one made from the node's id. `wrapped` begins with the cipher's number. -1: it failed.
 [[nodiscard]] int imWrapEncryptionKey(std::uint32_t node, std::string_view key, std::string& wrapped);
 [[nodiscard]] int imUnwrapEncryptionKey(std::uint32_t node, std::string_view wrapped, std::string& key);

@@ -1,5 +1,5 @@
-// Access rules. A change locks all rules of a node exclusively until its transaction ends, and readers wait for that,
-// so uncommitted rules are never applied.
+// Access rules. A change locks all rules of a node exclusively until its transaction ends. Checks of an access wait for
+// that, so uncommitted rules are never applied.
 #include "inventory/imaccess.h"
 
 #include "command/admnode.h"
@@ -76,7 +76,7 @@ static ImRc nextNumber(tmTxnDesc* txn, AccessRule& rule)
     return imTableRc(HERE, nodeCounters.update(txn, counters, &NodeCounters::nextRule), DIAG_TB_UPDATE, nodeCounters);
 }
 
-// Locks the node, whose counters give new rules and filespaces their numbers, and then its rules.
+// Locks the node, whose counters number its rules, then the rule's filespace and all rules of the node.
 static ImRc lockForNew(tmTxnDesc* txn, const AccessRule& rule)
 {
     if (rule.fs && !imIsFsDefined(txn, rule.node, rule.fs)) return imNoFs;

@@ -1,5 +1,5 @@
-// Access rules, by which the owner of objects lets others read them. The names of objects and
-// readers in a rule are encoded patterns. When a rule is deleted, access ends at once.
+// Access rules, by which the owner of objects lets others read them. The names of objects and readers in a rule are
+// encoded patterns.
 #pragma once
 
 #include <cstdint>
@@ -10,12 +10,12 @@
 #include "inventory/im.h"
 
 // Adds a rule and assigns its number. Without an owner it applies to all owners of the node, without a filespace to all
-// filespaces. Additions and deletions are reported after the commit. imNoFs; imRuleExists: there is an equal one; ...
+// filespaces. Additions and deletions are reported after the commit. imRuleExists: there is an equal one.
 [[nodiscard]] ImRc imAddAuthRule(tmTxnDesc* txn, AccessRule& rule);
 [[nodiscard]] ImRc imDeleteAuthRule(tmTxnDesc* txn, std::uint32_t node, const std::string& owner,
                                     std::uint32_t number); // imNotAuthorized: no such rule
 
-// Renames a node in the access rules by which it may read. Without a new name, for a removed node, deletes these rules.
+// Renames a node in the access rules that name it as the reader. Without a new name, for a removed node, deletes them.
 [[nodiscard]] ImRc imFollowReader(tmTxnDesc* txn, const std::string& name, const std::string& newName = {});
 
 struct ImRuleQuery {
@@ -33,7 +33,7 @@ struct ImAccess { // the object to be read
     ImCopy copy = ImCopy::any;
     std::string accessNode{}, accessOwner{}; // the reader
 };
-// Checks an access. `granted`: the session's last successful rule, tried first and usually sufficient. imNotAuthorized.
+// Whether a rule permits the access: imOk or imNotAuthorized. `granted`: the last rule that did, which is tried first.
 [[nodiscard]] ImRc imCheckAuthorization(tmTxnDesc* txn, const ImAccess& access, std::optional<AccessRule>& granted);
 
 // ---- Readers -------------------------------------------------------------------------------------------------------
@@ -50,6 +50,6 @@ struct ImReader { // a node, or one of its users
 // The rules that let the reader see objects of a node, in one filespace or in all.
 [[nodiscard]] ImRc imGetRulesFor(tmTxnDesc* txn, const ImReader& reader, const ImRuleQuery& query,
                                  std::vector<AccessRule>& rules);
-// Whether the reader owns the backup, or a rule permits reading it. `backup` has its full names. imNotAuthorized.
+// imOk: the reader owns the backup, or a rule permits reading it; else imNotAuthorized. `backup` has its full names.
 [[nodiscard]] ImRc imTestRetrieve(tmTxnDesc* txn, const ImReader& reader, const BackupObject& backup,
                                   std::optional<AccessRule>& granted);

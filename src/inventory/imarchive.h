@@ -1,4 +1,4 @@
-// Changes of stored archives that take effect at once. Most others are made at the transaction's end; see imchange.h.
+// Changes a stored archive at once. Most other changes are only made at the transaction's end; see imchange.h.
 #pragma once
 
 #include <optional>

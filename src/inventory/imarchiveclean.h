@@ -20,5 +20,5 @@ struct ImCleanupWork {
 // Begins a process and reports that to `out`; with `waits` also the result. Does not delete archives that must be kept.
 [[nodiscard]] ProcRc imBeginArchiveCleanup(const ImCleanupWork& work, outStreamDesc* out, bool waits);
 
-// Whether an archived directory still has files below it, of the same owner and, unless `anyDescription`, description.
+// Whether the owner has archived files below the directory, with the same description unless `anyDescription`.
 [[nodiscard]] ImRc imIsArchDirReferenced(tmTxnDesc* txn, const ArchiveObject& directory, bool anyDescription, bool& is);

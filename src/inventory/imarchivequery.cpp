@@ -139,7 +139,7 @@ class ImArchiveRows
 {
 public:
     virtual ~ImArchiveRows() = default;
-    virtual ImRc next(ArchiveObject& row) = 0; // imEnd
+    virtual ImRc next(ArchiveObject& row) = 0; // imEnd: there are no more
 };
 
 namespace

@@ -35,9 +35,9 @@ class ImArchiveView // what a reader sees of a node's archives
 public:
     ImArchiveView(tmTxnDesc* txn, const ImReader& reader, std::uint32_t node, bool hidesExpired = false);
     ~ImArchiveView();
-    // Fills in `expires` and `hasBegun` of an archive with its full names. imNotFound: the reader does not see it.
+    // Fills in `expires` and `hasBegun`. The names must be complete. imNotFound: the reader does not see the archive.
     [[nodiscard]] ImRc look(ImFoundArchive& archive);
-    [[nodiscard]] ImRc mayRead(const ArchiveObject& archive); // imNotAuthorized
+    [[nodiscard]] ImRc mayRead(const ArchiveObject& archive);
 
 private:
     struct State;
@@ -49,7 +49,7 @@ class ImArchiveQuery
 public:
     ImArchiveQuery(tmTxnDesc* txn, const ImReader& reader, ImArchiveWanted wanted);
     ~ImArchiveQuery();
-    [[nodiscard]] ImRc next(ImFoundArchive& archive); // imEnd; imNoFs; imLockConflict, ...
+    [[nodiscard]] ImRc next(ImFoundArchive& archive); // imEnd: there are no more
 
 private:
     ImRc open();

@@ -235,9 +235,9 @@ static ImRc findActive(tmTxnDesc* txn, const BackupObject& name, BackupObject& a
     return imGetActiveBackupRow(txn, active);
 }
 
-// A new version must not be older than the active one. If the active version's date is ahead by no more than the
-// difference of time zones, for example after an import, the new date is increased; otherwise the active version's date
-// is wrong and is lowered.
+// A new version must not be older than the active one. If the active version's date is ahead by no more than time zones
+// can differ, for example after an import, the new date is increased; else the active version's date is wrong and is
+// lowered.
 static void putBehind(BackupObject& active, BackupObject& row)
 {
     if (active.inserted <= row.inserted) return;

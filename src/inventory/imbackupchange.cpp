@@ -1,4 +1,4 @@
-// Changes of stored backups by clients. Versions are marked for expiration, not deleted here. The latest version of a
+// Changes of stored backups by clients. Deleted versions are only marked for expiration here. The latest version of a
 // name is active, unless the file was deleted.
 #include "inventory/im_private.h"
 #include "inventory/imchange.h"
@@ -31,7 +31,7 @@ struct Versions {
             if (imIsKept(row) && (!newest || imIsOlder(*newest, row))) newest = &row;
         return newest;
     }
-    const BackupObject* newest() { return active.empty() ? newestInactive() : &active.front(); } // null: no versions
+    const BackupObject* newest() { return active.empty() ? newestInactive() : &active.front(); }
 };
 
 static ImRc readVersions(tmTxnDesc* txn, const BackupObject& name, Versions& versions)

@@ -109,7 +109,7 @@ static void setGroups(const std::vector<ImImportedGroup>& groups, BackupObject& 
         if (group.type == ImGroup::delta && !group.leader) hasBase = false;
         if (group.leader == row.id) leads = true;
     }
-    if (!groups.empty()) row.groupMap = imWasGrouped; // hidden until its leaders have arrived
+    if (!groups.empty()) row.groupMap = imWasGrouped; // hidden, unless it gets a role below
     if (!hasBase && !leads) {
         row.groupId = row.id;
         return;
@@ -121,7 +121,7 @@ static void setGroups(const std::vector<ImImportedGroup>& groups, BackupObject& 
             row.groupMap = joinGroup(row, group.type, group.leader);
 }
 
-// Whether the leaders that were imported already, and that a restore of the backup needs, still exist.
+// Whether the imported leaders that a restore of the backup needs still exist.
 static ImRc findLeaders(tmTxnDesc* txn, const ImBackupImport& change, bool& areHere)
 {
     const ImBackupInsert& backup = change.backup;
@@ -223,7 +223,7 @@ static ImRc giveUp(tmTxnDesc* txn, const ImBackupInsert& backup)
     return rc == imNotFound ? imOk : rc;
 }
 
-// Fills in the columns of images and tables of contents whose values are part of the client's information.
+// For images and tables of contents, fills in the columns whose values are part of the client's information.
 static void takeAttributes(BackupObject& row)
 {
     std::string attributes;

@@ -276,7 +276,7 @@ static bool wasActive(const BackupObject& version, const Date& then)
            (version.state == ImState::active || version.deactivated.value_or(noDate) >= then);
 }
 
-// Chooses a name's version active at the point in time. Reads all versions: imported ones may not be sorted by date.
+// Chooses the version of a name that was active then. Reads all versions: imported ones may not be sorted by date.
 ImRc ImBackupQuery::chooseOfTime()
 {
     chosen.reset();

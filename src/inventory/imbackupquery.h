@@ -1,11 +1,11 @@
-// Finds stored backups: a query returns the matching versions in one filespace that the reader may see.
+// Finds stored backups: a query returns the matching versions in one filespace, as far as the reader may see them.
 //
 //     ImBackupQuery query(txn, {node, owner}, {.node = node, .fs = fs, .high = "/dir/", .state = ImState::active});
 //     ImRc rc;
 //     while (!(rc = query.next())) ... query.row().low ...
 //     if (rc != imEnd) return rc;                           // the result is incomplete
 //
-// A query only reads names that begin like its patterns, so listing a directory takes equally long in any filespace.
+// A query only reads a range of the names, so that a directory is listed quickly in a large filespace, too.
 #pragma once
 
 #include <deque>
@@ -52,11 +52,11 @@ struct ImBackupPlace { // the position of a query
 class ImBackupQuery
 {
 public:
-    // The transaction must outlive the query. The filespace cannot be changed until the query ends or pauses.
+    // The transaction must outlive the query. From the first row on, the filespace cannot be changed, except in pauses.
     ImBackupQuery(tmTxnDesc* txn, ImReader reader, ImBackupsWanted wanted);
     // To be called before the first row: starts at this name or, if it no longer exists, at the next one.
     void goOnAt(ImBackupPlace place);
-    [[nodiscard]] ImRc next(); // imEnd; imLockConflict, ...
+    [[nodiscard]] ImRc next(); // imEnd: there are no more
     const BackupObject& row() const { return *current; }
     // Releases the filespace until the next row is read. Names changed meanwhile may be missing, and a replaced version
     // may be returned again as inactive. False: a query for a point in time keeps its lock.
@@ -89,7 +89,7 @@ private:
     const ImReader reader;
     const ImBackupsWanted wanted;
     const bool hasTime;
-    std::optional<ImFsLocked> locked; // from the first row to the end, or to a pause
+    std::optional<ImFsLocked> locked; // from the first row on, except in pauses
     std::vector<AccessRule> rules;    // let the reader see other owners' objects
     std::optional<AccessRule> granted;
 
@@ -110,8 +110,8 @@ private:
 // The date on which the policy lets the version expire; noDate: there is none.
 [[nodiscard]] ImRc imGetBackupExpiration(tmTxnDesc* txn, const BackupObject& backup, Date& expires);
 
-// Where the object's data is, for reading many objects in the fastest order; zeros: unknown. `known`: a cache for that.
+// Where the object's data is, for reading many objects in the fastest order; zeros: unknown. `known`: a cache.
 [[nodiscard]] ImRc imGetRtrvOrder(tmTxnDesc* txn, std::uint64_t id, BfOrder& order, class BfOrders* known = nullptr);
 
-// Whether the reader may read a backup's data now. imNotFound: missing or expired; imNotAuthorized.
+// Whether the reader may read a backup's data now: imOk, imNotAuthorized, or imNotFound if it is missing or expired.
 [[nodiscard]] ImRc imRtrv(tmTxnDesc* txn, const ImReader& reader, std::uint64_t id);

@@ -20,7 +20,7 @@ public:
     // `bounds`: as for a table scan, but with full names. Both are in one filespace, which the caller has locked for
     // reading. May be called again for other bounds in that filespace. Rows outside of `limits` may be left out.
     [[nodiscard]] ImRc open(tmTxnDesc* txn, const tbBounds& bounds, std::span<const tbLimits> limits = {});
-    [[nodiscard]] ImRc next(const BackupObject*& row); // valid until the next call; imEnd
+    [[nodiscard]] ImRc next(const BackupObject*& row); // valid until the next call
     std::uint64_t longNameId() const { return last == Source::names ? names->nameId() : 0; } // of the last row, or 0
 
 private:

@@ -16,9 +16,9 @@ class ImBackupScan // used like ImBackupQuery
 {
 public:
     ImBackupScan(tmTxnDesc* txn, ImReader reader, ImChangesWanted wanted);
-    // imEnd; imNotAuthorized: the reader may not see the whole filespace.
+    // imNotAuthorized: the reader may not see the whole filespace.
     [[nodiscard]] ImRc next();
-    bool isRemoved() const { return !found.id; } // true: row() has only the names and the type
+    bool isRemoved() const { return !found.id; } // true: row() has the name, but no version
     const BackupObject& row() const { return found; }
     bool pause(); // false: the scan keeps its lock until the end
 

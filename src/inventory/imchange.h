@@ -58,8 +58,8 @@ struct ImBackupImport {                         // a version from another server
     Date inserted{}, deactivated = foreverDate; // forever: active on that server
     std::string name{};                         // the import's name, under which members wait for leaders
     std::vector<ImImportedGroup> groups{};
-    bool isMerged = true;                                // joins existing versions, so version limits apply
-    bool onlyDeactivates = false;                        // the version exists here, and becomes inactive
+    bool isMerged = true;                                // version limits apply
+    bool onlyDeactivates = false;                        // only deactivates the version if it is active here
     std::vector<std::uint64_t>* withoutActive = nullptr; // collects the ids for imLimitGone
 };
 struct ImBackupRebind { // all versions of a name
@@ -77,7 +77,7 @@ struct ImBackupMerge { // the new name may have versions
 struct ImBackupDelete { // a single version
     std::uint64_t id = 0;
 };
-struct ImBackupDeactivate { // the client has deleted the file; type any: the name may be a directory's
+struct ImBackupDeactivate { // the client has deleted the object; type any: a file or directory
     ImObjectDesc object{};
 };
 struct ImBackupUpdate { // for the active version; fields without a value are not changed
@@ -187,8 +187,8 @@ private:
 
 // ---- Single changes ------------------------------------------------------------------------------------------------
 
-// The caller has locked the filespaces. In changes of backups, except imports, it has also replaced long names by
-// references to the name tree, but not the new names in renames: these functions add them to the tree.
+// The caller has locked the filespaces. Long names of backups are given as references to the name tree, except those of
+// imported backups and the new names in renames, which are complete.
 [[nodiscard]] ImRc imInsertBackup(tmTxnDesc* txn, const ImRequester& requester, ImBackupInsert backup);
 [[nodiscard]] ImRc imImportBackup(tmTxnDesc* txn, const ImRequester& requester, ImBackupImport change);
 [[nodiscard]] ImRc imRebindBackup(tmTxnDesc* txn, const ImRequester& requester, const ImBackupRebind& change);

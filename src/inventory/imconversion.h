@@ -1,5 +1,4 @@
-// Changes the order of a node's archives. That takes time in proportion to their number, with the node locked. Steps
-// completed before a cancellation remain.
+// Changes the order of a node's archives. That takes time in proportion to their number, with the node locked.
 #pragma once
 
 #include "inventory/im.h"

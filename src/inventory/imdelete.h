@@ -22,10 +22,10 @@ struct ImDeletion {
     bool givesBack = false;              // for backups, and their members: see imReactivatePrevious
 };
 // Deletes an object. Here and in imDeleteWithDependents, `deleted` includes dependent objects, and the last changes
-// must not be committed after a failure. imNotFound; imRetained; imSetInUse; imSetVolumes; imLockConflict, ...
+// must not be committed after a failure.
 [[nodiscard]] ImRc imDeleteObject(tmTxnDesc* txn, const ImDeletion& deletion, std::uint32_t& deleted);
 // Also deletes the members of a backup's groups and the groups to which it belongs. Commits as needed, and leaves the
-// last changes to the caller. After an interruption the rest is hidden from clients and deleted by the next expiration.
+// last changes to the caller. If it is interrupted, the next expiration deletes the rest of a group.
 [[nodiscard]] ImRc imDeleteWithDependents(tmSteps& steps, const ImDeletion& deletion, std::uint32_t& deleted);
 // Whether the backup is in a group with backups of other owners, and must therefore be kept when one owner's objects
 // are deleted. `others` caches results for further calls.
@@ -45,7 +45,7 @@ struct ImDeletion {
 
 // ---- The rows of one object ----------------------------------------------------------------------------------------
 
-// The functions below delete the rows of one object, which the caller has locked. `hasData`: the caller must delete its
+// ImDelete...Object delete the rows of one object, which the caller has locked. `hasData`: the caller must delete its
 // data. imNotFound: there was no row.
 struct ImRowDeletion {
     bool isForced = false;
@@ -54,7 +54,7 @@ struct ImRowDeletion {
     bool givesBack = false; // see imReactivatePrevious
 };
 [[nodiscard]] ImRc ImDeleteBackupObject(tmTxnDesc* txn, std::uint64_t id, const ImRowDeletion& deletion, bool& hasData);
-// After the active version was deleted, the newest inactive one becomes active again.
+// After the deletion of an active version, makes the newest inactive one active again.
 [[nodiscard]] ImRc imReactivatePrevious(tmTxnDesc* txn, BackupObject deleted);
 [[nodiscard]] ImRc ImDeleteArchiveObject(tmTxnDesc* txn, std::uint64_t id, bool isForced, bool& hasData); // sets, too
 [[nodiscard]] ImRc ImDeleteSpaceMgObject(tmTxnDesc* txn, std::uint64_t id, bool isForced, bool& hasData);

@@ -26,7 +26,7 @@ class ImDescriptionQuery
 public:
     ImDescriptionQuery(tmTxnDesc* txn, const ImReader& reader, const ImDescriptionWanted& wanted);
     ~ImDescriptionQuery();
-    [[nodiscard]] ImRc next(ImFoundDescription& found); // imEnd; imLockConflict, ...
+    [[nodiscard]] ImRc next(ImFoundDescription& found); // imEnd: there are no more
 
 private:
     struct State;

@@ -1,5 +1,5 @@
-// Expiration reads the entries of expiring objects without locks. When it finds an expired one, it locks the filespace
-// briefly and deletes this and the following expired objects in one transaction. Several threads do that in parallel,
+// Expiration reads the entries of expiring objects without locks. When it finds an expired one, it takes a lock briefly
+// and deletes this and the following expired objects in one transaction. Several threads do that in parallel,
 // each in a filespace of its own, in the order of the entries. The batches of the first unfinished filespace also store
 // the position up to which everything is done, so that the next run can continue after an interruption.
 #include "inventory/imexpire.h"
@@ -122,8 +122,8 @@ ImRc keepPosition(tmTxnDesc* txn, const std::optional<std::string>& position)
     return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_UPDATE, expirationRestarts);
 }
 
-// Calls `work` for each entry behind the place whose key begins with `within`. `work` answers where to go on:
-// behind the entry, its group, its filespace or its node. `nothing`: it stops before the entry.
+// Calls `work` for the entries behind the place, as long as their key begins with `within`. `work` answers where to go
+// on: behind the entry, its group, its filespace or its node. `nothing`: it stops before the entry.
 template <typename Work> [[nodiscard]] ImRc forEach(tmTxnDesc* txn, Place& place, tbColumns within, Work work)
 {
     int rc;
@@ -232,7 +232,7 @@ private:
     ExpirationRun::Turn turn{};
     Place place{};
     std::uint32_t largest = largestBatch, limit = largestBatch;
-    std::optional<ExpiringObject> entered{}, reported{}, told{}; // the last to begin a group or to cause a message
+    std::optional<ExpiringObject> entered{}, reported{}, told{}; // the last entries to begin a group or cause a message
     ImGroupRetention retention{run.now};                         // for the group of `entered`
     bool hasGroups = true;                                       // the locked filespace has groups of backups
 };
@@ -250,7 +250,7 @@ void ExpirationThread::report(tmTxnDesc* txn, const ExpiringObject& row)
             names.managementClass, row.copy == ImCopy::backup ? "BACKUP" : "ARCHIVE");
 }
 
-// Begins a new group of entries. Filespaces of other servers come last, since those servers decide about their objects.
+// Begins a new group of entries. Filespaces of other servers, which decide about their objects themselves, come last.
 std::size_t ExpirationThread::enter(tmTxnDesc* txn, const ExpiringObject& row)
 {
     if (imIsFsBeingDeleted(row.node, row.fs)) return Behind::filespace;
@@ -279,7 +279,7 @@ std::size_t ExpirationThread::examine(tmTxnDesc* txn, const ExpiringObject& row,
     const ImRc rc = retention.QualifiesForExpiration(txn, row, verdict);
     if (!rc && verdict == ImVerdict::expired) return Behind::nothing;
     counts.examined++;
-    if (rc == imNotFound) return Behind::entry; // being deleted by others
+    if (rc == imNotFound) return Behind::entry; // deleted meanwhile
     if (!rc) return verdict == ImVerdict::kept ? Behind::entry : Behind::group;
     counts.errors++;
     outDiagf(HERE, "Object %s stays: error %d finding out whether it has expired.", imFormatId(row.id).c_str(), rc);
@@ -337,7 +337,7 @@ static ImRc removeAlone(tmTxnDesc* txn, const ExpiringObject& row)
     return rc || !hasData ? rc : imDestroyBitfile(txn, row.id, false);
 }
 
-// Deletes an object after its groups' members. If these are too many for one transaction, the object stays the next.
+// Deletes the members of the object's groups, and then the object, unless the members fill the transaction.
 ImRc ExpirationThread::remove(tmTxnDesc* txn, const ExpiringObject& row, Batch& batch) const
 {
     ImDeletion deletion{.id = row.id, .ignoresRetention = true};
@@ -397,7 +397,7 @@ ImRc ExpirationThread::removeFrom(const ExpiringObject& first)
         if (rc != imLockConflict && rc != imNoFs) return rc;
         if (rc == imLockConflict && !status.isCancelled())
             outMsgf(IM_OP_LOCK_CONFLICT, "Expiration", admNodeNameForId(first.node));
-        place = {first, Behind::filespace}; // left to the next run
+        place = {first, Behind::filespace}; // left to a later run
         return imOk;
     }
     retention.isLocked = true;

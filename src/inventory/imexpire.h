@@ -8,9 +8,9 @@
 #include "process/process.h"
 
 struct ImExpiration {     // the parameters of a run
-    bool isQuiet = false; // no messages about single filespaces and objects
+    bool isQuiet = false; // fewer messages
     bool skipsDirectories = false;
-    std::optional<std::uint32_t> minutes{};    // time limit; the next run continues
+    std::optional<std::uint32_t> minutes{};    // time limit
     bool removesForeign = false;               // deletes expired objects of other servers even after the time limit
     std::uint32_t firstNode = 0, lastNode = 0; // 0: all nodes
     std::string administrator{};               // who has started the expiration; empty: the server

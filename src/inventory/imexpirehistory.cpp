@@ -1,5 +1,5 @@
-// Deletes expired database backups and recovery plans from the volume history, all in one transaction. The other
-// servers are informed after the commit.
+// Deletes expired database backups and recovery plans from the volume history, all in one transaction. The servers that
+// store them are informed after the commit.
 #include "inventory/imexpirehistory.h"
 
 #include <set>

@@ -11,20 +11,20 @@ inline constexpr std::uint16_t imUnicodeFs = 0x7000; // name code for Unicode
 
 // ---- Definition ----------------------------------------------------------------------------------------------------
 
-// Defines a filespace and assigns its id. If the name exists already, `fs` gets the id of that filespace. imNoName;
-// imNameTooLong; imLockConflict: a filespace of this name is being deleted; ...
+// Defines a filespace and assigns its id. If the name exists already, `fs` gets the id of that filespace.
+// imLockConflict: also if a filespace of this name is still being deleted.
 [[nodiscard]] ImRc imAddFs(tmTxnDesc* txn, Filespace& fs);
 [[nodiscard]] ImRc imAssignFsId(tmTxnDesc* txn, std::uint32_t node, std::uint32_t& id);
-// Insert and delete a filespace's row and its name's row. The caller has locked the filespace. imExists: name or id.
+// Insert and delete the rows of a filespace and its name. The caller has locked it. imExists: the name or id is taken.
 [[nodiscard]] ImRc imInsertFs(tmTxnDesc* txn, const Filespace& fs);
 [[nodiscard]] ImRc imRemoveFs(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id);
 
-// Renames a filespace, and the virtual filespace (see imvfs.h) that has the same name. imNameTaken; imNoName;
-// imUnicodeDiffers: only one of the names is in Unicode; imNameTooLong: for the filespace or the virtual one.
+// Renames a filespace, and the virtual filespace (see imvfs.h) that has the same name. imUnicodeDiffers: only one of
+// the names is in Unicode; imNameTooLong: for the filespace or the virtual one.
 [[nodiscard]] ImRc imUpdateFsName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, const std::string& newName);
 
 // Between ImRegisterFsDeletion and ImUnregisterFsDeletion the filespace counts as being deleted; with several deletions
-// until the last one has ended. imLockConflict, ...
+// until the last one has ended.
 [[nodiscard]] ImRc ImRegisterFsDeletion(std::uint32_t node, std::uint32_t id);
 void ImUnregisterFsDeletion(std::uint32_t node, std::uint32_t id);
 bool imIsFsBeingDeleted(std::uint32_t node, std::uint32_t id);
@@ -75,7 +75,7 @@ struct ImFsPolicy {
 
 // ---- Many filespaces -----------------------------------------------------------------------------------------------
 
-using ImPattern = std::optional<std::string>; // see EncodePattern; null matches all names, an empty pattern none
+using ImPattern = std::optional<std::string>; // see EncodePattern; null matches all names, "" only empty ones
 
 // Calls `work`, without a lock on the node, for each matching filespace until it answers false. Reads them in portions.
 [[nodiscard]] ImRc imForEachFs(tmTxnDesc* txn, std::uint32_t node, const ImPattern& pattern,

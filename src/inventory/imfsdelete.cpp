@@ -1,5 +1,5 @@
-// Deletes filespaces. A filespace is hidden during its deletion; its own row is deleted when nothing refers to it any
-// more. Unfinished deletions are stored in a table, so that the next start can continue them.
+// Deletes filespaces, or a part of their objects. The filespaces are hidden meanwhile. A table has what the next
+// start must continue after an interruption.
 #include "inventory/imfsdelete.h"
 
 #include <span>
@@ -119,7 +119,7 @@ struct FsToDelete {
     std::uint16_t kinds = 0;
     std::uint32_t fs = 0;
     std::string shownName{};
-    auto group() const { return std::tie(node, owner, kinds, shownName); } // a group is deleted by one process
+    auto group() const { return std::tie(node, owner, kinds, shownName); }
 };
 } // namespace
 static const Table<FsToDelete> fsToDelete{
@@ -167,7 +167,7 @@ static void hide(std::uint32_t node, std::span<const std::uint32_t> ids)
     for (const std::uint32_t id : ids) IMV->deletedFs.insert({node, id});
 }
 
-// Deletes the rows of ended deletions. If it fails, the filespaces stay hidden, since the next start deletes them.
+// Deletes the rows of an ended deletion. If that fails, the filespaces stay hidden, since the next start deletes them.
 static void forget(const ImFsDeletion& deletion, std::span<const std::uint32_t> ids)
 {
     if (deletion.percent < 100) return;
@@ -264,7 +264,7 @@ ProcRc imBeginFsDeletion(const ImFsDeletion& deletion, outStreamDesc* out, bool 
     return rc;
 }
 
-// ---- After a crash -------------------------------------------------------------------------------------------------
+// ---- After an interruption -----------------------------------------------------------------------------------------
 
 static ImRc readInterrupted(std::vector<ImFsDeletion>& deletions)
 {
@@ -285,7 +285,7 @@ int imResumeFsDeletions()
     std::vector<ImFsDeletion> deletions;
     if (readInterrupted(deletions)) return -1;
     for (const ImFsDeletion& deletion : deletions) {
-        hide(deletion.node, deletion.ids); // also those that the process only deletes later
+        hide(deletion.node, deletion.ids); // also those that the process reaches later
         outMsgf(IMFS_DEL_TXNABORTRETRY, deletion.shownName, deletion.nodeName);
         const auto work = [deletion](procStatus& status) {
             const bool isDone = deleteAll(deletion, status);

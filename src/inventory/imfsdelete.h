@@ -16,7 +16,7 @@ struct ImFsDeletion {
     bool files = true, images = true; // kinds of backups
     int percent = 100;                // of the objects; the filespace is only deleted at 100
 };
-// Begins a background process and writes its number to `out`. With `waits`, waits for the end and writes the result.
+// Begins a process and writes its number to `out`, or with `waits` waits for its end and writes the result.
 [[nodiscard]] ProcRc imBeginFsDeletion(const ImFsDeletion& deletion, outStreamDesc* out, bool waits);
-// Continues interrupted deletions. Called at the start, before sessions can begin. 0, or -1 after a message.
+// Continues interrupted deletions. Called at the start, before sessions can begin. -1: they cannot be read.
 [[nodiscard]] int imResumeFsDeletions();

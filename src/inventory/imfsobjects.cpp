@@ -53,7 +53,7 @@ private:
     procStatus& status;
     std::int32_t seed;
     tmSteps steps{HERE};
-    const std::uint64_t before = status.items; // objects deleted in other filespaces
+    const std::uint64_t before = status.items; // objects deleted earlier
     std::uint64_t deleted = 0;
     bool hasLastBackup = true;
     std::unordered_set<std::uint64_t> others; // kept, since their groups have objects of other owners
@@ -66,7 +66,7 @@ void FsObjects::count(std::uint32_t objects)
     status.items = before + deleted - std::min<std::uint64_t>(deleted, steps.uncommitted());
 }
 
-// Deletes the date of the last backup, so that the client's next backup is a complete one.
+// Deletes the dates of the last backup, so that the client's next backup is a complete one.
 ImRc FsObjects::forgetLastBackup()
 {
     Filespace row{deletion.node, fs};
@@ -92,7 +92,7 @@ ImRc FsObjects::remove(const BackupObject& row)
     return imOk;
 }
 
-// Deletes an archive or space-managed file, even without data. A missing row by id is restored, so that all is deleted.
+// Deletes an archive or space-managed file. Its rows are found by id, so a missing row in `storedObjects` is restored.
 ImRc FsObjects::removeWithData(const StoredObject& object, ImRc (*removeRows)(tmTxnDesc*, std::uint64_t, bool, bool&))
 {
     tmTxn& txn = steps.txn();

@@ -1,4 +1,4 @@
-// Filespaces in the form sent to clients and programs.
+// Filespaces in the form sent to clients, and to programs that export or import.
 #pragma once
 
 #include "inventory/imtables.h"

@@ -74,7 +74,6 @@ ImRc ImGetAllGroupMemberships(tmTxnDesc* txn, const ImGroupMember& object, std::
 
 // ---- Leaders of a backup -------------------------------------------------------------------------------------------
 
-// A group that is found in several ways is visited only once.
 ImRc ImGetPeerLeaders(tmTxnDesc* txn, const ImGroupMember& member, std::vector<std::uint64_t>& leaders,
                       std::vector<std::uint64_t>* above)
 {
@@ -121,7 +120,7 @@ ImRc imRemoveRelationship(tmTxnDesc* txn, const GroupLeader& row)
     return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_DELETE, groupMembers);
 }
 
-// Takes the leader's role from a backup without members. Peer leaders keep the role, and can get new members.
+// Takes the leader's role from a backup that has no members any more. Peer leaders keep it, and can get new members.
 static ImRc leaveLeader(tmTxnDesc* txn, const GroupLeader& left)
 {
     GroupMember other;

@@ -1,4 +1,4 @@
-// Changes of peer groups by clients. All named objects must belong to the client and be in one filespace.
+// Changes of peer groups by clients. All objects in a change must belong to the client and be in one filespace.
 #include <algorithm>
 
 #include "inventory/im_private.h"
@@ -55,7 +55,6 @@ ImRc GroupChange::readMember(std::uint64_t id, BackupObject& row) const
     return imWrongOwner;
 }
 
-// Adds a member to the group. From now on it expires with the group.
 ImRc GroupChange::add(BackupObject& member) const
 {
     const std::uint32_t map = imGetGroupMap(member) | imPeerMember;
@@ -69,7 +68,7 @@ ImRc GroupChange::add(BackupObject& member) const
 ImRc GroupChange::assign()
 {
     if (const ImRc rc = readLeader(imPeerLeader)) return rc;
-    if (leader.state != ImState::active) return imNotFound; // active members would expire with the old group
+    if (leader.state != ImState::active) return imNotFound; // active members could expire with the replaced group
     std::vector<std::uint64_t> tops, above;
     if (const ImRc rc = ImGetPeerLeaders(txn, {leader.node, leader.fs, leader.id}, tops, &above)) return rc;
     above.push_back(leader.id);

@@ -1,5 +1,5 @@
-// Repairs groups: relationships with only one of two rows, missing roles in backups' own rows, and members without a
-// leader. Works in batches, each in its own transaction, and continues where an earlier run was cancelled.
+// Repairs relationships with only one of their two rows, adds missing roles to backups' own rows, and deletes members
+// without a leader. Works in batches, each in its own transaction. The next run goes on where a cancelled one stopped.
 #include "inventory/im_private.h"
 #include "inventory/imgroups.h"
 #include "kernel/options.h"
@@ -24,7 +24,7 @@ struct Counts { // of the current batch, which may be aborted
     std::uint32_t examined = 0, errors = 0, deleted = 0;
 };
 
-// One pass reads the relationships by leader, and one by member. Both tables begin with the same columns.
+// One pass reads the relationships by leader, and one by member.
 GroupLeader relationshipOf(const GroupMember& row) { return {row.node, row.fs, row.member, row.type, row.leader}; }
 GroupLeader relationshipOf(const GroupLeader& row) { return row; }
 std::uint64_t firstOf(const GroupMember& row) { return row.leader; }
@@ -92,7 +92,7 @@ template <typename Row> ImRc GroupRepair<Row>::leave(tmTxnDesc* txn, const Group
     return imLeaveGroup(txn, relationship);
 }
 
-// Restores a missing row, so that no difference loses its base, or deletes the other row if an object is missing.
+// Repairs a relationship that has lost one of its two rows, or deletes it if it cannot be valid.
 template <typename Row> ImRc GroupRepair<Row>::complete(tmTxnDesc* txn, const GroupLeader& relationship, bool& isLeft)
 {
     GroupLeader byMember = relationship;
@@ -189,7 +189,7 @@ template <typename Row> ImRc GroupRepair<Row>::repairBatch(std::size_t size)
     }
     if (const ImRc rc = imLockFs(txn, rows[0].node, rows[0].fs, LockMode::exclusive)) return rc;
     if (const ImRc rc = read(txn, size, true, rows)) return rc;
-    if (rows.empty()) return imOk; // deleted by others
+    if (rows.empty()) return imOk; // deleted meanwhile
     for (const Row& row : rows)
         if (const ImRc rc = repair(txn, row)) return rc;
     const std::optional<Row> before = std::exchange(last, rows.back());

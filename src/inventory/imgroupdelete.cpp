@@ -84,7 +84,7 @@ ImRc Dependents::findMember(std::uint64_t leader, GroupMember& row) const
     return rc == tbNotFound ? imNotFound : imTableRc(HERE, rc, DIAG_TB_FETCH, groupMembers);
 }
 
-// Whether the leader's next version was stored without members. The leader's active members are then ordinary files.
+// Whether the leader's next version was stored without members.
 ImRc Dependents::wasLeftByLeader(const GroupMember& row, bool& was) const
 {
     BackupObject leader;
@@ -98,9 +98,9 @@ ImRc Dependents::wasLeftByLeader(const GroupMember& row, bool& was) const
     return imOk;
 }
 
-// Whether a member stays when its peer group is deleted. It does if it is also in another one. An active member may
-// also stay if the leader's next version was stored without members. Other active members are deleted, since clients
-// that store a group again do not say which members it has lost.
+// Whether a member stays when its peer group is deleted: if it is also in another one, or is active and the leader's
+// next version was stored without members. Other active members are deleted, since clients that store a group again do
+// not say which members it has lost.
 ImRc Dependents::isNeeded(const GroupMember& row, bool& is) const
 {
     int rc;
@@ -209,7 +209,7 @@ ImRc ImDeleteObjectGroupMember(tmTxnDesc* txn, const ImGroupMember& member)
     return rc == tbNotFound ? result : imTableRc(HERE, rc, DIAG_TB_FETCH, mixedGroupLeaders);
 }
 
-// Whether the member can be deleted with its group: it is no filespace of an object set, nor the base of another set.
+// Whether the member is deleted with its group. Filespaces of object sets stay, and so do the bases of other sets.
 static ImRc isDeletable(tmTxnDesc* txn, const MixedGroupMember& row, bool& is)
 {
     MixedGroupMember based;

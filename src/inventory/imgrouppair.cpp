@@ -9,7 +9,7 @@
 // An expired version that is kept for its differences can also be the base of new ones.
 static bool canBeBase(const BackupObject& row) { return !imHasExpired(row) || imGetGroupMap(row) & imDeltaLeader; }
 
-// Calls `visit` for the possible bases until it answers true: the active version, then the others by descending id.
+// Calls `visit` for each possible base until it answers true: the active version, then inactive ones by descending id.
 template <typename Visit> static ImRc visitVersions(tmTxnDesc* txn, ImObjectDesc& of, Visit visit)
 {
     if (const ImRc rc = ImResolveLongName(txn, of.node, of.fs, of.high, of.low)) return rc;

@@ -147,11 +147,11 @@ ImRc ImGroupMemberQuery::test()
     return isWanted ? imTestRetrieve(txn, reader, current, granted) : imNotFound;
 }
 
-// Skips objects that are deleted or not wanted, or that the reader may not see. Other failures end the query.
+// Skips objects that are deleted or not wanted, or that the reader may not see. Failures end the query.
 ImRc ImGroupMemberQuery::next()
 {
     if (!lockedFs && !lockedNode)
-        if (const ImRc rc = begin()) return rc == imEnd && at ? imLockConflict : rc; // the group was deleted meanwhile
+        if (const ImRc rc = begin()) return rc == imEnd && at ? imLockConflict : rc; // deleted during the pause
     for (;;) {
         if (const ImRc rc = findNext()) return rc;
         bool isGone;

@@ -8,7 +8,7 @@
 #include "inventory/imbackupquery.h"
 #include "inventory/imgroups.h"
 
-struct ImBackupGroups { // for most backups all fields are empty
+struct ImBackupGroups { // all fields are empty if the backup is in no group
     struct Group {
         ImGroup type = ImGroup::delta;
         std::uint64_t leader = 0; // may be the backup itself
@@ -36,7 +36,7 @@ class ImGroupMemberQuery
 {
 public:
     ImGroupMemberQuery(tmTxnDesc* txn, ImReader reader, ImMembersWanted wanted);
-    [[nodiscard]] ImRc next(); // imEnd; imLockConflict, ...
+    [[nodiscard]] ImRc next(); // imEnd: there are no more
     const BackupObject& row() const { return current; }
     bool pause();
 

@@ -35,17 +35,17 @@ struct ImGroupRole {
 // Whether the backup is marked for the next expiration, and hidden from clients.
 inline bool imHasExpired(const BackupObject& backup) { return backup.deactivated && backup.deactivated->isNone(); }
 std::uint32_t imGetGroupMap(const BackupObject& backup);  // bits of ImGroupMap
-std::uint32_t imMemberRole(ImGroup type);                 // the bit of a member; the leader's bit is 16 higher
+std::uint32_t imMemberRole(ImGroup type);                 // the bit of a member; the leader's is 16 places higher
 std::optional<ImGroup> imGroupMapType(std::uint32_t map); // the first that applies: peer, delta, attribute
 [[nodiscard]] ImRc ImGetAllGroupMemberships(tmTxnDesc* txn, const ImGroupMember& object,
                                             std::vector<ImGroupRole>& groups); // including groups that it leads
 [[nodiscard]] bool imIsGroupLeader(tmTxnDesc* txn, const ImGroupMember& leader, ImGroup type);
-// Finds the topmost leaders of an object's peer groups, direct and indirect. `above`: all leaders above the object.
+// Finds the topmost leaders above an object in peer groups, which can be nested. `above`: all leaders above it.
 [[nodiscard]] ImRc ImGetPeerLeaders(tmTxnDesc* txn, const ImGroupMember& member, std::vector<std::uint64_t>& leaders,
                                     std::vector<std::uint64_t>* above = nullptr);
 
 // Adds a backup to a group. The caller updates the roles in both backups' rows. imExists: it is a member already;
-// imNotFound: the group is being deleted.
+// imNotFound: the leader has expired.
 [[nodiscard]] ImRc ImSetGroupMembers(tmTxnDesc* txn, const ImGroupMember& member, ImObject memberType,
                                      std::uint64_t leader, ImGroup type);
 // Removes a backup from the groups of this leader, or from all groups if `leader` is 0. imNotFound: it was in none.
@@ -54,16 +54,16 @@ std::optional<ImGroup> imGroupMapType(std::uint32_t map); // the first that appl
 // Marks the topmost leaders above a lost member for the next expiration, since a peer group that lacks a member is
 // useless. `except`: a leader that is not marked.
 [[nodiscard]] ImRc ImBreakGroups(tmTxnDesc* txn, const ImGroupMember& member, std::uint64_t except = 0);
-// Deletes the members of all groups that the leader has, except members that are still needed, and counts them. The
-// caller deletes the leader. `room`: how many more changes fit into the transaction. At 0 the leader is only marked as
-// expired, which hides it from clients, and the caller must call again in the next transaction.
+// Deletes and counts the members of the leader's groups, except those that are still needed. The caller deletes the
+// leader. `room`: how many more changes fit into the transaction. At 0 the leader is only marked as expired, to hide it
+// from clients, and the caller must call again in the next transaction. `givesBack`: see imReactivatePrevious.
 [[nodiscard]] ImRc ImDeleteDependents(tmTxnDesc* txn, const ImGroupMember& leader, bool isForced,
                                       std::uint32_t& deleted, std::uint32_t& room, bool givesBack = false);
 
 // ---- Pairs of backups ----------------------------------------------------------------------------------------------
 
-// The version on which the client can base the next difference to a file: the last one with a token, if it is this
-// token, or without `token` the last one that is no difference. imNoBase.
+// Finds the version on which the client can base the next difference of a file: the last one with a token, if that is
+// `token`, or without `token` the last one that is no difference. imNoBase: there is none.
 [[nodiscard]] ImRc imGetBaseObjectid(tmTxnDesc* txn, ImObjectDesc file, const std::optional<std::string>& token,
                                      std::uint64_t& base);
 // As imGetBaseObjectid, for an image: its newest base, which must be `base` if that is not 0, and the base's token.
@@ -85,7 +85,7 @@ struct ImAttributePair {
 // ---- Groups of any objects -----------------------------------------------------------------------------------------
 
 [[nodiscard]] ImRc ImSetObjectGroupMembers(tmTxnDesc* txn, const MixedGroupMember& relationship);
-[[nodiscard]] ImRc ImDeleteObjectGroupMember(tmTxnDesc* txn, const ImGroupMember& member); // from all; imNotFound
+[[nodiscard]] ImRc ImDeleteObjectGroupMember(tmTxnDesc* txn, const ImGroupMember& member); // from all groups
 // As ImDeleteDependents, but keeps members that are the base of another object set, and the filespaces of a set.
 [[nodiscard]] ImRc ImDeleteObjectGroupDependents(tmTxnDesc* txn, const ImGroupMember& leader, bool isForced,
                                                  std::uint32_t& deleted);

@@ -16,7 +16,7 @@ std::uint32_t imSkipReservedFsIdBytes(std::uint32_t id); // the id, or a higher 
 [[nodiscard]] ImRc imAssignImportFsId(tmTxnDesc* txn, std::uint32_t node, std::uint32_t& id);
 // Sets the id of the node's next filespace, unless that is higher already.
 [[nodiscard]] ImRc imSetNextFsId(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id);
-[[nodiscard]] ImRc imImportFs(tmTxnDesc* txn, Filespace fs); // with the id in `fs`; imExists
+[[nodiscard]] ImRc imImportFs(tmTxnDesc* txn, Filespace fs); // with the id in `fs`
 
 // Whether an import can leave out an object because the same one, stored at the same time, exists already. `like` has
 // full names. The owner, description and class of archives are compared, too, and the size and information of backups.
@@ -60,9 +60,9 @@ public:
     ImImportGroups& operator=(const ImImportGroups&) = delete;
 
     const std::string& name() const { return import; }
-    // Reserves a filespace for this import until the object is destroyed. Call it before reading the filespace. Other
-    // imports wait, and no backup in it expires. imAborted: an interrupted import has left objects that cannot be
-    // deleted; imLockConflict: another import has held the filespace for COMMTIMEOUT; imCancelled.
+    // Reserves a filespace until ~ImImportGroups. Call it before reading the filespace. Other imports wait, and no
+    // backup in the filespace expires. imAborted: an interrupted import has left objects that cannot be deleted;
+    // imLockConflict: another import has held the filespace for COMMTIMEOUT; imCancelled: `isOver` has answered true.
     [[nodiscard]] ImRc fill(std::uint32_t node, std::uint32_t fs, const std::function<bool()>& isOver);
     // Finds the groups of an imported backup. `isNew`: stored in this transaction. An existing backup joins its peer
     // groups at the end of the import; members that have waited for it as their leader are added after the transaction.
@@ -70,7 +70,7 @@ public:
                                const std::vector<ImSourceGroup>& groups, std::vector<ImImportedGroup>& resolved);
     void endTxn(bool hasLasted); // false: undoes what resolve() has recorded
     // Called after the last transaction. `isComplete`: the other server has sent everything, and it has been stored.
-    // False: incomplete groups are left, so that the version limit must not be applied yet.
+    // Answers false if incomplete groups are left; then the version limit must not be applied yet.
     [[nodiscard]] bool end(bool isComplete);
 
 private:
@@ -79,7 +79,7 @@ private:
         std::uint32_t members = 0, arrived = 0;
         bool isNoted = false;
         std::vector<std::uint64_t> waiting{}; // members that came before their leader
-        std::vector<std::uint64_t> known{};   // existing members of peer groups
+        std::vector<std::uint64_t> known{};   // members that existed before the import
     };
     [[nodiscard]] ImRc noteLeader(tmTxnDesc* txn, const ImSourceGroup& source, Group& group);
     void joinWaiting(const std::pair<std::uint64_t, ImGroup>& key, Group& group);

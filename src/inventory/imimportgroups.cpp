@@ -1,4 +1,4 @@
-// Groups imported from other servers. Members wait for leaders that have not arrived yet, hidden from clients.
+// Groups imported from other servers. Until its leader has arrived, a member is hidden from clients.
 #include "inventory/im_private.h"
 #include "inventory/imchange.h"
 #include "inventory/imdelete.h"
@@ -53,7 +53,7 @@ ImImportGroups::~ImImportGroups()
 
 // ---- Members and leaders -------------------------------------------------------------------------------------------
 
-// Records a peer group in the database while it is incomplete, so that it can be deleted after a crash.
+// Records a peer group in the database while it is incomplete, so that it can be deleted even after a crash.
 ImRc ImImportGroups::noteLeader(tmTxnDesc* txn, const ImSourceGroup& source, Group& group)
 {
     const bool isIncomplete = group.arrived < group.members;
@@ -131,7 +131,7 @@ static ImRc remove(std::uint64_t id, std::uint32_t& deleted)
     return imOk;
 }
 
-// Shows a member without its leader to clients, or hides it. A difference that has its base (`hasBase`) is not changed.
+// Shows clients a member that lacks its leader, or hides it. A difference that has its base (`hasBase`) is not changed.
 static ImRc show(std::uint64_t id, bool isShown, bool& hasBase)
 {
     tmTxn txn(HERE);
@@ -210,7 +210,7 @@ public:
 };
 } // namespace
 
-// Marks the filespaces with rows of ended imports; the caller has a turn. False: there are such rows, or the tables
+// Marks the filespaces with rows of ended imports; the caller has a Turn. False: there are such rows, or the tables
 // could not be read.
 static bool markLeft()
 {
@@ -325,7 +325,7 @@ bool ImImportGroups::end(bool isComplete)
     return isClean;
 }
 
-// The start does not wait for the process: an import cleans up itself before it uses a filespace.
+// Callers do not wait for the process, since an import also cleans up before it uses a filespace.
 void imCleanUpImports()
 {
     {

@@ -1,5 +1,5 @@
 // The keys with which clients encrypt their objects, if the server manages them. They are encrypted with a key made
-// from the node's id, which hides them from readers of the database, but not from users of this program.
+// from the node's id, so that they cannot be read directly in the database.
 #include "inventory/im_private.h"
 #include "kernel/crypt.h"
 #include "kernel/des.h"
@@ -32,7 +32,7 @@ static int cipherByAes(std::uint32_t node, bool encrypts, std::string& text)
     std::size_t resultSize = 0;
     const std::span<std::byte> all = bytesOf(text);
     const int rc = (encrypts ? EncryptData : DecryptData)(key, all.first(size), all, resultSize);
-    wipeMemory(all.subspan(rc ? 0 : resultSize)); // padding
+    wipeMemory(all.subspan(rc ? 0 : resultSize));
     text.resize(rc ? 0 : resultSize);
     return rc;
 }

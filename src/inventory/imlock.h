@@ -1,5 +1,5 @@
 // The locks of the inventory. They are nested: the inventory, a node, a filespace or the name of a virtual filespace. A
-// lock requires intent locks on the levels above. They are taken in this order; the transaction's end releases them.
+// lock requires intent locks on the levels above. Locks are taken in this order; the transaction's end releases them.
 #pragma once
 
 #include <cstdint>
@@ -22,7 +22,7 @@ void imUnlockFs(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs);
 [[nodiscard]] ImRc imLockNodeOrFs(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, bool nodeOnly, LockMode mode,
                                   bool waits = true);
 
-// Locks the name of a virtual filespace. Names too long for one need no lock.
+// Locks the name of a virtual filespace. A name that is too long for one needs no lock.
 [[nodiscard]] ImRc imLockVfs(tmTxnDesc* txn, std::uint32_t node, std::string_view name, LockMode access);
 void imUnlockVfs(tmTxnDesc* txn, std::uint32_t node, std::string_view name);
 

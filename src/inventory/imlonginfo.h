@@ -1,5 +1,5 @@
 // Clients' information about objects may be too long for the object's row. It is then stored as a long text, and the
-// row and all its copies have a reference. The functions work for all kinds of objects.
+// row has a reference. The functions work for all kinds of objects.
 #pragma once
 
 #include "inventory/im.h"

@@ -256,7 +256,7 @@ static ImRc fetchOrRestore(const ImNameTree& tree, std::uint64_t id, NamePart& p
     return rc == tbNotFound ? insertPart(tree, part) : imTableRc(HERE, rc, DIAG_TB_FETCH, nameParts);
 }
 
-// Moves a name to its present place. If a later release has stored the same name there, an empty part is inserted.
+// Moves a name to its new place. If a later release has stored the same name there, an empty part is inserted.
 static ImRc moveName(const ImNameTree& tree, const NamePart& old, const StoredNames& names)
 {
     int found = tbOk;

@@ -1,5 +1,5 @@
-// Long names in order, and the backups with these names. In "Backup.Objects" such rows have only references, which are
-// not sorted by name. So a listing merges the table's other rows with this query.
+// Long names in order, and the backups with these names. In "Backup.Objects" their rows have only references, which are
+// not sorted by name. So a listing merges the table's other rows with ImBkNameQuery.
 #pragma once
 
 #include <optional>
@@ -18,7 +18,7 @@ public:
     }
     // Starts at this name or the next one; without a low-level name at the first one with this high-level name.
     void from(std::string_view high, const std::optional<std::string_view>& low = {});
-    [[nodiscard]] ImRc next(); // imEnd
+    [[nodiscard]] ImRc next(); // imEnd: there are no more
 
     std::uint64_t id() const { return path.back().id; }
     std::string high() const;
@@ -45,7 +45,7 @@ class ImBkNameQuery
 public:
     // `bounds`: as for a scan of the table, with full names, and both with the same node and filespace.
     [[nodiscard]] ImRc open(tmTxnDesc* txn, const tbBounds& bounds, bool backwards = false);
-    [[nodiscard]] ImRc next(BackupObject& row);          // with full names; imEnd
+    [[nodiscard]] ImRc next(BackupObject& row);          // with full names
     std::uint64_t nameId() const { return names->id(); } // of the last row
 
 private:

@@ -22,7 +22,7 @@ bool imLooksLikeLongObject(std::string_view text);
 [[nodiscard]] ImRc imInsertLongObject(tmTxnDesc* txn, const ImTextOwner& owner, std::string_view text,
                                       std::string& reference, std::uint64_t number = 0); // 0: assigns a new number
 [[nodiscard]] ImRc imFindMatchingLongObject(tmTxnDesc* txn, const ImTextOwner& owner, std::string_view text,
-                                            std::string& reference); // imNotFound
+                                            std::string& reference); // imNotFound: no stored text is equal
 // Replaces a reference with its text, and does not change other texts. A missing text is an error.
 [[nodiscard]] ImRc ImFetchLongObject(tmTxnDesc* txn, const ImTextOwner& owner, std::string& text);
 // As ImFetchLongObject, but a missing text is not reported: imNotFound.

@@ -43,7 +43,7 @@ ImRc SetDisplayName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, Stored
         const std::size_t others = prefix.size() + low.size() + 3;
         shown.assign(prefix).append(shorten(high, low, longest - std::min(longest, others)));
     }
-    if (shown.size() > longest) { // the low-level name alone is too long
+    if (shown.size() > longest) { // too long even without the path
         while (longest && isInsideCharacter(shown[longest])) longest--;
         shown.resize(longest);
     }

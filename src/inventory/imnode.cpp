@@ -35,7 +35,7 @@ static ImRc refuseIfUsed(tmTxnDesc* txn, std::uint32_t node)
     return refuseIfFound(txn, virtualFilespaces, imHasFilespaces, node);
 }
 
-// Deletes the node's archive descriptions and their lists, in transactions of its own. Nothing uses them any more.
+// Deletes the node's archive descriptions and their lists, in separate transactions. Nothing uses them any more.
 static ImRc forgetOrder(std::uint32_t node)
 {
     for (const std::uint32_t id : {node, 0 - node}) {

@@ -31,7 +31,7 @@ public:
 
 private:
     struct Tree {
-        std::uint32_t node = 0, fs = 0, changes = 0; // `changes`: the counter when the tree was read
+        std::uint32_t node = 0, fs = 0, changes = 0; // `changes`: archiveChangesIn() when it was read
         std::string path{}, tag{};
         std::unordered_set<std::string> archives{}; // owners and descriptions
     };

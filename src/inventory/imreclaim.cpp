@@ -141,7 +141,7 @@ static ImRc isWanted(tmTxnDesc* txn, const DamagedReclamation& suspect, const Im
     return is ? matchesType(txn, suspect, wanted.type, is) : imOk;
 }
 
-// False: a marked object has got its data back from a copy, so that only its entry is to be deleted.
+// `is` false: a marked object has got its data back from a copy, so that only its entry is to be deleted.
 static ImRc isStillLost(tmTxnDesc* txn, const DamagedReclamation& suspect, const ImReclaimDeletion& wanted, bool& is)
 {
     is = true;

@@ -10,9 +10,9 @@ struct ImObjectNames { // for display
     ImCopy copy = ImCopy::any;
     std::uint32_t fs = 0;
     std::string node{}, filespace{}, object{};
-    std::string kind{}; // "Backup"
+    std::string kind{}; // such as "Backup"
 };
-[[nodiscard]] ImRc imResolveObject(tmTxnDesc* txn, std::uint64_t id, ImObjectNames& names); // imNotFound
+[[nodiscard]] ImRc imResolveObject(tmTxnDesc* txn, std::uint64_t id, ImObjectNames& names);
 [[nodiscard]] ImRc imResolveObject(tmTxnDesc* txn, const StoredObject& object, ImObjectNames& names);
 
 struct ImObjectInfo : ImObjectNames { // a backup's `kind` includes its state: "Backup (Active)"

@@ -172,7 +172,7 @@ ImRc ImRestore::query(tmTxnDesc* txn, ImBackupsWanted& query) const
     return imOk;
 }
 
-// Finds the name at which the search goes on. If its object was deleted, it starts again and sends some objects twice.
+// Finds the name at which to go on. If the last object found was deleted, the search starts anew and sends some twice.
 ImRc ImRestore::findPlace(tmTxnDesc* txn)
 {
     if (hasPlace || !point.id) return imOk;

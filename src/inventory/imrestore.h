@@ -1,6 +1,6 @@
 // Restores without a query: the client sends its selection once, and the server finds the objects. Several sessions can
 // share the work. Progress is committed with the transactions in which objects are sent, so that an interrupted restore
-// can continue. Until it has finished, or the time set by an option is over, nothing in its filespace expires.
+// can continue. Until a restore has finished or is too old to continue, nothing in its filespace expires.
 #pragma once
 
 #include <functional>
@@ -18,7 +18,7 @@ inline bool imIsRestoreRunning(const RestoreSession& row) { return row.number >=
 // Reads long patterns and options, to which the row only refers. imNotFound: the restore has ended meanwhile.
 [[nodiscard]] ImRc imFetchRestoreTexts(tmTxnDesc* txn, RestoreSession& row);
 
-struct ImRestoreClient { // a session's node and user; empty: all users
+struct ImRestoreClient { // a session's node and user; without `owner`: all users
     std::uint32_t node = 0;
     std::string owner{};
     bool owns(const RestoreSession& row) const
@@ -27,14 +27,14 @@ struct ImRestoreClient { // a session's node and user; empty: all users
     }
 };
 
-// Cancel a restore. Its sessions end when they need more objects. imNotFound: another client's, or another number.
+// Cancel a restore. Its sessions end when they need more objects. imNotFound: another client's, or none with `number`.
 [[nodiscard]] ImRc imCancelRestore(const RestoreSession& row);
 [[nodiscard]] ImRc imCancelRestoreVerb(const ImRestoreClient& client, Date stamp,
                                        std::optional<std::int32_t> number = {});
 
 // Marks all restores as interrupted. Called at the start, when none is running.
 [[nodiscard]] ImRc imResetRestoreSessions(tmTxnDesc* txn);
-// Deletes interrupted restores that are older than the option allows. Commits at once.
+// Deletes interrupted restores that are older than RESTOREINTERVAL. Commits at once.
 void imPurgeExpiredRestores();
 
 // Checks whether an unfinished restore needs the filespace: imLockConflict. With `names`, for a backup that will be

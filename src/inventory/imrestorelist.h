@@ -21,7 +21,7 @@ class ImRestoreReader // merges the runs of one volume, for one session
 {
 public:
     explicit ImRestoreReader(Date stamp) : stamp(stamp) {}
-    // Adds rows up to `most`; fewer: all are read. Rows added before a failure belong to the caller, too.
+    // Adds rows until there are `most` or all have been read. Rows added before a failure belong to the caller, too.
     [[nodiscard]] ImRc read(tmTxnDesc* txn, std::size_t most, std::vector<RestoreObject>& rows);
 
     void add(const ImRestoreRun& run) { runs.push_back(run); }

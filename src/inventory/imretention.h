@@ -1,5 +1,5 @@
 // Protects archives against deletion: by a hold and, on servers with archive retention protection, for the days given
-// by the copy group. The retention may begin with an event reported by the client.
+// by the copy group. The retention may begin with an event.
 #pragma once
 
 #include <cstdint>
@@ -10,7 +10,7 @@
 
 // Whether an archive may be deleted: imOk or imRetained. imNoRetention: the policy has no copy group for the archive.
 [[nodiscard]] ImRc CheckArchiveRetention(tmTxnDesc* txn, const StoredObject& archive);
-[[nodiscard]] ImRc imCheckRetention(tmTxnDesc* txn, std::uint64_t id); // for any object; imNotFound
+[[nodiscard]] ImRc imCheckRetention(tmTxnDesc* txn, std::uint64_t id); // for any object
 
 // The client that makes a request; empty fields match all.
 struct ImOwner {

@@ -1,4 +1,4 @@
-// Deletes the rows of one object: by id and by name, and its rows for expiration, groups and long names.
+// Deletes the rows of one object: those found by id and by name, and those for expiration, groups and long names.
 #include "command/admnode.h"
 #include "db/icvolhist.h"
 #include "inventory/im_private.h"
@@ -23,7 +23,7 @@ static ImRc removeRow(tmTxnDesc* txn, const Table<Row>& table, const Row& row, s
     return imInternal;
 }
 
-// Handles an object whose row by name is missing: a forced deletion removes its row by id, any other one fails.
+// Handles an object that only has its row by id: a forced deletion removes that row, any other deletion fails.
 static ImRc removeWithoutOwnRow(tmTxnDesc* txn, const StoredObject& object, ImRc found, bool isForced)
 {
     if (found != imNotFound || !object.id) return found;

@@ -98,7 +98,7 @@ struct ArchiveObject {              // archives, and object sets, which use some
     std::optional<std::uint8_t> attribute{}; // of sets: 1 with a table of contents
     std::optional<std::uint32_t> setDays{};  // retention of sets; 32767: forever
     std::optional<std::uint8_t> setData{};   // 1 or null: files, 2: images, 3: application data
-    std::optional<std::uint8_t> hold{};      // 1: on hold, 0: released
+    std::optional<std::uint8_t> hold{};      // 1: on hold, 0: released; of sets: see imLacksFiles
     std::optional<std::uint32_t> setTime{};  // seconds since 1970
     std::optional<std::string> clientKey{};
     TableValue retention{};                      // when it began, or noDate: deleted; of sets: the container's id
@@ -269,14 +269,14 @@ extern const Table<MixedGroupLeader> mixedGroupLeaders;
 struct ObjectSetFilespace { // a filespace in an object set
     std::uint64_t set = 0;
     std::string name{};                // when the set was made
-    std::optional<std::uint32_t> fs{}; // null in older releases
+    std::optional<std::uint32_t> fs{}; // null: stored by an older release
 };
 extern const Table<ObjectSetFilespace> objectSetFilespaces;
 
 // ---- Descriptions of archives --------------------------------------------------------------------------------------
 
 struct ArchiveDescription {
-    std::uint32_t node = 0; // the key, with the texts; 0 - node, without texts: its archives are sorted by descriptions
+    std::uint32_t node = 0; // the key, with the texts; a row of `0 - node`: its archives are sorted by them
     std::string text{}, owner{};
     std::optional<std::uint32_t> id{};
     std::optional<std::uint32_t> objects{};                 // with this description

@@ -30,7 +30,7 @@ struct ObjectPosition {   // an object's place in an object set
     std::uint32_t volume = 0;
     std::string place{};
 };
-struct ImTocTables { // deleted with this object
+struct ImTocTables { // each is deleted with its handle
     std::unique_ptr<tbHandle> backupObjects{}, storedObjects{}, filespaces{}, groupMembers{}, groupLeaders{};
     std::unique_ptr<tbHandle> positions{}, nameParts{}, namePartsById{};
 };
@@ -66,4 +66,4 @@ struct ImTocObject {                // a file in an image
 // Adds a file with the next id. `tokens`: the names by which the image's reader knows the file; both or none.
 [[nodiscard]] ImRc InsertTempTocObject(ImTocTables& tables, ImTocObject file, const StoredNames& tokens,
                                        std::uint64_t& lastId);
-[[nodiscard]] ImRc imGetBackupObjectTemp(ImTocTables& tables, ImTocObject& file, StoredNames& tokens); // imNotFound
+[[nodiscard]] ImRc imGetBackupObjectTemp(ImTocTables& tables, ImTocObject& file, StoredNames& tokens); // by its key

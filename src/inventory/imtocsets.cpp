@@ -32,7 +32,7 @@ ImRc imSetHasContents(tmTxnDesc* txn, std::uint64_t set, bool has)
     if (row.attribute == before.attribute) return imOk;
     const int rc = archiveObjects.update(txn, row, &ArchiveObject::attribute);
     if (rc) return imTableRc(HERE, rc, DIAG_TB_UPDATE, archiveObjects);
-    return imMoveDescribed(txn, before, row, row.inserted); // also updates the counts of descriptions
+    return imMoveDescribed(txn, before, row, row.inserted); // corrects the counts of the set's description
 }
 
 ImRc imForgetContents(tmTxnDesc* txn, std::uint32_t node, std::uint64_t contents)
@@ -41,7 +41,7 @@ ImRc imForgetContents(tmTxnDesc* txn, std::uint32_t node, std::uint64_t contents
     if (imLockNodeOrFs(txn, node, 0, true, LockMode::exclusiveIntentExclusive)) return imLockConflict;
     ImRc rc = imGetDescribedSet(txn, node, contents, set);
     if (!rc) rc = imSetHasContents(txn, set, false);
-    return rc == imNotFound ? imOk : rc; // deleted with the set
+    return rc == imNotFound ? imOk : rc; // the set is being deleted, too
 }
 
 ImRc imCreateShownTables(ImShownTables& tables)

@@ -1,4 +1,4 @@
-// The inventory's part of a transaction: final updates, messages after the commit, and its locks.
+// The inventory's part of a transaction: its locks, the last updates before the commit, and the messages after it.
 #include "inventory/im_private.h"
 #include "inventory/imfs.h"
 #include "messages/inventory.h"
@@ -66,7 +66,7 @@ ImRc ImIsArchConverted(ImTxn& part, std::uint32_t node)
     return imOk;
 }
 
-// Whether a change must lock the whole node: archive changes affect descriptions if the node is sorted by them.
+// Whether a change must lock the whole node: a change of archives, if the node's archives are sorted by descriptions.
 static bool locksNode(const ImTxn& part, ImCopy kind, std::uint32_t node)
 {
     return kind == ImCopy::archive && part.archiveNode == node && part.isConverted;
@@ -97,7 +97,7 @@ ImRc imPrepareUpdate(tmTxnDesc* txn, ImTxn*& part, ImCopy kind, std::uint32_t no
         TRACE(IMLOCK, "Unable to lock filespace %u for node %u.", fs, node);
         return imLockConflict;
     }
-    if (part->locked != key) part->nodeMode = part->fsMode = LockMode::none; // of the previous filespace
+    if (part->locked != key) part->nodeMode = part->fsMode = LockMode::none; // they were for another filespace
     part->locked = key;
     (nodeOnly ? part->nodeMode : part->fsMode) = access;
     return imOk;

@@ -1,5 +1,5 @@
 // Upgrades databases of older releases: groups of backups from two former layouts, names of filespaces, long names, and
-// the retention of object sets. Groups that remain in the old tables are deleted with their objects.
+// the retention of object sets. Groups that cannot be converted are deleted.
 #include "inventory/imupgrade.h"
 
 #include "command/admdirectory.h"
@@ -43,7 +43,7 @@ struct GroupMemberRow {
 static const Table<GroupMemberRow> oldGroupMembers{
     "Group.Members", 2, {&GroupMemberRow::leader, &GroupMemberRow::member}, 0, false};
 
-// Reads the next rows behind this key.
+// Reads the next rows behind the key `last`.
 template <typename Row>
 static ImRc readRows(tmTxnDesc* txn, const Table<Row>& table, tbColumns last, std::vector<Row>& rows)
 {
@@ -60,7 +60,7 @@ static ImRc readRows(tmTxnDesc* txn, const Table<Row>& table, tbColumns last, st
 
 enum class Fate { joins, becomesSingle, stays }; // what becomes of a group's members
 template <typename Row> struct OldGroup {
-    Row rows{}; // the key without the member
+    Row rows{}; // the key of the group's rows, without the member
     Fate fate = Fate::stays;
     ImGroup type = ImGroup::delta;
     BackupObject leader{};
@@ -74,7 +74,7 @@ static ImRc decide(tmTxnDesc*, const GroupMemberRow& first, OldGroup<GroupMember
     return imOk;
 }
 
-// Decides about the members of a group. Rows without a filespace only count if the leader also has rows with one.
+// Rows without a filespace are only converted if their leader also has rows with one.
 static ImRc decide(tmTxnDesc* txn, const BackupGroupRow& first, OldGroup<BackupGroupRow>& group)
 {
     group.type = static_cast<ImGroup>(group.leader.groupMap.value_or(255));
@@ -293,7 +293,7 @@ static ImRc convertLongNames()
 
 // ---- Object sets ---------------------------------------------------------------------------------------------------
 
-static constexpr std::uint32_t foreverOnce = 10000, forever = 32767; // unlimited, in days: formerly and now
+static constexpr std::uint32_t foreverOnce = 10000, forever = 32767; // days that mean no limit: formerly and now
 
 static ImRc ConvertBkSetRetention()
 {

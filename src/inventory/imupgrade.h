@@ -7,5 +7,5 @@
 // other objects need.
 [[nodiscard]] ImRc imUpgrade();
 
-// Deletes the groups that could not be converted, with their objects. After a failure the next start retries.
+// Deletes the groups that could not be converted, and those of their objects that are in no other group.
 ImRc imRemoveOldGroups();

@@ -1,4 +1,4 @@
-// Virtual filespaces. Changes lock the node's names until the transaction ends, so that no name is used twice.
+// Virtual filespaces. Changes lock the node until the transaction ends, so that no name is used twice.
 #include "inventory/imvfs.h"
 
 #include "command/admnode.h"

@@ -1,4 +1,4 @@
-// Virtual filespaces: names for paths on network file servers. The backups of a path are in a filespace of this name.
+// Virtual filespaces: names for paths on network file servers. A path's backups are in a filespace with the same name.
 #pragma once
 
 #include <set>
@@ -20,17 +20,17 @@ struct ImVfsChange { // fields without a value are not changed
 // Changes a virtual filespace. imNoMapping: there is none; imMappingExists: it or another one has this path already.
 [[nodiscard]] ImRc imUpdateVirtualFSMapping(tmTxnDesc* txn, std::uint32_t node, const std::string& name,
                                             const ImVfsChange& change);
-// imHasFs: the filespace for its backups exists; imNoMapping.
+// imHasFs: refused, since there is a filespace with its backups; imNoMapping: there is no such virtual filespace.
 [[nodiscard]] ImRc imDeleteVirtualFsMapping(tmTxnDesc* txn, std::uint32_t node, const std::string& name);
-// Renames the virtual filespace alone; imUpdateFsName renames it with its backups. imNoMapping, imNameTaken, ...
+// Renames only the virtual filespace; imUpdateFsName also renames the filespace with its backups. imNameTaken, ...
 [[nodiscard]] ImRc RenameVFSName(tmTxnDesc* txn, std::uint32_t node, const std::string& name,
                                  const std::string& newName);
-// Frees a name: the filespace or virtual filespace that has it gets a new one with a number at its end, which is none
-// of the names in `avoided`. Commits at once.
+// Frees a name by renaming the filespace or virtual filespace that has it. The new name ends with a number, and is not
+// in `avoided`. Commits at once.
 [[nodiscard]] ImRc imAutoRenameVirtualFSMapping(std::uint32_t node, const std::string& name,
                                                 const std::set<std::string>& avoided, std::string& newName);
 
 [[nodiscard]] ImRc GetVFSEntry(tmTxnDesc* txn, std::uint32_t node, const std::string& name,
-                               VirtualFilespace& vfs); // imNotFound
+                               VirtualFilespace& vfs); // imNotFound: none has this name
 [[nodiscard]] ImRc imGetVfsList(tmTxnDesc* txn, std::uint32_t node, const ImPattern& pattern,
                                 std::vector<VirtualFilespace>& list);

@@ -1,5 +1,5 @@
-// Finds out whether EBCDIC names must be converted. The inventory records a conversion that was begun or completed; if
-// there is no record, the filespaces show it.
+// Finds out whether EBCDIC names must be converted: by the mark of a conversion that was begun or completed, or else by
+// the nodes' platforms and the types of their filespaces.
 #include "inventory/imzpx.h"
 
 #include "command/admtables.h"

@@ -18,7 +18,7 @@ enum class TextForm {
     utf8,        // without the tag
 };
 
-// 0, or 9 when the text cannot be written in the form `to`; the result is then "...". `text` may refer to `result`.
+// 0, or 9 when the text cannot be converted; `result` is then "...". `text` may refer to `result`.
 [[nodiscard]] int psConvertStr(std::string_view text, TextForm from, TextForm to, std::string& result);
 
 // Two digits for each byte.

@@ -1,5 +1,5 @@
 // AES for the rest of the system. Making a key from a password is slow on purpose, so the keys are cached. The cache is
-// searched by an HMAC of the password, whose secret only this process has.
+// searched by an HMAC of the password, made with a secret that only this process has.
 #include "kernel/crypt.h"
 
 #include <algorithm>
@@ -30,7 +30,7 @@ bool KeyCache::find(const Sha256& name, SecretKey& key)
     return true;
 }
 
-// Adds a key. A full cache drops the entry with the next name, which is a random one.
+// Adds a key. A full cache first drops a random one: the key whose name follows the new name.
 void KeyCache::add(const Sha256& name, const SecretKey& key)
 {
     static constexpr std::size_t most = 10'000;

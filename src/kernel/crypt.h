@@ -24,5 +24,5 @@ bool IsAesAvailable();
 [[nodiscard]] int DecryptData(const SecretKey& key, std::span<const std::byte> input, std::span<std::byte> output,
                               std::size_t& outputSize);
 
-std::string ShowCryptoInfo(); // text in whole lines
+std::string ShowCryptoInfo();
 std::string ShowAesTest(KeySize size);

@@ -1,4 +1,4 @@
-// Dates: six bytes. All zeros mean "none", earlier than every date; all 255 mean "forever", later.
+// Dates: six bytes. All zeros mean "none", before every other date; all 255 mean "forever", after every other.
 #pragma once
 
 #include <cstdint>
@@ -32,7 +32,7 @@ bool IsDaylightTime(Date local);
 
 // Shifts LocalDate and GmtDate by so many seconds more, so that a storage agent follows its server's clock.
 void MoveServerTime(std::int64_t localSeconds, std::int64_t gmtSeconds);
-Date ApplyServerTimeOffset(Date local); // for a local date that was taken before MoveServerTime()
+Date ApplyServerTimeOffset(Date local); // for a local date by this machine's clock alone
 
 // AddSeconds, AddDays and AddMonths return "none" and "forever" unchanged. Results stay in the years 1901 to 2154.
 Date AddSeconds(Date date, std::int64_t seconds);

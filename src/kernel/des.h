@@ -23,7 +23,7 @@ inline constexpr DesBlock desServiceKey = desBlock(0x4B6F726220444553), desServi
 [[nodiscard]] int desOpenKey(std::span<const std::byte> bytes, SecretKey& key); // a key of 8 bytes
 [[nodiscard]] int desGenRandomKey(SecretKey& key);
 
-// Works in place, on data of any length.
+// Encrypts or decrypts in place. The data can have any length.
 enum DesOperation { desEncrypt = 0, desDecrypt = 1 };
 [[nodiscard]] int desEncodeData(const SecretKey& key, DesOperation operation, std::span<std::byte> data,
                                 const DesBlock& vector = desServiceVector);

@@ -9,7 +9,7 @@
 std::string outFmtDate(int fullYear, int month, int day);
 std::string outFmtTime(int hour, int minute, int second);
 
-// The date without its time; empty for none and forever.
+// Empty for the dates "none" and "forever".
 std::string FmtDateStr(Date date);
 std::string FmtTimeStr(Date date);
 std::string DateTimeStr(Date date); // date and time, with a blank between them

@@ -1,5 +1,5 @@
-// Latches: locks on single objects, for work that releases the mutex which guards them. A latch is taken and released
-// under that mutex, always the same one for a latch.
+// Latches: locks on single objects, for work that releases the mutex guarding the object. A latch is taken and released
+// under this mutex.
 //
 //     const Locked lock(mutex);
 //     const LatchHeld latch(descriptor.latch, latchShared, mutex, HERE);
@@ -85,4 +85,4 @@ private:
     pkMutex& mutex;
 };
 
-std::string latchShowMonitor(); // text in whole lines: which threads wait for a latch now, and who held it
+std::string latchShowMonitor(); // which threads wait for a latch, and where it was taken

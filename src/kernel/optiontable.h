@@ -45,4 +45,4 @@ bool optStore(const OptionRow& row, std::string_view value);
 std::optional<std::int64_t> optParseNumber(const OptionRow& row, std::string_view value); // for numbers and flags
 
 std::string optAllowed(const OptionRow& row); // the allowed values for people: "a number from 1 to 1000"
-std::string optShown(const OptionRow& row);   // the current value, in the form of the options file
+std::string optShown(const OptionRow& row);   // the current value, for people and for the options file

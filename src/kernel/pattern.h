@@ -20,7 +20,7 @@ int PatternPrefixLen(std::string_view pattern); // bytes before the first wildca
 enum PatternPrefixRc { PATTERN_ANY = 0, PATTERN_PREFIX = 1, PATTERN_EXACT = 2 }; // any: there are no bounds
 PatternPrefixRc PatternPrefix(std::string_view pattern, std::size_t columnWidth, std::string& low, std::string& high);
 
-// Whether the directory with these names matches a high-level pattern or can have subdirectories that do.
-bool MatchPathPattern(std::string_view highLevel, std::string_view lowLevel, std::string_view pattern); // "/" or "\"
+// Whether a directory matches a high-level pattern or can have subdirectories that do. Without `delimiter`: "/" or "\".
+bool MatchPathPattern(std::string_view highLevel, std::string_view lowLevel, std::string_view pattern);
 bool MatchUniPathPattern(std::string_view highLevel, std::string_view lowLevel, std::string_view pattern,
                          char delimiter);

@@ -46,7 +46,7 @@ public:
     Pipeline(const Pipeline&) = delete;
     Pipeline& operator=(const Pipeline&) = delete;
 
-    Piece& next() // a new piece; later, waits for the one that was given first
+    Piece& next() // a new piece, or the one that was given first, after waiting until it is done
     {
         const Locked lock(mutex);
         if (given - seen == slots.size()) seen++;

@@ -113,7 +113,7 @@ void pkFreeChecked(SourceLine place, void* bytes)
     BlockHeader* const block = static_cast<BlockHeader*>(bytes) - 1;
     if (!block->isWhole()) return reportDamage(place, *block);
     block->list->remove(block);
-    // A second free of the block is found by the missing guard. Volatile, or the compiler would leave the write out.
+    // The missing guard can reveal a second free. Volatile, or the compiler would leave the write out.
     *static_cast<volatile std::uint64_t*>(&block->innerGuard) = 0;
     std::free(block->start);
 }

@@ -46,5 +46,5 @@ using PagePointer = std::unique_ptr<std::byte[], PageFree>;
 [[nodiscard]] PagePointer pkNewPage(); // throws std::bad_alloc when the memory is exhausted
 
 // For the displays.
-std::string pkShowMemory();                           // the live blocks, summed up by the lines that allocated them
+std::string pkShowMemory();                           // the live blocks by the lines that allocated them, and the pages
 std::string pkShowMemoryByThread(ThreadIndex thread); // the live blocks that one thread allocated

@@ -26,7 +26,7 @@ struct Thread {
     const std::string name;
     ThreadIndex index = 0;
 
-    // Set by the thread, read by the displays. The creator sets the handle, too, since either can be first.
+    // Set by the thread, read by others. The creator sets the handle, too, since either can be first.
     std::atomic<pthread_t> handle{};
     std::atomic<int> number{0}; // thread number of the system
     std::atomic<std::uint32_t> session{0}, process{0};

@@ -18,7 +18,7 @@ int pkTermThreads(std::uint32_t milliseconds = 2000);
 // thread runs, the caller must join or detach it; without, it is detached from the start.
 [[nodiscard]] int pkCreateThread(std::string_view name, std::function<int()> routine, ThreadIndex* index = nullptr);
 void pkDetachThread(ThreadIndex index);
-int pkJoinThread(ThreadIndex index); // waits for the routine's result; -1: an internal error, or no such thread
+int pkJoinThread(ThreadIndex index); // returns the routine's result; -1: an exception ended it, or no such thread
 
 // Sleeps. True: the server halts; then the sleep ends at once, and later calls sleep for at most 10 ms. To wait for
 // something, use a condition instead. The caller must hold no mutex.

@@ -1,5 +1,5 @@
-// Messages from this folder, whose routines the output service itself uses. So it registers its own here before the
-// start. Until then diagnostics go to the standard error output.
+// Messages from this folder. The output service uses this folder, not the other way round, so it registers its routines
+// here before the start. Until then diagnostics go to the standard error output.
 #pragma once
 
 #include <initializer_list>

@@ -5,7 +5,7 @@
 
 struct SecretOptions {
     TextOption exportKey;   // for passwords in exports; servers that exchange exports need the same key
-    TextOption passwordKey; // the first of passwordKeys; empty: there are only those in files
+    TextOption passwordKey; // the first of passwordKeys; empty: all of them are from files
     // All keys for stored passwords: the first enciphers new passwords, the others still decipher older ones. Empty:
     // the built-in key that all servers share.
     ListOption passwordKeys;

@@ -90,7 +90,7 @@ static bool serveEarly(SESSDESC& client)
     return true;
 }
 
-// Waits if the server has no path for this agent, until it has one.
+// If the server has no path for this agent, waits until it has one, or until the agent halts.
 static void awaitPath()
 {
     constexpr std::uint32_t momentMs = 100;

@@ -66,5 +66,5 @@ private:
     pkRwLatch& latch;
 };
 
-void smForgetTables();    // forgets the columns of all tables, which may have changed
+void smForgetTables();    // forgets how many columns the server's tables have, which may have changed
 void smForgetReadAhead(); // forgets the rows that this thread's scans have read ahead, which may have changed

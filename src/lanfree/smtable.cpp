@@ -313,7 +313,7 @@ TbRc RemoteTable::read(TableOp way, tbRow& to)
 
 // ---- Opening -------------------------------------------------------------------------------------------------------
 
-// The known columns of the server's tables: a known table can be used before the server has answered its opening.
+// The numbers of columns, by table. With them a table can be used before the server has answered its opening.
 static pkMutex knownMutex{"remote tables"};
 static std::map<std::string, tbHandle::Counts, std::less<>> knownTables GUARDED_BY(knownMutex);
 

@@ -37,7 +37,7 @@ TbRc RemoteTxn::lose() // after a lost session or a wrong answer
     return tbBadHandle;
 }
 
-// Checks that the tables opened in a batch have the expected columns.
+// Checks that the tables opened in a batch have the expected numbers of columns.
 bool RemoteTxn::hasOpened(const Verb& answer)
 {
     constexpr std::size_t answerSize = 70;

@@ -1,6 +1,6 @@
-// The recovery log: records that are appended, forced to the volumes in batches, and read back after a failure or for a
-// rollback. Each record has a log sequence number (LSN), its address in a space that grows without end. Space on the
-// volume is reused when its records are no longer needed.
+// The recovery log: records that are appended, forced to the volumes in batches, and read for rollbacks, recoveries and
+// backups. Each record has a log sequence number (LSN), its address in a space that grows without end. Space on the
+// volumes is reused when its records are no longer needed.
 #pragma once
 
 #include <cstddef>
@@ -23,7 +23,7 @@ inline constexpr std::size_t logMaxRecord = 65535;                       // larg
 
 // ---- Start and end -------------------------------------------------------------------------------------------------
 
-// Makes the whole log volume an empty log. It begins behind the LSN `behind`, which pages of the database may have.
+// Makes the whole log volume an empty log. Its LSNs begin above `behind`, so that the database's pages have older ones.
 // 0, or -1 after a message or during a halt.
 [[nodiscard]] int logFormat(logLsn behind = 0);
 // Finds the end of the written log and gets ready to append behind it; finishes or undoes an interrupted change of
@@ -41,7 +41,7 @@ void logEnd(); // forces the remaining records; no thread may append any more. T
 using LogPieces = std::span<const std::span<const std::byte>>;
 logLsn logWriteRecord(LogOwner owner, LogPieces pieces);
 logLsn logWriteRecord(LogOwner owner, std::span<const std::byte> body);
-// Returns when the record at this LSN, and all before it, are on the volumes. One write serves all waiting threads.
+// Returns when the record at this LSN, and all before it, are on the volumes. One write serves many threads.
 void logForce(logLsn lsn);
 
 constexpr std::uint64_t logSegmentOf(logLsn lsn) { return lsn >> 20; } // space is freed by whole segments
@@ -90,7 +90,7 @@ enum LogSizeRc {
     logSizeInternal = 23,
 };
 [[nodiscard]] LogSizeRc logExtend(std::uint32_t megabytes, ProcessNumber& process, outStreamDesc* waits = nullptr);
-[[nodiscard]] LogSizeRc logExtendAndWait(std::uint32_t megabytes); // returns after the extension; without output
+[[nodiscard]] LogSizeRc logExtendAndWait(std::uint32_t megabytes); // returns after the extension
 [[nodiscard]] LogSizeRc logReduce(std::uint32_t megabytes, ProcessNumber& process);
 
 // ---- Reading -------------------------------------------------------------------------------------------------------

@@ -1,9 +1,9 @@
 // The recovery log's pages, segments and shared state.
 //
-// The newest pages are a ring in memory: page number n of the address space (LSN >> 12) is in slot n modulo the ring's
-// size, as long as it is among the newest pages. Appending threads take room at the head one after the other, and fill
-// it at the same time. One thread at a time writes pages: it copies them out of the ring and writes the copies. All
-// other threads that need a force wait for that batch or the next one, so that one write serves many commits.
+// The newest pages are a ring in memory: page number n of the address space (LSN >> 12) is at n modulo the ring's size,
+// until a newer page takes its place. Appending threads take room at the head one after the other, and fill it at the
+// same time. One thread at a time writes a batch of pages: it copies them out of the ring and writes the copies. Other
+// threads that need a force wait for that batch or the next one, so that one write serves many commits.
 #pragma once
 
 #include <array>
@@ -59,7 +59,7 @@ public:
 
     void begin(logLsn base, std::uint8_t status, std::uint16_t mount); // makes an empty page
     void beginHeader(logLsn base, std::uint8_t status, std::uint16_t mount);
-    // Copy bytes into or out of the page from an offset on, around the markers. The result is the offset behind them.
+    // Copy data into or out of the page from an offset on, around the markers, and return the offset behind the data.
     std::size_t copyIn(std::size_t offset, std::span<const std::byte> data);
     std::size_t copyOut(std::size_t offset, std::span<std::byte> data) const;
     static std::size_t skip(std::size_t offset, std::size_t size);
@@ -139,7 +139,7 @@ struct alignas(64) LogCopier { // a record that is being copied into the ring; t
 // Lets threads wait for the end of a batch without the mutex, so that all of them wake at the same time. One object
 // serves the batches with even numbers, another one those with odd numbers.
 struct LogBatchEnd {
-    std::atomic<std::uint32_t> written{0}; // number of batches that have ended
+    std::atomic<std::uint32_t> written{0}; // how many of its batches have ended
     bool isAwaited = false;
 };
 
@@ -163,7 +163,7 @@ struct LogGlobals : LogFigures {
     std::uint16_t mount = 0;
     logLsn writtenLsn = 0;            // every byte before it is on the volume
     std::atomic<logLsn> stableLsn{0}; // records that begin below it are on the volume; always a record's beginning
-    std::atomic<bool> writing{false}; // a batch is being written, by one thread at a time
+    std::atomic<bool> writing{false}; // a batch is being written, or is left to the writer thread
     std::uint64_t batches = 0;        // number of batches, with the one that is being written
     logLsn batchStableLsn = 0;        // stableLsn after the batch that is being written
     bool isLeftToWriter = false;      // the last batch has ended, and the writer thread will write the next one
@@ -211,7 +211,7 @@ extern std::unique_ptr<LogGlobals> LOGV;
 extern LogUsers logUsers;
 
 int LogWriterThread();  // runs until LOGV->ending
-void logSettleRing();   // under the mutex: completes the pages in the ring, so that they can be read until its release
+void logSettleRing();   // under the mutex: completes the ring's pages, which can be read until the mutex is released
 void logResetFigures(); // under the mutex
 
 // ---- Segments (logseg.cpp). Under the mutex. -----------------------------------------------------------------------
@@ -219,7 +219,7 @@ int logFindSegment(logLsn lsn);   // the segment's slot; -1: none
 int logAssignSegment(logLsn lsn); // gives the segment an empty slot; when there is none the server ends
 std::uint32_t logVolumePage(int slot, logLsn lsn);
 [[nodiscard]] int logLoadSegTable(); // reads the first page of each slot
-void logCountPages();                // call it after a change of the head, the reservation or the truncation
+void logCountPages();                // call it after a change of the head page, the reservation or the truncation
 std::uint32_t logEmptySlots();       // slots that remain empty when all pages in memory are written
 logLsn logEndOnVolume();             // the volume has everything before this LSN
 // Whether one of these slots holds a segment, by its first page. For the start, before the segment table is loaded.

@@ -1,5 +1,5 @@
 // Extends the log: the volume grows, new segments are formatted in the background, and then the restart record gets the
-// new size. The segments are used from then on. After an interruption before that, the next start gives the space back.
+// new size. Only then are the segments used. If the server ends earlier, its next start gives the space back.
 #include <memory>
 
 #include "kernel/check.h"
@@ -104,7 +104,7 @@ static bool formatSegments(ExtendStatus& status)
     return true;
 }
 
-// Begins to use the new segments. The restart record must have them first: the next start cuts off all others.
+// Begins to use the new segments. The restart record must have them first: else the next start would cut them off.
 static void useSegments(std::uint32_t newCapacity)
 {
     (void)POINT("log.extend.beforeRestartRecord");

@@ -1,4 +1,4 @@
-// Formats the log: an empty log, or empty pages for new slots. A slot is empty when its first page is.
+// Formats the log: an empty log, or empty pages for new slots. An empty first page is enough to make a slot empty.
 #include <algorithm>
 #include <optional>
 

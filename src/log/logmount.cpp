@@ -1,7 +1,7 @@
-// Finds the end of the log at the start. The pages of a batch can reach the volume in any order, so the log ends at the
-// first page that does not continue it; no record behind that page was ever confirmed. Only the last page, which was
-// being written again when the system stopped, can be half written and have confirmed records: the part that its old
-// and its new content have in common is kept.
+// Finds the end of the log when it starts. The pages of a batch can reach the volume in any order, so the log ends at
+// the first page that does not continue it; no record behind that page was ever confirmed. Only the last page, which
+// was being written again when the system stopped, can be half written and have confirmed records: the part that its
+// old and its new content have in common is kept.
 #include <algorithm>
 
 #include "log/log_private.h"
@@ -119,7 +119,7 @@ int Tail::salvage(std::uint64_t number)
     if (!best) return 0;
     pages[number - first] = std::move(best);
     if (!follows(number)) return 0;
-    // The write then keeps the page's stamp: if it is interrupted, too, the page still counts as half written.
+    // So the write keeps the page's stamp: if it is interrupted, too, the page still counts as half written.
     lvmToggleStamp(page(number).bytes);
     if (lvmWritePage(lvLog, place, page(number).bytes) == lvmOk) return 0;
     outDiagf(HERE, "Page %u of the recovery log could not be written.~", place);
@@ -132,7 +132,7 @@ static int findEnd(Tail& tail, std::uint64_t& end)
     const auto isPart = [&](std::uint64_t number) { return tail.isWritten(number) && tail.follows(number); };
     end = tail.first;
     while (end < tail.end() && isPart(end)) end++;
-    // A page of a later batch proves that this page was on the volume once.
+    // A page of a later batch proves that page `end` was on the volume once.
     bool isDamaged = false;
     for (std::uint64_t later = end + 1; later < tail.end(); later++)
         isDamaged |= tail.isWritten(later) && tail.page(later).batchBegin() > end;

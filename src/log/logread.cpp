@@ -59,7 +59,7 @@ static bool isPage(std::byte* bytes, logLsn base) { return bytes && LogPageLsn(L
 
 static PagePointer& cachePlace(logLsn base) { return LOGV->pagesRead[logPageNumber(base) % LOGV->pagesRead.size()]; }
 
-// Pages are read in groups, since a rollback continues with the pages before.
+// Pages are read in groups, since a rollback goes on with older pages.
 static constexpr std::uint64_t groupPages = 16;
 static std::uint64_t groupOf(logLsn base) { return logPageNumber(base) / groupPages; }
 
@@ -125,8 +125,8 @@ static std::byte* readPage(logLsn base) REQUIRES(LOGV->mutex)
 
 static constexpr std::uint64_t groupsAhead = 28; // the cache has room for them and for the reader's group
 
-// Notes the reader's position. A record can continue in the next newer group. A jump by more than one group ends the
-// read-ahead, since the reader is not going from record to record.
+// Notes the reader's position. The reader goes from group to older group, but a record can continue in the next newer
+// one. Any other move stops the read-ahead.
 static void noteGroup(LogGlobals::ReadBack& readBack, std::uint64_t group) REQUIRES(LOGV->mutex)
 {
     if (group == readBack.reached || group == readBack.reached + 1) return;
@@ -187,7 +187,7 @@ static std::byte* findPage(logLsn base) REQUIRES(LOGV->mutex)
     return readPage(base);
 }
 
-// Reads the record at this LSN. Null, or the reason why there is none.
+// Reads the record at this LSN. Null, or the reason why it cannot be read.
 static const char* readRecord(logLsn lsn, LogRecord& record) REQUIRES(LOGV->mutex)
 {
     if (lsn < LOGV->truncLsn) return "the log has been truncated behind it";
@@ -242,7 +242,7 @@ struct LogScan::State {
     ~State();
     bool findRecord(); // goes to the next record; false: the end
     void takeHeader(LogRecordHeader& header);
-    bool takeBody(std::span<std::byte> rest); // false: a restart has cut the record off
+    bool takeBody(std::span<std::byte> rest); // false: the log lacks the record's end
     bool goToPage(logLsn to);                 // goes to the page's first record; false: the log ends before the page
     void readAhead();
     void moveTo(logLsn lsn); // under the mutex
@@ -286,7 +286,7 @@ void logGiveUp(const char* why, logLsn lsn)
     throw LogLost();
 }
 
-// Reads at least the current page, which can be behind `end` when a record continues there.
+// Reads at least the current page, which can be behind `end` when a record continues in it.
 void LogScan::State::readAhead()
 {
     const logLsn dataEnd = std::max(end, base + logPageHeader + 1) - logPageHeader;

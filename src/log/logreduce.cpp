@@ -27,7 +27,7 @@ struct ReduceStatus : procStatus {
 
 // ---- Slots during a reduce. Under the mutex. -----------------------------------------------------------------------
 
-// Reserves the empty slots behind the new end, and one before it per segment to move. Returns the number of segments.
+// Reserves the empty slots behind the new end, and one before it per segment to move. Returns how many must move.
 static std::uint32_t holdBackSlots(std::uint32_t newCapacity)
 {
     std::vector<LogSlot>& slots = LOGV->slots;

@@ -1,5 +1,5 @@
-// Segments: the place of each megabyte of the log on the volume. A segment has a slot from the write of its first page
-// until the log is truncated behind it. The new truncation point is on the volumes before the slot is reused.
+// Segments: each megabyte of the log has a slot on the volume, from the write of its first page until the log is
+// truncated behind it. The new truncation point is on the volumes before the slot is reused.
 #include <algorithm>
 
 #include "kernel/check.h"
@@ -161,7 +161,7 @@ int logLoadSegTable()
     LOGV->slots.assign(restart.capacity, {});
     LOGV->emptySlots = restart.capacity;
     for (std::size_t i = 0; i < bases.size(); i++) {
-        // The damaged page may be the rest of an old segment, which has been moved to another slot since.
+        // A slot with a damaged first page may be the old place of a segment that was moved.
         const bool isElsewhere = damaged[i] && std::count(bases.begin(), bases.end(), bases[i]) > 1;
         if (bases[i] < restart.truncBase || isElsewhere) continue;
         LOGV->slots[i] = {bases[i], LogSlotState::inUse};
@@ -191,7 +191,7 @@ void logTruncate(logLsn lsn)
     if (lsn <= LOGV->truncLsn) return;
     KORB_CHECK(lsn <= LOGV->head.lsn, "LOGSEG014");
     LOGV->truncLsn = lsn;
-    // The next start searches the log's end from this segment on, so the log on the volume must not end before it.
+    // The next start looks for the log's end from this segment on, so the log on the volume must not end before it.
     const logLsn base = logSegBaseLsn(std::min(lsn, logEndOnVolume() - logPageHeader - 1));
     if (base <= LOGV->restart.truncBase) return;
     logChangeRestart([base](LogRestart& restart) { restart.truncBase = std::max(restart.truncBase, base); });

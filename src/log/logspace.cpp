@@ -47,8 +47,7 @@ bool logCanSpare(std::uint64_t bytes)
 
 static int percentFull() { return static_cast<int>(LOGV->pagesInUse * 100 / logUsablePages()); }
 
-// Adjusts the warning level to the log's fullness in steps of 2 percent, and lowers it only after a larger change.
-// Returns the old level if the level has risen, else 0.
+// Lets the warning level follow the fullness in steps of 2 percent. Returns the old level if it has risen, else 0.
 static int followFullness()
 {
     const int lowest = static_cast<int>(options.logWarnFullPercent), percent = percentFull();

@@ -1,5 +1,5 @@
-// Appending and forcing. A record gets its place under the head's latch and is copied there without it, so that threads
-// hardly wait for each other. A page's slot in the ring is reused when the page is on the volume. One thread at a time
+// Appending and forcing. A record gets its place in the ring under the head's latch, but is copied without this latch,
+// so that threads hardly wait for each other. A page stays in the ring until it is on the volume. One thread at a time
 // writes the oldest pages, when all their records have been copied. All bytes before writtenLsn are on the volume.
 #include <algorithm>
 #include <cstring>
@@ -17,7 +17,7 @@ std::unique_ptr<LogGlobals> LOGV;
 
 static constexpr std::size_t fewestRingPages = 32; // there must be room for the longest record
 
-// Allocates pages, zeroed, so that unused slots of the ring hold no valid page.
+// Allocates pages, zeroed, so that unused parts of the ring hold no valid page.
 static MemPiece newPages(std::size_t count) { return memTake(std::max(count * lvmPageSize, memFromSystem)); }
 
 LogGlobals::LogGlobals(std::uint32_t pages, LvmWriteMode writes)
@@ -50,8 +50,8 @@ private:
     const std::uint64_t startNs;
 };
 
-// Makes the calling thread the writer of a batch. At the end all threads wake that waited for this batch. If others
-// wait for the next one, the writer thread writes it, so that the disk is not idle until one of them has woken.
+// Makes the calling thread the writer of a batch. At the end all threads wake that waited for this batch. If threads
+// wait for the next batch, the writer thread writes it, so that the disk is not idle until one of them has woken.
 class Writing
 {
 public:
@@ -60,7 +60,7 @@ public:
         LOGV->writing = true;
         LOGV->isLeftToWriter = false;
         LOGV->batches++;
-        LOGV->batchStableLsn = ~logLsn{0}; // until the batch is chosen, it includes all records
+        LOGV->batchStableLsn = ~logLsn{0}; // until its pages are chosen, the batch can get any record
     }
     ~Writing()
     {
@@ -137,7 +137,7 @@ static LogPage headPage(logLsn end) REQUIRES(LOGV->mutex, LOGV->head.latch)
     return page;
 }
 
-// Updates the head page's header, and returns the LSN up to which it is valid.
+// Updates the head page's header, and returns the head's LSN.
 static logLsn settleHeadPage() REQUIRES(LOGV->mutex)
 {
     const HeadLatched latched;
@@ -323,7 +323,7 @@ static void awaitRingRoom(std::size_t size) REQUIRES(LOGV->mutex)
     while (!hasRoom()) writeOrWait(false);
 }
 
-// Ends the head page at this LSN, and returns the beginning of the next page.
+// Ends the head page at this LSN, and returns the LSN behind the next page's header.
 static logLsn pushHeadPage(logLsn end, std::uint8_t status) REQUIRES(LOGV->mutex, LOGV->head.latch)
 {
     LogPage full = headPage(end);

@@ -158,8 +158,7 @@ void lvmAbortReduce(LvId volume);
 
 // ---- Configuration while running -----------------------------------------------------------------------------------
 
-// A volume is identified by the name that it was added with. lvmNotAvailable can also mean, after a message, that
-// another server uses the volume or has data on it.
+// A volume is identified by the name that it was added with. Before lvmNotAvailable a message may have told the reason.
 [[nodiscard]] LvmRc lvmAddVol(LvId volume, const std::string& name);
 struct LvmNewCopy {
     ProcessNumber process = 0; // the process that fills the copy; 0: there was nothing to copy

@@ -50,7 +50,7 @@ struct lvmDisk { // one volume
 };
 
 struct lvmCopySet {
-    Latch latch; // shared by reads and writes; exclusive while a copy is filled and for changes of the set
+    Latch latch; // shared by reads and writes; exclusive for each step of filling a copy and for changes of the set
     int copyIndex = -1;
     std::array<int, lvmMaxCopies> disks{-1, -1, -1}; // -1: empty slot
     LvId volume = lvNone;
@@ -109,7 +109,7 @@ struct LvmGlobals {
     std::array<std::unique_ptr<lvmLogicalVolume>, 4> volumes; // by LvId
     PagePointer recordPage;                                   // page 1 of every volume: the restart records
     std::uint64_t checkpointNumber = 0;
-    int tablesFrom = -1; // the disk that had the tables at the start, perhaps the only one with valid tables
+    int tablesFrom = -1; // the disk whose tables were taken at the start, perhaps the only valid ones
     std::string shadowTokenIn, shadowTokenOut; // token of the definition file, as read and as last written
     std::unique_ptr<LvmShadow, void (*)(LvmShadow*)> shadow{nullptr, nullptr};
 };
@@ -149,8 +149,8 @@ std::uint32_t lvmPhysicalPage(const lvmLPEntry& entry, std::uint32_t page);
 void lvmCloseDisk(lvmDisk& disk);               // waits for current transfers; does nothing when the volume is closed
 void lvmWaitWhileHalting();                     // call it without any latch
 
-// While this object exists, the halt waits for its transfer. During the halt a new transfer can only begin while others
-// run: these may wait for a latch that its thread holds. Later ones wait for the end of the process.
+// A transfer, for which the halt waits. During the halt a thread can begin one only while another transfer runs, which
+// may need a latch that this thread holds. Afterwards the thread waits for the end of the process.
 class LvmUnderway
 {
 public:
@@ -192,12 +192,12 @@ enum class LvmCkpt { record = 0, disks = 1, disksAndCopies = 2, partitions = 3, 
 // Writes tables and restart records to all volumes in use. lvmWriteFailed: a volume without another good copy failed.
 [[nodiscard]] LvmRc lvmCheckpoint(LvmCkpt what, LvId volume = lvNone);
 [[nodiscard]] LvmRc lvmInitVolumeArea(lvmDisk& disk); // writes all tables to a new or returning volume
-bool lvmCheckTables();                                // checks references between the tables; false after traces
+bool lvmCheckTables();                                // whether the references between the tables are right
 void lvmVaryOffDisk(lvmDisk& disk);                   // with a message; the caller writes the checkpoint
 
 // ---- Layout of the tables on the volumes (lvmarea.cpp) -------------------------------------------------------------
 // Pages 1 and 16 both hold the restart records. After the tables, page 16 is written, then page 1, so one of them is
-// always valid. Every page begins with its checkpoint's number. Tables with a higher one than the records are invalid.
+// always valid. Every page begins with its checkpoint's number; tables with a higher one than the records are invalid.
 inline constexpr std::uint32_t lvmRecordAddress = 1, lvmRecordCopyAddress = 16;
 
 // The volume manager's own restart record, which differs between the volumes.
@@ -259,8 +259,8 @@ LvmArea lvmReadArea(const std::string& volume, bool upgrade); // changes nothing
 [[nodiscard]] LvmRc LvmWriteDefFile();
 
 // ---- The page shadow (lvmshadow.cpp) -------------------------------------------------------------------------------
-// Writes a batch of database pages to the shadow. While this object exists, no other batch replaces it there, so keep
-// it until the pages are on the volumes.
+// Writes a batch of database pages to the shadow. Keep the object until the pages are on the volumes: meanwhile no
+// other batch can replace them in the shadow.
 class LvmShadowed
 {
 public:
@@ -285,7 +285,7 @@ struct LvmCopyStatus : procStatus { // status of a process that copies partition
 
 // Copies a partition without changing its pages, under the mutex, which it releases meanwhile. The target is either
 // another copy set with all its copies, while the caller holds the partition's latch exclusively, or a stale copy of
-// the same set. A cancelled process ends early with lvmOk.
+// the same set. If the process is cancelled, the call ends early with lvmOk.
 [[nodiscard]] LvmRc lvmCopyPartition(std::uint32_t partition, lvmLPEntry from, lvmLPEntry to, lvmDisk* staleCopy,
                                      LvmCopyStatus& status);
 
@@ -297,9 +297,9 @@ struct LvmCopyStatus : procStatus { // status of a process that copies partition
 
 // ---- New volumes (lvmadd.cpp) --------------------------------------------------------------------------------------
 // Checks an open volume before anything is written to it. lvmNotAvailable, after a message: another server uses it, it
-// has another server's data, or its disk has too little room. Under the mutex, which is released meanwhile.
+// has other data, or its disk has too little room. Under the mutex, which is released meanwhile.
 [[nodiscard]] LvmRc lvmClaimDisk(lvmDisk& disk);
-// Allocates the whole open volume, since a full disk during a later write would end the server. False after a message:
+// Allocates the whole open volume, since a full disk during a later write could end the server. False after a message:
 // there is too little room.
 [[nodiscard]] bool lvmReserveSpace(lvmDisk& disk);
 bool lvmIsEmpty(blkDisk& device); // true: the volume area has no data

@@ -1,4 +1,4 @@
-// New volumes and copies. A file enters the tables only if it was writable and no other server may need its content.
+// New volumes and copies. A file enters the tables only if it can be written and has no other server's data.
 #include <cerrno>
 
 #include "kernel/check.h"

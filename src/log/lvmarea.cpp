@@ -84,7 +84,7 @@ public:
     }
     std::byte* numbers() { return pages[first].bytes.get() + recordsAt + table.titleSize; }
 
-    // Returns a zeroed record with some free bytes behind it.
+    // Returns a zeroed record with at least `roomBehind` free bytes behind it.
     std::byte* add(std::size_t size, std::size_t roomBehind = 0)
     {
         if (offset + size + roomBehind > recordsEnd) addPage();

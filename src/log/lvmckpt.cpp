@@ -268,7 +268,7 @@ LvmRc lvmCheckpoint(LvmCkpt what, LvId volume) REQUIRES(LVMV->mutex)
     return lvmOk;
 }
 
-// Writes all tables to the volume, with the number of the last checkpoint, so that they are valid until the next one.
+// Writes all tables to the volume, with the number of the last checkpoint, which the other volumes have, too.
 LvmRc lvmInitVolumeArea(lvmDisk& disk) REQUIRES(LVMV->mutex)
 {
     const LvmUnderway underway;

@@ -64,7 +64,7 @@ static Areas readAreas(std::vector<std::string> names, bool upgrade)
 
 static bool isFormatted(LvId volume) { return LVMV->volumes[volume]->mode == LvmMode::format; }
 
-// Whether the newest tables use the volume. If it is offline there, it may have another use now.
+// Whether the newest tables use the volume. If it is offline in them, it may have another use now.
 static bool isUsed(const LvmArea& newest, const std::string& volume)
 {
     for (const LvmDiskRecord& disk : newest.disks)
@@ -248,7 +248,7 @@ static lvmDisk* firstIn(const lvmCopySet& set, LvmCopyState state)
     return nullptr;
 }
 
-// Keeps one copy as good, for a logical volume that will be written anew. The others are synchronized from it later.
+// Keeps one copy as good, for a logical volume that will be written anew. The other copies are filled from it later.
 static void keepOneCopy(const lvmCopySet& set)
 {
     lvmDisk* kept = firstIn(set, LvmCopyState::synced);

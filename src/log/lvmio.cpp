@@ -325,8 +325,8 @@ static void writePages(Copies& copies, std::span<const lvmPhysical> pages, bool 
     }
 }
 
-// Takes the copies offline that could not be written. The next start knows that, since it is recorded before the write
-// is confirmed. If no good copy has the pages, all copies stay as they are: none is better than the others.
+// Takes the copies offline that could not be written, and records that before the write is confirmed, so that the next
+// start does not use them. If no good copy has the pages, all copies stay as they are: none is better than the others.
 static LvmRc settleWrite(const lvmCopySet& set, Copies& copies, std::uint32_t page) REQUIRES(LVMV->mutex)
 {
     std::bitset<lvmMaxCopies> wrote, missed;
@@ -441,7 +441,7 @@ static PageFlags differences(Copy& other, std::span<const lvmPhysical> pages)
 
 static bool wasWritten(LvmPageFault fault) { return fault == LvmPageFault::torn || fault == LvmPageFault::damaged; }
 
-// Whether the page is good. With `asTheyAre`, so is a page never written, unless another copy may have its content.
+// Whether the page is good. With `asTheyAre` a page never written is good, too, unless another copy may have it.
 static bool isGood(const lvmPhysical& page, bool asTheyAre, bool hasOtherCopies)
 {
     if (!asTheyAre) return lvmCheckPage(page.buffer, page.logical) == LvmPageFault::none;
@@ -669,7 +669,7 @@ static LvmRc forEachSet(lvmLogicalVolume& volume, std::span<const lvmPage> pages
     return lvmOk;
 }
 
-// ---- Pages that are not to be written ------------------------------------------------------------------------------
+// ---- Redirected pages ----------------------------------------------------------------------------------------------
 
 static void failToKeep(int error) REQUIRES(LVMV->mutex)
 {
@@ -722,7 +722,7 @@ static bool readKept(std::uint64_t place, const lvmPage& page) REQUIRES(LVMV->mu
     return !LVMV->keptPages.readAt(place, {page.buffer, lvmPageSize}, got) && got == lvmPageSize;
 }
 
-// Reads the pages that lvmKeepWrites has redirected. `others` gets those that must be read from the volumes.
+// Reads redirected pages. `others` gets the pages that are still on the volumes, `lost` those that cannot be read.
 static void takeKept(const lvmLogicalVolume& volume, std::span<const lvmPage> pages, std::vector<lvmPage>& others,
                      std::vector<lvmPhysical>& lost) REQUIRES(LVMV->mutex)
 {

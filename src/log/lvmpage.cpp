@@ -2,7 +2,7 @@
 // stamp replaces them: an interrupted write leaves different stamps. A checksum of page and address finds other damage.
 //
 // The trailer: the address, then two words of 16 bits. Their low halves have the displaced bits of the eight sectors,
-// their high halves the checksum; 0: a page of an older version, which has no checksum.
+// their high halves the checksum, which is 0 in pages of older versions.
 #include "kernel/bytes.h"
 #include "kernel/crc.h"
 #include "log/lvm_private.h"

@@ -1,11 +1,11 @@
 // The page shadow: a file with the last batch of database pages, which repairs pages that a power failure leaves half
-// written on the volumes. Its use begins when some page has no second good copy that is written after the first one.
+// written on the volumes. It is used once the database lacks two good copies that are written one after the other.
 //
-// The file is valid only if it has the last batch that was written to the database. It therefore names a token that is
-// also in the volume definition file. That file gets a new token when the server starts, and when the shadow fails.
+// The shadow is valid only if it has the token of the volume definition file, which gets a new token when the server
+// starts, and when the shadow fails: then the shadow no longer has the last batch.
 //
-// Its layout, little-endian: a page with these fields, by offset: 0 version, 4 sequence number of the batch, 8 number
-// of pages, 12 their addresses, 268 and 272 keys of the database, 276 token; then the pages as on the volumes,
+// The shadow's layout, little-endian: a page with these fields, by offset: 0 version, 4 sequence number of the batch,
+// 8 number of pages, 12 their addresses, 268 and 272 keys of the database, 276 token; then the pages as on the volumes,
 // and a page that repeats the first 8 bytes. In the older version that last page always follows 64 pages.
 #include <cerrno>
 #include <cstring>
@@ -27,7 +27,7 @@ static constexpr std::size_t tokenAt = 276, tokenRoom = 14; // zero-terminated
 static constexpr std::size_t batchMark = 8;                 // bytes of the head that the last page repeats
 static constexpr std::size_t fileSize = (1 + lvmMaxBatch + 1) * lvmPageSize;
 
-enum class ShadowState { waiting, on, failed }; // waiting: two good copies protect the database
+enum class ShadowState { waiting, on, failed }; // waiting: not needed so far
 
 struct LvmShadow {
     LvmShadow(std::uint32_t key1, std::uint32_t key2) : key1(key1), key2(key2) {}

@@ -103,7 +103,7 @@ private:
     std::map<std::uint32_t, std::string> classNames;
     std::vector<std::int32_t> shreddingPools; // pools whose data is shredded when deleted, and must not go into the set
     std::uint64_t numberInNode = 0;
-    std::unordered_set<std::size_t> gone; // names of chosen files that have expired or were deleted since
+    std::unordered_set<std::size_t> gone; // hashed names of chosen files that have expired or were deleted since
     bool hasNothingNew = false;           // true: a node has no changes since its base
     bool lacksNodes = false;
     std::atomic<std::uint64_t> failed{0};
@@ -182,7 +182,7 @@ ImRc BackupSet::chooseFiles(tmTxnDesc* txn, ImBackupsWanted wanted, const Date& 
     });
 }
 
-// Chooses the filespace's image: its group's leader, and the members that describe and hold its data. imNotFound: none.
+// Chooses the filespace's image: its group's leader, and the members that hold the image. imNotFound: there is none.
 ImRc BackupSet::chooseImage(tmTxnDesc* txn, const BackupSetNode& node, const Filespace& fs, std::vector<Chosen>& chosen,
                             Date& since) const
 {
@@ -627,7 +627,7 @@ bool BackupSet::tellOutput(SsRc rc) const
     return false;
 }
 
-// Leaves out a node whose part has failed. False: the whole set has failed. Its entry in `parts` is removed only after
+// Leaves out a node whose part has failed. False: the whole set has failed. The entry in `parts` is removed only after
 // settle(), which still writes into it.
 bool BackupSet::leaveOut(const BackupSetNode& node, std::size_t nodesBefore)
 {

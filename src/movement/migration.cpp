@@ -1,5 +1,5 @@
-// Migration from disk pools. Each process takes the node with the largest filespace in the pool, and the nodes that the
-// next pool collocates with it. It moves their data until none is left, or the pool is down to its low limit.
+// Migration from disk pools. Each process takes a node of its own, the one with the largest filespace first, and all
+// nodes that the next pool collocates with it. It moves their data until none is left, or the low limit is reached.
 #include "movement/migration.h"
 
 #include "bitfile/bftables.h"
@@ -98,7 +98,7 @@ private:
     std::optional<std::uint32_t> node;    // the present node of the cluster
     std::uint64_t filesBefore = 0;        // files moved before this node
     MigrationBitfile last;                // the node's bitfile up to which this process has read
-    std::set<std::uint32_t> done;         // nodes that this process does not take again
+    std::set<std::uint32_t> done;         // nodes of which this process could move nothing
 };
 } // namespace
 
@@ -138,7 +138,6 @@ BfRc MigrationProcess::takeNode(tmTxnDesc* txn)
     return findNode(txn);
 }
 
-// Ends the work on a node. If nothing was moved, this process does not take the node again.
 void MigrationProcess::leaveNode()
 {
     if (items == filesBefore) done.insert(*node);
@@ -237,7 +236,7 @@ PoolProcessPointer Migration::makeProcess(std::shared_ptr<PoolRun> self)
     return std::make_shared<MigrationProcess>(std::move(self));
 }
 
-// Finds the pool, and how many processes would find data there, up to the pool's limit.
+// Finds the pool. `processes`: how many would find data in a disk pool, at most the pool's limit.
 static BfRc look(const MigrationRequest& request, StoragePool& pool, std::uint32_t& processes)
 {
     tmTxn txn(HERE);

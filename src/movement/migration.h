@@ -1,5 +1,5 @@
 // Migration: data moves from a pool into its next pool. It begins automatically when the pool has reached its HIGHMIG,
-// or has no room for a session, and ends at its LOWMIG.
+// or has no room for new data, and ends at its LOWMIG.
 #pragma once
 
 #include <optional>
@@ -13,9 +13,9 @@ struct MigrationRequest : PoolWork {
     std::optional<std::uint32_t> lowMig{}; // in place of the pool's LOWMIG
     bool reclaims = false;                 // reclaims volumes first; only for sequential pools
 };
-// Begins to migrate a pool. bfMigrating, bfReclaiming: the pool is busy. bfNotRequired, bfNotFound: it has nothing to
-// migrate. With `waits` the result also tells why not all was done, after a message.
+// Begins to migrate a pool. bfMigrating, bfReclaiming: the pool is busy. bfNotRequired, bfNotFound: there is nothing
+// to migrate. With `waits` the result also tells why the migration failed, after a message.
 [[nodiscard]] BfRc bfBeginStgPoolMigration(const MigrationRequest& request);
 
-// To be called when limits or the room of a pool have changed: the migration agent then looks at all pools.
+// To be called when a pool's definition has changed: the migration agent then looks at all pools.
 void bfPoolsChanged();

@@ -1,4 +1,4 @@
-// Shared by the migrations of both kinds of pools, and the thread that begins them.
+// Shared by the migrations of disk pools and of sequential pools, and the thread that begins them.
 #pragma once
 
 #include "movement/migration.h"

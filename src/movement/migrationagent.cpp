@@ -20,8 +20,8 @@
 namespace
 {
 struct Watch {                    // what the thread knows of a pool
-    std::uint64_t left = 0;       // bytes that the pool may take until the next look
-    bool lacksRoom = false;       // a session has found no room in it
+    std::uint64_t left = 0;       // bytes that the pool may take until the next look; UINT64_MAX: any number
+    bool lacksRoom = false;       // the pool had no room for new data
     std::uint64_t restsUntil = 0; // no automatic migration before that time, after a failure
 };
 } // namespace
@@ -50,7 +50,7 @@ static void watchPool(std::int32_t pool, std::uint64_t bytes)
         if (!std::exchange(watch.lacksRoom, true)) look();
         return;
     }
-    if (watch.left == UINT64_MAX) return; // the pool is being migrated, or cannot be migrated
+    if (watch.left == UINT64_MAX) return;
     watch.left -= std::min(watch.left, bytes);
     if (watch.left == 0) look();
 }
@@ -61,7 +61,7 @@ void bfPoolsChanged()
     look();
 }
 
-// Lets the agent look at the pool again. An automatic migration that has failed is not tried again for a minute.
+// An automatic migration that has failed is not tried again for a minute.
 void BfMigrationEnded(const PoolRun& run, BfRc result)
 {
     static constexpr int restSeconds = 60;
@@ -141,7 +141,7 @@ static void lookAtAll(bool reclaims)
     std::vector<std::string> due, sequential;
     {
         tmTxn txn(HERE);
-        if (!txn) return; // already reported; the next look tries again
+        if (!txn) return; // the next look tries again
         int rc;
         for (const StoragePool& pool : storagePools.scan(txn, rc)) {
             if (isDue(txn, pool)) due.push_back(pool.name);

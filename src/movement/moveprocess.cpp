@@ -201,8 +201,8 @@ void MoveProcess::beginPlan(tmTxnDesc* txn, std::int32_t target)
     clusters.emplace(txn, target);
 }
 
-// Adds a bitfile to the plan. False: the plan is full. This never happens if the target keeps data together: the plan
-// then drops the bitfiles that come last in the target's order, which are left to the next plan.
+// Adds a bitfile to the plan. If the target keeps data together, a full plan drops the bitfiles that come last in the
+// target's order: the next plan gets them.
 bool MoveProcess::plan(tmTxnDesc* txn, const BfContent& bitfile)
 {
     static constexpr std::size_t mostUnsorted = 20'000;
@@ -224,8 +224,8 @@ BfRc MoveProcess::choosePlanned(MoveBatch& batch)
     return batch.items.size() > before || batch.isFull() ? bfOk : bfNotFound;
 }
 
-// Moves volume after volume, and repeats a volume as long as sessions or other processes use some of its bitfiles.
-// Bitfiles that cannot be read or are too large do not keep the process from the next volume.
+// Moves volume after volume, and tries bitfiles again that were in use. Bitfiles that cannot be read or are too large
+// do not keep the process from the next volume.
 BfRc MoveProcess::movePlanned(RestorePlan& plan)
 {
     BfRc result = bfOk;
@@ -249,7 +249,7 @@ BfRc MoveProcess::moveOffsite(RestorePlan& plan)
 
 // ---- All batches ---------------------------------------------------------------------------------------------------
 
-// Whether a retry may succeed: another transaction was in the way, or a volume failed, which is not used again.
+// Whether a retry may succeed: another transaction was in the way, or a volume could not be written.
 static bool mayRetryMove(BfRc rc) { return rc == bfAborted || rc == bfLockConflict || rc == bfWriteFailed; }
 
 BfRc MoveProcess::moveInTime(MoveBatch& batch)

@@ -1,6 +1,5 @@
-// The base of all processes that move stored data. A process chooses a batch of bitfiles, writes it to its new place
-// and commits, again and again. Each process has its own thread, and several can work through one pool. Bitfiles that
-// others use are passed over, so that nobody waits for a process.
+// The base of the processes that move stored data. A process chooses a batch of bitfiles, writes it to its new place
+// and commits, again and again. Bitfiles that are in use are passed over.
 #pragma once
 
 #include <map>
@@ -60,7 +59,7 @@ Message<Inserts...> BfMessageOf(BfRc rc, const MoveEnd<Inserts...> (&ends)[count
     return otherwise;
 }
 bool BfConcernsOnlySomeFiles(BfRc rc);  // true: the other bitfiles can still be moved
-Message<Text> BfMessageOfMove(BfRc rc); // names the volume that was to be emptied
+Message<Text> BfMessageOfMove(BfRc rc); // its insert is the volume from which data was to be moved
 
 std::string BfDiskVolumeOf(std::int32_t pool, std::uint64_t bitfile); // the volume with the bitfile's first segment
 
@@ -68,8 +67,8 @@ std::string BfDiskVolumeOf(std::int32_t pool, std::uint64_t bitfile); // the vol
 void BfSummarizeMove(const char* activity, const std::string& entity, const Date& started, ProcessNumber process,
                      const MoveFigures& figures, BfRc result);
 
-// Finds the filespaces that clients are restoring, or whose restore can be continued. Their data must stay on its
-// volume. Each of them is named in a message.
+// Finds the filespaces that clients are restoring, or whose restore can be continued. Their data must stay
+// where it is. Each of them is named in a message.
 class RestoredFilespaces
 {
 public:
@@ -124,7 +123,7 @@ protected:
     {
         return {.files = items, .bytes = bytes, .badFiles = badFiles, .badBytes = badBytes, .waitedNs = done.waitedNs};
     }
-    // Whether bitfiles were in use by others since the last call. They can be chosen again.
+    // Whether bitfiles stayed since the last call, because they were in use.
     bool hadConflicts() { return std::exchange(isContended, false); }
 
     std::atomic<std::uint64_t> badFiles{0}, badBytes{0}, rebuilt{0};
@@ -148,6 +147,6 @@ private:
     std::set<std::uint64_t> passedOver;     // bitfiles
     std::map<std::uint64_t, int> conflicts; // how often a bitfile was in use
     bool isContended = false;
-    BfRc refusal = bfOk; // the last reason why a bitfile could not be moved
+    BfRc refusal = bfOk; // the last reason, other than damage, why a bitfile stayed
     std::atomic<std::uint64_t> current{0};
 };

@@ -1,5 +1,5 @@
-// Moves the data of some nodes to other volumes. The run leases all volumes with this data at its begin, so that
-// nothing moves to a volume whose turn comes later. Each process takes the next volume, and releases it at the end.
+// Moves the data of some nodes to other volumes. The run leases the volumes with this data at its begin, so that
+// nothing moves to a volume whose turn comes later. Each process takes volume after volume.
 #include "movement/nodemove.h"
 
 #include "command/admnode.h"

@@ -12,6 +12,6 @@ struct NodeMoveRequest : PoolWork {
     std::uint32_t processes = 1;                              // at most
     bool rebuilds = true;
 };
-// Begins to move the data. bfMovingNodes, bfRestoring: the pool is busy. bfNotFound: no readable volume has data of the
-// nodes. With `waits` the result also tells why not all was moved, after a message.
+// Begins to move the data. bfMovingNodes: one of the nodes is being moved already. bfRestoring: the pool is being
+// restored. bfNotFound: no readable volume has data of the nodes. With `waits` the result is that of the whole run.
 [[nodiscard]] BfRc bfBeginMoveNodeData(const NodeMoveRequest& request);

@@ -1,6 +1,5 @@
 // Backup of a pool. Each process takes the next volume and reads it to its end, from behind the part that an earlier
-// backup has copied. In disk pools each process takes the next node instead, with all nodes whose data the copy pool
-// keeps together.
+// backup has copied. In disk pools each process takes the next nodes whose data the copy pool keeps together.
 #include "movement/poolbackup.h"
 
 #include "bitfile/bfquery.h"
@@ -117,7 +116,7 @@ private:
     PoolBackup& shared;
     VolumeJob job;
     std::size_t node = 0;  // index of the job's node that is being copied
-    MigrationBitfile last; // the last one of this node that was checked
+    MigrationBitfile last; // the last bitfile of this node that was checked
     struct Place {         // the position of the search on the volume
         tmTxn txn{HERE};
         const BfVolumePlace begin;
@@ -170,7 +169,7 @@ BfRc BackupProcess::choose(MoveBatch& batch)
 }
 
 // Plans bitfiles without a copy. A bitfile that began on another volume is copied with that volume. If there are too
-// many for one plan, the next plan finds the others.
+// many for one plan, the next plan finds the rest.
 BfRc BackupProcess::planMore()
 {
     BfRc rc = bfOk;
@@ -235,7 +234,7 @@ void BackupProcess::noteCopied(const BfVolumePlace& upTo) const
     (void)AfCheckSetBackupOptimization(job.volume.id, shared.copyPool, end); // a failure only costs time
 }
 
-// Copies from the volume, again and again while sessions or other processes use some of its bitfiles.
+// Copies from the volume, and tries bitfiles again that were in use.
 BfRc BackupProcess::copyFrom(const BfVolumePlace& begin)
 {
     BfRc rc;
@@ -291,7 +290,7 @@ BfRc BackupProcess::chooseOfNodes(MoveBatch& batch)
     return batch.items.empty() ? bfNotFound : bfOk;
 }
 
-// Copies the data of the nodes, again and again while sessions or other processes use some of their bitfiles.
+// Copies the data of the nodes, and tries bitfiles again that were in use.
 BfRc BackupProcess::copyNodes()
 {
     BfRc rc;
@@ -343,7 +342,7 @@ BfRc BackupProcess::work()
 
 // ---- The begin -----------------------------------------------------------------------------------------------------
 
-// The nodes with data in a disk pool, from the bitfile `first` on. If the pool has any data, there is at least one.
+// The nodes that have bitfiles from `first` on in a disk pool. If the pool has any data, at least one node is answered.
 static std::set<std::uint32_t> nodesIn(tmTxnDesc* txn, std::int32_t pool, std::uint64_t first, int& rc)
 {
     std::set<std::uint32_t> nodes;

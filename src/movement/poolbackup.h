@@ -1,5 +1,5 @@
 // Backup of a pool: bitfiles without a copy in the copy pool are copied there. An active-data pool gets only active
-// backups, of the nodes that are assigned to it.
+// backups, of nodes whose domains list it.
 #pragma once
 
 #include "movement/poolrun.h"
@@ -11,6 +11,6 @@ struct PoolBackupRequest : PoolWork {
     std::uint32_t processes = 1;                 // at most
     BackupPreview preview = BackupPreview::none; // what is reported, in place of a backup
 };
-// Begins to back up a pool. bfCopying: the pool is being copied there already. bfNotFound: there is nothing to copy.
-// With `waits` the result also tells why not all was done, after a message.
+// Begins to back up a pool. bfCopying: it is being copied to the same copy pool. bfNotFound: there is nothing to
+// copy. With `waits` the result also tells why the backup failed, after a message.
 [[nodiscard]] BfRc bfBeginStgPoolBackup(const PoolBackupRequest& request);

@@ -171,7 +171,7 @@ static SsRc tryToDelete(const std::string& name)
     return txn.end() == tmOk ? ssOk : ssInternal;
 }
 
-// Deletes an empty volume. Tries again for two seconds, since the thread that frees empty volumes may use it.
+// Deletes an empty volume. Tries again for two seconds if the volume is in use.
 static SsRc deleteVolume(const std::string& name)
 {
     static constexpr std::uint32_t pauseMs = 50;
@@ -183,7 +183,7 @@ static SsRc deleteVolume(const std::string& name)
     return rc;
 }
 
-// Deletes the volumes that are empty now, or leaves them to the pool's reuse delay. Answers those that still hold data.
+// Deletes the volumes that are empty now, or leaves them to the pool's reuse delay. Answers those with files left.
 BfVolumes PoolRestore::removeVolumes() const
 {
     BfVolumes left;
@@ -207,7 +207,7 @@ void PoolRestore::addDamaged(BfVolumes& left) const
 {
     tmTxn txn(HERE);
     std::vector<std::uint64_t> damaged;
-    if (!txn || bfFindDamaged(txn, pool, damaged)) return; // already reported
+    if (!txn || bfFindDamaged(txn, pool, damaged)) return;
     for (const std::uint64_t id : damaged) {
         BfRestorable found;
         if (!bfFindRestorable(txn, pool, lost, id, found)) left.insert(found.volumes.begin(), found.volumes.end());

@@ -13,5 +13,5 @@ struct PoolRestoreRequest : PoolWork {
     std::uint32_t processes = 1;
     bool isPreview = false; // only reports what would be restored, and which volumes are needed
 };
-// Begins to restore a pool. bfRestoring: it is being restored. With `waits` the result also tells what has failed.
+// Begins to restore a pool. bfRestoring: it is being restored. With `waits` the result is that of the whole run.
 [[nodiscard]] BfRc bfBeginStgPoolRestore(const PoolRestoreRequest& request);

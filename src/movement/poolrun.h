@@ -1,4 +1,4 @@
-// Processes that work on a pool together. Only one run at a time migrates or reclaims a pool.
+// Runs: processes that work on a pool together. Only one run at a time migrates or reclaims a pool.
 #pragma once
 
 #include <string>
@@ -12,7 +12,7 @@ class outStreamDesc;
 
 struct PoolWork { // a command for a pool, or an automatic begin
     std::string pool{};
-    std::string command{};        // the text of the command; empty: begun automatically
+    std::string command{};        // the name of the command; empty: begun automatically
     std::uint32_t minutes = 0;    // limit; 0: none
     outStreamDesc* out = nullptr; // the command's output, until begin() returns
     bool waits = false;           // begin() returns at the end of the run, and messages also go to `out`
@@ -53,7 +53,7 @@ public:
     PoolRun& operator=(const PoolRun&) = delete;
 
     // Begins a run with this number of processes. An automatic run joins one of the same kind, and only adds the
-    // missing processes. With `waits` the result tells why not all was done, after a message.
+    // missing processes. With `waits` the result tells why the run failed, after a message.
     [[nodiscard]] static BfRc begin(const std::shared_ptr<PoolRun>& run, std::uint32_t processes);
 
     bool isAutomatic() const { return work.command.empty(); }
@@ -67,7 +67,7 @@ public:
     const Date started = LocalDate();
 
 protected:
-    virtual bool excludes(const PoolRun& /*next*/) const { return false; } // refuses the next run of the same pool
+    virtual bool excludes(const PoolRun& /*next*/) const { return false; } // true: refuses the pool's next run
     virtual PoolProcessPointer makeProcess(std::shared_ptr<PoolRun> self) = 0;
     virtual Message<> processName() const = 0;
     virtual void ended(BfRc result) = 0;  // the last process has ended; the pool is still busy
@@ -76,7 +76,7 @@ protected:
     MoveFigures figures() const;                                             // of all processes, when they have ended
     void noteTransfer(Transfer what, const std::string& partner = {}) const; // after the end of the last process
     unsigned seconds() const;                                                // since the begin
-    ProcessNumber first = 0; // guarded by the mutex of all runs, until the end
+    ProcessNumber first = 0; // of its processes; guarded by the mutex of all runs, until the end
 
 private:
     static BfRc join(std::shared_ptr<PoolRun>& run, std::uint32_t& processes);

@@ -11,5 +11,5 @@ struct ReclamationRequest : PoolWork {
 };
 // Begins to reclaim volumes of a pool. bfReclaiming, bfMigrating: the pool is busy. bfNotFound: no volume reaches the
 // threshold. bfNotReclaimed: the pool has reclamation switched off. bfDeleting: a filespace is being deleted. With
-// `waits` the result also tells why not all was done, after a message.
+// `waits` the result is that of the whole run.
 [[nodiscard]] BfRc bfBeginStgPoolReclamation(const ReclamationRequest& request);

@@ -108,7 +108,7 @@ BfRc RestorePlan::fill(const procStatus& process, Content& content) const
 
 // ---- Use by the processes ------------------------------------------------------------------------------------------
 
-// Makes the plan, or waits until another process has made it. If that process fails, the next one begins anew.
+// If the process that makes the plan fails, the next one begins anew.
 BfRc RestorePlan::make(const procStatus& process)
 {
     static constexpr std::uint32_t lookMs = 200; // interval between looks whether the process is cancelled

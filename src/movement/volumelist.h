@@ -11,7 +11,7 @@ struct VolumeJob {
     PoolVolume volume{};
     bool reclaims = false;                  // the volume is to be reclaimed, not migrated
     bool isOut = false;                     // cannot be read
-    std::shared_ptr<const SsLease> lease{}; // null: the volume was not leased yet
+    std::shared_ptr<const SsLease> lease{}; // null: the volume is not leased
     std::vector<std::uint32_t> nodes{};     // not empty: in place of a volume, the data of these nodes in a disk pool
 };
 

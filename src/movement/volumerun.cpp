@@ -187,8 +187,8 @@ void VolumeRunProcess::tellNeeded() const
     BfTellSpanningVolumes(shared.listener(), message, job.volume.id);
 }
 
-// Takes the next volume, or several small ones. Their data is moved in one transaction, since the end of a transaction
-// takes as long as the data of a small volume. Volumes that another process works through are skipped.
+// Takes the next volume, or several small ones. Their data is moved in one transaction, to save commits. Volumes that
+// another process works through are skipped.
 std::vector<VolumeRunProcess::Taken> VolumeRunProcess::takeVolumes()
 {
     std::vector<Taken> volumes;
@@ -306,7 +306,7 @@ private:
         if (!rc) outTextLogf(listener(), BF_RCLMPOOL_ENDED, pkGetThreadContext().process, work.pool);
     }
     void ended(BfRc result) override;
-    std::size_t mostVolumesAtOnce() const override // 1 for volumes that need a drive, or are kept under retention
+    std::size_t mostVolumesAtOnce() const override // 1, except for FILE volumes without retention
     {
         return areFiles && !isKept ? (volumes.left() + processes - 1) / processes : 1;
     }

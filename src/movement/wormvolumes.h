@@ -4,5 +4,5 @@
 
 #include "movement/poolrun.h"
 
-// Does this for the pool of `work`, and nothing if the pool has no retention. `threshold` 0: as the pool says.
+// Prepares the pool of `work`, if its volumes are under retention. `threshold` 0: as the pool says.
 [[nodiscard]] BfRc BfPrepareWormVolumes(const PoolWork& work, std::uint32_t threshold, std::uint32_t& deleted);

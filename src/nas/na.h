@@ -4,8 +4,8 @@
 //     std::string device;
 //     if (NaRc rc = naGetPathDeviceName({"LIB", "DRIVE1"}, device)) return rc;    // naNoPath, naPathOffline
 //
-// A server finds paths and data movers in memory, and never waits for an open transaction. A storage agent asks its
-// server each time, which can fail (naInternal).
+// A server finds paths and data movers in memory, without waiting for transactions. A storage agent asks its server
+// each time, which can fail.
 #pragma once
 
 #include <cstdint>
@@ -82,8 +82,8 @@ struct NaPath {
 };
 using PathPointer = std::shared_ptr<const NaPath>;
 
-[[nodiscard]] NaRc naObtainPathAttr(const PathTo& to, const PathFrom& from, PathPointer& path); // naNoPath
-// The device, or the external manager's program. naNoPath, naPathOffline, naNoDevice
+[[nodiscard]] NaRc naObtainPathAttr(const PathTo& to, const PathFrom& from, PathPointer& path);
+// The path's device, or the program of its external manager. naPathOffline: the path must not be used.
 [[nodiscard]] NaRc naGetPathDeviceName(const PathTo& to, std::string& device, const PathFrom& from = {});
 // All paths to the destination, or from the source. An empty list is no failure.
 [[nodiscard]] NaRc naListPathsTo(const PathTo& to, std::vector<PathPointer>& paths);
@@ -92,13 +92,13 @@ using PathPointer = std::shared_ptr<const NaPath>;
 [[nodiscard]] NaRc naTestAnyDrivePath(const std::string& library, const PathFrom& from, bool& exists);
 
 // Locks all paths and data movers against changes until the transaction ends. Call this before looking for the paths of
-// something that the transaction deletes. naLockConflict
+// something that the transaction deletes.
 [[nodiscard]] NaRc naLockCatalogue(tmTxnDesc* txn);
 
 // The next three use the caller's transaction, or without one their own. Others see the changes after the commit.
-[[nodiscard]] NaRc naMarkPathOnline(tmTxnDesc* txn, const PathTo& to, const PathFrom& from, bool isOnline); // naNoPath
-[[nodiscard]] NaRc naDeleteAllPaths(tmTxnDesc* txn, const PathTo& to); // naPathInUse; naOk also when there are none
-// Gives the path another device, and marks it online. naNoPath
+[[nodiscard]] NaRc naMarkPathOnline(tmTxnDesc* txn, const PathTo& to, const PathFrom& from, bool isOnline);
+[[nodiscard]] NaRc naDeleteAllPaths(tmTxnDesc* txn, const PathTo& to); // naOk also when there are none
+// Gives the path another device, and marks it online.
 [[nodiscard]] NaRc naUpdateDevicePath(tmTxnDesc* txn, const PathTo& to, const PathFrom& from,
                                       const std::string& device);
 
@@ -120,7 +120,7 @@ public:
         return *this;
     }
 
-    [[nodiscard]] NaRc take(const NaPath& wanted); // naPathInUse
+    [[nodiscard]] NaRc take(const NaPath& wanted);
     void release();
 
 private:
@@ -155,5 +155,5 @@ struct DataMover { // a file server that moves its own data, which belongs to th
 };
 using MoverPointer = std::shared_ptr<const DataMover>;
 
-[[nodiscard]] NaRc naObtainDmAttr(const std::string& name, MoverPointer& mover);    // naNoMover
+[[nodiscard]] NaRc naObtainDmAttr(const std::string& name, MoverPointer& mover);
 [[nodiscard]] NaRc naReadDmPassword(const DataMover& mover, std::string& password); // the caller wipes it

@@ -19,18 +19,18 @@ extern Directory<DataMover> moverDirectory;
 
 inline constexpr std::uint32_t naCatalogueLock = 88000; // fixed: the type of its lock
 
-int naInit(); // at a server's start, after nodes and servers; 0, or -1 after a message
+int naInit(); // start step, after those of nodes and servers; not 0: it failed, which has been reported
 void naHalt();
 void naServeLibraries();                       // from now on libraries reach their devices by the paths in memory
 [[nodiscard]] int naLoadPaths(tmTxnDesc* txn); // TbRc
 [[nodiscard]] int naLoadMovers(tmTxnDesc* txn);
 
-// Lock the catalogue, and read the row of a path or data mover. naNoPath, naNoMover
+// Lock the catalogue, and read the row of a path or data mover.
 [[nodiscard]] NaRc naLockPath(tmTxnDesc* txn, const PathTo& to, const PathFrom& from, NaPath& path);
 [[nodiscard]] NaRc naLockMover(tmTxnDesc* txn, const std::string& name, DataMover& mover);
 
-// Enter a new path or data mover with the attributes that the caller has set. naPathExists, naNoSource;
-// naMoverExists, naNoNode, naNoNasNode
+// Enter a new path or data mover with the attributes that the caller has set. naNoSource: the path's server or data
+// mover does not exist. naNoNasNode: the data mover's node is not of the type NAS.
 [[nodiscard]] NaRc naDefinePath(tmTxnDesc* txn, const std::string& administrator, const PathTo& to,
                                 const PathFrom& from, NaPath& path);
 [[nodiscard]] NaRc naDefineDataMover(tmTxnDesc* txn, const std::string& administrator, DataMover mover);
@@ -39,7 +39,7 @@ void naServeLibraries();                       // from now on libraries reach th
 [[nodiscard]] NaRc naReplace(tmTxnDesc* txn, const std::string& administrator, DataMover mover);
 [[nodiscard]] NaRc naDeletePath(tmTxnDesc* txn, const NaPath& path);
 [[nodiscard]] NaRc naDeleteDataMover(tmTxnDesc* txn, const DataMover& mover); // naPathExists: it has paths
-// Renames the data mover of a node and its paths with the node. An empty new name deletes them.
+// Renames a node's data mover, and its paths, when the node is renamed. An empty new name deletes them.
 [[nodiscard]] NaRc naFollowNode(tmTxnDesc* txn, const std::string& name, const std::string& newName);
 [[nodiscard]] NaRc naPutPassword(DataMover& mover, const std::string& password);
 

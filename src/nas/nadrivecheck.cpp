@@ -23,7 +23,7 @@ void naTakePathOffline(const PathTo& to)
         outMountMsgf(MMS_PATH_TAKEN_OFFLINE, server);
 }
 
-// Changes the path to the device `found`, if that has the serial number.
+// Changes the path to the device `found`, if `found` has the serial number.
 static NaRc follow(const PathTo& to, const std::string& serial, const std::string& found, std::string& device)
 {
     const std::string& name = to.drive.empty() ? to.library : to.drive;

@@ -76,8 +76,8 @@ static std::vector<std::byte> dispatch(const RpcProgram& program, RpcCall& call)
     }
 }
 
-// The whole reply; empty: the call is incomplete, and gets none. Calls from ports that users of the client's machine
-// can have are denied, since the user that they state cannot be trusted.
+// The whole reply; empty: the call is incomplete, and gets none. Calls from ports that any user of the client's
+// machine can open are denied, since the user that they state cannot be trusted.
 static std::vector<std::byte> answer(const RpcProgram& program, RpcKept& kept, const std::string& client, int port,
                                      std::uint32_t mostData, std::span<const std::byte> bytes)
 {

@@ -27,8 +27,8 @@
 struct NodeProxy; // see smproxynode.h
 struct SignOn;
 
-// Results of handlers. Fixed: the client gets the result as the reason why its transaction was undone. After the first
-// reason that is not 0 no further handler of the transaction runs.
+// Results of handlers. Fixed: the client gets the result as the reason why its transaction was undone. The first
+// reason that is not 0 makes the transaction fail.
 enum NodeReason : int {
     nodeSessionLost = -1, // the session ends at once
     nodeOk = 0,
@@ -51,7 +51,7 @@ enum NodeReason : int {
     nodeNoFs = 20,
     nodeNoSetNode = 23,     // the node of the wanted backup set does not exist
     nodeNoDestination = 24, // policy has no class, copy group or pool for the object
-    nodeMayNotDelete = 27,  // the session may not delete the object, or not use the node
+    nodeMayNotDelete = 27,  // the session may not delete or update the object, or use the node
     nodeNoContents = 27,    // no such table of contents is loaded
     nodeRuleExists = 28,
     nodeNotWritable = 29,
@@ -112,8 +112,8 @@ struct NodeSession {
     std::string fsName{};                // the filespace that was last found by its name; empty: none
     std::uint32_t fs = 0;                // the id of that filespace
     std::uint32_t counted = 0;           // verbs that count for the transaction's limit
-    std::size_t groupedBytes = 0;        // bytes of the verbs that are not counted
-    bool hasDelta = false;               // the transaction stores differences to files
+    std::size_t groupedBytes = 0;        // memory for the verbs that are not counted
+    bool hasDelta = false;               // the transaction stores deltas of files
     std::string pool{};                  // the pool of the object that was stored last
     ObjectGroup group{};
     class NodeAnswers* answers = nullptr; // not null: gathers answers while a query holds its lock
@@ -141,7 +141,7 @@ enum class NodeRule : std::uint8_t {
 };
 // Added to a verb's code: the handler serves this verb while the client describes the work of a file server.
 inline constexpr std::uint32_t forFilerWork = 1u << 31;
-using NodeHandler = int (*)(NodeSession& node, const Verb& verb); // NodeReason
+using NodeHandler = int (*)(NodeSession& node, const Verb& verb); // returns a NodeReason
 
 struct NodeVerb {
     std::uint32_t code;
@@ -163,7 +163,7 @@ void SmNodeSession(SESSDESC& sess, SignOn& signOn);
 // Issues a message about a request of this session, with the session's number, node and platform.
 void nodeTell(const NodeSession& node, Message<Int, Text, Text> message);
 
-// The id of one of the node's filespaces. nodeNoFs, after a message: there is none. nodeFsLocked: others hold its lock.
+// Finds a filespace of the node by its name. nodeNoFs, after a message: it does not exist. nodeFsLocked: it is locked.
 [[nodiscard]] int nodeFindFs(NodeSession& node, std::string_view name, std::uint32_t& fs);
 
 struct NodeAnswer { // the reason and the message for another component's result
@@ -187,7 +187,7 @@ struct NodeAnswer { // the reason and the message for another component's result
 // nodeNotAuthorized: the session works as one user of the node, and `owner` is another user.
 [[nodiscard]] int nodeCheckUser(const NodeSession& node, std::string_view owner);
 [[nodiscard]] int nodeCheckOwner(const NodeSession& node, const ImObjectDesc& object); // as nodeCheckUser, for backups
-// Whether a backup can be replaced or made inactive now. nodeRestoreRuns: a restore of the node still has to send it.
+// Whether a backup can be replaced or made inactive now. nodeRestoreRuns: an unfinished restore may need it.
 [[nodiscard]] int nodeAdmitChange(NodeSession& node, const ImObjectDesc& object);
 
 int SmDoEventLog(NodeSession& node, const Verb& verb); // also called while a restore waits for its client
@@ -205,8 +205,8 @@ bool SmIsPathAllowed(const NodeSession& node, NodePath path);
 
 BfSession& nodeStorage(NodeSession& node);                                        // made when it is needed first
 inline bool nodeWaitsForMounts(std::uint8_t mountWait) { return mountWait != 2; } // the field mountWait of verbs
-inline constexpr std::uint8_t nodeAsksForMounts = 1; // mountWait of restores: the client is asked before each wait
-// Stores the object that the client sends now, behind its header.
+inline constexpr std::uint8_t nodeAsksForMounts = 1; // for mountWait: the client is asked before it has to wait
+// Stores the header, and behind it the object that the client sends now.
 [[nodiscard]] int CreateBitfile(NodeSession& node, const BfNewObject& object, std::span<const std::byte> header);
 
 struct NodeRetrieve {
@@ -219,5 +219,5 @@ struct NodeRetrieve {
 // Sends an object's data, without the verbs around it. The caller has checked that the client may have the object.
 [[nodiscard]] int SmRetrieveBitfile(NodeSession& node, const NodeRetrieve& object);
 // Reports in the log that the client got an object, if the option REPORTRETRIEVE is on. `shown`: the transaction that
-// sees the object, if that is not the node's.
+// sees the object; null: the node's own.
 void SmReportObjRestored(const NodeSession& node, std::uint64_t id, tmTxnDesc* shown = nullptr);

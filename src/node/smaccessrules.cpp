@@ -9,7 +9,7 @@ static constexpr std::uint8_t archiveRule = 10, backupRule = 11; // fixed: sent
 
 namespace
 {
-struct RuleFields { // the fields of an access rule, at different places in these verbs
+struct RuleFields { // where a verb has the fields of an access rule
     VerbNumber<std::uint32_t> fs;
     VerbNumber<std::uint8_t> type;
     VerbText node, owner, high, low;

@@ -168,7 +168,7 @@ int AdminSignOn::run(std::span<const std::byte> token)
 {
     found = lookUp();
     if (!found && !token.empty()) found = checkToken(token);
-    const bool mayStillProve = found == signOnExpired || found == signOnLocked; // the node's password may be good
+    const bool mayStillProve = found == signOnExpired || found == signOnLocked;
     const bool isJustNode = found == signOnUnknown || found == signOnNotAuthorized;
     const bool goesOn = !found || (isOwnName() && token.empty() && (mayStillProve || isJustNode));
     hasUser = !isJustNode;

@@ -9,12 +9,12 @@
 class BfAgent;
 
 enum class AgentOp : std::uint16_t { byAgent = 1, byServer = 2, refused = 3 }; // fixed: sent
-// Tells the agent that the server writes an object, or refuses it for this reason. 0, or -1: the session is over.
+// Tells the agent that the server writes an object, or refuses it for this reason. Returns -1 if the session is over.
 [[nodiscard]] int smReportAgentOperation(SESSDESC& sess, AgentOp operation, int reason = 0);
 bool smAwaitsAgentOp(const Verb& insert); // whether the agent waits for the decision: not for an object without data
 
-// Lets the agent write again at once. One that could open no volume is given none for five minutes.
+// Agents that cannot open volumes are given none for five minutes. This ends the pause of an agent.
 void smEndAgentRest(const std::string& agent);
 
 std::shared_ptr<BfAgent> smMakeAgent(SESSDESC& sess); // valid as long as the session
-[[nodiscard]] int smAnswerPing(SESSDESC& sess);       // the agent's ping; 0, or -1: the session is over
+[[nodiscard]] int smAnswerPing(SESSDESC& sess);       // answers the agent's ping; -1: the session is over

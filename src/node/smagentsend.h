@@ -15,5 +15,5 @@ struct AgentSend {
     std::uint32_t confirmAt = 0;  // see ObjectSend
     bool isOnlyWay = false;       // this server must not send the data, however small the object is
 };
-// Has the agent send an object's data, and adds the bytes that arrived to `sent`. None: the agent has not sent it all.
+// Has the agent send an object's data, and adds the arrived bytes to `sent`. No value: the rest is still to be sent.
 std::optional<BfRc> smSendByAgent(SESSDESC& sess, const AgentSend& how, const BfPlace& place, std::uint64_t& sent);

@@ -1,5 +1,5 @@
-// Queries of the descriptions under which a node has archives or object sets. Those for archives need them sorted by
-// description; the first query has that done, if its client agrees to wait.
+// Queries of the descriptions under which a node has archives or object sets. Queries for archives need the archives
+// sorted by description: the first one has them sorted, if its client agrees to wait.
 #include "inventory/imconversion.h"
 #include "inventory/imdescription.h"
 #include "inventory/imdescriptionquery.h"
@@ -9,7 +9,6 @@
 #include "node/smqueryend.h"
 #include "session/data/smdata.h"
 
-// Whether every archive under the description is a part of a directory tree that was archived whole.
 static bool areAllMarked(const ArchiveDescription& description)
 {
     return description.objectsWithoutAttribute.value_or(0) == 0;

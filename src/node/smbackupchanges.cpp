@@ -8,7 +8,7 @@
 
 namespace
 {
-struct ObjectFields { // the fields that name an object in each of these verbs
+struct ObjectFields { // where a verb names the object that it changes
     VerbNumber<std::uint32_t> fs;
     VerbNumber<std::uint8_t> type;
     VerbText high, low;

@@ -6,5 +6,5 @@
 // The id of the node whose backups a verb asks for. nodeClientTooOld: the client may be unable to read some of them.
 [[nodiscard]] int nodeFindBackups(NodeSession& node, std::string_view name, std::uint32_t& id);
 
-// Answers nodeClientTooOld, after a message.
+// Returns nodeClientTooOld, after a message.
 [[nodiscard]] int nodeRefuseOldClient(const NodeSession& node);

@@ -37,7 +37,7 @@ static std::string inAscii(const Verb& verb, std::string_view text)
     return result;
 }
 
-// Takes one insert: a length that counts itself, a type, and the data. False: the insert is malformed.
+// Takes one insert: its whole length, a type, and the data. False: the insert is malformed.
 static bool takeInsert(const Verb& verb, std::string_view& from, std::string& insert)
 {
     enum : std::uint16_t { letter = 1, number16 = 2, number32 = 3, text = 5 }; // fixed: sent
@@ -75,7 +75,7 @@ static bool read(const Verb& verb, ClientEvent& event)
 
 // ---- Texts ---------------------------------------------------------------------------------------------------------
 
-// Composes the message from the inserts, or from the client's text if the event is unknown or the inserts are longer.
+// Composes the message from the inserts or, if they do not seem to fit, from the client's text.
 static std::string composed(const ClientEvent& event)
 {
     const std::string identifier = outMsgIdentifier(event.number, event.severity) + ' ';
@@ -93,7 +93,7 @@ static std::string composed(const ClientEvent& event)
     return isNumbered && text.starts_with("KVJ") ? event.text : identifier + event.text;
 }
 
-// The receivers of an event. Events of applications have their own rules, by the identifier that begins their text.
+// The receivers of an event. Events of applications can have their own rules, by an identifier in their second insert.
 static ReceiverSet receiversOf(const SESSDESC& sess, const ClientEvent& event)
 {
     constexpr std::size_t identifierSize = 7;

@@ -18,7 +18,7 @@ static int addFilespace(NodeSession& node, const FilerFileSystem& system, const 
 }
 
 // Finds what the filespace's name means at the file server. If a file system and a virtual filespace have that name,
-// the file system is backed up, and the virtual filespace with all its backups is renamed.
+// the file system is backed up, and the virtual filespace is renamed.
 static int findSource(NodeSession& node, const Filespace& fs, NasBackup& backup)
 {
     const std::string& name = fs.name;
@@ -42,7 +42,7 @@ static int findSource(NodeSession& node, const Filespace& fs, NasBackup& backup)
 
 namespace
 {
-struct Image { // an image, as two verbs describe it
+struct Image { // an image, as the client describes it
     std::uint8_t type = 0;
     std::uint64_t size = 0;
     std::uint32_t fs = 0;

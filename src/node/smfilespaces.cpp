@@ -1,4 +1,4 @@
-// A client's filespaces: one for each file system that it keeps here.
+// The filespaces of a client, which usually has one for each of its file systems.
 #include "command/admdirectory.h"
 #include "inventory/imfs.h"
 #include "inventory/imfsverb.h"

@@ -1,5 +1,5 @@
 // Groups of objects that are kept and restored together. A client opens a group within a transaction and stores its
-// members, or lets stored objects join and leave one.
+// members, or lets stored objects join or leave a group.
 #include "inventory/imgroups.h"
 
 #include "inventory/imfs.h"

@@ -290,7 +290,7 @@ static int findBase(NodeSession& node, Backup& backup, const Verb& verb)
     if (rc) return nodeReasonOf(node, rc);
     node.hasDelta = true;
     setBase(verb.bytes(), backup.base);
-    put(verb.bytes(), VerbNumber<std::uint32_t>{V::token.offset}, 0); // empty: only needed to find the base
+    put(verb.bytes(), VerbNumber<std::uint32_t>{V::token.offset}, 0); // the token only serves to find the base
     return nodeOk;
 }
 

@@ -141,7 +141,7 @@ static int SmDoBeginTxn(NodeSession& node, const Verb& verb)
     return nodeOk;
 }
 
-// Records that the node has stored differences to files. Clients that do not know such objects can then not sign on.
+// Records that the node has stored deltas of files. Clients that do not know deltas can then not sign on.
 static int noteDelta(const NodeSession& node)
 {
     if (!node.hasDelta || node.signOn.node.hasSubfiles) return nodeOk;
@@ -316,8 +316,8 @@ static bool isForClient(const NodeSession& node, const NodeVerb& row)
     return row.rule != NodeRule::insert && std::count(std::begin(others), std::end(others), row.code) == 0;
 }
 
-// Counts a verb against the limit of a transaction. Members of an open group do not count: only the memory for them is
-// limited.
+// Counts a verb against the limit of a transaction. For verbs that do not count, such as the members of an open group,
+// only the memory is limited.
 static int admitNumber(NodeSession& node, NodeRule rule, const Verb& verb)
 {
     constexpr std::size_t mostBytes = 512 << 20;

@@ -143,7 +143,7 @@ struct RestoreFields { // the fields that both forms of the answer have, in diff
     VerbDate restartTime, pitDate;
     VerbNumber<std::uint8_t> describeMigrated, confirmAll, selector, mountWait;
     VerbNumber<std::uint16_t> pathCount;
-    VerbText path; // its offset is in the last two bytes of pathOffset, without a length behind it
+    VerbText path; // its offset is in the last two bytes of pathOffset; no length follows
     VerbNumber<std::uint8_t> topDirMode;
     VerbNumber<std::uint32_t> txnByteLimit, confirmSize;
     VerbBlock options;

@@ -72,8 +72,8 @@ private:
     const ImRestoreObject* object = nullptr;
     StoredObject stored;
     std::string key;
-    std::optional<SpaceManagedObject> migrated; // set: the client recalls the file from space management
-    bool isWithoutData = false;                 // the client gets the object's data by other means
+    std::optional<SpaceManagedObject> migrated; // the migrated file that belongs to the backup, if any
+    bool isWithoutData = false;                 // the client gets the object without its data
 };
 
 RestoreTransfer::RestoreTransfer(NodeSession& node, ImRestoreShare& share, const RestoreLimits& limits)

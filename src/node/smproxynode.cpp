@@ -139,7 +139,7 @@ static int SmDoPNBegin(NodeSession& node, const Verb& verb)
 
 // ---- End -----------------------------------------------------------------------------------------------------------
 
-// Also writes the summary of the work for the other node, which can wait for other sessions of the client.
+// Writes the summary of the work for the other node, too, and for this may wait for other sessions of the client.
 void nodeEndProxy(NodeSession& node)
 {
     if (!node.proxy) return;

@@ -19,7 +19,7 @@ inline int nodeEndQuery(const NodeSession& node, ImRc rc, bool hasAnswered)
     }
 }
 
-class NodeAnswers // a query's answers, kept until it has released its lock
+class NodeAnswers // a query's answers, kept until the query has released its lock
 {
 public:
     void add(std::span<const std::byte> verb) { newest.insert(newest.end(), verb.begin(), verb.end()); }

@@ -1,4 +1,4 @@
-// With the option REPORTRETRIEVE: a message for each object that a client got.
+// Messages about objects that clients got, for the option REPORTRETRIEVE.
 #include "inventory/imresolve.h"
 #include "kernel/options.h"
 #include "messages/session.h"

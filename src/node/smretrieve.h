@@ -4,10 +4,10 @@
 #include "node/node.h"
 
 struct NodeObjectRequest {
-    std::uint8_t repository = 0; // as clients name it
+    std::uint8_t repository = 0; // the kind of the object, as clients send it
     bool isPartial = false;
     std::uint8_t mountWait = 0; // see nodeWaitsForMounts
-    // For a loaded table of contents: this transaction still sees the backups that the inventory has deleted.
+    // The transaction that sees a loaded table of contents, with backups that the inventory may have deleted since.
     tmTxnDesc* shown = nullptr;
 };
 // Sends an object from its pool, if the client may have it. nodeOk says only that the session goes on: the object may

@@ -26,7 +26,7 @@ static void describe(VerbBuilder& answer, const PendingSchedule& next)
         .set(field::options, next.schedule.options);
 }
 
-// Whether the answer would be larger than what clients accept.
+// Whether the answer would be too large for clients.
 static bool isTooLarge(const NodeSession& node, const Schedule& schedule)
 {
     static constexpr std::size_t fixedSize = 49, limit = 1168;
@@ -38,7 +38,7 @@ static bool isTooLarge(const NodeSession& node, const Schedule& schedule)
     return true;
 }
 
-// Stores the address at which the client wants to be called. Answers the scheduling mode that the client is to use.
+// Notes where the client wants to be called, if at all. Answers the scheduling mode that the client is to use.
 static SchedulingMode registerAddress(const NodeSession& node, const Verb& verb, SchedulingMode mode)
 {
     static constexpr std::uint32_t tcpIp = 1;

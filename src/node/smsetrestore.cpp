@@ -1,5 +1,5 @@
-// Restores from backup sets, and the list of the filespaces in a set. The client names the set and patterns for files.
-// The set is read once, and the objects that match are sent.
+// Restores from backup sets, and the list of the filespaces in a set. The set is read once, and the objects that match
+// the client's patterns are sent.
 #include <set>
 
 #include "bitfile/bfgenset.h"
@@ -31,7 +31,7 @@ struct SetRestore {
     std::uint8_t objType = 0;
     bool withFoldersAbove = false; // also the directories above the wanted objects
     std::string owner{};           // encoded pattern; empty: any
-    std::uint32_t contents = 0;    // handle of the set's loaded table of contents; 0: the set is found by `name`
+    std::uint32_t contents = 0;    // handle of the set's loaded table of contents; 0: the client has named the set
     std::uint32_t txnBytes = 0;
     std::vector<Wanted> wanted{};
     ArchiveObject set{};
@@ -50,7 +50,7 @@ static bool isKnown(const SetRestore& restore)
     return imIsObjectSet(restore.type) && std::count(std::begin(types), std::end(types), restore.objType);
 }
 
-// A client can send several requests: each adds patterns.
+// Newer clients send a verb for each pattern.
 static int read(NodeSession& node, Verb verb, SetRestore& restore)
 {
     using namespace vb::ObjectNoQueryRestore;
@@ -138,7 +138,7 @@ static bool fits(const SetRestore& restore, const Wanted& wanted, const Verb& ob
     if (MatchPattern(name, high) && MatchPattern(low, forNameLike(low, wanted.low)))
         return isOfType(object, restore.objType);
     if (!restore.withFoldersAbove || object[V::objType] != directory) return false;
-    const auto delimiter = static_cast<char>(object[V::dirDelimiter]); // 0: the client has not told its delimiter
+    const auto delimiter = static_cast<char>(object[V::dirDelimiter]); // 0: unknown
     return delimiter ? MatchUniPathPattern(name, low, high, delimiter) : MatchPathPattern(name, low, high);
 }
 
@@ -187,7 +187,7 @@ static int reasonOf(SsRc rc)
     }
 }
 
-// Sends the chosen objects. Damaged ones are left out; if the client may have wanted one, the result is a failure.
+// Sends the chosen objects, and goes on behind damage. If that may have cost a chosen object, the result is a failure.
 static int sendAll(NodeSession& node, const SetRestore& restore, BfSetInput& input, ObjectSetSend& send)
 {
     std::vector<std::byte> verb;

@@ -1,4 +1,4 @@
-// Queries and changes of migrated files. They belong to the node itself: sessions of the node's users have no access.
+// Queries and changes of migrated files. These files belong to the node itself: sessions of its users have no access.
 #include "inventory/imspacemgquery.h"
 #include "node/smplace.h"
 #include "node/smqueryend.h"

@@ -11,7 +11,7 @@
 
 // ---- Paths ---------------------------------------------------------------------------------------------------------
 
-// Older clients do not know that their data must not pass through the server: the rule does not count for them.
+// The rule `lanFree` does not count for older clients, which do not know it.
 NodeDataPath nodeDataPathOf(const NodeSession& node, NodePath path)
 {
     const NodeOpen& rules = node.signOn.node;
@@ -84,7 +84,7 @@ BfSession& nodeStorage(NodeSession& node)
     return *node.storage;
 }
 
-// Has the storage agent store the object. None: the client sends the data to this server.
+// Has the storage agent store the object. None: the agent does not store it.
 static std::optional<int> storeByAgent(NodeSession& node, const BfNewObject& object, std::span<const std::byte> header)
 {
     BfAgent* const agent = node.signOn.agent.get();

@@ -1,5 +1,5 @@
 // Storage agents that write to volumes of this server. To store an object or close a bitfile, an agent asks for volumes
-// and reports whether it could open them, then what it has written. Reports about other volumes are refused.
+// and reports whether it could open them, then what it has written. It can only report about volumes that it got.
 #include <map>
 
 #include "bitfile/bfagent.h"
@@ -139,8 +139,8 @@ bool Agent::lendVolume(const Verb& question, AsAgentStore& store)
     return send(sess, answer) == 0;
 }
 
-// Notes whether the agent could open a volume. It writes only after the answer to that, since the transaction may have
-// ended meanwhile, and the volume may belong to another one.
+// Notes whether the agent could open a volume. The agent writes only after the answer: while it opened the volume, the
+// transaction may have ended, and another transaction may have the volume now.
 bool Agent::noteOpened(const Verb& report, AsAgentStore& store)
 {
     AgentVolume volume;

@@ -1,5 +1,5 @@
-// At the end of its work a client reports in one of its sessions what all of them did. That session, the master, writes
-// the summary. For clients that report nothing the counts of the sessions are used.
+// At the end of its work a client reports in one of its sessions what all of them did. That session writes the summary.
+// For clients that report nothing the counts of the sessions are used.
 #include "node/smsummary.h"
 
 #include "command/actsummary.h"
@@ -106,7 +106,7 @@ static ActivitySummary rowOf(const SESSDESC& sess, const SessionTotals& totals, 
             .schedule = sess.summarySchedule};
 }
 
-// Adds a row for all sessions of the client: they work at the same time, so their waits and counts belong together.
+// Adds one row for all sessions of the run, since they share the work.
 static void addClientWork(const SESSDESC& sess, const SessionTotals& totals, const WorkKind& kind,
                           std::vector<ActivitySummary>& rows)
 {

@@ -1,4 +1,4 @@
-// Records of an ended client session: an accounting line, summary rows, and the node's traffic in its last session.
+// Records of ended client sessions: accounting lines, summary rows, and the traffic that a node's row shows.
 #pragma once
 
 #include "session/session.h"
@@ -6,6 +6,6 @@
 // Joins the session with the others of the same run of the client program; their work is summed up together. Any reason
 // but `none`: the session cannot belong to that run.
 [[nodiscard]] TermReason smJoinRun(SESSDESC& sess);
-// Writes the records about a session when its work for a node ends. Called on the session's own thread: one session of
-// a run writes the summary of all, and waits for the others.
+// Writes the records about a session when its work for a node ends. One session of a run waits here for the others, and
+// writes the summary of all.
 void SmWriteSessionSummary(SESSDESC& sess);

@@ -61,7 +61,7 @@ struct LoadAnswer {
 };
 } // namespace
 
-// Adds a set or an image to the request. A node loads only tables of its own objects, and of images in one filespace.
+// Adds a set or an image to the request. All must belong to the node, and images to one filespace.
 static int find(const NodeSession& node, tmTxnDesc* txn, std::uint64_t id, std::uint8_t action, TocRequest& request)
 {
     StoredObject object;
@@ -146,7 +146,7 @@ static int SmDoLoadToc(NodeSession& node, const Verb& verb)
 
 namespace
 {
-class ChosenObjects // of a loaded table of contents, in the client's order
+class ChosenObjects // sends single objects of a loaded table of contents
 {
 public:
     ChosenObjects(NodeSession& node, std::uint8_t repository, std::uint8_t mountWait)

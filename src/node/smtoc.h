@@ -10,4 +10,4 @@
 // places of those that lie in a backup set.
 [[nodiscard]] int nodeShowContents(NodeSession& node, std::uint32_t handle,
                                    std::unique_ptr<tbHandle>* places = nullptr);
-[[nodiscard]] int nodeReasonOfToc(const NodeSession& node, TocRc rc); // after a message
+[[nodiscard]] int nodeReasonOfToc(const NodeSession& node, TocRc rc); // the reason for a result, after its message

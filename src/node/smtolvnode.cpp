@@ -99,7 +99,7 @@ static int TolvFilespaceInsert(NodeSession& node, const Verb& verb)
 
 // ---- Objects -------------------------------------------------------------------------------------------------------
 
-// Notes the begin of a backup of the whole filespace, which clients of the platform LFS do not announce.
+// Notes that a backup of the whole filespace begins. Clients of the platform LFS do not announce that.
 static int noteBegin(NodeSession& node, std::uint32_t fs)
 {
     const bool isOfAll = node.sess.owner.empty();

@@ -26,7 +26,7 @@ static ThreadIndex writer;            // started and ended by the main thread on
 static std::atomic<unsigned> missing; // messages that were dropped because the terminal was too slow
 
 struct ConsoleLog {
-    pkMutex mutex{"console log"}; // no other mutex is taken while this is held
+    pkMutex mutex{"console log"};
     LogFile file GUARDED_BY(mutex);
     bool hasFailed GUARDED_BY(mutex) = false;
 
@@ -153,6 +153,6 @@ bool pkConsoleGetLine(std::string_view prompt, std::string& line) { return getLi
 bool pkConsoleGetSecret(std::string_view prompt, std::string& line)
 {
     const bool isThere = getLine(prompt, line, true);
-    terminalClose(); // restores the terminal, since there may be no console thread that does it later
+    terminalClose(); // restores the terminal's settings: this program may read no more lines
     return isThere;
 }

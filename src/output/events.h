@@ -29,8 +29,7 @@ enum EventReceiver : int { // fixed: stored in tables and known to other servers
 
 using ReceiverSet = unsigned; // bit n: receiver n
 
-// Whether a receiver gets a message of this server, whose numbers are 0 to 9999. With `clientEvent`: whether the
-// receiver is active, whatever the number is.
+// Whether a receiver gets this server's message with that number, 0 to 9999. With `clientEvent`: whether it is active.
 bool admIsEventEnabled(int receiver, bool clientEvent, int number);
 ReceiverSet admGetEventReceivers(int number);
 ReceiverSet admGetActiveReceivers();
@@ -57,7 +56,7 @@ void admPutEvent(ReceiverSet receivers, const Event& event);
 void psSetEventReceiver(int receiver, const std::string& target);
 
 // Starts a receiver, 3 to 10, which the caller then sets active. 1: no such receiver; -1: it runs already, or cannot be
-// started, after a message to the stream and the log. With `quiet` a receiver that no option defines gets no message.
+// started. With `quiet` there is no message when no option defines the receiver.
 [[nodiscard]] int psStartEventReceiver(int receiver, bool quiet, outStreamDesc* out = nullptr);
 void psEndEventReceiver(int receiver); // the receiver writes its remaining events and ends; the caller sets it inactive
 bool admElIsRunning(int receiver);     // also true while an ended receiver still writes its remaining events

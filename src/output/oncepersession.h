@@ -1,4 +1,4 @@
-// Limits repeated messages, such as one for each file on an unreadable volume, to one per session or process.
+// Keeps a thread from repeating a message in one session or process, as for each file on an unreadable volume.
 #pragma once
 
 #include <set>

@@ -26,7 +26,7 @@ struct ServerMessage {
 
 ServerMessage outMakeMessage(std::uint16_t number, std::initializer_list<Insert> inserts);
 
-// Adds the message to every open stream that catches it; receivers has bit n for receiver n. Never waits.
+// Adds the message to every open stream that catches it. `receivers`: bit n for receiver n. Never waits.
 void outCatchMessage(const ServerMessage& message, unsigned receivers);
 
 // Output without a stream: goes to the consoles and the activity log. The thread's next call continues an open line.
@@ -36,7 +36,7 @@ void outWriteQuestion(outStreamDesc& stream, std::string_view text);
 // Formats a text. "~" in the format becomes a line end.
 std::string outFormat(const char* format, std::va_list arguments, char lineEnd = '\n');
 
-// The console's thread. Messages never wait for it; they are queued while the terminal is slow.
+// The console has a thread of its own. Messages never wait for it.
 int consoleStart(const std::string& logFile); // 0 or -1
 void consoleStop();
 void consoleShow(const ServerMessage& message);

@@ -40,7 +40,7 @@ static void writeWithoutQueue(const ServerMessage& message)
         terminalWrite(message.text + '\n');
 }
 
-// Queues a message. With a long queue the thread sleeps briefly, but never waits for threads that may need its mutex.
+// Queues a message. With a long queue the caller sleeps briefly. It never waits for room, as it may hold a mutex.
 static void say(ServerMessage message)
 {
     static constexpr std::size_t many = 10'000;

@@ -86,7 +86,7 @@ struct StreamRecord {
     std::uint32_t value = 0;                // end
     std::vector<std::byte> bytes;           // event: the record without its kind
 };
-// Reads the next record. 0, or 5: the stream is cancelled. After a table record the caller reads the rows: showTable.
+// Reads the next record. 0, or 5: the stream is cancelled. For a table the caller then reads the rows by showTable.
 [[nodiscard]] int outReadRecord(outStreamDesc& stream, StreamRecord& record);
 
 void outShowStreams(outStreamDesc* out);

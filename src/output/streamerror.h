@@ -1,7 +1,7 @@
-// Whether a stream has got a message of severity E or S.
+// Whether a command has reported an error on its stream, such as a message of severity E or S.
 #pragma once
 
 class outStreamDesc;
 
 void outNoteError(outStreamDesc& stream);
-bool outTakeError(outStreamDesc& stream); // since the last call
+bool outTakeError(outStreamDesc& stream); // whether there was an error since the last call

@@ -1,4 +1,4 @@
-// Fits tables and long texts to the reader's width. The head alone lays out the columns, since rows come one by one.
+// Fits tables and long texts to the reader's width. A table's columns are laid out before its rows have come.
 #include "output/tableformat.h"
 
 #include <algorithm>
@@ -272,7 +272,7 @@ static std::string headingOf(const std::vector<ScreenColumn>& columns, std::size
     return layOutRow(columns, gap, headings, Stand::below) + layOutRow(columns, gap, rules);
 }
 
-// One line per value, with the heading at the left.
+// A row as a list: the headings at the left, their values at the right.
 static std::string listOf(const std::vector<ScreenColumn>& columns, const std::vector<std::string>& values,
                           std::size_t width)
 {

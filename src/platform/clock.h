@@ -1,4 +1,4 @@
-// The clocks. All code reads the time here, so that a test can move it.
+// The clocks. Tests can move the wall clock and the uptime.
 #pragma once
 
 #include <cstdint>

@@ -30,5 +30,5 @@ public:
 };
 
 inline constexpr const char* controlPointModule = "libquenby.so";
-// Opens a manager. 0 or the system's error number; ELIBACC: the module is missing, ELIBBAD: it has another version.
+// Connects to a manager. 0 or the system's error number; ELIBACC: no module, ELIBBAD: it has another version.
 [[nodiscard]] int controlPointOpen(const std::string& name, std::unique_ptr<ControlPoint>& point);

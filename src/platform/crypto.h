@@ -41,8 +41,8 @@ using Sha256 = std::array<std::byte, 32>;
 [[nodiscard]] bool pbkdf2Sha256(std::span<const std::byte> password, std::span<const std::byte> salt, unsigned rounds,
                                 std::span<std::byte> result);
 
-// AES in CBC mode with block padding, by a key of 16, 24 or 32 bytes. The result may overlay the data. It needs room
-// for aesSize(data.size()) bytes to encrypt, and for data.size() bytes to decrypt.
+// AES in CBC mode with block padding, by a key of 16, 24 or 32 bytes. The result may take the data's place. It needs
+// room for aesSize(data.size()) bytes to encrypt, and for data.size() bytes to decrypt.
 using AesVector = std::array<std::byte, 16>;
 constexpr std::size_t aesSize(std::size_t dataSize) { return dataSize / 16 * 16 + 16; }
 [[nodiscard]] bool aesEncrypt(const SecretKey& key, const AesVector& vector, std::span<const std::byte> data,

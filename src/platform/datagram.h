@@ -23,7 +23,7 @@ public:
 
     [[nodiscard]] int listen(std::uint16_t port);
     int number() const { return handle; }
-    // Waits for a datagram, also on several threads, and cuts it to the buffer. 0 bytes: after shutdown() or an error.
+    // Waits for a datagram and cuts it to the buffer. Several threads may wait. 0 bytes: after shutdown() or an error.
     std::size_t receive(std::span<std::byte> buffer, Sender& sender) const;
     void send(std::span<const std::byte> data, const Sender& to) const; // it may get lost
     void shutdown();

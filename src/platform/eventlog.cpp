@@ -1,4 +1,4 @@
-// The machine's log is syslog. Its entries have the name of the program.
+// The machine's log is syslog, which adds the program's name to each entry.
 #include "platform/eventlog.h"
 
 #include <syslog.h>

@@ -1,5 +1,5 @@
-// Files. Results are 0 or the system's error number, never a short count: a read that ends early says how many bytes it
-// got, a write is whole or an error. Tests can make files fail (platform/filefaults.h).
+// Files. Results are 0 or the system's error number. A read says how many bytes it got; a write is whole or an error.
+// Tests can make files fail (platform/filefaults.h).
 #pragma once
 
 #include <atomic>
@@ -64,9 +64,9 @@ public:
     void punch(std::uint64_t from, std::uint64_t to); // frees the disk space of whole pages, if possible
     [[nodiscard]] int makePrivate();                  // for an existing file: from now on only its owner may read it
     bool isOfFolder() const;                          // file and folder have the same owner
-    // Starts writing to the disk without waiting; for long writes every few megabytes, so that the work is not all left
-    // to sync(). With `waitsUpTo` it first waits until the data up to that offset is written, which keeps the queue of
-    // the disk short for the syncs of others.
+    // Starts writing to the disk without waiting. Called every few megabytes of a long write, it leaves less work to
+    // sync(). With `waitsUpTo` it first waits until the data up to that offset is written, which keeps the disk's queue
+    // short for syncs of other files.
     void beginSync(std::uint64_t waitsUpTo = 0);
     [[nodiscard]] int sync(); // 0: data, size and name are on the disk; after one failure it always fails
 
@@ -78,10 +78,10 @@ private:
     std::atomic<bool> nameUnsynced{false}; // the file may be new, and its folder not yet on the disk
 };
 
-// A file without a name that is gone when it is closed. The folder ends in "/".
+// Opens a new file without a name, which is gone when it is closed. `folder` ends in "/".
 [[nodiscard]] int fileOpenTemporary(const std::string& folder, File& file);
 [[nodiscard]] int fileReadAll(const std::string& path, std::string& content);
-// Reads the first 4 KB of a regular file or a block device; the text is empty when there is none.
+// Reads the first 4 KB of a regular file or a block device. `start` is empty when there is no such file.
 [[nodiscard]] int fileReadStart(const std::string& path, std::string& start);
 // Replaces a file whole or not at all, even if the power fails. An old file's permissions stay; a new one gets `mode`.
 [[nodiscard]] int fileReplace(const std::string& path, std::string_view content, unsigned mode = 0);

@@ -1,4 +1,4 @@
-// Memory directly from the system.
+// Memory: large blocks directly from the system, and how much is free.
 #pragma once
 
 #include <cstddef>
@@ -14,11 +14,11 @@ struct MemFree {
 };
 using MemPiece = std::unique_ptr<char[], MemFree>;
 inline constexpr std::size_t memFromSystem = 132 << 10; // blocks of at least this size are zeroed and start at a page
-// Takes a block of memory. Those of that size go back to the system as soon as they are freed; a thread's heap would
-// keep them. Throws std::bad_alloc when there is no memory.
+// Takes a block of memory. From memFromSystem bytes on, it goes back to the system as soon as it is freed; a thread's
+// heap would keep it. Throws std::bad_alloc when there is no memory.
 [[nodiscard]] MemPiece memTake(std::size_t bytes);
 
-template <typename T> struct MemAllocator { // such memory for containers
+template <typename T> struct MemAllocator { // memory by memTake for containers
     using value_type = T;
     MemAllocator() = default;
     template <typename U> MemAllocator(const MemAllocator<U>&) {}

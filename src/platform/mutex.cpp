@@ -1,6 +1,6 @@
 // Mutexes and conditions over pthreads. Every mutex knows its holder. Test builds also keep, for each thread, the chain
-// of ranked mutexes that it holds, and end a thread that breaks the order before it waits. The pthread objects are
-// never destroyed: at the end of the process threads may still wait on global ones.
+// of ranked mutexes that it holds, and end a thread that is about to break the order. The pthread objects are never
+// destroyed: at the end of the process threads may still wait on global ones.
 #include "platform/mutex.h"
 
 #include <cerrno>
@@ -119,8 +119,7 @@ bool pkMutex::heldByMe() const { return holder.load(std::memory_order_relaxed) =
 void pkMutex::waitForHolder()
 {
     if (heldByMe()) fault("A thread that holds mutex %s takes %s again.", itsName, itsName);
-    // Most mutexes are held for a shorter time than a thread needs to sleep and wake. So a thread first looks at the
-    // mutex again and again, for about half that time.
+    // Most mutexes are released sooner than a thread can sleep and wake.
     static constexpr int looksBeforeSleep = 500;
     for (int looks = 0; looks < looksBeforeSleep; looks++) {
         relaxThread();

@@ -11,8 +11,7 @@
 #include "platform/annotations.h"
 #include "platform/lockorder.h"
 
-// A mutex with a rank, its holder, and a name for the displays. A thread must not take a mutex that it already holds:
-// the thread is then ended.
+// A mutex with a rank, its holder, and a name for the displays. A thread that holds it and takes it again is ended.
 class CAPABILITY("mutex") pkMutex
 {
 public:
@@ -43,7 +42,7 @@ private:
     std::atomic<int> waiting{0};
     [[maybe_unused]] pkMutex* takenBefore = nullptr; // the ranked mutex that the holder took before this one
 
-    // The list of all mutexes, for the displays.
+    // Neighbours in a list of mutexes, for the displays.
     pkMutex* previous = nullptr;
     pkMutex* next = nullptr;
 };

@@ -6,9 +6,9 @@
 
 void pointHold(const std::string& name); // threads wait at the point for its release; after a minute the process ends
 void pointRelease(const std::string& name);
-// Waits until threads have reached the point so many times since the test first named it; false: the time is over.
+// Waits until threads have reached the point `passes` times since the test first named it. False: the time is over.
 [[nodiscard]] bool pointAwait(const std::string& name, unsigned passes = 1, std::uint32_t milliseconds = 10'000);
 
 void pointFail(const std::string& name, int error, unsigned pass = 1); // pass 1 is the next one
-void pointEnd(const std::string& name, unsigned pass = 1); // the process ends at that pass as if the power had failed
-void pointsForget();                                       // also releases all waiting threads
+void pointEnd(const std::string& name, unsigned pass = 1);             // the process kills itself at that pass
+void pointsForget();                                                   // also releases all waiting threads

@@ -1,5 +1,5 @@
-// Another program that this process starts and talks to by lines, through pipes to its standard input and output. The
-// file is started directly, without a shell.
+// A program that this process starts, without a shell, and talks to by lines, through pipes to the program's standard
+// input and output.
 #pragma once
 
 #include <cstddef>
@@ -17,12 +17,12 @@ public:
 
     // Results are 0 or the system's error number.
     [[nodiscard]] int start(const std::string& path);
-    // EPIPE: the program has ended.
+    // EPIPE: the program reads no more.
     [[nodiscard]] int write(std::string_view text);
-    // Reads one line without its line end, cut to `longest`, and drops what follows. ETIMEDOUT: nothing has come in
-    // time; EPIPE: the program has ended. Text without a line end counts as a line when nothing more comes in time.
+    // Reads one line without its line end, cut to `longest`. Text without a line end counts as a line when nothing more
+    // comes. ETIMEDOUT: nothing has come in time; EPIPE: the program writes no more.
     [[nodiscard]] int readLine(std::string& line, std::size_t longest, std::uint32_t milliseconds);
-    // Closes the program's input and waits at most this time for its end. The program is never killed.
+    // Closes the program's input, and waits at most this time until the program has ended. It is never killed.
     void end(std::uint32_t milliseconds);
     bool isRunning() const { return process > 0; }
 

@@ -1,4 +1,4 @@
-// The registry file, kept as lines: a new value changes only its line. Keys and names ignore the case of letters.
+// All lines are kept as they were read, except those of changed values. The case of keys and names does not matter.
 #include "platform/registry.h"
 
 #include <strings.h>
@@ -52,7 +52,7 @@ std::size_t Registry::findKey(std::string_view key) const
     return line;
 }
 
-// The line of the name under the key, or the place for a new one: behind the key's last line that is not empty.
+// The line with this name under the key, or the place for a new line: behind the key's last line that is not empty.
 std::size_t Registry::findName(std::size_t keyLine, std::string_view name) const
 {
     std::size_t end = keyLine + 1;

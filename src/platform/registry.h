@@ -1,4 +1,4 @@
-// The registry: one text file per machine with the place of each instance of the system. People can read and edit it:
+// The registry: a text file that says where each server and storage agent of this machine has its files:
 //
 //     [Server/server1]
 //     Path = /var/lib/korb/server1

@@ -41,7 +41,7 @@ int psFileSetRO(const std::string& path)
     return resultOf(chmod(path.c_str(), status.st_mode & permissions & ~writing));
 }
 
-// A write-once file system refuses to rename folders, so this routine makes a test folder and renames it.
+// Write-once file systems refuse to rename folders.
 int psIsSLDir(const std::string& folder, bool& isWriteOnce)
 {
     isWriteOnce = false;

@@ -1,5 +1,5 @@
-// The protection of files against deletion. Write-once file systems protect a read-only file until its time of last
-// access. Other file systems store the two attributes without protection. An int is 0 or the system's error number.
+// Write-once file systems protect a read-only file against deletion until its time of last access. Other file systems
+// only store the two attributes. int results are 0 or the system's error number.
 #pragma once
 
 #include <cstdint>

@@ -5,7 +5,7 @@
 
 void pkRwLatch::rest(std::uint32_t seen, unsigned& looks)
 {
-    static constexpr unsigned looksBeforeSleep = 1000; // take about as long as a thread needs to sleep and wake
+    static constexpr unsigned looksBeforeSleep = 1000; // about the time that falling asleep and waking up take
     if (++looks < looksBeforeSleep) return relaxThread();
     sleepers.fetch_add(1);
     state.wait(seen); // returns at once when the state has changed meanwhile

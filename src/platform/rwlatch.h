@@ -1,5 +1,5 @@
-// A latch for single objects that many threads read and few change, such as pages. It is cheap when free and held only
-// for moments, so a waiting thread polls before it sleeps. For long or displayed waits, use the kernel's Latch.
+// A latch for single objects that many threads read and few change, such as pages. Threads hold it only for moments, so
+// a waiting thread polls before it sleeps. For longer waits, use the Latch of kernel/latch.h.
 #pragma once
 
 #include <array>
@@ -9,7 +9,7 @@
 #include "platform/annotations.h"
 #include "platform/thread.h"
 
-// While a thread waits for exclusive access, new sharers wait. So a thread must not take the latch twice.
+// While a thread waits for exclusive access, new sharers wait. So a thread must not take a latch that it already holds.
 class CAPABILITY("latch") pkRwLatch
 {
 public:
@@ -63,8 +63,8 @@ private:
     std::atomic<std::uint32_t> sleepers{0};
 };
 
-// A latch for data that every operation shares and that is rarely changed: sharers seldom write to the same
-// memory. The thread that takes a share must also give it back.
+// A latch for data that every operation reads and few change. It consists of several latches, and a sharer takes only
+// one, so that sharers seldom disturb each other. The thread that takes a share must also give it back.
 class CAPABILITY("latch") pkCommonLatch
 {
 public:

@@ -40,15 +40,15 @@ private:
 };
 } // namespace
 
-// The system's error for a host status: a failure between the system and the device.
+// The error number for a host status, which tells of failures between the system and the device.
 static int errorOfHost(unsigned status)
 {
     static constexpr std::array errors = {0, /* not connected */ ENXIO, EBUSY, ETIMEDOUT, /* no such device */ ENXIO};
     return status < errors.size() ? errors[status] : EIO;
 }
 
-// Sends a command. Tape and disk drivers take some commands only from privileged programs; the generic driver takes all
-// from every program that may open the device. The first handle stays open, since it keeps other programs out.
+// Sends a command. Tape and disk drivers refuse some commands of programs without privileges. After the first refusal
+// all commands go through the generic driver. `handle` stays open, since it keeps other programs out.
 int SystemLink::send(sg_io_hdr& request)
 {
     int to = generic >= 0 ? generic : handle;
@@ -92,14 +92,14 @@ int SystemLink::execute(const ScsiCommand& command, ScsiReply& reply)
     return 0;
 }
 
-// Asks whether the driver takes SCSI commands. After a reset, an empty tape drive refuses them all until a rewind.
+// Asks whether the driver takes SCSI commands. After a reset, a tape drive refuses them until a rewind has been tried.
 static int askDriver(int handle)
 {
     int version = 0;
     if (ioctl(handle, SG_GET_VERSION_NUM, &version) >= 0) return 0;
     if (errno != EIO) return errno;
     mtop rewind{.mt_op = MTREW, .mt_count = 1};
-    ioctl(handle, MTIOCTOP, &rewind); // this fails, since there is nothing to rewind
+    ioctl(handle, MTIOCTOP, &rewind); // fails in an empty drive
     return ioctl(handle, SG_GET_VERSION_NUM, &version) < 0 ? errno : 0;
 }
 

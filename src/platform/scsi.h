@@ -13,7 +13,7 @@ enum ScsiStatus : std::uint8_t { scsiGood = 0, scsiCheckCondition = 2, scsiBusy 
 struct ScsiCommand {
     std::span<const std::byte> cdb;
     std::span<std::byte> in{};        // data from the device
-    std::span<const std::byte> out{}; // data to the device; only one of the two is used
+    std::span<const std::byte> out{}; // data to the device; a command has at most one of the two
     unsigned seconds = 300;
 };
 struct ScsiReply {
@@ -22,7 +22,7 @@ struct ScsiReply {
     std::vector<std::byte> sense{};
 };
 
-class ScsiLink // to one device; for one thread at a time
+class ScsiLink // a link to one device, for one thread at a time
 {
 public:
     virtual ~ScsiLink() = default;
@@ -31,5 +31,5 @@ public:
     // Resets the device, which drops reservations and settings, also of other machines. 0 or the system's error number.
     [[nodiscard]] virtual int reset() = 0;
 };
-// Opens a device. EBUSY: another program has it open; ENOTTY: it takes no SCSI commands; ENOENT, EACCES, ...
+// Opens a device. 0 or the system's error number; EBUSY: the device is in use; ENOTTY: it takes no SCSI commands.
 [[nodiscard]] int scsiOpen(const std::string& name, std::unique_ptr<ScsiLink>& link);

@@ -26,6 +26,6 @@ struct ScsiDevice {
 };
 // A text field of the device's answer, without the blanks around it.
 std::string scsiText(std::string_view field);
-// Finds the generic driver's file for the device with these numbers. That driver takes any command. Empty: no file.
+// The generic driver's file for the device with these numbers; empty: none.
 std::string scsiGenericName(unsigned major, unsigned minor, const std::string& systemFolder = "/sys");
 std::vector<ScsiDevice> scsiListDevices(const std::string& systemFolder = "/sys/class");

@@ -14,9 +14,9 @@ public:
     SharedMemory(const SharedMemory&) = delete;
     SharedMemory& operator=(const SharedMemory&) = delete;
 
-    // Makes zeroed memory and sends it to the other process. The mark tells the other side what the memory is for.
+    // Makes zeroed memory and sends it to the other process, which must expect the same size and mark.
     [[nodiscard]] int share(const Socket& connection, std::size_t bytes, std::byte mark);
-    // Receives the memory that the other process shares. EPROTO: the other side has sent something else.
+    // Receives the memory that the other process shares. EPROTO: the other process has sent something else.
     [[nodiscard]] int accept(const Socket& connection, std::size_t bytes, std::byte mark);
 
     std::byte* data() const { return memory; }

@@ -1,5 +1,5 @@
-// One thread waits for the signals that ask the process to end; all other threads have them blocked. SIGPIPE is
-// ignored, so writing to a closed connection is an error of the write.
+// All threads block the signals that ask the process to end, and one thread waits for them. SIGPIPE is ignored, so
+// writing to a closed connection is an error of the write.
 #include "platform/signals.h"
 
 #include <pthread.h>

@@ -4,7 +4,7 @@
 #include <functional>
 
 void signalsHold(); // call it before the first thread starts: from now on the signals wait
-void signalsServe(const std::function<void()>& onRequest); // calls it for each request, until signalsRelease
+void signalsServe(const std::function<void()>& onRequest); // calls onRequest for each request, until signalsRelease
 void signalsRelease();
 
 void signalsOnHangup(void (*work)()); // from now on SIGHUP starts this work and no longer ends the process

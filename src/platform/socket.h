@@ -1,6 +1,6 @@
-// Connections over TCP, IPv4 and IPv6, and within this machine. Results are 0 or the system's error number. A waiting
-// thread can be woken by shutdown() from any thread. Only the owner closes a socket, so that its number is not reused
-// while another thread still uses it.
+// Connections over TCP (IPv4 and IPv6) and within this machine. int results are 0 or the system's error number. Any
+// thread can wake a waiting one by shutdown(). Only the owner closes a socket, so that its number is not reused while
+// another thread still uses it.
 #pragma once
 
 #include <cstddef>
@@ -45,9 +45,9 @@ public:
     [[nodiscard]] int sendIfRoom(std::byte byte);      // never waits; without room the byte is dropped
     [[nodiscard]] int sendSome(std::span<const std::byte> data, std::size_t& sent); // as much as has room; never waits
     void shutdown();
-    bool isLeft() const; // the other side has closed the connection, or it is broken; received bytes may be left
+    bool isLeft() const; // the other side has closed the connection, or it is broken; bytes to receive may be left
 
-    [[nodiscard]] int setReceiveTimeout(std::uint32_t milliseconds); // receiving then ends with EAGAIN; 0: no limit
+    [[nodiscard]] int setReceiveTimeout(std::uint32_t milliseconds); // receiving ends then, with EAGAIN; 0: no limit
     [[nodiscard]] int setNoDelay();
     // Lets the system check a silent connection from time to time. Calls fail when the other machine is gone.
     [[nodiscard]] int setKeepAlive(int silentSeconds);
@@ -63,8 +63,8 @@ private:
     int handle = -1;
 };
 
-// Tries the host's addresses one after the other, each for this time. 0, the last address's error, or socketNoHost.
 inline constexpr int socketNoHost = -1; // the host has no known address
+// Tries the host's addresses one after the other, each for this time. 0, the last address's error, or socketNoHost.
 [[nodiscard]] int socketConnect(const std::string& host, const std::string& port, std::uint32_t milliseconds,
                                 Socket& connection);
 

@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-// One line per call, the innermost first: the routine and offset, and the program file and address for addr2line.
+// A call in each line, the innermost first: the routine and offset, and the program file and address for addr2line.
 std::vector<std::string> stackLines();
 std::string stackText(); // the same lines, each with a line break and two blanks before it
 

@@ -1,4 +1,4 @@
-// The terminal. To edit a line, keys are read at once and not echoed. Any end of the process must restore the settings.
+// The terminal. To edit a line, keys are read at once and not echoed. The process must undo these settings at its end.
 #include "platform/terminal.h"
 
 #include <fcntl.h>
@@ -33,13 +33,13 @@ struct Terminal {
 } // namespace
 
 static Terminal& terminal = *new Terminal;      // never destroyed: threads may write until the process is gone
-static std::atomic<std::uint64_t> patienceEnds; // end of all waits, in monotonic nanoseconds; 0: none
+static std::atomic<std::uint64_t> patienceEnds; // end of all waits, in monotonic nanoseconds; 0: no end
 
 static std::atomic<bool> isEditing; // the terminal's settings are changed
 static termios settingsFound;       // the original settings; not changed while isEditing is set
 
 // Opens missing standard files before any other file. Otherwise the next opened file would get the number of a standard
-// file, and messages would be written into a database.
+// file, and messages would be written into it.
 [[maybe_unused]] static const bool standardFilesAreOpen = [] {
     int file = open("/dev/null", O_RDWR);
     while (file >= 0 && file <= STDERR_FILENO) file = dup(file);
@@ -146,7 +146,7 @@ static void restoreAtTheEnd()
     for (const int signal : {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGABRT, SIGQUIT}) sigaction(signal, &action, nullptr);
 }
 
-// Has the terminal pass on each key at once. Ctrl-C still asks the server to end; Ctrl-Z, which would stop it, is off.
+// Has the terminal pass on each key at once. Ctrl-C still asks the server to end; Ctrl-Z, which would pause it, is off.
 static void beginEditing()
 {
     if (isEditing || tcgetattr(STDIN_FILENO, &settingsFound) != 0) return;

@@ -10,9 +10,9 @@ int terminalWidth(); // current width in characters; 0: the output is no termina
 
 // Writes whole lines, and waits for a slow reader. False: the reader is gone, or terminalSetPatience's time is over.
 bool terminalWrite(std::string_view lines);
-void terminalWriteError(std::string_view lines); // to the standard error output; does not wait for the other output
+void terminalWriteError(std::string_view lines); // to the standard error output, even while terminalWrite waits
 
-// Limits the total time of all further waits for output, so that the process can end. 0: no limit.
+// After this time no output waits any longer, so that the process can end. 0: no limit.
 void terminalSetPatience(std::uint32_t milliseconds);
 
 enum class TerminalInput { line, nothing, ended };

@@ -1,4 +1,4 @@
-// A lock for reports: a failed thread may hold any mutex, so after some seconds a report goes on unlocked.
+// A lock for reports: a failed thread may hold any mutex, so a report waits some seconds, then omits the data.
 //
 //     if (const TimedLock lock(mutex); lock) ...
 #pragma once

@@ -149,7 +149,7 @@ TlsConnection::TlsConnection(const TlsContext& context, int socket)
 
 TlsConnection::~TlsConnection() = default;
 
-// False: the time is over. Any other event is found by the next call.
+// False: the time is over. Errors of the socket show in the next call.
 static bool waitForSocket(int socket, short events, std::uint64_t untilMonotonicNs)
 {
     static constexpr std::uint64_t millisecond = 1'000'000;
@@ -193,7 +193,7 @@ template <typename Call> std::string TlsConnection::repeat(const Call& call, std
     }
 }
 
-// Checks the host's name in its certificate, unless that is itself trusted: then the chain has only one certificate.
+// Checks whether the certificate is for this host, unless it is itself trusted: then it is the only one in its chain.
 std::string TlsConnection::checkHost(const std::string& host)
 {
     const Locked lock(mutex);

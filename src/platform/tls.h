@@ -1,4 +1,4 @@
-// TLS over a connected socket. Results are empty texts, or error texts for the console.
+// TLS over a connected socket. Routines that can fail return the text of the error, which is empty when all went well.
 #pragma once
 
 #include <cstddef>
@@ -16,7 +16,7 @@ struct TlsSettings { // all files in PEM form
     // This side's own certificate and key. A server needs both, and makes a self-signed certificate if there is none.
     std::string certificateFile, keyFile;
     // Trusted certificates: the other side must show one of them, or one that they have signed. A client needs them; a
-    // server with this file refuses all other clients.
+    // server that has them refuses clients without such a certificate.
     std::string trustedFile;
     std::string ciphers;       // separated by ":"; empty: all ciphers that are considered safe
     std::string keyPassword{}; // for an encrypted key
@@ -53,8 +53,8 @@ public:
     TlsConnection(const TlsConnection&) = delete;
     TlsConnection& operator=(const TlsConnection&) = delete;
 
-    // Must be the first call. A client gives the name of the host. A certificate that is itself in the trusted file is
-    // valid for any host; all others must be issued for the host that is named here.
+    // Must be the first call. A client names the host, for which the server's certificate must be issued. Only a
+    // certificate that is itself in the trusted file is valid for any host.
     [[nodiscard]] std::string handshake(std::uint32_t milliseconds, const std::string& host = {});
 
     // Waits until some bytes arrive; 0: the other side has ended its data.

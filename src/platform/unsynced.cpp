@@ -1,5 +1,5 @@
-// The journal of unsynced changes. It has a record for each change, in the order of the writes. After a sync, another
-// record marks the file's older ones as safe. When no unsynced change is left, the journal is emptied.
+// The journal of unsynced changes has records for each change, in the order of the writes. After a sync, another record
+// marks the file's older records as safe, or the journal is emptied, if no file has unsynced changes any more.
 #include "platform/unsynced.h"
 
 #ifdef KORB_POINTS
@@ -23,7 +23,7 @@ struct UnsyncedRecord {
     std::uint32_t pathLength = 0;
     std::uint64_t number = 0; // of `dropped`: the last record that is safe
     std::uint64_t offset = 0;
-    std::uint64_t length = 0; // of the data after the path; of `renamed`: length of the new path
+    std::uint64_t length = 0; // of the data after the path: the old content or the new path
     std::uint64_t fileSize = 0;
 };
 static constexpr std::uint64_t ofDevice = ~std::uint64_t{0}; // the fileSize of a device, which has none
@@ -135,7 +135,7 @@ struct Undo {
 };
 using UndoList = std::vector<Undo>;
 
-// The changes to be undone, by file. An incomplete last record is ignored, since its write did not begin.
+// The changes to be undone, by file. An incomplete last record is ignored, since the change itself did not begin.
 static std::map<std::string, UndoList> readJournal(std::string_view journal)
 {
     std::map<std::string, UndoList> files;

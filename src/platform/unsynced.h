@@ -1,5 +1,5 @@
-// For tests of power failures: a journal with the old content of files, for all writes that are not synced yet. The
-// journal is a file, so that it survives the end of a killed process.
+// For tests of power failures: a journal with what files contained before the writes that are not synced yet. The
+// journal is a file, so that it survives a killed process.
 #pragma once
 
 #include <sys/types.h>
@@ -28,7 +28,7 @@ public:
     void rename(const std::string& from, const std::string& to);
     void forget(const std::string& file); // for a removed file
 
-    // Undoes the unsynced changes. With a seed, about half of the changed pages stay as they are.
+    // Undoes the unsynced changes. With a seed, some of the changed pages stay as they are.
     static void undo(const std::string& path, unsigned seed);
 
 private:
@@ -36,6 +36,6 @@ private:
 
     const int journal;
     pkMutex mutex{"unsynced files"};
-    std::uint64_t number GUARDED_BY(mutex) = 0;                    // number of the last record
+    std::uint64_t number GUARDED_BY(mutex) = 0;                    // of the last record
     std::map<std::string, std::uint64_t> lastOf GUARDED_BY(mutex); // last record of each file with unsynced changes
 };

@@ -16,4 +16,4 @@ extern Directory<Policy> policyDirectory;       // all domains, also those witho
 
 [[nodiscard]] int pmInstall(tmTxnDesc* txn); // the default policy of a new server; TbRc
 
-extern const PmBelongings* pmBelongings; // null: there are none
+extern const PmBelongings* pmBelongings; // null: none are set

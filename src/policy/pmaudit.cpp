@@ -137,7 +137,7 @@ void PolicyAudit::checkIds()
     }
 }
 
-// Registers an id for a class without one. The id in the class's row is best: files are bound to the class by it.
+// The class's registered id. A class without one gets `wanted`, if that is free: objects are bound to the class by it.
 std::uint32_t PolicyAudit::registerId(const std::string& className, std::uint32_t wanted)
 {
     if (const auto known = ids.find(className); known != ids.end()) return known->second;
@@ -272,7 +272,7 @@ static bool hasGoodName(const CopyGroup& group)
     return group.name == CopyGroup().name && (group.type == CopyType::backup || group.type == CopyType::archive);
 }
 
-// Corrects name and type, which changes the key. False: another row has the new key already, and this one is deleted.
+// Corrects name and type, which are in the key. False: another row has the right key already, and this one is deleted.
 bool PolicyAudit::correctName(CopyGroup& group)
 {
     const std::string name = group.name;

@@ -1,5 +1,5 @@
-// The start of policy, and which nodes belong to which domain. A domain that has nodes cannot be deleted, so its node
-// count changes with each node that comes or goes, under the lock of the domain.
+// Starts policy, and puts nodes into domains. A domain that has nodes cannot be deleted, so its node count changes with
+// each node that comes or goes, under the lock of the domain.
 #include "policy/pmdomain.h"
 
 #include <set>
@@ -61,7 +61,7 @@ AdmAnswer pmChangeNodeDomain(tmTxnDesc* txn, std::uint32_t nodeId, std::string_v
 {
     DomainMember member{nodeId};
     if (const AdmAnswer answer = findMember(txn, member)) return answer;
-    if (member.domain == name) return admOk; // the node also keeps its schedules
+    if (member.domain == name) return admOk; // the node keeps its schedules
     PolicyDomain domain;
     for (const std::string& next : std::set<std::string>{member.domain, std::string(name)}) // by ascending names
         if (const AdmAnswer answer = pmLockDomain(txn, next, domain)) return answer;

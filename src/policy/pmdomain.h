@@ -1,5 +1,5 @@
-// Policy domains: groups of nodes that are served by the same rules. Every node belongs to one domain, which must have
-// an active policy set when the node enters it. A domain knows how many nodes it has.
+// Policy domains: groups of nodes that are served by the same rules. A node belongs to one domain, which must have an
+// active policy set when the node enters it.
 #pragma once
 
 #include <cstdint>

@@ -9,11 +9,11 @@
 
 struct PoolPath {              // what the client learns of a storage pool
     bool isLanFree = false;    // the client can reach the pool without this server
-    bool hasOwnFormat = false; // only some clients can write the format of its data
+    bool hasOwnFormat = false; // only some clients can write the pool's data format
 };
 using PoolPaths = std::function<PoolPath(const std::string& pool)>;
 
-// Gives the pieces of the answer to the client, in their order; each fits into a reply verb behind its header. A class
-// is never divided. Old clients take only the first piece.
+// The answer to the client, in pieces that each fit into a reply verb, behind the verb's header. A class is never
+// divided. Old clients take only the first piece.
 inline constexpr std::size_t pmLargestPiece = 32736;
 std::vector<std::string> pmEncodePolicy(const Policy& policy, const PoolPaths& paths);

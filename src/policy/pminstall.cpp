@@ -2,7 +2,7 @@
 #include "command/admadmin.h"
 #include "policy/pm_private.h"
 
-static constexpr const char* standard = "STANDARD"; // the name of the domain, its set, its class and its copy groups
+static constexpr const char* standard = "STANDARD"; // the name of the domain, its set and its class
 static constexpr std::uint32_t standardId = 15;
 
 static PolicyDomain makeDomain(const Date& today)

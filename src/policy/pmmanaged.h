@@ -17,8 +17,8 @@
 [[nodiscard]] AdmAnswer pmDeleteManagedDomain(tmTxnDesc* txn, const std::string& domain, CcDeletion reason,
                                               CcFate& fate);
 
-// Adds a received domain, or replaces the one of the same name. Its sets, classes and copy groups are then added in
-// the same transaction. admNoRow: the row to which one of them belongs was not received.
+// Add a received domain, or replace the one of the same name, then add its sets, classes and copy groups, all in one
+// transaction. admNoRow: the domain, set or class to which the new row belongs was not received.
 [[nodiscard]] AdmAnswer pmAddManagedDomain(tmTxnDesc* txn, const ReceivedDomain& received);
 [[nodiscard]] AdmAnswer pmAddManagedPolicySet(tmTxnDesc* txn, PolicySet set);
 [[nodiscard]] AdmAnswer pmAddManagedMgmtClass(tmTxnDesc* txn, ManagementClass one);

@@ -1,4 +1,4 @@
-// Active-data pools: storage pools with copies of active backups of some domains' nodes. A domain lists at most ten.
+// Active-data pools: storage pools with copies of active backups. A domain lists the pools for its nodes, at most ten.
 #pragma once
 
 #include <cstdint>
@@ -13,7 +13,7 @@ struct PolicyDomain;
 inline constexpr std::size_t pmMostActivePools = 10;
 using PoolIds = std::vector<std::int32_t>;
 
-std::string pmEncodePools(const PoolIds& pools); // the list in the form of the domain's row
+std::string pmEncodePools(const PoolIds& pools); // the list as the domain's row has it
 PoolIds pmDecodePools(std::string_view bytes);
 std::vector<std::string> pmGetPoolNames(tmTxnDesc* txn, const PolicyDomain& domain); // sorted
 

@@ -15,7 +15,7 @@ inline constexpr const char* pmImportedSet = "$$ACTIVE$$";
 // Notes that something below the domain waits for an activation.
 [[nodiscard]] AdmAnswer pmSetPending(tmTxnDesc* txn, PolicyDomain& domain, PmChange change);
 
-[[nodiscard]] AdmAnswer pmGetClassId(tmTxnDesc* txn, const std::string& className, std::uint32_t& id); // or makes one
+[[nodiscard]] AdmAnswer pmGetClassId(tmTxnDesc* txn, const std::string& className, std::uint32_t& id); // or makes an id
 // The name of a class, also of one that is gone: objects still have its id. Empty: there was none. Reads a whole table.
 std::string pmGetMcName(tmTxnDesc* txn, std::uint32_t classId);
 
@@ -23,13 +23,13 @@ struct PmStamp { // who changes a row, and when
     std::string by{};
     Date date = LocalDate();
 };
-// Copies what belongs to the row, not the row itself.
+// Copy what belongs to the row, not the row itself.
 [[nodiscard]] AdmAnswer pmCopyInside(tmTxnDesc* txn, const PolicyDomain& from, const PolicyDomain& to,
                                      const PmStamp& stamp);
 [[nodiscard]] AdmAnswer pmCopyInside(tmTxnDesc* txn, const PolicySet& from, const PolicySet& to, const PmStamp& stamp);
 [[nodiscard]] AdmAnswer pmCopyInside(tmTxnDesc* txn, const ManagementClass& from, const ManagementClass& to,
                                      const PmStamp& stamp);
-// Deletes the row with everything that belongs to it.
+// Delete the row with everything that belongs to it.
 [[nodiscard]] AdmAnswer pmDelete(tmTxnDesc* txn, const PolicyDomain& domain);
 [[nodiscard]] AdmAnswer pmDelete(tmTxnDesc* txn, const PolicySet& set);
 [[nodiscard]] AdmAnswer pmDelete(tmTxnDesc* txn, const ManagementClass& one);

@@ -1,4 +1,4 @@
-// The columns of the policy tables. Their numbers are fixed: existing databases have them.
+// The columns of the policy tables. Their order is fixed: existing databases have it.
 #include "policy/pmtables.h"
 
 const Table<PolicyDomain> policyDomains{
@@ -55,5 +55,5 @@ const Table<PolicyAttributes> policyAttributes{
     1,
     {&PolicyAttributes::key, &PolicyAttributes::nextClassId, nullptr, nullptr, nullptr, nullptr, nullptr}};
 
-// Tables of older releases, which are not used any more.
+// Tables of older releases, which no code uses any more.
 static const TableBase others[] = {{"Policy.StgPool.Limits", {6, 2, 0}}, {"Copy.Group.Ids", {3, 1, 0}}};

@@ -1,6 +1,6 @@
 // The rows of policy. A domain has policy sets, a set has management classes, and a class says with its copy groups how
 // the backups and archives of its objects are kept. The set "ACTIVE" is in force: an activation makes it as a copy of
-// another set. An empty text means that none is given.
+// another set. In all texts, empty means none.
 #pragma once
 
 #include <cstdint>
@@ -19,11 +19,11 @@ struct PolicyDomain {
     std::string name{}; // the key
     std::string description{};
     std::uint32_t nodeCount = 0;
-    std::string activatedSet{}; // of which ACTIVE is the copy; empty: no set is in force
+    std::string activatedSet{}; // the set of which ACTIVE is a copy; empty: no set is in force
     std::string defaultClass{};
     std::uint32_t defaultClassId = 0;
     std::optional<Date> activated{};
-    std::uint16_t backupGraceDays = 30, archiveGraceDays = 365; // for objects whose copy group is gone
+    std::uint16_t backupGraceDays = 30, archiveGraceDays = 365; // for objects that have lost their copy group
     Date changed{};
     std::string changedBy{};
     std::optional<std::uint16_t> pending{}; // what was changed since the activation, as PmChange
@@ -66,7 +66,7 @@ inline constexpr std::uint16_t pmOnCommand = 10000; // as a frequency: only on c
 struct CopyGroup {
     std::string domain{}, set{}, className{}; // the key, with the next two
     CopyType type = CopyType::backup;
-    std::string name = "STANDARD"; // all groups have this name and id, so that a class has one group of each type
+    std::string name = "STANDARD"; // all groups have this name, so that a class has one group of each type
     std::uint32_t classId = 0, id = 1;
     std::uint16_t frequencyDays = 0;
     CopyMode mode = CopyMode::modified;

@@ -9,7 +9,7 @@
 
 // ---- Fields --------------------------------------------------------------------------------------------------------
 
-// A field's place in this verb. Older forms of verbs lack the last fields, and have the others one byte earlier.
+// A field's place in verbs with this code. The older verbs lack the last fields, and have all others one byte earlier.
 template <typename Field> static Field placeIn(VerbCode code, Field field)
 {
     const bool isOlder = code == VB_PolicySetDef || code == VB_MgmtClassDef || code == VB_CopyGroupDef;
@@ -96,7 +96,7 @@ static void putClass(VerbBuilder& verb, const ManagementClass& one)
 }
 
 static constexpr std::uint16_t noLeastDays = 65534;
-static constexpr std::uint16_t oldKeepForever = 10000; // in the older verbs
+static constexpr std::uint16_t oldKeepForever = 10000; // "forever" in the older verbs
 
 static std::uint16_t archiveDaysFor(VerbCode code, const CopyGroup& group)
 {

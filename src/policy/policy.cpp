@@ -1,4 +1,4 @@
-// All domains in memory. A domain is read anew when a transaction that has changed its policy commits.
+// The policy of all domains, in memory. It is read anew when a transaction that has changed it commits.
 #include "policy/policy.h"
 
 #include <atomic>
@@ -108,7 +108,7 @@ static int refresh(tmTxnDesc* txn, const std::string& name, AdmShow& show)
 
 static void followDomain(tmTxnDesc* txn, tbColumns key, int column)
 {
-    const bool isSeen = column != policyDomains.columnOf(&PolicyDomain::nodeCount) && // memory does not keep these two
+    const bool isSeen = column != policyDomains.columnOf(&PolicyDomain::nodeCount) && // a Policy lacks these two
                         column != policyDomains.columnOf(&PolicyDomain::pending);
     if (isSeen) admRefreshAtCommit(txn, refresh, key[0].text());
 }

@@ -1,5 +1,5 @@
-// The policy that is in force. Code that stores or expires objects of a node takes the policy of its domain once, and
-// asks it for each object without a lock:
+// The policy that is in force. Code that stores or expires a node's objects takes the policy of the node's domain once,
+// and asks it for each object without a lock:
 //
 //     const PolicyPointer policy = pmOpenDomain(node.id);
 //     if (!policy) ...                                        // the node is gone, or its domain has no active set

@@ -42,13 +42,13 @@ public:
     void cancel() override { state = FormatState::cancelling; }
     bool advance(FormatState to); // false: the process was cancelled
     bool isNew() const;           // no file or folder has this name, and no other process makes one
-    // Tells the stream that the volume's folder will be made, since a new folder can mean that a disk is not mounted.
+    // Tells the stream when the volume's folder must be made: a missing folder can mean that a disk is not mounted.
     void tellNewFolder(outStreamDesc* out) const;
 
     const std::string path;
     const std::uint64_t sizeBytes;
     psVolumeName name;
-    FmtRc result = FMT_OK; // of psMakeVolume(): the reason for a missing file
+    FmtRc result = FMT_OK; // of psMakeVolume()
 
 private:
     std::atomic<FormatState> state{FormatState::allocating};
@@ -56,14 +56,14 @@ private:
 
 // Makes the file and its folder, and fills the file with zeros, counting the bytes. After an error no new file remains.
 [[nodiscard]] FmtRc psFormatVolumeSerially(psVolumeFormat& volume);
-// Makes the file, then calls `define` to take it as a volume. False: the file could not be made, which is told to
-// `out`, or `define` has refused it. No new file remains then.
+// Makes the file, then calls `define` to take it as a volume. False, and no new file: the file could not be made, which
+// is told to `out`, or `define` has refused it.
 [[nodiscard]] bool psMakeVolume(psVolumeFormat& volume, outStreamDesc* out, const std::function<bool()>& define);
 void psTellFormatFault(outStreamDesc* out, const std::string& path, FmtRc rc); // to the stream and to the server's log
 
 // ---- Volumes that the system adds by itself ------------------------------------------------------------------------
 
-class psVolumeGrowth final : public procStatus // a process that makes several files: shows the newest one
+class psVolumeGrowth final : public procStatus // a process that makes several files, and shows the newest one
 {
 public:
     std::string text() override;
@@ -75,6 +75,6 @@ private:
     std::vector<std::shared_ptr<psVolumeFormat>> files GUARDED_BY(mutex);
 };
 
-// Makes a name for a new volume: the prefix, the letter, the last seven digits of the time in reverse order, the
-// suffix. When the name exists, the time of the next second is tried.
+// Makes a name for a new volume: prefix, letter, the last seven digits of the time in seconds (in reverse order), and
+// suffix. When the name exists, the next second is tried.
 std::string psNewVolumeName(const std::string& prefix, const char* letter, const char* suffix);

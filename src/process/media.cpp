@@ -28,8 +28,7 @@ static User idOf(const ThreadContext& user) { return {user.process ? 0 : user.se
 
 // ---- The log -------------------------------------------------------------------------------------------------------
 
-// The log tells the use of a volume once, even when a session uses it again with each transaction. The use ends when
-// another user takes the volume, or with the session or process.
+// The use of a volume is logged once, even when a session uses it again with each transaction.
 using Use = std::pair<std::string, bool>; // volume; whether it is written
 static std::map<Use, User> users GUARDED_BY(mutex);
 

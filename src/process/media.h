@@ -1,7 +1,7 @@
-// The list of what sessions and processes wait for (mount points, mounts, volumes), and of the volumes that they use.
+// The list of mount points, mounts and volumes for which sessions and processes wait, and of the volumes that they use.
 // An entry exists as long as its MediaNote. Displays, the accounting and the timeout of idle clients read the list.
 //
-//     MediaNote note({MediaState::outputAccessWait, poolName, volumeName}); // of the calling thread
+//     MediaNote note({MediaState::outputAccessWait, poolName, volumeName}); // for the calling thread
 #pragma once
 
 #include <cstdint>
@@ -28,7 +28,7 @@ struct Media {
     std::string other{};                  // the class of a second mount point that is needed at the same time
     std::vector<ThreadContext> holders{}; // sessions and processes that have the awaited volume
     ThreadContext user{};
-    std::uint64_t sinceNs = 0; // clockMonotonicNs
+    std::uint64_t sinceNs = 0; // by clockMonotonicNs
     std::string volume{};      // the volume that the mount point is for; empty: unknown
 
     bool isWait() const { return state < MediaState::inputInUse; }

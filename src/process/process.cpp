@@ -66,7 +66,7 @@ void ProcessTable::add(const ProcessPointer& process)
 {
     const Locked lock(mutex);
     process->number = ++lastNumber;
-    if (admIsHalting()) process->status->end = End::interrupted; // procHalt may have cancelled all others already
+    if (admIsHalting()) process->status->end = End::interrupted; // procHalt cancels only those that it finds
     processes.push_back(process);
 }
 
@@ -74,7 +74,7 @@ void ProcessTable::remove(const ProcessPointer& process, bool success)
 {
     const Locked lock(mutex);
     if (!success && process->work && !process->foreground)
-        process->work->hasFailed = true; // a foreground caller gets the result
+        process->work->hasFailed = true; // the caller of a foreground process gets the result
     std::erase(processes, process);
     processEnded.broadcast();
 }

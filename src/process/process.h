@@ -23,12 +23,12 @@ class procStatus
 public:
     virtual ~procStatus() = default;
     virtual std::string text() { return {}; } // for QUERY PROCESS; must not wait
-    virtual void cancel() {}                  // wakes the work when it waits; called once, from another thread
+    virtual void cancel() {}                  // wakes the work when it waits; called at most once, from another thread
     virtual bool canCancel() const { return true; }
 
     // The work calls this between its steps and ends early when it is true.
     bool isCancelled() const { return end.load(std::memory_order_relaxed) != End::none; }
-    // Whether the process ends for a halt, or for others that need its resources. Resumable work then continues later.
+    // Whether the process ends for a halt, or since its resources are needed elsewhere. Resumable work continues later.
     bool isInterrupted() const { return end.load(std::memory_order_relaxed) == End::interrupted; }
 
     std::atomic<std::uint64_t> items{0};
@@ -53,8 +53,8 @@ enum ProcRc {
 };
 
 // Registers the process, issues its start message and runs the work on a thread of its own. With a foreground stream
-// the work runs on the calling thread, its messages also go to that stream, and the result is procOk or procFailed. The
-// end message is issued however the work ends. `number` gets the number of a process that runs on, else 0.
+// the work runs on the calling thread, the start and end messages also go to that stream, and the result is procOk or
+// procFailed. The end message always comes. `number` gets the number of a process that runs in the background, else 0.
 [[nodiscard]] ProcRc procBeginProcess(std::string_view name, std::shared_ptr<procStatus> status, procWork work,
                                       ProcessNumber* number = nullptr, outStreamDesc* foreground = nullptr);
 outStreamDesc* procListener(); // the foreground stream of the calling thread's process; null: none
@@ -84,6 +84,6 @@ ProcRc procQueryProcesses(outStreamDesc* out, std::string_view command, ProcessN
 // Shows the processes whose work runs on the thread.
 void procShowProcesses(outStreamDesc* out, ThreadIndex thread);
 
-// Cancels the processes and waits for their end; after some seconds it logs which ones it waits for. False: some still
-// run when the time is over. A process that begins during the halt is cancelled from the start.
+// Cancels all processes that allow it, and waits for the end of all. After some seconds it logs which ones still run.
+// False: some run when the time is over. A process that begins during the halt is cancelled from the start.
 [[nodiscard]] bool procHalt(std::uint32_t patienceMs);

@@ -10,5 +10,5 @@
 void procSetOutcome(std::string text);
 
 bool procAreAtWork(const std::shared_ptr<BegunWork>& work);
-// Waits until all processes that the command has begun have ended. False: one has failed.
+// Waits until all processes of this work have ended. False: one has failed.
 [[nodiscard]] bool procWaitForSuccess(const std::shared_ptr<BegunWork>& work);

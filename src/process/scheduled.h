@@ -1,5 +1,5 @@
-// The schedule that the calling thread works for. Its name goes into the activity records. A schedule runs scripts with
-// the rights of the administrator who defined it, so later changes of a script are checked.
+// The schedule for which the calling thread works. Its name goes into the activity summary. Schedules run scripts with
+// the rights of the administrator who defined them, so later changes of a script are checked.
 #pragma once
 
 #include <atomic>

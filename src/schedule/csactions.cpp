@@ -37,8 +37,8 @@ Schedule csMakeAction(const std::string& domain)
 
 // ---- Results -------------------------------------------------------------------------------------------------------
 
-// The result that the node has reported; none: the window is still open to it. A node counts as having missed the
-// window when it no longer has the schedule, or when the client has begun, left, and not come back for 15 minutes.
+// The result that the node has reported; none: not yet known. A node counts as having missed the window when it no
+// longer has the schedule, or when the client has begun, left, and not come back for 15 minutes.
 static std::optional<std::int32_t> resultOf(const AwaitedEvent& awaited, std::uint32_t node, Date& leftSince)
 {
     static constexpr int patienceSeconds = 900;
@@ -68,7 +68,7 @@ static void tell(outStreamDesc* out, const AwaitedEvent& awaited, std::uint32_t 
         outTextf(out, CS_WAITSCHED_PROCESSED, name, awaited.domain, awaited.schedule, result);
 }
 
-// Whether the server runs and the administrator is still connected. The wait must ask for this, as it sends nothing.
+// Whether the server runs on and the administrator is still connected, which the wait does not notice by itself.
 static bool isAwaited()
 {
     const Session sess = smFindSession(pkGetThreadContext().session);

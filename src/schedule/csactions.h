@@ -1,4 +1,4 @@
-// Schedules of DEFINE CLIENTACTION: client nodes do something once, soon. Their names are "@" and a number.
+// The schedules of DEFINE CLIENTACTION, by which client nodes do something once, soon. They are named "@" and a number.
 #pragma once
 
 #include <vector>
@@ -7,7 +7,7 @@
 #include "schedule/cstables.h"
 
 [[nodiscard]] AdmAnswer csNextActionName(std::string& name); // a name that was never used before
-Schedule csMakeAction(const std::string& domain);            // with the times that such schedules have
+Schedule csMakeAction(const std::string& domain);            // with a window that opens now
 
 // csWaitForScheduleEvents waits until each node has used its window or missed it, or until the administrator who waits
 // is gone. It returns the highest return code that a node has reported.

@@ -1,5 +1,5 @@
-// Audits schedules. Schedules without their domain and events without their node are deleted; wrong values are replaced
-// by the defaults.
+// Audits schedules. Schedules whose domain is gone and events whose node is gone are deleted. Wrong values of schedules
+// are replaced.
 #include "schedule/csaudit.h"
 
 #include <algorithm>
@@ -166,7 +166,7 @@ void ScheduleAudit::checkEvent(const ScheduleEvent& event)
 {
     const auto isGood = [](const std::optional<Date>& date) { return !date || IsValidDate(*date, true, true); };
     const std::string node = event.node == csServerNode ? "(ADMIN)" : admNodeNameForId(event.node);
-    if (node.empty()) { // older versions kept the entries of removed nodes
+    if (node.empty()) { // older releases kept the events of removed nodes
         if (control.fix) tables.remove(scheduleEvents, event);
         return;
     }

@@ -138,7 +138,7 @@ bool CsEventWalk::fits(const std::string& domain, const std::string& schedule, s
     return MatchPattern(domain, question.domains) && MatchPattern(schedule, question.schedules);
 }
 
-// The event's present status. After the window, work without a session and without a reported end is "in progress".
+// The event's present status. After the window, a client's open event without a session is "in progress".
 static EventStatus statusOf(const ShownEvent& event, Date now, Date deletedBefore)
 {
     if (event.hasRow) {
@@ -183,7 +183,7 @@ void CsEventWalk::plan(const Schedule& schedule, Date after)
         plans.emplace(std::tuple(window.start, schedule.domain, schedule.name), Plan{schedule, window.deadline});
 }
 
-// Begins after the last change of each schedule: its earlier windows cannot be computed any more.
+// Begins after the last change of each schedule, since its earlier windows cannot be computed any more.
 int CsEventWalk::readSchedules()
 {
     int rc;

@@ -1,4 +1,4 @@
-// Events: what became of the windows of schedules. The state of a window without a row follows from the clock.
+// Events: what became of the windows of schedules. If no event is stored for a window, the clock tells its status.
 #pragma once
 
 #include <map>
@@ -27,7 +27,7 @@ Message<> csReason(const ScheduleEvent& event);
 struct EventQuestion {
     std::string domains = "*", schedules = "*"; // from EncodePattern
     Date begin{}, end{};                        // between which a window must start
-    std::set<std::uint32_t> nodes{};            // none: all
+    std::set<std::uint32_t> nodes{};            // empty: all
     bool ofClients = true, ofServer = true;
 };
 struct ShownEvent : ScheduleEvent { // an event with its present status
@@ -35,8 +35,8 @@ struct ShownEvent : ScheduleEvent { // an event with its present status
     std::string nodeName{};
 };
 
-// Gives the events one after another: first those of nodes that no longer have the schedule, then all others by their
-// start. Only a part is in memory at a time.
+// Gives the events one after another: first those whose node no longer has the schedule, then the windows since each
+// schedule's last change, by their start. Only a part is in memory at a time.
 class CsEventWalk
 {
 public:
@@ -54,8 +54,8 @@ private:
     tmTxnDesc* const txn;
     const EventQuestion question;
     const Date now, deletedBefore;
-    enum { others, all, over } phase = others; // others: events of nodes that no longer have the schedule
-    ScheduleEvent group{};                     // the last group that was read in the phase `others`
+    enum { others, all, over } phase = others; // others: events whose node no longer has the schedule
+    ScheduleEvent group{};                     // node and schedule that were read last in the phase `others`
     struct Plan {
         Schedule schedule;
         Date deadline; // the end of the schedule's next window

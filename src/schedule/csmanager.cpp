@@ -1,5 +1,5 @@
 // The manager reads the plan without locks, and then each entry that is due once more, with its locks held. An entry
-// that is locked by others is tried again a second later.
+// whose locks are taken is tried again a second later.
 #include "schedule/csmanager.h"
 
 #include <memory>
@@ -345,7 +345,7 @@ static Date nextStep(const PendingEntry& entry)
     return entry.node == csServerNode || entry.unreported ? entry.start : entry.deadline;
 }
 
-// Does the work due for an entry. False: the entry is locked by others or cannot be handled now, and is tried again.
+// Does the work due for an entry. False: the entry is locked or cannot be handled now, and is tried again.
 static bool treat(PendingEntry entry, Date now)
 {
     if (entry.node == csServerNode && isCommandRunning(entry.schedule)) return true; // its end plans the next window

@@ -28,7 +28,7 @@ AdmAnswer csLockWindow(tmTxnDesc* txn, const std::string& domain, const std::str
 
 // ---- The plan ------------------------------------------------------------------------------------------------------
 
-// Whether the window is used up. Interrupted work can begin again; a server command only once: it may end the server.
+// Whether the window is used up. Interrupted work can begin again, a server command only once: it may end the server.
 static bool isUsed(const ScheduleEvent& event)
 {
     if (event.node != csServerNode) return event.hasEnded();
@@ -198,7 +198,7 @@ static void add(std::string& names, const std::string& name) { names += (names.e
 int csFindOwned(tmTxnDesc* txn, const std::string& admin, std::string& found)
 {
     int rc;
-    const bool isTrusted = admAuthSystem(admin) == admOk; // a schedule runs no new script lines of others
+    const bool isTrusted = admAuthSystem(admin) == admOk; // else no schedule runs his new script lines
     for (const Schedule& schedule : schedules.scan(txn, rc, csServerDomain)) {
         const auto isHis = [&](const StoredCommand& row) {
             return row.changedBy == admin && row.changed >= schedule.changed;

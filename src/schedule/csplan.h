@@ -21,7 +21,7 @@
                                        std::uint32_t node);
 [[nodiscard]] int csPlanAnew(tmTxnDesc* txn, const Schedule& schedule); // for all nodes of the schedule
 
-// Gives the schedule to nodes. Those that have it already get a new plan, and are not among the added ones.
+// Gives the schedule to nodes. Nodes that have it already get a new plan, and are not put into `added`.
 [[nodiscard]] int csAddAssociations(tmTxnDesc* txn, const Schedule& schedule, const std::vector<std::uint32_t>& nodes,
                                     const std::string& by, std::vector<std::uint32_t>& added);
 [[nodiscard]] int csRemoveAssociations(tmTxnDesc* txn, const Schedule& schedule,
@@ -30,8 +30,7 @@ bool csIsActive(tmTxnDesc* txn, const std::string& schedule); // whether the ser
 
 [[nodiscard]] int csDeleteSchedule(tmTxnDesc* txn, const Schedule& schedule); // with its plan; its events stay
 
-// Finds the names of the active server commands that run with this administrator's rights, or run a script line that
-// the administrator has changed since the schedule was defined.
+// Finds the names of the active server commands that can run only because of this administrator's rights.
 [[nodiscard]] int csFindOwned(tmTxnDesc* txn, const std::string& admin, std::string& found);
 // Finds the names of the domain's schedules that the node has.
 [[nodiscard]] int csFindOfNode(tmTxnDesc* txn, std::uint32_t node, const std::string& domain, std::string& found);

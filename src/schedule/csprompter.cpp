@@ -1,5 +1,5 @@
 // Calls clients whose schedules are due. Each call has a thread of its own, since a client may be slow to answer or
-// gone. The client signs on over the connection, keeps it open, and asks over it for as many further ones as it needs.
+// gone. The client signs on over the connection, and asks over it for as many further sessions as it needs.
 #include "schedule/csprompter.h"
 
 #include <algorithm>
@@ -83,7 +83,7 @@ static void CsPromptNode(const PromptAddress& to, const std::string& name)
 namespace
 {
 struct DueNode {
-    bool hasFailed = false; // such nodes are called after all others
+    bool hasFailed = false; // the last call failed: the node is called after all others
     std::uint16_t priority = 0;
     PromptAddress address{};
     bool operator<(const DueNode& other) const

@@ -29,7 +29,7 @@ int csStartSession();
 void csEndSession();
 int csFreeSessions(); // number of sessions that may still begin to work for schedules
 
-// Whether a session of the node works for this window now.
+// Whether a session of the event's node works for the event's window now.
 bool smIsSchedOpRunning(const ScheduleEvent& event);
 
 // The minutes until a client begins: random, so that many clients are spread over this percentage of the window.

@@ -11,7 +11,7 @@ SchedulerSettings csGetSettings();
 const char* csModeText(SchedulingMode mode);
 int csMostSessions(); // number of sessions that may work for schedules at the same time
 
-// Reads the settings for a change, and locks them until the transaction ends. Others see the change after the commit.
+// Reads the settings for a change, and locks them until the transaction ends. The change takes effect at the commit.
 [[nodiscard]] AdmAnswer csGetSettingsForChange(tmTxnDesc* txn, SchedulerSettings& settings);
 
 // Registers a routine that is called after each commit that has changed settings, plans or addresses of clients.

@@ -92,7 +92,7 @@ struct PendingEntry { // the window that a node has to use next
     std::uint16_t priority = 0;
     Date deadline{};
     std::optional<Date> unreported{}; // the previous window, if it is still to be logged that its work has not ended
-    std::optional<std::uint32_t> affinity{}; // the cluster of the sessions that work for this window
+    std::optional<std::uint32_t> affinity{}; // the id of the group of sessions that work for this window
 };
 extern const Table<PendingEntry> pendingEntries;
 

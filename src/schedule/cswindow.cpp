@@ -1,4 +1,3 @@
-// Computes the windows in which schedules run.
 #include "schedule/cswindow.h"
 
 #include "kernel/check.h"

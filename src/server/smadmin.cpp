@@ -22,7 +22,7 @@
 
 // ---- Languages -----------------------------------------------------------------------------------------------------
 
-// A byte of the record in which newer clients describe their language. Older clients send only its name.
+// A byte of the record in which newer clients describe their language. Older clients send only the language's name.
 static unsigned languageByte(const SESSDESC& sess, std::size_t index)
 {
     return index < sess.languageRecord.size() ? static_cast<unsigned char>(sess.languageRecord[index]) : 0;
@@ -267,7 +267,7 @@ bool AdminSession::runCommand()
     return thread.hasEnded;
 }
 
-// Takes the command from the verb. Clients of administrators encipher it if the session has a key.
+// Takes the command from the verb. Administrative clients encipher it if the session has a key.
 bool AdminSession::takeCommand(const Verb& verb)
 {
     const std::string_view sent = verb[vb::AdmCmd::command];

@@ -1,6 +1,6 @@
-// Changes of the inventory that storage agents pass on. For each change, the agent sends its client's verb and an entry
-// with what the agent knows about it, such as the object's id and size. First come all verbs of a batch, then their
-// entries in the same order. Either all changes of a batch are made, or none.
+// Changes of the inventory that storage agents pass on. For each change, the agent sends its client's verb, and an
+// entry of its own, for instance with the object's id. First come all verbs of a batch, then the entries in the same
+// order. Either all changes of a batch are made, or none.
 #include "inventory/imchange.h"
 #include "output/outmsg.h"
 #include "output/trace.h"
@@ -35,7 +35,7 @@ struct ObjectFields {
     VerbNumber<std::uint8_t> type;
     VerbText high, low;
 };
-// The places of the object's fields in most verbs; the copy group follows them.
+// The places of the object's fields in most verbs.
 static constexpr ObjectFields usualFields{vb::BackDel::fsId, vb::BackDel::objType, vb::BackDel::hl, vb::BackDel::ll};
 
 static ImObjectDesc objectOf(const PassedOn& change, const ObjectFields& fields)
@@ -239,7 +239,7 @@ static std::uint32_t answerFor(ImRc rc)
     return failed;
 }
 
-// All verbs of the batch, one after the other. Empty: it is damaged.
+// The verbs of the batch. Empty: the batch is damaged.
 static std::vector<Verb> takeVerbs(SESSDESC& sess, const Verb& batch)
 {
     std::vector<Verb> verbs;
@@ -274,7 +274,7 @@ static const ChangeKind* kindOf(const PassedOn& change)
                                                                                                          : nullptr;
 }
 
-// Reads the changes of a batch, all of which one client has made in one transaction.
+// Reads the changes of a batch, which must all belong to one node and one transaction.
 static bool readChanges(const std::vector<Verb>& verbs, std::uint64_t& txnIndex, std::optional<ImChanges>& changes)
 {
     const std::size_t count = verbs.size() / 2;
@@ -310,7 +310,7 @@ std::uint32_t DoInventoryOp(SESSDESC& sess, const Verb& batch)
     const bool isSound = readChanges(verbs, txnIndex, changes);
     const StaTxn txn(sess.id, txnIndex);
     if (!txn) return failed;
-    const StaTables turn(txn); // the transaction's other sessions wait
+    const StaTables turn(txn); // other verbs that use the transaction's tables wait
     const std::uint32_t answer = isSound ? answerFor(changes->apply(txn)) : failed;
     TRACE(DBNETDB, "%zu changes of the inventory by %s: %u.", verbs.size() / 2, sess.id.c_str(), answer);
     if (answer) tmCondemn(txn); // the agent must not commit only some of the changes

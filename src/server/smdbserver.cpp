@@ -78,7 +78,7 @@ static constexpr AgentVerb agentVerbs[] = {
     {VB_PmUnLoadDomain, DoUnLoadDomain},
 };
 
-// Whether the agent's last path was deleted after its sign-on. Then it may begin no more work.
+// Whether the verb begins work for an agent that has lost its last path since its sign-on. If so, ends all its work.
 static bool hasLostLastPath(SESSDESC& sess, const Verb& verb)
 {
     const bool beginsWork = verb.code() == VB_BeginTxn || verb.code() == VB_LFAttrMgr;
@@ -102,7 +102,7 @@ static bool serve(SESSDESC& sess, const Verb& verb)
 
 namespace
 {
-class AgentPresence // a session of an agent; when the last one breaks, the agent's transactions are aborted
+class AgentPresence // counts a session of an agent while it exists
 {
 public:
     explicit AgentPresence(SESSDESC& sess) : sess(sess)
@@ -152,7 +152,7 @@ void SmDatabaseServerSession(SESSDESC& sess, SignOn&)
     do {
         verb = SmRecvVerb(sess);
     } while (verb && verb.code() != VB_SignOff && serve(sess, verb));
-    if (!verb) smSetSessInTxn(sess); // reports a session that has ended without a sign-off as broken
+    if (!verb) smSetSessInTxn(sess); // so that a broken session is reported
 }
 
 // ---- Display -------------------------------------------------------------------------------------------------------

@@ -1,5 +1,4 @@
-// Handlers for the verbs of a storage agent. An AgentVerbHandler sends the answer, which also tells a failure of the
-// work. False: the session is over.
+// Handlers for the verbs of a storage agent. They send the answers, too. False: the session is over.
 #pragma once
 
 #include "session/session.h"
@@ -20,4 +19,4 @@ bool smServerGetLFAttrs(SESSDESC& sess, const Verb& verb);
 bool DoSendConfigInfo(SESSDESC& sess, const Verb& verb);
 
 void smOpenToAgents(const std::string& table); // lets storage agents use a table, and change all of it
-void smEndAgentUses(const std::string& agent); // ends all uses of nodes and administrators by the agent
+void smEndAgentUses(const std::string& agent); // nodes and administrators no longer count as in use at the agent

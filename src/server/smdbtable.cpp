@@ -28,7 +28,7 @@ using OpenTables = std::map<std::string, OpenTable, std::less<>>;
 // The tables that agents need for their work. They cannot use any others.
 static OpenTables& openTables() // changes only while components start
 {
-    static const std::vector<std::size_t> ofNodes{17, 21, 22, 23, 24, 25, 26, 27}; // conversion, last session; fixed
+    static const std::vector<std::size_t> ofNodes{17, 21, 22, 23, 24, 25, 26, 27}; // fixed; columns of `nodes`
     static OpenTables tables{{"Administrative.Attributes", {}},
                              {"Administrators", {}},
                              {"Analyst.Administrators", {}},
@@ -269,7 +269,7 @@ static bool sendRow(SESSDESC& sess, const Verb& asked, std::string_view name, co
 bool DoTableOperation(SESSDESC& sess, const Verb& verb)
 {
     TableOperation operation(verb, true);
-    const TbRc result = operation.run(StaTxn(sess.id, verb[txnIndex])); // releases the transaction at once
+    const TbRc result = operation.run(StaTxn(sess.id, verb[txnIndex])); // releases the transaction
     write(verb, rc, static_cast<std::uint32_t>(result));
     if (result == tbOk && operation.hasRow()) return sendRow(sess, verb, operation.tableName(), operation.found());
     return SmSendVerb(sess, verb.bytes()) == 0;

@@ -1,6 +1,6 @@
 // One session carries all events to the event server. It is opened for the first event, and again whenever it has
 // broken. The event server never answers, so a new session begins with the last event of the broken one; an event
-// server that has it already ignores it. Events that came through the event server are not sent back.
+// server that finds it in its log ignores it. Events that came through the event server are not sent back.
 #include "server/smeventserver.h"
 
 #include <atomic>
@@ -35,7 +35,7 @@ private:
     ServerSession server; // null: none is open
     std::vector<std::byte> lastSent;
     unsigned circularReportsToSkip = 0;
-    bool isRefused = false; // the other server has refused the last session
+    bool isRefused = false; // the event server has refused the last session
     std::string reason;     // why no more events are sent; empty: they are sent
 };
 } // namespace

@@ -3,4 +3,4 @@
 
 // Start step, when other servers can be reached: lets the receiver send events. Earlier events have waited for this.
 void smStartEventReceiver();
-void smHaltEventReceiver(); // halt step: sends the remaining events
+void smHaltEventReceiver(); // halt step: ends the receiver

@@ -1,4 +1,4 @@
-// Policy for storage agents: an agent asks for the domain of a node when a client comes to it.
+// Policy for storage agents: an agent asks for the domain of a node whenever it needs the node's policy.
 #pragma once
 
 #include "session/session.h"

@@ -63,7 +63,7 @@ static constexpr SnmpForm forms[] = {
     {SnmpType::portData, 1, 0, headerSize + 4, "SNMP9"},
 };
 
-// `index`: the number that the subagent has given to this server; 0: none yet.
+// `index`: the number that the subagent has given to this server, or 0.
 static SnmpMessage messageOf(SnmpType type, std::uint32_t index = 0)
 {
     const SnmpForm& form =
@@ -327,7 +327,7 @@ void SnmpInfo::sendEvent(const Event& event)
 // ---- Start and halt ------------------------------------------------------------------------------------------------
 
 static pkMutex mutex{"SNMP subagent"};
-static std::shared_ptr<SnmpInfo> subagent GUARDED_BY(mutex); // null: none is wanted
+static std::shared_ptr<SnmpInfo> subagent GUARDED_BY(mutex); // null: none
 
 static std::shared_ptr<SnmpInfo> current()
 {

@@ -5,4 +5,4 @@
 
 int smSnmpStart(); // start step; does nothing unless the options name SNMP. Always 0: the server works without it
 void smSnmpHalt(); // signs off from the subagent
-bool snmpTrap(const EventRecord& trap); // false: it could not be sent, or no subagent is wanted
+bool snmpTrap(const EventRecord& trap); // false: it could not be sent, or there is no subagent

@@ -25,8 +25,8 @@ struct StaTxnEntry {
     const Date begun = LocalDate();
     std::optional<ResourceWait> wait; // for the agent's next verb, while none works in the transaction
 
-    int uses = 0;          // guarded by the list's mutex
-    bool isEnding = false; // guarded by the list's mutex
+    int uses = 0;          // guarded by the mutex of `entries`
+    bool isEnding = false; // guarded by the same mutex
 
     pkRwLatch latch; // for the tables and all work with them
     std::vector<StaTable> tables GUARDED_BY(latch);

@@ -55,7 +55,7 @@ private:
 };
 
 [[nodiscard]] TmRc smBeginStaTxn(const std::string& agent, std::uint64_t& index);
-// Ends the transaction after its running verbs, whose waits for locks fail. None: the agent has no such transaction.
+// Ends a transaction after its running verbs, whose waits for locks fail. None: it is unknown, or ending already.
 std::optional<TmRc> smEndStaTxn(const std::string& agent, std::uint64_t index, bool commits);
 
 void smAbortStaTxns(const std::string& agent, Date begunUntil = foreverDate);

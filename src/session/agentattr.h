@@ -1,5 +1,5 @@
-// Questions of a storage agent to its server, besides those for tables and transactions. The records in the answers
-// have a fixed part, which holds the offset and the length of each text, and behind it the texts.
+// Questions of a storage agent to its server about settings, nodes and administrators. The records in the answers have
+// a fixed part, which holds the offset and the length of each text, and behind it the texts.
 #pragma once
 
 #include <string>

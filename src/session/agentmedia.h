@@ -1,5 +1,5 @@
-// Messages between a storage agent and its server about volumes and data that the agent reads or writes itself: the
-// records within LFStoreMgr. Both sides make and read them here.
+// What a storage agent and its server tell each other about volumes and data that the agent reads or writes itself. The
+// verb LFStoreMgr carries it in records, which both sides make and read here.
 #pragma once
 
 #include <cstdint>
@@ -47,7 +47,7 @@ void agentPutSegments(VerbBuilder& verb, const std::vector<AgentSegment>& segmen
 struct AgentAmounts { // numbers whose meaning depends on the action
     std::uint8_t kind = 0;
     std::uint64_t first = 0, second = 0; // after an object was stored: bytes of the bitfile so far, and of the object
-    std::uint32_t count = 0, format = 0; // after an object was stored: objects of the bitfile so far
+    std::uint32_t count = 0, format = 0; // `count` after an object was stored: objects of the bitfile so far
 };
 void agentPutAmounts(VerbBuilder& verb, const AgentAmounts& amounts);
 [[nodiscard]] bool agentReadAmounts(const Verb& verb, AgentAmounts& amounts);

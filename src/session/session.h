@@ -88,7 +88,7 @@ struct SESSDESC {
     SESSDESC(const SESSDESC&) = delete;
     SESSDESC& operator=(const SESSDESC&) = delete;
 
-    // Fixed before the session stands in the table.
+    // These do not change once the session stands in the table.
     const std::uint32_t sessNum;
     const Date startDate;
     const std::uint64_t startNs; // clockMonotonicNs
@@ -150,13 +150,13 @@ struct SESSDESC {
     std::atomic<bool> preemptInFlight{false};
     std::atomic<TermReason> reasonToEndNext{TermReason::none}; // why the session ends once its preemption is over
     std::atomic<bool> waitsForMounts{true}; // false: the client wants to be told when no mount point is free
-    std::atomic<bool> isPooled{false};      // stays open for several uses without a thread; only its owner ends it
+    std::atomic<bool> isPooled{false};      // kept open for several uses, without a thread
     std::atomic<CrcMode> crcMode{CrcMode::undecided};
     std::atomic<std::uint32_t> lastVerb{0};
     std::atomic<bool> lastVerbReceived{true};
     std::atomic<std::uint64_t> bytesSent{0}, bytesReceived{0};
     std::atomic<std::uint64_t> idleWaitMs{0}, commWaitMs{0};
-    std::atomic<std::uint64_t> receiveWaitNs{0}, receiveWaits{0}; // waits for the peer, in any state
+    std::atomic<std::uint64_t> receiveWaitNs{0}, receiveWaits{0}; // waits for data of the peer
     std::atomic<std::uint64_t> objectBytes{0};                    // data of stored and sent objects
     std::atomic<std::int64_t> firstDataTime{0}; // ServerSeconds() at the first object's begin; 0: none yet
     std::atomic<std::uint32_t> agentSessNum{0}; // number of the client's session on its storage agent
@@ -186,8 +186,8 @@ void smAtSessionEnd(void (*routine)(SESSDESC&));
 // Ends a session from whatever thread: records the reason, unless there is one already, breaks the connection, and
 // wakes the session wherever it waits. Its own thread then fails at its next verb and ends. The caller holds no mutex.
 int SmAbortSession(SESSDESC& sess, TermReason reason);
-// Registers a routine that ends the session's waits in one component: for media, for a restore, on a storage agent. It
-// runs on the thread that aborts the session, and must not wait long.
+// Registers a routine that ends the session's waits in one component. It runs on the thread that aborts the session,
+// and must not wait long.
 void smAtAbort(void (*routine)(SESSDESC&));
 inline bool smHasEnded(const SESSDESC& sess) { return sess.termReason != TermReason::none; }
 
@@ -198,7 +198,7 @@ void smClearSessInTxn(SESSDESC& sess);
 
 int smInit(bool refuseSessions = false); // start step; with refuseSessions only library clients can sign on
 void smAbortAll();                       // ends all sessions except pooled ones; new sessions can begin meanwhile
-void smHalt();                           // the same, but lets no new ones begin, and waits for their end
+void smHalt();                           // the same, but no new ones can begin; waits until all these have ended
 
 bool smRefusesSessions();
 bool smCountClientSession(SESSDESC& sess); // counts a client that has proved who it is; false: too many

@@ -9,9 +9,9 @@ struct smGlobals {
     smGlobals(bool refuseSessions);
 
     const bool refuseSessions;
-    const FunctionMap serverFuncBitmap; // without functions that depend on settings
+    const FunctionMap serverFuncBitmap; // without hasRetention, which can change
 
-    pkMutex mutex{"&SMV->mutex", LockRank::sessions}; // never held during a call to a connection
+    pkMutex mutex{"&SMV->mutex", LockRank::sessions};
     std::vector<Session> sessTable GUARDED_BY(mutex);
     std::uint32_t nextSessNum GUARDED_BY(mutex) = 0; // the last number that was given to a session
     int clientSessCount GUARDED_BY(mutex) = 0;       // node sessions, which MAXSESSIONS limits

@@ -23,7 +23,7 @@ int SmNewAffinityId(SESSDESC& sess); // 0, or 22: all ids are taken; then the se
 void smShareSchedule(const SESSDESC& sess); // sessions that join the cluster later get this session's schedule
 
 // Near its end each session adds its totals to the cluster. One, the master, waits until the others have left or it is
-// cancelled, takes the totals, and writes the summary or gives them back for a later session. The others just leave.
+// cancelled, takes the totals, and writes the summary or returns the totals for a later session. The others just leave.
 int SmAddSessionStatsToCluster(SESSDESC& sess); // 0, or -1: the session is in no cluster
 // True: the session is the master, by request or as the last member, and gets the totals. False: it has left.
 bool smAwaitAffinityCluster(SESSDESC& sess, bool isMaster, SessionTotals& totals);
@@ -33,5 +33,5 @@ void SmDeleteAffinityCluster(SESSDESC& sess);  // leaves the cluster, and delete
 int SmValidateAffinityCluster(SESSDESC& sess); // leaves the cluster; 0, or -1: the session was in none
 void smLeaveAffinityCluster(SESSDESC& sess);   // at each session's end
 
-void SmDeleteStaleAffinityClusters(int leastSeconds = 3600); // deletes empty clusters, last used so long ago
+void SmDeleteStaleAffinityClusters(int leastSeconds = 3600); // deletes empty clusters that are unused for so long
 AdmRc SmShowAffinityClusters(admCmdDesc& cmd);

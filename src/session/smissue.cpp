@@ -104,7 +104,7 @@ private:
     RoutedCommand& command;
     std::string received; // received output that was not taken yet
     bool hasTurn = false, hasError = false;
-    bool isBroken = false; // from now on take() gives zeros
+    bool isBroken = false; // true: take() gives only zeros
     Message<Text, Text> fault = SM_STOS_OUTPUT_TERM_ERR;
 };
 } // namespace

@@ -27,7 +27,7 @@ struct RoutedCommand {
     OutputTurn turn{};
 };
 
-// Returns the command's code on the other server, or a ServRc if it could not be sent or its output broke off.
+// Returns the command's return code on the other server, or servFailed.
 int IssueCmd(SmServSess& server, RoutedCommand& command);
 
 void smCancelCommandsOf(SESSDESC& issuer);

@@ -68,7 +68,7 @@ static int exchange(SmServSess& peer, VerbBuilder& request, const std::vector<Re
     }
 }
 
-// Sends a request that needs this reply: an exchange that ends without it counts as refused.
+// Sends a request that needs `reply`: success without it counts as a refusal.
 static int exchangeForMore(SmServSess& peer, VerbBuilder& request, const Reply& reply)
 {
     bool isAnswered = false;
@@ -269,7 +269,7 @@ int smConfirmMountPoint(SmServSess& manager, const LibShareClass& of, const LibS
     return exchange(manager, request);
 }
 
-// While the volume must be inserted by a person, the manager answers without a drive, and once more when it is open.
+// An answer without a drive only tells that a person must insert the volume; another one follows.
 static int takeOpened(const SmServSess& manager, const Verb& verb, LibShareOpen& open, int& result)
 {
     using namespace vb::OpenVolumeRespVerb;

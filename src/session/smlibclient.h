@@ -11,8 +11,8 @@ enum LibShareRc : int { // the results of the routines here
     libShareOk = 0,
     libShareRefused = 2,
     libShareNoMemory = 3,
-    libShareUnknown = 4, // the manager knows no such library, volume or mount point
-    libShareLost = 8,    // the session is lost, after a message
+    libShareUnknown = 4, // the other server knows no such library, volume or mount point
+    libShareLost = 8,    // the session is lost, which has been logged
 };
 
 struct LibShareClass { // describes the client's device class, so that the manager finds one of its own that fits
@@ -80,7 +80,7 @@ struct LibShareClose {
     std::string volume{};
     std::uint32_t retentionMinutes = 0; // how long the volume stays in its drive
     bool dismounts = false, waits = false, needsCleaning = false;
-    bool hasDriveFailed = false, isDriveBroken = false; // failed: mounts choose the drive last; broken: never
+    bool hasDriveFailed = false, isDriveBroken = false; // failed: mounts prefer other drives; broken: to go offline
     std::uint64_t kilobytes = 0;                        // read and written
 };
 // `token` becomes that of the mount point where the volume stays idle, if it stays mounted.

@@ -62,7 +62,7 @@ static bool isLostConsole(const SESSDESC& sess)
 
 // ---- Sessions that may wait longer ---------------------------------------------------------------------------------
 
-// A storage agent's pooled session waits for its server. RESOURCETIMEOUT limits that, not the monitor.
+// A storage agent's pooled session waits for the agent's server. RESOURCETIMEOUT limits that wait.
 static bool waitsForOwnServer(const SESSDESC& sess, const SessionWho& who)
 {
     return who.kind == SessionKind::agentDatabase && sess.isPooled && sess.state == SessState::idleWait;
@@ -127,7 +127,7 @@ static void cancelLogBlockers()
 
 static std::vector<void (*)()>& passRoutines()
 {
-    // Filled before the start.
+    // Filled before the monitor starts.
     static std::vector<void (*)()> routines{cancelLogBlockers, [] { SmDeleteStaleAffinityClusters(); }};
     return routines;
 }

@@ -8,6 +8,6 @@ int smMonitorStart();
 void smMonitorStop();
 
 void smMonitorPass(std::uint64_t nowNs); // looks at all sessions once
-void smMonitorSoon();                    // the next pass comes within a second
+void smMonitorSoon();                    // shortens the present pause between two passes to a second
 void smAtMonitorPass(void (*routine)()); // registers a routine that each pass calls; before the monitor starts
 std::uint32_t smMonitorPeriodSeconds();  // from one pass to the next, by the options in force

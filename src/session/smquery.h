@@ -11,7 +11,7 @@
 #include "kernel/date.h"
 
 AdmRc smQuerySession(admCmdDesc& cmd); // QUERY SESSION
-void smRegisterSessionCommands();      // all commands about sessions
+void smRegisterSessionCommands();      // registers the commands about sessions
 
 struct SessionsRow { // of the SQL table SESSIONS, by its columns
     std::uint32_t sessionId = 0;

@@ -16,8 +16,8 @@
 // can be refused instead. An address from which a peer has signed on has ten places of its own.
 bool smHasRoomForPeer();
 
-// Gives the routine that the thread of an accepted connection runs. The connection's peer counts as a stranger from now
-// on, until it has signed on or the routine is destroyed.
+// Returns the routine that the thread of an accepted connection runs. The connection's peer counts as a stranger from
+// now on, until it has signed on or the routine is destroyed.
 std::function<int()> smAsUnauthenticated(std::function<int()> runSession);
 void smNotePeer(const std::string& address); // notes the address of a new connection
 void smNoteAuthenticated();                  // called when the peer has signed on
@@ -28,7 +28,7 @@ void smNoteAuthenticated();                  // called when the peer has signed 
 // ten minutes without signing on, the log gets only the number of the others.
 template <typename... I> void smTell(Message<I...> message, const std::type_identity_t<I>&... inserts);
 void smTellOfPeer(std::function<void()> tell);   // like smTell, by a routine that issues the message
-void smReportOmitted(std::uint64_t monotonicNs); // logs the number left out, when the ten minutes are over
+void smReportOmitted(std::uint64_t monotonicNs); // after the ten minutes: logs for how many peers nothing was logged
 
 struct smKeptInsert {
     explicit smKeptInsert(const Insert& insert) : insert(insert), text(insert.string) {}

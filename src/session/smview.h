@@ -12,7 +12,7 @@ struct SessionWho {
     std::string id, owner, platform, agentName;
     std::string client; // the node that has signed on, also when it acts for another one
 
-    bool isExport() const { return kind == SessionKind::serverExport; } // an export's session ends with its process
+    bool isExport() const { return kind == SessionKind::serverExport; }
 };
 SessionWho smGetWho(const SESSDESC& sess);
 

@@ -55,7 +55,7 @@ public:
         std::size_t least, most;     // number of operands
         bool (*prepare)(SqlScalar&); // chooses the type
         bool (*compute)(SqlScalar&); // sets the value
-        int variant = 0;             // selects the function in a routine that implements several ones
+        int variant = 0;             // selects the function in a routine that implements several
     };
 
     SqlScalar(SqlRun& run, int token, const Function& function, int variant)

@@ -1,4 +1,4 @@
-// CASE, COALESCE and NULLIF, which return one of their operands. The result's type can hold whichever is returned.
+// CASE, COALESCE and NULLIF, which return one of their operands or null. The result's type can hold whichever it is.
 #include "sql/sqlbound.h"
 
 namespace

@@ -54,7 +54,7 @@ SqlMoment sqlMomentOfDate(const Date& date);
 Date sqlDateOfMoment(const SqlMoment& moment);
 SqlMoment sqlCurrentMoment(int& minutesEastOfGreenwich);
 
-enum class SqlDateFormat : std::uint8_t { iso, usa, eur, jis, local }; // fixed; jis and local look like iso
+enum class SqlDateFormat : std::uint8_t { iso, usa, eur, jis, local }; // jis and local look like iso
 
 void sqlAppendDate(std::string& out, const SqlDate& date, SqlDateFormat format);
 void sqlAppendTime(std::string& out, const SqlTime& time, SqlDateFormat format, bool withFraction);

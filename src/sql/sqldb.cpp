@@ -1,5 +1,4 @@
-// The declarations in the catalogue, and the three tables of SYSCAT that describe it. A declaration is checked
-// completely before any of it becomes visible.
+// The declarations in the catalogue, and the three tables of SYSCAT that describe it.
 #include "sql/sqldb.h"
 
 #include "kernel/strings.h"

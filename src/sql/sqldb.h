@@ -1,10 +1,10 @@
-// The catalogue: the tables that statements can use, and the enumerated types. The catalogue stores no rows: the
-// component that owns the data of a table declares it, and delivers its rows on request:
+// The catalogue: the tables that statements can use, and the enumerated types. It stores no rows: each table comes
+// with a routine that opens a cursor over them:
 //
 //     db.declareBaseTable({"KORB", "DOMAINS", {{"DOMAIN_NAME", SqlType::varchar(30), false, HD_DOMAIN.number}, ...},
 //                          {0}, true, 0, HD_SQL_DOMAINS.number, openDomains});
 //
-// Tables can be added and removed while statements run, which go on with the tables that they have found.
+// Tables can be added and removed at any time; a statement goes on with the tables that it has found.
 #pragma once
 
 #include <functional>
@@ -40,7 +40,7 @@ public:
     // Called before reset(), for columns in `limited`: rows outside of the limits are not needed, but may be delivered.
     virtual void setScanLimits(std::span<const SqlLimits>) {}
 
-    // Reads the next row into `values`, one per column; null: it is not read. sqlOk, sqlEnd, or a code below 0.
+    // Reads the next row. `values` has null for columns that are not needed. sqlEnd: no more rows; below 0: an error.
     virtual int fetch(std::span<SqlValue* const> values) = 0;
 };
 

@@ -84,7 +84,7 @@ bool sqlDecFit(SqlDecimal& number, int scale, int precision, int targetScale, bo
 
 bool sqlIsReal(double real) { return real == 0 || (std::fabs(real) >= DBL_MIN && std::fabs(real) <= DBL_MAX); }
 
-// Returns number * 10^exponent, rounded only once. A division by a power of ten does that only for short numbers.
+// Returns number * 10^exponent, rounded only once. The division does that, since both its operands are exact.
 static double scaledReal(SqlDecimal number, int exponent)
 {
     constexpr SqlDecimal longestExact = SqlDecimal(1) << 53;

@@ -19,12 +19,12 @@ inline int sqlSignOf(SqlDecimal number) { return (number > 0) - (number < 0); }
 // Divides two integers, not by 0. The result has `digits` digits (0 to 36) after the point; the rest is dropped.
 [[nodiscard]] bool sqlDecDivide(SqlDecimal& number, SqlDecimal divisor, int digits);
 
-// Changes the scale. Digits that get lost are rounded if `rounds`. False: the result has more than `precision` digits.
+// Changes the scale. Without `rounds`, digits are cut off. False: the result has more than `precision` digits.
 [[nodiscard]] bool sqlDecFit(SqlDecimal& number, int scale, int precision, int targetScale, bool rounds);
 
 bool sqlIsReal(double real); // false: infinite, no number, or too small for full precision
 double sqlDecToDouble(SqlDecimal number, int scale);
-[[nodiscard]] bool sqlDecFromDouble(double real, SqlDecimal& number, int& scale); // the first 16 digits
+[[nodiscard]] bool sqlDecFromDouble(double real, SqlDecimal& number, int& scale); // keeps at most 16 digits
 
 // Read numbers as they are typed: -12.5 or 1.5E3, with "." or the decimal point of the machine's settings.
 [[nodiscard]] bool sqlParseDecimal(std::string_view text, SqlDecimal& number, int& scale);

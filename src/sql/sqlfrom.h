@@ -1,6 +1,5 @@
 // The joined tables of a FROM list, with the conditions of WHERE. Each table is a step of a nested loop. The planner
-// decides at which step a condition is tested, and whether the table's key, or an index over kept rows, finds the rows
-// that fit the current rows of the steps before.
+// decides at which step a condition is tested, how a step finds its rows, and whether they are kept.
 #pragma once
 
 #include "sql/sqlkept.h"
@@ -16,7 +15,7 @@ struct SqlStep {
     // they are read when they are needed, and kept as long as they fit into memory.
     bool isKept = false;
     std::vector<SqlNode*> keptFilters;       // conditions on this table alone, which kept rows fulfil
-    std::vector<SqlNode*> ownValues, sameAs; // values of a kept row, and the equal ones of the steps before
+    std::vector<SqlNode*> ownValues, sameAs; // values of a kept row, and what they must be equal to
 };
 
 struct SqlPlan {
@@ -56,7 +55,7 @@ private:
     Answer find(const std::vector<SqlNode*>& nodes, std::uint64_t& hash); // no: one of the values is null
     bool beginToKeep(const SqlStep& step, Kept& kept);
     bool keep(const SqlStep& step, Kept& kept, std::uint64_t hash);
-    SqlFetch keepNext(const SqlStep& step, Kept& kept); // the table's next row that passes keptFilters
+    SqlFetch keepNext(const SqlStep& step, Kept& kept); // reads on to a row that passes keptFilters
     bool begin(std::size_t number);
     SqlFetch fetch(std::size_t number);
 

@@ -1,5 +1,5 @@
 // GROUP BY, HAVING, and aggregates. Rows are sorted by the grouping columns, if necessary, so that each group is a run
-// of rows. A group ends when the next group's first row is read, which is kept until the caller has used the result.
+// of rows. A group ends when the first row of the next one is read.
 #include "sql/sqlselect.h"
 
 namespace
@@ -30,7 +30,7 @@ private:
 
     SqlJoin from;
     std::vector<int> groupBy;            // columns of the FROM list
-    std::vector<SqlColumn> groupColumns; // the same columns, as HAVING and the select list see them
+    std::vector<SqlColumn> groupColumns; // all columns of the FROM list, as HAVING and the select list see them
     std::vector<SqlValue> groupValues;   // of the current group
     std::unique_ptr<bool[]> isRead;      // by column: grouping, HAVING or the select list needs it
     SqlNodePtr having;
@@ -42,7 +42,7 @@ private:
     std::vector<int> keptColumns;
     std::vector<const SqlValue*> keptRow;
 
-    bool hasRow = false;       // the next group's first row has been read
+    bool hasRow = false;       // a row has been read that is in no group yet
     bool isEmptyGroup = false; // a query without GROUP BY has one result even without rows
 };
 
@@ -115,7 +115,7 @@ bool Groups::bindResults(const SqlSelectTree& tree, SqlScope& scope)
     return true;
 }
 
-// Makes the sorter, if one is needed. Its rows have only the columns that the query reads.
+// Makes the sorter, if one is needed. Its rows have only the columns in `isRead`.
 bool Groups::prepareSort(int token)
 {
     for (std::size_t column = 0; column < groupColumns.size(); column++) {

@@ -6,7 +6,7 @@
 
 SqlDecimal sqlIntervalUnit(SqlField field); // months or microseconds in one unit of the field
 
-// Drops what is smaller than the last field; seconds can be rounded. False: the first field has too many digits.
+// Drops what is below the type's smallest unit; seconds can be rounded. False: the first field has too many digits.
 [[nodiscard]] bool sqlFitInterval(SqlDecimal& amount, const SqlType& type, bool rounds);
 
 // Reads a text such as "1 02:03:04.5", which must have exactly the fields of the type.

@@ -1,4 +1,4 @@
-// Kept rows are arrays of values with their texts next to them. They can only be freed all together.
+// Each kept row is an array of values, with their texts behind it.
 #include "sql/sqlkept.h"
 
 #include <bit>
@@ -106,7 +106,7 @@ static std::uint64_t textPrefix(std::string_view text, char fill)
     return __builtin_bswap64(prefix);
 }
 
-// Returns a number to compare before the value itself: a lower value never has a higher number. Null has 0.
+// Returns a number by which values are compared first, as long as all of them have the same type. Null has 0.
 std::uint64_t SqlSorter::prefix(const SqlValue& value)
 {
     if (value.isNull()) return 0;

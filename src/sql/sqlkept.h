@@ -1,5 +1,5 @@
 // Rows that a statement keeps to sort them or to find equal ones. All statements of the process share one memory limit;
-// further rows are stored in temporary tables. Returned rows refer to kept ones and are valid until the next call.
+// rows that find no room are stored in temporary tables. Returned rows are valid until the next call.
 #pragma once
 
 #include <atomic>
@@ -28,7 +28,7 @@ public:
     SqlShare(const SqlShare&) = delete;
     SqlShare& operator=(const SqlShare&) = delete;
 
-    // Takes memory for rows. False: the limit is reached, or this set would leave too little for others.
+    // Reserves memory for rows. False: the limit is reached, or this set would leave too little for others.
     [[nodiscard]] bool take(std::size_t bytes);
     void give(std::size_t bytes);
     void clear() { give(taken); }

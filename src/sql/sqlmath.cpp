@@ -1,4 +1,4 @@
-// Arithmetic on numbers, intervals and dates, and the functions on numbers.
+// The arithmetic operators, and the functions on numbers.
 #include <algorithm>
 #include <cmath>
 
@@ -37,7 +37,7 @@ private:
     const SqlArithmetic operation;
     const bool hasQualifier;
     SqlType qualifier;
-    SqlType plain;             // type of the result before the qualifier is applied
+    SqlType plain;             // type of the calculated result
     bool isDifference = false; // the difference of two dates or times; one of them can be a text
     SqlType momentType;
     SqlValue moments[2];

@@ -39,7 +39,7 @@ public:
             if (operand && operand->hasAggregate && !operand->isConstant && !operand->accumulate(start)) return false;
         return true;
     }
-    virtual void reset() // call it before the statement runs again
+    virtual void reset() // called when its row source is closed
     {
         for (const SqlNodePtr& operand : operands)
             if (operand) operand->reset();

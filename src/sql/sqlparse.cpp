@@ -97,7 +97,7 @@ private:
     SqlTreePtr wanted(SqlTreePtr tree, bool condition);
     SqlTreePtr parsed(SqlTreePtr literal, const SqlType& type, std::string_view text);
 
-    struct Depth { // counts the constructs around the next token
+    struct Depth { // counts how deep the next token is nested
         Parser& parser;
         explicit Depth(Parser& parser) : parser(parser) { ++parser.brackets; }
         ~Depth() { --parser.brackets; }
@@ -146,7 +146,7 @@ int Parser::enumValueCount(int index) const
     return token.kind == SqlTokenKind::word && !token.isKeyword && enums.findValue(token.text, type, ordinal);
 }
 
-// Whether the token can be a name that a user has chosen. Names of enumerated values, such as D, are allowed.
+// Whether the token is a name without a dot. Names of enumerated values, such as D, count, too.
 bool Parser::isPlainName(int index) const
 {
     const SqlToken& token = run.tokens[index];

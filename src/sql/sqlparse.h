@@ -4,7 +4,7 @@
 #include "sql/sqlrun.h"
 #include "sql/sqltree.h"
 
-// The names of enumerated types and their values, which can be literals.
+// Finds enumerated types and their values by name.
 class SqlEnumNames : public SqlEnumTexts
 {
 public:

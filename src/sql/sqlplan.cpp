@@ -1,6 +1,6 @@
-// Plans the nested loop of a join. The order follows the FROM list, with the longest key outermost; another order is
-// chosen only if it saves more than half of the work. The cost of a table is estimated from its size class and the
-// conditions on its columns, since the number of its rows is unknown.
+// Plans the nested loop of a join. The tables follow the FROM list, but one with a longer key than all before it is put
+// first. Another order is chosen only if it saves more than half of the work. The cost of a table is estimated from its
+// size class and the conditions on its columns.
 #include "sql/sqlplan.h"
 
 #include <bit>
@@ -80,7 +80,7 @@ private:
 
 // ---- Analysis of conditions ----------------------------------------------------------------------------------------
 
-// Adds the column's table to `tables`. Returns the column's number there, or -1 if no table of this query has it.
+// Adds a column's table to `tables`. Returns the column's number in its table; -1: it is not of this query.
 int Planner::columnOf(const SqlName& name, Tables& tables) const
 {
     const SqlColumn* column = nullptr;
@@ -292,7 +292,7 @@ std::vector<std::size_t> Planner::writtenOrder() const
     return order;
 }
 
-// The number of executions: a correlated subquery runs for many rows.
+// Estimates how often the query runs: a correlated subquery does so for many rows.
 double firstRows(const std::vector<Condition>& conditions)
 {
     const bool isCorrelated = std::any_of(conditions.begin(), conditions.end(),

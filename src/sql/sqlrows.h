@@ -40,5 +40,5 @@ using SqlRowsPtr = std::unique_ptr<SqlRows>;
 SqlRowsPtr sqlBindSelect(const SqlSelectTree& tree, SqlRun& run, SqlScope& scope, bool duplicatesMatter = true);
 SqlRowsPtr sqlBindStatement(const SqlStatementTree& tree, SqlRun& run);
 
-// Expressions with a subquery: a value, EXISTS, and comparisons with ANY, ALL and IN.
+// Expressions with a subquery: a value, EXISTS, ANY, ALL, and IN.
 SqlNodePtr sqlBindSubquery(const SqlTree& tree, SqlRun& run, SqlScope& scope, SqlPlace place);

@@ -22,9 +22,9 @@ struct SqlRun {
     int optimizeLevel = 2;
     SqlStatus status;
 
-    // Known when the cursor is open.
+    // Set when the cursor opens; of the settings, only the time for CURRENT_DATE and the like.
     tmTxnDesc* txn = nullptr;
-    SqlSettings settings; // including the time for CURRENT_DATE and the like
+    SqlSettings settings;
     int gmtOffsetMinutes = 0;
     std::string sessionName;
 

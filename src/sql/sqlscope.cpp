@@ -27,7 +27,7 @@ static bool isNamed(const SqlColumn& column, const SqlName& name)
            (name.schema.empty() || column.schema == name.schema);
 }
 
-// Whether both are the same column of a table that is named twice without correlation names.
+// Whether both columns have the same full name: FROM can name a table twice.
 static bool areSame(const SqlColumn& a, const SqlColumn& b)
 {
     return !a.schema.empty() && !a.correlation.empty() && a.schema == b.schema && a.correlation == b.correlation &&

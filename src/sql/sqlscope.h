@@ -30,7 +30,7 @@ public:
     bool push(std::span<const SqlColumn> columns); // the columns must outlive the level; false: too many levels
     int pop();                                     // the outermost level that its expressions have used
     int level() const { return static_cast<int>(levels.size()) - 1; }
-    void close(bool closed = true); // columns of outer levels are refused from now on
+    void close(bool closed = true); // whether columns of outer levels are refused from now on
 
     enum class Found { no, yes, ambiguous, outer };
     Found resolve(const SqlName& name, const SqlColumn*& column, int& level) const;

@@ -1,4 +1,4 @@
-// Queries without groups: the select list over the joined tables, and DISTINCT.
+// The select list, queries without groups, and DISTINCT.
 #include "sql/sqlselect.h"
 
 // ---- The select list -----------------------------------------------------------------------------------------------

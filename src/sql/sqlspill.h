@@ -1,5 +1,5 @@
-// Stores rows that do not fit into a statement's memory in a temporary table of the database. They are in groups: the
-// sorted runs of a large sort, or the rows with the same hash.
+// Stores rows that do not fit into a statement's memory in a temporary table of the database. Each row belongs to a
+// group: a sorted run of a large sort, or the rows with the same hash.
 #pragma once
 
 #include "db/tb.h"

@@ -105,6 +105,6 @@ public:
     bool setToken(SqlCode code, const SqlToken& token); // with the token's text as insert
 };
 
-// Writes the status to a stream, with the place in the statement below the message. Returns 0 for success and warnings,
-// otherwise the code; -999 for an unknown code.
+// Writes the message of the status, if it has one, and the place in the statement. Returns 0 for success and warnings,
+// otherwise the error; -999 if it is unknown.
 int sqlReportResult(outStreamDesc& out, std::string_view statement, const SqlStatus& status, bool hideWarnings);

@@ -33,7 +33,7 @@ protected:
     }
     virtual bool ask() = 0;
 
-    // Ends a subquery. Rows that it has cached are only kept if it will run again.
+    // Ends a subquery. One that will run again keeps the rows that it has cached.
     void finish()
     {
         if (rows->isCorrelated) return;

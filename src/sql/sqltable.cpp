@@ -32,7 +32,7 @@ void SqlTableScan::Limit::tighten(const SqlValue& other, bool inclusive, int dir
 
 static bool isChar(const SqlValue& value) { return value.content() == SqlContent::text && value.isPadded(); }
 
-// Compares a row's value with a high bound. Texts are sorted by bytes, but compared with padding: a text that is above
+// Compares a value with a high bound. Texts are sorted by bytes, but compared with padding: a text that is above
 // the bound can be followed by rows that are not. Then this returns -1, so that the scan goes on.
 static int orderInScan(const SqlValue& value, const SqlValue& high)
 {
@@ -56,7 +56,7 @@ static std::string_view withoutFilling(const SqlValue& value)
 }
 
 // Bounds for cursors, which compare bytes, without padding. The low bound is cut before the first byte below the blank:
-// a text "A" is above the CHAR "A\n", since it counts as "A ". The high bound gets a byte above the blank, since a
+// a text "A" is above the CHAR "A\n", since "A" counts as "A ". The high bound gets a byte above the blank, since a
 // CHAR also equals texts with more blanks.
 static SqlValue lowForCursor(const SqlValue& value)
 {
@@ -136,8 +136,8 @@ bool SqlTableScan::findBlanks(bool& found)
 
 // ---- The scan ------------------------------------------------------------------------------------------------------
 
-// Whether a cursor's values must be adjusted to the type of their column. A VARCHAR is not: it is shown completely,
-// even if it is longer than declared.
+// Whether a cursor's values must be adjusted to the type of their column. A text that is longer than its VARCHAR is
+// shown completely.
 static bool mayNotFit(const SqlType& type)
 {
     return type.code == SqlTypeCode::character || type.code == SqlTypeCode::decimal ||

@@ -20,7 +20,7 @@ public:
 
     const int token;
     std::shared_ptr<const SqlTableDesc> table;
-    int firstColumn = 0;                    // position of the table's first column in the FROM list
+    int firstColumn = 0;                    // its place among the columns of all tables in FROM
     std::vector<SqlValue> values;           // of the current row
     std::unique_ptr<bool[]> isRead;         // by column: the statement needs it
     std::vector<std::vector<Bound>> bounds; // for the first key columns; all but the last one have an equality

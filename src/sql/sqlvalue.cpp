@@ -1,5 +1,5 @@
-// Storage and comparison of values. A text of up to 16 bytes is stored in the value itself. A longer one has a buffer
-// that is reused for the next text, so that a column needs no allocation per row.
+// Storage and comparison of values. A text of more than 16 bytes needs a buffer. The value reuses it for later texts,
+// so that a column needs no allocation per row.
 #include "sql/sqlvalue.h"
 
 #include <algorithm>

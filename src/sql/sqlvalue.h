@@ -167,7 +167,7 @@ public:
     void setNumber(SqlContent content, SqlDecimal number, int scale = 0);
 
     char* makeText(std::size_t bytes, bool isPadded = false); // to be filled by the caller
-    // Refers to the other value's text, which must outlive this value. A copy of this value has its own text.
+    // Takes the other value without copying its text, which must outlive this value. A copy of this value has its own.
     void refer(const SqlValue& other);
     void referText(std::string_view text, bool isPadded = false);
 

@@ -1,4 +1,4 @@
-// Conversions between types, with one routine for each target family. A failed conversion leaves the target unchanged.
+// Conversions between types. A failed conversion leaves the target unchanged.
 #include <cmath>
 
 #include "sql/sqlinterval.h"

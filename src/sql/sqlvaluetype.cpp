@@ -129,7 +129,7 @@ static std::string inBrackets(int number, int second)
     return '(' + std::to_string(number) + ',' + std::to_string(second) + ')';
 }
 
-// In brackets stands how many digits the first field has, and how many follow the decimal point.
+// In brackets: the digits of the first field, and those after the decimal point.
 static std::string intervalText(const SqlType& type)
 {
     const SqlField first = type.leadingField(), last = type.trailingField();

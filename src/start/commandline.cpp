@@ -96,11 +96,11 @@ bool readCommandLine(const std::vector<std::string>& arguments, StartRequest& re
     return true;
 }
 
-// Gives a word with blanks the quotes back that the shell has taken away.
+// Puts back the quotes that the shell has taken from a word with blanks.
 static std::string asTyped(const std::string& word)
 {
     if (word.find(' ') == word.npos || word.find_first_of("\"'") != word.npos) return word;
-    const std::size_t value = word.find('=') + 1; // 0: it is no keyword
+    const std::size_t value = word.find('=') + 1; // 0: no keyword
     return word.substr(0, value) + admQuote(word.substr(value));
 }
 

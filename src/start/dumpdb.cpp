@@ -1,6 +1,6 @@
-// The start modes DUMPDB, UNLOADDB and LOADDB: the rows of a database go to volumes and from there into a new one.
+// The start modes DUMPDB, UNLOADDB and LOADDB, which save and load the rows of a database.
 //
-// A dump reads the pages on the volumes. The database is started before that, so that the volumes have all logged
+// A dump reads the pages on the database's volumes. The database is started before that, so that they have all logged
 // changes. If the start fails, DUMPDB can repeat the log for undamaged pages, without writing to the volumes.
 //
 // Without a device class the dump is a plain file, which begins with the header that each volume would have.
@@ -114,7 +114,7 @@ public:
     ~DatabaseVolumes()
     {
         if (isBroken)
-            lvmHalt(); // keeps the tables, which threads of the failed start may still use
+            lvmHalt(); // frees nothing that threads of the failed start may still use
         else
             haltVolumes();
     }
@@ -332,7 +332,7 @@ static bool startToLoad(const Wanted& wanted, const DlDumpId& dump)
     return dbBeginLoad(dump.date, dump.install) && startUnfinishedDatabase() == 0;
 }
 
-// Begins to load one table into a database that has all others. After an interruption only the same load can follow.
+// Begins to load one table in place of the old one. After an interruption only the same load can follow.
 static bool startToReplace(const Wanted& wanted, DlDumpId& dump)
 {
     const std::uint32_t load = Crc32Update(dump.date, std::as_bytes(std::span(wanted.table)));
@@ -344,7 +344,7 @@ static bool startToReplace(const Wanted& wanted, DlDumpId& dump)
     const bool isNewLoad = dbDumpBegun() == 0;
     if (!dbBeginLoad(load, dbGetInstallId()) || startUnfinishedDatabase()) return false;
     if (isNewLoad) dump.logMode = icGetLogMode();    // which the database gets back after the load
-    if (icSetLogMode(LogMode::normal)) return false; // else only backups would make room in the log
+    if (icSetLogMode(LogMode::normal)) return false; // in roll-forward mode only backups make room in the log
     const TbRc rc = tbDeleteAllRows(wanted.table);
     if (rc && rc != tbNoTable) outMsgf(DIAG_TB_DELETE, HERE, rc, wanted.table);
     return !rc || rc == tbNoTable;

@@ -1,5 +1,5 @@
-// Starts the database engine in four steps: volumes, log, transactions, database. A new engine is made in the same
-// steps, where each part is formatted before its first start.
+// Starts the database engine in four steps: volumes, log, transactions, database. To make a new database, each part is
+// formatted before its first start.
 #include "start/engine.h"
 
 #include <charconv>

@@ -77,7 +77,7 @@ void joinServer()
     admSetRemote(&smServersAccounts());
     smSetCancelNote(smTellCancelled);
     smSessionRoutines[SessionKind::node] = smSessionRoutines[SessionKind::scheduledNode] = SmStgAgentSession;
-    smSessionRoutines[SessionKind::serverNode] = nullptr; // servers with data to store sign on at the server itself
+    smSessionRoutines[SessionKind::serverNode] = nullptr; // servers that store data must sign on at the server itself
 }
 
 void leaveServer()

@@ -1,5 +1,5 @@
-// From joinServer() to leaveServer() a storage agent asks its server for what it does not have itself: transactions,
-// tables, ids, policy, and who may sign on.
+// After joinServer(), a storage agent asks its server for what it does not have itself: transactions, tables, ids,
+// policy, and who may sign on.
 #pragma once
 
 void joinServer();

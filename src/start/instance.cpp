@@ -1,4 +1,4 @@
-// Sets instances up and finds them again. The registry is written last, so that its instances are complete.
+// Sets instances up and finds them again. An instance is entered in the registry when its other files are there.
 #include "start/instance.h"
 
 #include <cerrno>
@@ -77,7 +77,7 @@ void closeFiles()
     const std::string folder = psGetInstancePath();
     for (const char* const name : {lockName, optFileBaseName(), passwordKeyFile, "cert.kdb"}) closeFile(folder + name);
     for (const std::string& name : options.deviceConfigFiles.get())
-        if (!psCheckList(psInInstance(name), ssIsDevConfig)) closeFile(psInInstance(name)); // no file named by mistake
+        if (!psCheckList(psInInstance(name), ssIsDevConfig)) closeFile(psInInstance(name));
     if (isStorageAgent()) return;
     closeFile(psInInstance(options.databasePageShadowFile.get()));
     for (const LvId kind : {lvDb, lvLog})
@@ -110,7 +110,6 @@ TCPPORT 1502
 SHMPORT 2
 )";
 
-// Makes the password key of a new server. A storage agent works without one.
 static int makePasswordKey(const std::string& folder)
 {
     std::array<std::byte, 16> key;

@@ -7,7 +7,7 @@ struct StartRequest;
 bool takeInstance(const StartRequest& request);
 void leaveInstance();
 
-// Closes the instance's files and volumes to other users: older servers left them open. A server needs ssInit() first.
+// Closes the instance's files to other users: older servers left them open. On a server, call it after ssInit().
 void closeFiles();
 
 // The start mode INSTALL: makes the folder, options file and registry entry. Changes nothing of an existing instance.

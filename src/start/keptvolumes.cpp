@@ -23,7 +23,7 @@ std::vector<VolHistRow> readHistory()
     return entries;
 }
 
-// Whether the volume is a file or the like, which is never overwritten and needs no entry. Its class may be unknown.
+// Whether the volume is a file or the like, which needs no entry. Its class may be unknown.
 static bool isFile(const VolHistRow& entry)
 {
     const DevClassPointer devClass = pvrFindDevClass(entry.deviceClass);
@@ -69,7 +69,7 @@ static bool isSame(const VolHistRow& known, const VolHistRow& kept)
            (known.type == VolHistType::remote && kept.type == VolHistType::remote);
 }
 
-// Whether the entry is of a storage pool's volume. An earlier restore may have entered it as a dump.
+// Whether the entry is of a storage pool's volume. It may have been entered as a dump after an earlier restore.
 static bool isOfPool(const VolHistRow& kept)
 {
     return !icHoldsData(kept.type) || (kept.type == VolHistType::dbDump && kept.sequence == 0);
@@ -88,7 +88,7 @@ static int enter(tmTxnDesc* txn, std::map<std::string, VolHistRow> volumes)
     const auto now = static_cast<std::uint64_t>(ServerSeconds());
     for (auto& [volume, entry] : volumes) {
         if (isFile(entry)) continue;
-        entry.time = std::min(entry.time, now); // an entry with a later date could not be deleted until then
+        entry.time = std::min(entry.time, now); // so that DELETE VOLHISTORY TODATE=TODAY finds the entry
         if (entry.type == VolHistType::remote)
             entry.location = " "; // no known owner, until the server that uses the volume asks for it
         else if (entry.type != VolHistType::exported)

@@ -1,6 +1,6 @@
 // Volumes that the database does not know: dumps that start modes have written, and volumes that were written after the
 // state to which the database was restored. They are listed in a file, and the next start enters them in the volume
-// history, so that they are not overwritten until an administrator deletes the entries.
+// history, so that they are not overwritten.
 #pragma once
 
 #include <string>

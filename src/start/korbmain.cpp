@@ -45,7 +45,6 @@ static int run(StartRequest& request, const std::vector<std::string>& arguments)
     return runStartMode(request);
 }
 
-// Runs the start mode, and catches its exceptions: nothing else does so on the main thread.
 static int runSafely(StartRequest& request, const std::vector<std::string>& arguments)
 {
     try {

@@ -6,7 +6,7 @@
 
 #include "kernel/paths.h"
 
-// Runs the whole process, from the command line's words to its end, and returns its exit code: 0 after a normal halt.
+// Runs the whole process with the command line's words. Returns its exit code, or exits with it if threads still run.
 int enterKorbMain(InstanceKind kind, std::vector<std::string> arguments);
 
 // For installers: sets a server up in a folder, under a name in a registry file. 0, or the exit code of a failure.

@@ -1,4 +1,4 @@
-// The normal start, with a console and as a service: everything is started, works until a halt, and is stopped again.
+// The normal start, with a console or as a service: everything is started, works until a halt, and is stopped again.
 #include "kernel/admavail.h"
 #include "messages/start.h"
 #include "output/logfile.h"
@@ -28,7 +28,7 @@ int runAsService(StartRequest& request)
 {
     if (!hasNoOperands(request)) return 2;
     request.console = false;
-    signalsOnHangup([] { // a service has no login whose end this signal could tell
+    signalsOnHangup([] {
         outRenewLogs();
         sslRenew();
     });

@@ -1,5 +1,5 @@
 // Byte streams in files, for dumps of the database: written and read in whole blocks of 32 KB, the last one filled up
-// with zeros. The routines report failures; callers also show the results in messages of their own.
+// with zeros. The routines report failures; callers also show the result codes in messages of their own.
 #pragma once
 
 #include <cstddef>
@@ -23,7 +23,7 @@ struct psioStream {
 
 [[nodiscard]] PsioRc psioOpenWrite(psioStream& stream, const std::string& fileName);
 [[nodiscard]] PsioRc psioWrite(psioStream& stream, std::span<const std::byte> data);
-[[nodiscard]] PsioRc psioCloseWrite(psioStream& stream); // psioOk: the whole stream is on the disk
+[[nodiscard]] PsioRc psioCloseWrite(psioStream& stream); // also syncs the file
 
 [[nodiscard]] PsioRc psioOpenRead(psioStream& stream, const std::string& fileName);
 [[nodiscard]] PsioRc psioRead(psioStream& stream, std::span<std::byte> buffer); // exactly as much as the buffer takes

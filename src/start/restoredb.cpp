@@ -1,5 +1,5 @@
 // The start mode RESTORE DB. It finds the backups in the volume history file, in the log, or on the volumes that are
-// named in the command. All of them are read and checked before anything is overwritten.
+// named in the command. The backups that it needs are read and checked before the database is overwritten.
 //
 // A restore to a date writes a full backup, then the incremental backups of its series up to that date, and makes a new
 // log. A restore to the latest state writes all backups of the newest series, and then repeats the existing log, which
@@ -319,7 +319,7 @@ static bool findVolume(const std::string& name, Range& range)
 }
 
 // Copies the volume history files, which are newer than the restored database, and keeps the volumes that they name
-// from being overwritten. If the date of the restore was wrong, both are needed to restore a later state.
+// from being overwritten. If the date of the restore was wrong, another restore needs the files and the volumes.
 static bool keepHistoryFiles()
 {
     const Date now = LocalDate();
@@ -348,7 +348,7 @@ static bool isLogForLatest()
     return is;
 }
 
-// Whether the log seems to allow a restore to the latest state. Asked first, since reading the backups can take hours.
+// False: the log or DBVOL forbids a restore to the latest state. Asked first, since reading the backups can take hours.
 static bool canRestoreLatest(const Wanted& wanted)
 {
     Range range;
@@ -514,7 +514,7 @@ static void tellEnd(const Wanted& wanted, const Date& state)
 }
 
 // Takes the newest series of backups from the log, which lists them. The history file may be older, or that of another
-// server. Nothing is written to the log's volumes yet, since a missing one may be back later.
+// server. The log is only read: a volume of it that is missing now may be back later.
 static bool readLog(Plan& plan)
 {
     std::vector<IcLoggedBackup> backups;

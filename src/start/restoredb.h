@@ -1,7 +1,7 @@
-// The start modes that restore the database from its backups, and that show the backups on volumes.
+// The start modes that restore the database from its backups, and that show which backups volumes hold.
 #pragma once
 
 struct StartRequest;
 
-int runRestoreDb(StartRequest& request); // 0: the database has been restored
+int runRestoreDb(StartRequest& request);
 int runDisplay(StartRequest& request);

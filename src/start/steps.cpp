@@ -126,7 +126,7 @@ static void haltRemoteTables()
     leaveServer();
 }
 
-// Watches the server's date also when sessions end: the server can be killed soon after it has stored data.
+// The server's date is also watched when sessions end: the server can be killed soon after it has stored data.
 static const bool isDateWatched =
     (smAtMonitorPass(admWatchServerDate), smAtSessionEnd([](SESSDESC&) { admWatchServerDate(); }), true);
 

@@ -8,7 +8,7 @@
 
 struct StartRequest {
     InstanceKind kind = InstanceKind::server;
-    std::string program; // path of the running program
+    std::string program; // as the command line names it
     std::string registryFile = "/etc/korb/registry";
     std::string key;                // name of the instance in the registry
     std::string clusterBase;        // empty: not in a cluster
@@ -25,7 +25,7 @@ enum StepUse : unsigned {
 struct StartStep {
     const char* name;
     unsigned use;                      // StepUse
-    int (*start)(const StartRequest&); // may be null; 0, or the program's exit code after a message
+    int (*start)(const StartRequest&); // may be null; returns 0, or an exit code after a message
     void (*halt)();                    // may be null
 };
 

@@ -1,4 +1,3 @@
-// The start mode that tells a storage agent which server it works for. It needs the instance's files and nothing else.
 #include "start/storageserver.h"
 
 #include "admin/deviceconfig/serversconfig.h"
@@ -12,7 +11,7 @@ int runSetStorageServer(StartRequest& request)
 {
     admCmdDesc cmd;
     cmd.name = "SETSTORAGESERVER";
-    if (request.kind == InstanceKind::server) { // the mode would overwrite the server's device configuration
+    if (request.kind == InstanceKind::server) { // the mode would change the server's device configuration
         outMsgf(START_NOT_ON_SERVER, cmd.name);
         return 2;
     }

@@ -1,4 +1,3 @@
-// Takes device classes from the device configuration file, and reads their volumes, while the server is not running.
 #include "start/volumeinput.h"
 
 #include <utility>

@@ -10,7 +10,7 @@
 class VolumeInput : public IcInput
 {
 public:
-    VolumeInput(const std::string& deviceClass, std::vector<std::string> volumes) // after findDevClass
+    VolumeInput(const std::string& deviceClass, std::vector<std::string> volumes) // call findDevClass first
         : stream(pvrFindDevClass(deviceClass), std::move(volumes), true)
     {
     }

@@ -54,7 +54,7 @@ static SpcPoolTrigger inForce(const std::string& pool) REQUIRES(spcStgP.mutex)
 
 // ---- Events --------------------------------------------------------------------------------------------------------
 
-// Has all pools measured after a change of a trigger. The pools that it is for may try again to grow.
+// Has all pools measured after a change of a trigger. Its own pools may grow again, even if they have failed to.
 static void lookAgain(const std::string& pool) REQUIRES(spcStgP.mutex)
 {
     for (auto& [name, watch] : spcStgP.watches)

@@ -7,9 +7,9 @@
 
 struct SpcPoolTrigger { // active if both percentages are above 0
     std::uint32_t fullPct = 0, expansionPct = 0;
-    std::string prefix{}; // directory and beginning of the new volumes' names
+    std::string prefix{}; // for disk pools: directory and beginning of the new volumes' names
 };
-// Replaces an earlier trigger. An empty name: for all pools without a trigger of their own.
+// Replaces an earlier trigger. `pool` is empty: for all pools without a trigger of their own.
 void spcStgRegisterTrigger(const std::string& pool, const SpcPoolTrigger& trigger);
 void spcStgRemoveTrigger(const std::string& pool);
 struct StoragePool;
@@ -19,4 +19,4 @@ inline constexpr std::uint64_t spcNoRoom = UINT64_MAX;             // in place o
 void BfCheckTrigger(const std::string& pool, std::uint64_t bytes); // counts bytes stored in the pool
 
 [[nodiscard]] int spcStgStart(); // called when the volumes are online; not 0: failed, with a message
-void spcStgHalt();               // also deletes the triggers
+void spcStgHalt();               // also forgets the triggers

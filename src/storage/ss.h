@@ -16,7 +16,7 @@ enum SsRc : int { // fixed: storage agents get these numbers
     ssPoolNotWritable = 3,
     ssSegmentMoved = 20, // the caller must read the object's row again
     ssNoData = 21,       // empty objects are not stored
-    ssNoMountPoint = 23, // the device class's mount limit is reached
+    ssNoMountPoint = 23, // no mount point or drive was free to read the data
     ssUnavailable = 25,
     ssMountRefused = 26, // the mount limit of the client's node is reached
     ssSinkFailed = 28,
@@ -45,13 +45,13 @@ enum SsRc : int { // fixed: storage agents get these numbers
     ssVolNotOnline = 151,
     ssVolHasData = 152,
     ssVolMustBeOffline = 153,
-    ssVolInUse = 154, // another transaction, server or stream uses the volume
+    ssVolInUse = 154,
     ssVolUnavailable = 157,
     ssOffsiteNeedsCopy = 160,
     ssDestroyedNeedsPrimary = 161,
     ssVolOffsite = 162, // an empty scratch volume is offsite, and stays in its pool
     ssVolDestroyed = 163,
-    ssVolDeleted = 164, // the change left an empty scratch volume, which was deleted
+    ssVolDeleted = 164, // the volume was empty, and was deleted by the change
     ssVolNoRoom = 169,  // the volume is too small for any data
     ssLockConflict = 252,
     ssNoMemory = 253,
@@ -61,7 +61,7 @@ enum SsRc : int { // fixed: storage agents get these numbers
     ssInternal = 257,
     ssNoSegment = 275,
     ssVolTooLarge = 276,
-    ssPoolKeepsVolumes = 277, // a pool under retention: volumes cannot be defined
+    ssPoolKeepsVolumes = 277, // the pool is under retention
     ssPoolExists = 320,
     ssNoPool = 321,
     ssNoNextPool = 322,
@@ -88,7 +88,7 @@ enum SsRc : int { // fixed: storage agents get these numbers
 };
 
 int ssInit();  // creates the defaults at the first start, and brings volumes online; not 0: failed, with a message
-void ssHalt(); // after all stores and reads have ended
+void ssHalt(); // call it after all stores and reads have ended
 
 // ---- Pools ---------------------------------------------------------------------------------------------------------
 
@@ -142,7 +142,7 @@ struct PoolRequest {
     std::string faultyPool{}; // the refused pool in a list
 };
 [[nodiscard]] SsRc ssDefinePool(tmTxnDesc* txn, const std::string& administrator, PoolRequest& request);
-// Changes the given values. Also fills in the type and the class name of the request, even if the change is refused.
+// Changes the given values. The request also gets the pool's type and class name, for messages about a refusal.
 [[nodiscard]] SsRc ssUpdatePool(tmTxnDesc* txn, const std::string& administrator, PoolRequest& request);
 [[nodiscard]] SsRc ssRenamePool(tmTxnDesc* txn, const std::string& administrator, const std::string& from,
                                 const std::string& to);
@@ -152,10 +152,10 @@ struct PoolRequest {
 // Finds a pool by its name, or a renamed pool by its former name, which sessions may still use.
 [[nodiscard]] SsRc ssFindTarget(tmTxnDesc* txn, StoragePool& pool);
 std::string ssPoolName(tmTxnDesc* txn, std::int32_t id); // "(12)" if no pool has the id 12
-// Whether the pool is on content-addressed storage: its data never migrates, and none migrates to it.
+// Whether the pool is on content-addressed storage, to which no data may migrate.
 bool ssIsCenteraPoolName(tmTxnDesc* txn, const std::string& name);
 bool ssAreActivePoolsDefined(tmTxnDesc* txn);
-bool ssIsFilePool(const StoragePool& pool); // on FILE volumes, many of which can be open at once
+bool ssIsFilePool(const StoragePool& pool);
 std::string ssClassName(tmTxnDesc* txn, std::uint32_t id);
 
 struct SpaceStatus {
@@ -166,9 +166,9 @@ struct SpaceStatus {
 };
 [[nodiscard]] SsRc ssGetPoolStatus(tmTxnDesc* txn, const StoragePool& pool, SpaceStatus& status);
 
-// Frees about this many bytes in a disk pool by deleting cached copies. False: there are none.
+// Frees about this many bytes in a disk pool by deleting cached copies. False: no space was freed.
 using SsFreeCachedSpace = bool (*)(std::int32_t pool, std::uint64_t bytes);
-void ssSetFreeCachedSpace(SsFreeCachedSpace giveWay); // must be set before the first store
+void ssSetFreeCachedSpace(SsFreeCachedSpace giveWay); // call it before the first store
 
 // Declares for how many days the transaction's archives must be kept. Volumes under retention are kept as long.
 void ssKeepArchives(tmTxnDesc* txn, std::uint16_t days);
@@ -179,12 +179,12 @@ struct VolumeRequest {
     std::string name{}; // the full name after the definition
     std::string pool{}, administrator{};
     VolumeAccess access = VolumeAccess::readWrite;
-    std::string className{}; // result, even after a refusal
+    std::string className{}; // result
     std::string location{};  // not for disk volumes
 };
 [[nodiscard]] SsRc ssDefineVolume(tmTxnDesc* txn, VolumeRequest& volume);
 [[nodiscard]] SsRc ssDeleteVolume(tmTxnDesc* txn, const std::string& name);
-// Closes a disk volume for new data, and shows it as pending until its deleted data has been shredded.
+// Closes a disk volume for new data, and shows it as pending: it goes when its deleted data has been shredded.
 [[nodiscard]] SsRc ssSetVolPending(tmTxnDesc* txn, const PoolVolume& volume);
 struct VolumeChange {
     VolumeChange(VolumeAccess access, std::optional<std::string> location = {})
@@ -193,27 +193,27 @@ struct VolumeChange {
     }
     VolumeAccess access;
     std::optional<std::string> location; // null: unchanged
-    Date mediaDate{};                    // when the volume left the building or came back; none: unchanged
+    Date mediaDate{};                    // of the move that `mediaState` tells; none: unchanged
     std::optional<std::uint16_t> mediaState{};
 };
 [[nodiscard]] SsRc ssUpdateVolume(tmTxnDesc* txn, const std::string& administrator, const std::string& name,
                                   const VolumeChange& change);
 // The full name of a volume to be defined in the pool. Empty: the pool cannot have volumes.
 std::string ssFullVolName(const StoragePool& pool, const std::string& name);
-// Checks a volume on which no objects are known. ssVolHasData: it has allocated space all the same. With `fixes` that
-// is freed; `fixes` becomes false if other transactions may be storing there.
+// Checks a volume on which no objects are known. ssVolHasData: its rows say otherwise. With `fixes` they are corrected;
+// `fixes` becomes false for a disk volume that is not read-only, which stays as it is.
 [[nodiscard]] SsRc ssAuditEmptyVolume(tmTxnDesc* txn, const PoolVolume& volume, bool& fixes);
 // Replaces a name as given by an administrator with the full one. ssNoVol, ssVolAmbiguous.
 [[nodiscard]] SsRc ssResolveVolName(tmTxnDesc* txn, std::string& name);
 
 // Checks that a volume has no data that the server needs; `name` is the full name. ssVolIsDb, ssVolIsLog. ssVolExists:
-// the volume is in a pool or in the volume history. ssVolInUse: a stream uses it, or the answer is not certain.
+// the volume is in a pool or in the volume history. ssVolInUse: it is being written, or the answer is not certain.
 // The name stays locked until the transaction ends, exclusively if `takes`. The call may wait for locks, so it must not
 // be made with locked libraries or at the end of a transaction. Start modes have no transaction: `txn` is null.
 [[nodiscard]] SsRc ssCheckVolumeFree(tmTxnDesc* txn, const std::string& name, bool takes);
 
-// The exclusive right to process a whole volume. While a volume is being emptied, nothing new is written to it. Several
-// processes that move data of nodes share the lease.
+// The exclusive right to process a whole volume. Except during an audit, stores do not choose the volume meanwhile.
+// Several processes that move data of nodes share the lease.
 enum class VolumeWork { none, deletion, audit, move, nodeMove };
 class SsLease
 {
@@ -248,8 +248,8 @@ struct VolumeStatus : SpaceStatus {
 };
 [[nodiscard]] SsRc ssGetVolumeStatus(tmTxnDesc* txn, const PoolVolume& volume, VolumeStatus& status);
 
-// Both change a disk volume's state in a thread. If there is a stream, they wait for the thread, which reports to it.
-// `name` becomes the full name.
+// Vary a disk volume online or offline in a thread. With the stream `waits`, they wait for the thread, which reports to
+// that stream. `name` becomes the full name.
 class outStreamDesc;
 [[nodiscard]] SsRc ssVaryOnVol(std::string& name, outStreamDesc* waits);
 [[nodiscard]] SsRc ssVaryOffVol(std::string& name, outStreamDesc* waits);

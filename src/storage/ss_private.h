@@ -90,10 +90,10 @@ template <typename Row> [[nodiscard]] SsRc ssFetch(tmTxnDesc* txn, const Table<R
 
 // ---- Retention -----------------------------------------------------------------------------------------------------
 
-// Checks that all pools of a device class have retention, or none has.
+// Checks the retention of a new pool: all pools of a device class have it, or none.
 [[nodiscard]] SsRc ssCheckReclaimType(tmTxnDesc* txn, PoolRequest& request); // ssOtherReclamation, ssBadForClass
 struct ClassDefinition;
-// Reports directories not write-protected by the file system, if the class has pools with retention. ssBadForClass
+// Reports directories that are not write-once if the class has pools with retention. ssBadForClass: a check failed.
 [[nodiscard]] SsRc ssCheckKeptDirectories(tmTxnDesc* txn, const ClassDefinition& devClass);
 
 // ---- Ids -----------------------------------------------------------------------------------------------------------
@@ -181,7 +181,7 @@ struct StrategyRow {
 };
 const StrategyRow* ssStrategy(Strategy strategy); // null: the server does not support such volumes
 extern const StrategyRow dsStrategy, asStrategy;
-extern SsFreeCachedSpace ssFreeCachedSpace; // null: there are no cached copies
+extern SsFreeCachedSpace ssFreeCachedSpace; // null: not set
 
 // ---- Volumes -------------------------------------------------------------------------------------------------------
 

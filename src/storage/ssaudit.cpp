@@ -1,5 +1,5 @@
 // The audit of classes, pools and volumes. Pools and volumes have rows in several tables, so a missing row can usually
-// be restored. A superfluous row is only deleted if no data depends on it.
+// be restored. A superfluous row is deleted if no data depends on it.
 #include "storage/ssaudit.h"
 
 #include <set>
@@ -101,7 +101,7 @@ void CatalogueAudit::correctId(StoragePool& pool)
     }
 }
 
-// Restores missing pools with default values. Their device class is found by their volumes.
+// Restores missing pools with default values.
 void CatalogueAudit::restorePools()
 {
     tables.each(poolVolumes, [this](const PoolVolume& volume) { used[volume.pool] = volume.strategy; });

@@ -1,4 +1,4 @@
-// The storage's part in the audit of the database, during which the server does nothing else.
+// The storage's part in the audit of the database.
 #pragma once
 
 #include <functional>

@@ -37,7 +37,7 @@ private:
 
     pkMutex mutex{"background work"};
     pkCondition changed;
-    std::deque<Work> waiting GUARDED_BY(mutex); // the first one is running
+    std::deque<Work> waiting GUARDED_BY(mutex); // the first one stays here while it runs
     std::uint64_t done GUARDED_BY(mutex) = 0;
     std::map<std::uint64_t, int> answers GUARDED_BY(mutex); // only answers other than 0
     bool isEnding GUARDED_BY(mutex) = false;

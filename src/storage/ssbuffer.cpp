@@ -1,4 +1,4 @@
-// The buffers of transfers are reused, since allocating new memory costs about as much time as copying the data.
+// The buffers of transfers are reused, since new memory costs time.
 #include "storage/ss_private.h"
 
 static constexpr std::size_t mostKept = 64;

@@ -49,7 +49,7 @@ DevClass ssToDevClass(const ClassDefinition& one)
     take(made.scalePercent, one.scaledCapacityPct);
     const TapeType* const tape = made.capacity ? nullptr : tapeTypeOf(made.type);
     made.hasOwnCapacity = !tape;
-    static constexpr std::uint64_t ofCenteraVolume = std::uint64_t{1} << 40; // unlimited: a volume only groups objects
+    static constexpr std::uint64_t ofCenteraVolume = std::uint64_t{1} << 40; // a volume only groups objects
     if (made.type == DeviceType::centera) made.capacity = ofCenteraVolume;
     if (tape) made.capacity = tapeCapacity(*tape, made.format) * made.scalePercent / 100;
     return made;
@@ -149,7 +149,7 @@ SsRc ssUpdateClass(tmTxnDesc* txn, const std::string& administrator, const std::
     return store(txn, administrator, one);
 }
 
-// Whether volumes outside of pools need the class: those of running streams, and local ones in the volume history.
+// Refuses if volumes outside of pools need the class, such as those of database backups.
 static SsRc checkHistory(tmTxnDesc* txn, const std::string& name)
 {
     if (asIsSdClass(name)) return ssClassInHistory;

@@ -1,4 +1,4 @@
-// The data formats of storage pools. A file never changes its format.
+// The data formats of storage pools.
 #pragma once
 
 #include "storage/ss.h"

@@ -65,7 +65,7 @@ bool ssIsCenteraPoolName(tmTxnDesc* txn, const std::string& name)
     return !name.empty() && !ssFindTarget(txn, pool) && keepsParts(pool.classId);
 }
 
-// Refuses what a pool on content-addressed storage cannot have: it keeps data until deletion, and makes its own copies.
+// Refuses what a pool on content-addressed storage cannot have: that storage itself keeps the data, and copies it.
 static SsRc checkParts(PoolRequest& request, std::uint32_t classId)
 {
     if (!keepsParts(classId)) return ssOk;
@@ -168,7 +168,7 @@ static SsRc findPools(tmTxnDesc* txn, PoolRequest& request, StoragePool& pool)
     return findListedPools(txn, request, pool);
 }
 
-// Finds the next, reclaim and copy pools that do not shred, or have no retention, although this pool does.
+// Finds pools that get this pool's data, but lack its shredding or its retention.
 static SsRc findLessSafe(tmTxnDesc* txn, PoolRequest& request)
 {
     const StoragePool& pool = request.pool;

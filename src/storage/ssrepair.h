@@ -1,4 +1,4 @@
-// Removes segments that belong to no file, each in its own transaction. Segments that are being stored are skipped.
+// Repairs a volume's segments: those that belong to no file are removed, unless they are being stored.
 #pragma once
 
 #include "storage/ss_private.h"

@@ -3,14 +3,14 @@
 //     SsStore store;
 //     if (SsRc rc = store.open(txn, pool, group, size)) return rc;  // ssNoSpace and others: try the next pool
 //     while (std::size_t count = receive(store.room()))
-//         if (SsRc rc = store.take(count)) return rc;               // the transaction can only be aborted
+//         if (SsRc rc = store.take(count)) return rc;               // undo() may help after ssNoSpace
 //     SsStored object;
 //     if (SsRc rc = store.close(object)) return rc;                 // to be kept with the object
 //
 //     SsReader reader(txn, group, object);
 //     rc = reader.read(0, 0, [&](std::span<const std::byte> data) { return send(data); });
 //
-// The data is on its disk before the transaction has committed.
+// The data is on its volumes before the transaction has committed.
 #pragma once
 
 #include <functional>
@@ -37,19 +37,19 @@ struct SsStored {
 
 struct SsCopied { // the object's copy in another pool
     std::int32_t pool = 0;
-    SsRc rc = ssOk; // else the error: the copy is missing, but the transaction can continue
+    SsRc rc = ssOk; // after an error the copy is missing, but the transaction can continue
     std::vector<SsSegment> segments{};
 };
 
-// Starts flushing the transaction's data in the background. To be called when probably no more data follows.
+// Starts flushing the transaction's data in the background. Call it when probably no more data follows.
 void ssBeginForce(tmTxnDesc* txn);
 
 // Waits until all objects closed with closeLater() are on their volumes.
 [[nodiscard]] SsRc ssFinishStores(tmTxnDesc* txn);
 
 struct SsWish {                 // how a pool takes an object
-    std::uint64_t together = 0; // expected total size of the following objects, for which there should be space
-    bool insists = false;       // for the last possible pool: may wait for volumes in use
+    std::uint64_t together = 0; // expected size of this and the following objects, for which there should be space
+    bool insists = false;       // for the last attempt: may wait for volumes in use
     std::uint64_t largest = 0;  // size of the object's largest file, for MAXSIZE; 0: the object is a single file
 };
 
@@ -63,8 +63,8 @@ public:
     SsStore(const SsStore&) = delete;
     SsStore& operator=(const SsStore&) = delete;
 
-    // Begins to store an object in the pool. A refusal leaves the transaction unchanged. `size`: told by the client; 0:
-    // unknown. ssNoSpace. ssVolInUse: other transactions must end first. ssWriteFailed: the transaction cannot commit.
+    // Begins to store an object. `size`: told by the client; 0: unknown. ssVolInUse: other transactions must end first.
+    // ssWriteFailed: the transaction cannot commit. ssNoSpace and the like leave it unchanged.
     [[nodiscard]] SsRc open(tmTxnDesc* txn, std::int32_t pool, const SsGroup& group, std::uint64_t size,
                             const SsWish& wish = {});
     // Writes to the caller's output, whose volumes are managed elsewhere.
@@ -116,7 +116,7 @@ private:
 // Receives the data in order. An answer other than 0 ends the reading with ssSinkFailed.
 using SsSink = std::function<int(std::span<const std::byte>)>;
 
-class SsReader // reads parts of a stored object; adjacent parts need no second read
+class SsReader // reads parts of a stored object, fastest in their order
 {
 public:
     // Reads from the volumes of the object's pool.
@@ -146,7 +146,7 @@ private:
 };
 std::uint64_t ssStoredToDataSize(const SsStored& stored); // calculated from the segments
 
-// Protects a segment from repairs until the transaction ends. Call it before the object's rows for it are deleted.
+// Protects a segment from repairs until the transaction ends. Call it before the rows that name it are deleted.
 [[nodiscard]] SsRc ssKeepSegment(tmTxnDesc* txn, const SsSegment& segment);
 // Frees the segment's space at the commit. ssNoSegment.
 [[nodiscard]] SsRc ssDealloc(tmTxnDesc* txn, const SsSegment& segment);
@@ -154,6 +154,6 @@ std::uint64_t ssStoredToDataSize(const SsStored& stored); // calculated from the
 [[nodiscard]] SsRc ssGiveBack(tmTxnDesc* txn, std::span<const SsSegment> segments);
 
 // Overwrites disk segments with random bytes `times` times, without freeing them. ssUnavailable: a volume is offline.
-// ssWriteFailed. `ignoresErrors`: destroyed volumes are skipped and write errors ignored.
+// `ignoresErrors`: destroyed volumes are skipped and write errors ignored.
 [[nodiscard]] SsRc ssShred(tmTxnDesc* txn, std::span<const SsSegment> segments, std::uint32_t times,
                            bool ignoresErrors);

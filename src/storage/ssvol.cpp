@@ -51,8 +51,8 @@ SsRc ssResolveVolName(tmTxnDesc* txn, std::string& name)
 
 // ---- DEFINE --------------------------------------------------------------------------------------------------------
 
-// Streams are asked after the name is locked: a stream registers its volumes before it releases the lock of the name,
-// and removes them only after they are in the volume history.
+// A backup or export registers a volume under the lock of its name, and removes it when the volume history has it. So
+// asIsSdVolume() is asked after the name is locked, and before the history.
 SsRc ssCheckVolumeFree(tmTxnDesc* txn, const std::string& name, bool takes)
 {
     const LvId used = lvmGetVolumeLV(name);

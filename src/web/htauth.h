@@ -40,7 +40,7 @@ public:
     bool isCurrent() const; // asked during long pages: the sign-on has not ended
 
     const std::string& administrator() const { return name; } // empty: there was no sign-on
-    const std::string& managedBy() const { return manager; }  // the server on which the password is changed
+    const std::string& managedBy() const { return manager; }  // the administrator's configuration manager; empty: none
     bool mustChangePassword() const { return isExpired; }
     bool isNew() const { return isAnnounced; } // the first request after a pause
     std::string makeCookie();                  // for a new sign-on; empty: it cannot be made

@@ -2,7 +2,7 @@
 //
 //     /group/CLIENTS/class/NODE/object/N1/operation/UPDATE
 //
-// "/ADMIN/name/token" before the path identifies the administrator behind a web proxy, which passes no cookies.
+// "/ADMIN/name/token" before the path identifies the administrator if there is no cookie, as behind a web proxy.
 #pragma once
 
 #include <string>
@@ -36,7 +36,7 @@ struct HtContext {
     bool endsIn(HtType type, std::size_t back = 0) const { return last(back) && last(back)->type == type; }
     HtContext with(HtType type, std::string name) const;
     HtContext without(std::size_t count) const;     // without the last `count` elements
-    HtContext upTo(std::string_view ofClass) const; // up to the last object of this class; else empty
+    HtContext upTo(std::string_view ofClass) const; // up to the last object of this class; empty: none
 };
 
 [[nodiscard]] bool HtUrlToContext(std::string_view url, HtContext& context); // false: the URL is not valid
@@ -44,5 +44,5 @@ std::string HtContextToUrl(const HtContext& context);
 
 // The names of the objects above the last class, the outermost first.
 std::vector<std::string> HtContext2ParentList(const HtContext& context);
-// The last object of this class on the path, if there is one.
+// The name of the last object of this class on the path; empty: there is none.
 std::string HtFindObject(const HtContext& context, std::string_view ofClass);

@@ -113,7 +113,7 @@ static std::uint64_t keptUntilNs GUARDED_BY(mutex) = 0;
 namespace
 {
 struct Directory {
-    std::uint64_t askedNs = 0; // when the file system was asked; 0: the answer is here
+    std::uint64_t askedNs = 0; // when the file system was asked; 0: no answer is awaited
     std::uint64_t usedPct = 0;
 };
 } // namespace

@@ -5,7 +5,7 @@
 //     $COMMAND0, ...      ends a command; the next one begins
 //     $TEXTLINES          a text: each of its lines becomes the last word of a command of its own
 //     $RETURN, $FORM      the page to show afterwards, and the page that has the form
-//     $SECRET             the name of a field whose value is never stored
+//     $SECRET             the name of a password field, which HtForm::kept() leaves out
 //     $WAS.keyword        the present value: the keyword is only given if the field differs from it
 //     a name without $    a keyword
 #include <algorithm>
@@ -235,7 +235,7 @@ static void add(std::vector<HtField>& fields, const HtField& field)
 
 static bool isEmpty(const HtField& field) { return strTrim(field.value).empty(); }
 
-// Whether the keyword goes into the command. An emptied field does if there was a value, which is then removed.
+// Whether the keyword goes into the command. An emptied field does if it had a value, which the command removes.
 bool CommandBuilder::isGiven(const HtField& keyword) const
 {
     if (!isKeyword(keyword.name)) return false;

@@ -28,7 +28,7 @@ static void leadTo(HtPage& page, ProcessNumber process)
               << outGetMsgText(XI_PROCESS_STARTED, info.name, static_cast<int>(process)) << "</a></p>";
 }
 
-// Each message's identifier, KVQ2020E, leads to its explanation. Those of clients, KVJ4005E, have none.
+// Each message's identifier, KVQ2020E, leads to its explanation. Clients' messages, KVJ4005E, have none.
 void HtWriteMessages(HtPage& page, std::string_view text)
 {
     constexpr std::string_view prefix = "KV", digits = "0123456789";
@@ -305,7 +305,7 @@ static void leadToServer(HtOutput& output, const HtVisitor& visitor, const HtFor
 void htProcessPost(HtOutput& output, HtVisitor& visitor, const std::string& path, const HtForm& form)
 {
     if (form.get("$KEY") != visitor.formKey || visitor.formKey.empty()) {
-        const std::string sent = path == "/COMMANDFRAME" ? "" : form.kept(); // the command line is still shown there
+        const std::string sent = path == "/COMMANDFRAME" ? "" : form.kept(); // the page still shows the command
         if (!sent.empty()) return HtResumeForm(output, visitor, HtForm(sent));
         HtPage page(output, visitor);
         return HtMessagePage(page, HT_NO_AUTH, HT_FOREIGN_FORM, "403 Forbidden");

@@ -7,7 +7,7 @@ static void answerFor(HtPage& page, int rc) { return rc == tbNotFound ? Ht404Pag
 
 // ---- Operations ----------------------------------------------------------------------------------------------------
 
-// After these commands the object has another name, or is gone, so its page cannot be shown again.
+// After these commands the object may have another name, or be gone, so its page is not shown again.
 static bool endsObject(const std::vector<IdField>& fields)
 {
     if (fields.empty()) return false;

@@ -127,8 +127,8 @@ static constexpr std::string_view classOfServers = "SERVERS";
 // Whether the URL of a node or server can be a link. The owner of a node can set its URL to any text.
 static bool isWebAddress(std::string_view text) { return text.starts_with("http://") || text.starts_with("https://"); }
 
-// Writes the link to a client or a server. Over enciphered connections, the link to a server leads through this one,
-// which can then add a token for signing on there. The page itself contains no secret.
+// Writes the link to a client or a server. Over enciphered connections, links to servers lead through this server,
+// which adds a token for the sign-on there. So no page contains such a token.
 static void writeAddress(HtPage& page, const std::string& ofClass, const std::string& name, const std::string& address)
 {
     if (ofClass != classOfServers || !address.starts_with("https://") || !page.output.isEnciphered())
@@ -143,8 +143,8 @@ static std::string urlOf(const HtPage& page, const HtView& view)
     return page.url(HtContextToUrl(page.at) + HtViewToUrl(view));
 }
 
-// Writes the headings, each with a link that sorts the list by its column. A web proxy passes on only one value of a
-// URL, and that is needed to turn the pages.
+// Writes the headings, each with a link that sorts the list by its column. Pages for web proxies have no such links: a
+// proxy passes on only one value of a URL, which is needed to turn the pages.
 static void writeHeadings(HtPage& page, const IdObjects& objects)
 {
     int column = 0;

@@ -128,9 +128,9 @@ extern const Table<IdTaskMember> idTaskMembers;
 // Start step. With the option WEBINTERFACE, stores the definitions that come with the server, unless an administrator
 // has changed the present ones, and serves browsers from then on, even if storing has failed.
 int idInit();
-[[nodiscard]] int idDefineAll(tmTxnDesc* txn); // stores those that come with the server; TbRc
+[[nodiscard]] int idDefineAll(tmTxnDesc* txn); // stores the definitions that come with the server; TbRc
 [[nodiscard]] int idDeleteAll(tmTxnDesc* txn); // TbRc
-[[nodiscard]] int idKeepAll(tmTxnDesc* txn);   // marks them as changed, so that a start does not replace them; TbRc
+[[nodiscard]] int idKeepAll(tmTxnDesc* txn);   // marks the definitions as changed: a start does not replace them; TbRc
 
 // Finds the next sequence number of a list, from 0 on. `key`: the columns before it in the table's key.
 template <typename Row, typename... Key>
@@ -149,7 +149,7 @@ std::vector<std::string> idList(std::string_view list); // items of a text with 
 
 bool idIsManagedServer(tmTxnDesc* txn); // whether this server gets objects from a configuration manager
 
-// Whether this server shows an element. Its name can hide it everywhere, on configuration managers, or elsewhere.
+// Whether an element is shown. With "_CM" in its name: only on configuration managers; "_MS": only on other servers.
 bool idIsShown(tmTxnDesc* txn, std::string_view name);
 
 // ---- Finding definitions -------------------------------------------------------------------------------------------

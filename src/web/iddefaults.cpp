@@ -30,7 +30,7 @@ struct Operation {
     Message<> title;
     IdOpKind kind;
     std::string command; // the command's first words; words with $ are filled in from the page's path
-    Parms parms;         // the other parameters
+    Parms parms;         // further parameters
     std::uint8_t rights; // IdRight; 0: as in the catalogue of commands
 };
 struct Class {

@@ -1,5 +1,5 @@
-// Finds the objects that the web interface shows, by SELECT. Names of objects come from the browser: statements contain
-// them only as values, so that they cannot add any SQL.
+// Finds, by SELECT, the objects that the web interface shows. Their names come from the browser and stand in statements
+// only as values, so that they cannot add any SQL.
 #include <algorithm>
 #include <cmath>
 
@@ -17,7 +17,7 @@
 
 // ---- Statements ----------------------------------------------------------------------------------------------------
 
-// A value as users see it, without insignificant digits.
+// A value as pages show it: real numbers rounded to two decimals, times without fractions of a second.
 static std::string shownText(const SqlQuery& query, int column)
 {
     const SqlValue& value = query.value(column);
@@ -256,7 +256,7 @@ public:
     explicit Select(const IdClass& ofClass) : ofClass(ofClass), table(findTable(ofClass.table)) {}
     explicit operator bool() const { return table != nullptr; }
 
-    int add(const IdNames& names) // returns how many; unknown columns are left out
+    int add(const IdNames& names) // skips unknown columns; returns how many are known
     {
         int count = 0;
         for (const std::string& name : names)
@@ -322,9 +322,9 @@ private:
 };
 } // namespace
 
-static constexpr const char* profileColumn = "PROFILE"; // of objects that can come from a configuration manager
+static constexpr const char* profileColumn = "PROFILE"; // of objects that a configuration manager can send
 
-// The parents that the class needs. The path can name more of them: the last ones count.
+// The first keys of the last objects in `all`, as many as the class has columns for parents.
 static IdNames parentsOf(const IdClass& ofClass, const IdNames& all)
 {
     const std::size_t wanted = idList(ofClass.parentColumns).size(), known = std::min(wanted, all.size());
@@ -423,7 +423,7 @@ IdRc idObjectQueryAttrs(tmTxnDesc* txn, const IdClass& ofClass, const IdPlace& p
 
 // ---- Forms ---------------------------------------------------------------------------------------------------------
 
-// The values that a parameter's text gives: the rows of a SELECT, the items in parentheses, or the text itself.
+// The values that a parameter's text gives: the first column of a SELECT, the items in parentheses, or the text itself.
 static IdRc resolve(tmTxnDesc* txn, const std::string& text, const IdPlace& place, std::vector<std::string>& values)
 {
     const std::optional<std::string> filled = idSubstituteNames(text, place);
@@ -447,7 +447,7 @@ static IdRc makeField(tmTxnDesc* txn, const IdPlace& place, IdField& field)
     constexpr std::uint32_t usualLength = 255;
     constexpr std::size_t mostChoices = 300;
     std::vector<std::string> usual;
-    if (options.showWebPanel && field.parm.input != IdInput::literal) { // to design forms, no objects are needed
+    if (options.showWebPanel && field.parm.input != IdInput::literal) { // for a look at forms without objects
         field.choices = {"O_XXXX_NLEKLZE"};
         return IdRc::ok;
     }

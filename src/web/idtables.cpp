@@ -153,7 +153,7 @@ static bool isPossible(tmTxnDesc* txn, const std::string& name, int levels = 10)
     return true;
 }
 
-// Adds an element if it is shown here. A missing one is skipped; DAUDIT finds it.
+// Adds an element if this server shows it. A missing one is skipped; DAUDIT reports it.
 static int addEntry(tmTxnDesc* txn, IdMember type, const std::string& name, std::vector<IdEntry>& entries)
 {
     if (!idIsShown(txn, name)) return tbOk;

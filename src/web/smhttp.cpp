@@ -1,4 +1,4 @@
-// Sessions of browsers, and of console programs, which show the server's messages.
+// Sessions of browsers, and of console programs that show the server's messages.
 #include "web/smhttp.h"
 
 #include "command/admaes.h"
@@ -27,7 +27,7 @@
 
 static bool isEnciphered(const SESSDESC& sess) { return sess.methodName == "HTTPS"; }
 
-// The port is part of the name, since browsers send the cookies of one server on a machine to all others there.
+// The port is part of the name, since browsers send a cookie to all servers on the same machine.
 static std::string cookieName(const SESSDESC& sess)
 {
     return "korb" + std::to_string(isEnciphered(sess) ? platformOptions.httpsPort : platformOptions.httpPort);
@@ -190,7 +190,7 @@ static bool isForeign(const HttpRequest& request)
            origin != "https://" + request.header("host");
 }
 
-// The status that refuses a request which no browser sends; null: the request is valid.
+// The status that refuses an invalid request; null: the request is valid.
 static const char* refusalOf(const HttpRequest& request)
 {
     if (request.refusal) return request.refusal;
@@ -255,7 +255,7 @@ static void answer(SESSDESC& sess, const HttpRequest& request)
         const bool isFrame = request.url.ends_with("FRAME");
         const bool isPage = request.method != "POST" && !request.url.starts_with("/ADMIN/") && request.url != "/LOGOFF";
         const std::string sent = HtForm(request.body).kept();
-        // Whoever sends a form had signed on before, and is told that this is over.
+        // Whoever sends a form had signed on before: the page says that the time for this is over.
         return HtSignOnPage(output, HtVisitor(), rc == htSignedOff && !sent.empty() ? htTimedOut : rc,
                             isFrame  ? "/COMMAND"
                             : isPage ? request.url
@@ -293,7 +293,7 @@ static bool tell(SESSDESC& sess, const std::string& line)
     return sess.connection->send(std::as_bytes(std::span(line))) && sess.connection->flush();
 }
 
-// The console program sends a web page's token, then gets lines of text without verbs. In ASCII they end in "~".
+// The console program sends the token of a web page, then gets lines of text, not verbs. ASCII lines end in "~".
 static void WebConsole(SESSDESC& sess, const Verb& first)
 {
     constexpr std::size_t longest = 256;

@@ -71,7 +71,7 @@ static const char* readLines(const std::vector<std::string>& lines, HttpRequest&
             std::string_view left = line;
             request.method = strNextWord(left);
             request.url = strNextWord(left);
-            if (const std::size_t host = request.url.find("://"); host < request.url.find('/')) // as proxies write it
+            if (const std::size_t host = request.url.find("://"); host < request.url.find('/')) // "http://host/path"
                 request.url.erase(0, std::min(request.url.find('/', host + 3), request.url.size()));
         } else if (colon != std::string::npos)
             request.headers[strLower(line.substr(0, colon))] = strTrim(std::string_view(line).substr(colon + 1));

@@ -1,6 +1,6 @@
-// Web proxies are programs that relay the pages of this server to browsers. They sign on like an administrator. After
+// Web proxies are programs that relay the pages of this server to browsers. They sign on as an administrator. After
 // that each request is a text, not a verb, and each answer a line in clear text, followed by the page, if there is one.
-// Requests and pages are enciphered with the session's key. The token in a URL identifies the administrator.
+// Requests and pages are enciphered with the session's key. The token in a URL tells who has signed on in the browser.
 #include "kernel/options.h"
 #include "messages/session.h"
 #include "messages/web.h"

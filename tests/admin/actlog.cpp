@@ -28,7 +28,7 @@ protected:
     ActivityLog()
     {
         EXPECT_EQ(outStart(""), 0);
-        admElDisableVector(receiverConsole, EventVector().set()); // the terminal shows the tests
+        admElDisableVector(receiverConsole, EventVector().set()); // the terminal is for the results of the tests
         EXPECT_EQ(admStartActivityLog(), 0);
     }
     ~ActivityLog() override
@@ -66,7 +66,7 @@ protected:
         EXPECT_EQ(rc, tbOk);
         return all;
     }
-    void expectRightSize() // while nobody writes
+    void expectRightSize()
     {
         admHaltActivityLog();
         std::uint64_t bytes = 0;

@@ -73,7 +73,7 @@ TEST_F(AllCommands, AreRefusedWithoutTheRight)
             EXPECT_EQ(run(admQuote(command), administrator), RC_UNKNOWN) << "two words are no name";
         }
     }
-    EXPECT_TRUE(server.says(ADM_NOT_AUTHORIZED)); // in the log
+    EXPECT_TRUE(server.says(ADM_NOT_AUTHORIZED));
 }
 
 TEST_F(AllCommands, StandInHelpOrSayThatTheyAreStillToCome)

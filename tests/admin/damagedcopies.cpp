@@ -20,9 +20,9 @@ struct Case {
 };
 std::ostream& operator<<(std::ostream& out, const Case& one) { return out << one.name; }
 
-// Three files in an aggregate on the disk volume P. A backup of them takes two volumes C.
+// Three files in one aggregate on a disk volume, P in the steps. Their backup takes two volumes, C.
 struct DamagedCopies : testing::TestWithParam<Case> {
-    static constexpr std::uint64_t size = 400'000; // so that the first and the last file have their own frames
+    static constexpr std::uint64_t size = 400'000; // the first and the last file have a frame to themselves
     TestServer server;
     std::optional<AdminClient> joe;
     std::vector<std::uint64_t> files{};
@@ -70,7 +70,7 @@ struct DamagedCopies : testing::TestWithParam<Case> {
         std::string bytes(64, ' ');
         for (std::size_t i = 0; i < bytes.size(); i++)
             bytes[i] = static_cast<char>(byteAt(files[static_cast<std::size_t>(file)], place + i));
-        const std::size_t at = file ? all.rfind(bytes) : all.find(bytes, place); // the other files have the same bytes
+        const std::size_t at = file ? all.rfind(bytes) : all.find(bytes, place); // other files can have these bytes
         ASSERT_NE(at, all.npos);
         const auto put = [volume, at](const std::string& what) {
             std::fstream out(volume, std::ios::in | std::ios::out | std::ios::binary);
@@ -80,10 +80,10 @@ struct DamagedCopies : testing::TestWithParam<Case> {
         put(std::string(64, '?'));
         mend = [=] { put(bytes); };
     }
-    // Runs a command, once for each volume of a pool if P, C or T stands for them, and waits for its process. Other
-    // steps: "spoil P 0" damages file 0 on P, "spoil P 0 8" does it after 8 tenths of the file, "mend" repairs the last
-    // damage, and "forget 0" deletes file 0. "away P", "offsite P", "destroyed P" and "back P" set the access of all
-    // volumes of the pool, "away C last" only that of the last one.
+    // Runs a command and waits for its process. With P, C or T in place of a volume, it runs for each volume of that
+    // pool. Other steps: "spoil P 0" damages file 0 on P, "spoil P 0 8" does it after 8 tenths of the file, "mend"
+    // repairs the last damage, and "forget 0" deletes file 0. "away P", "offsite P", "destroyed P" and "back P" set the
+    // access of all volumes of the pool, "away C last" only that of the last one.
     void step(const std::string& text)
     {
         static const std::map<std::string, std::string> pools{{"P", "BACKUPPOOL"}, {"C", "COPIES"}, {"T", "TAPES"}};

@@ -52,7 +52,7 @@ TEST_F(EventReceivers, BeginWithTheServerAndEndWhenSomebodySaysSo)
     EXPECT_TRUE(gets("two"));
     EXPECT_FALSE(fileExists(server.folder / "home/records"));
 
-    run("evgen 1823"); // the message that logging has ended does not end it
+    run("evgen 1823"); // the message says that logging has ended, but does not end it
     run("issue message w three");
     EXPECT_TRUE(gets("three"));
     EXPECT_TRUE(run("end eventlogging filetext").says(EVENTLOG_ENDED));

@@ -87,7 +87,7 @@ TEST_F(ReclaimAudits, ListsFilesOfAggregatesWithAnotherSizeAndNoOthers)
     process("DELETE RECLAIM ANN FILESPACE=/other");
     process("DELETE RECLAIM ANN FILETYPE=INACTIVE");
     EXPECT_EQ(suspects().size(), 2u);
-    falsify(aggregates, {bad[0]}, &Aggregate::size, std::uint64_t{3000}); // lets the aggregate's files be deleted
+    falsify(aggregates, {bad[0]}, &Aggregate::size, std::uint64_t{3000}); // the right size again
     process("DELETE RECLAIM A* FILESPACE=/h*");
     EXPECT_TRUE(suspects().empty());
     EXPECT_EQ(run("SELECT LL_NAME FROM BACKUPS").rows, (Rows{{"b"}, {"c"}}));
@@ -110,7 +110,7 @@ TEST_F(ReclaimAudits, KeepsReclamationFromVolumesThatItWouldOnlyCopy)
     run(reclaim);
 }
 
-// DELETE RECLAIM takes files that were restored from a copy off the list, and does not delete them.
+// Once files are restored from a copy, DELETE RECLAIM STATE=MARKEDDAMAGED only takes them off the list.
 TEST_F(ReclaimAudits, MarksWhatCanBeRestoredFromACopy)
 {
     const auto ids = backUp({"a", "b"}, 1000);

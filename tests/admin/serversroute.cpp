@@ -59,7 +59,7 @@ TEST(RoutedCommands, RunOnServersThatKnowEachOther)
     EXPECT_TRUE(reply.says(SM_STOS_OUTPUT_BEGIN) && reply.says(SM_STOS_OUTPUT_COMPLETED));
     EXPECT_TRUE(joe.run("beta:ping server alpha").says(ADM_STOS_PING_CONTACT));
 
-    // An administrator learns why the other server did not get the command, and this server logs it.
+    // Whoever gives a command learns why the other server did not get it. This server logs the command.
     for (const char* command : {"register admin sue hers", "register admin pat his",
                                 "define server gone "
                                 "serverpassword=x hladdress=127.0.0.1 lladdress=1"})

@@ -311,7 +311,7 @@ TEST_F(SqlTables, GiveAllTheirRows)
             EXPECT_GE(order, table->isUnique ? 1 : 0);
             before = &row;
         }
-        // A column by itself has the same values. Small tables are left out, since some change all the time.
+        // A column by itself has the same values. Only tables of objects are tested: some others change all the time.
         for (std::size_t i = 0; table->sizeClass == 2 && i < table->columns.size(); i++) {
             const Answer one = ask("SELECT \"" + table->columns[i].name + "\" FROM " + name);
             ASSERT_EQ(one.rows.size(), all.rows.size()) << table->columns[i].name;
@@ -320,7 +320,7 @@ TEST_F(SqlTables, GiveAllTheirRows)
         }
         if (table->key.empty()) continue;
 
-        // A search by the key finds the same rows as conditions that cannot use the key.
+        // A search by the key finds as many rows as conditions that cannot use the key.
         for (std::size_t i = 0; i < all.rows.size(); i += all.rows.size() / 20 + 1) {
             const SqlValue& sought = all.rows[i][table->key[0]];
             EXPECT_TRUE(!table->seekColumns || sqlCompare(firstFrom(*table, sought), sought) == 0);

@@ -51,7 +51,7 @@ struct VolumeDeletion : testing::Test {
 
 TEST_F(VolumeDeletion, TakesAllDataOffAndLetsNoneComeMeanwhile)
 {
-    constexpr int files = 100; // more than one transaction deletes
+    constexpr int files = 100; // more than are deleted in one transaction
     define("one");
     for (int i = 0; i < files; i++) storeFile(i);
     define("two");
@@ -119,7 +119,7 @@ struct VolumeAudit : VolumeDeletion {
         BfSession session(BfWork::client);
         return bfRtrv(session, id, {}, {[](auto) { return 0; }}) == bfOk;
     }
-    static void loseContents() // the rows that assign segments to files
+    static void loseContents() // the rows that tell which file has a place on a volume
     {
         tmTxn txn(HERE);
         int rc;
@@ -243,7 +243,7 @@ TEST_F(VolumeAudit, KnowsTheHeadersOfWhatClientsStore)
     EXPECT_EQ(server.count(ADM_AUDITVOL_FILE_FIX) + server.count(ADM_AUDITVOL_RESET_HDRSIZE_FIX), 0u);
     EXPECT_EQ(joe->run("QUERY CONTENT one").rows.size(), 3u);
 
-    StoredObject object; // with a wrong header size in the inventory
+    StoredObject object; // gets a wrong header size
     int rc;
     tmTxn txn(HERE);
     for (const StoredObject& first : storedObjects.scan(txn, rc)) {
@@ -354,7 +354,7 @@ namespace
 {
 struct PoolRestores : VolumeAudit {
     static constexpr std::uint64_t size = 200'000;
-    std::vector<std::uint64_t> files{}; // each with bytes of its own
+    std::vector<std::uint64_t> files{};
 
     PoolRestores()
     {

@@ -78,7 +78,7 @@ TEST_P(Bitfiles, ComeBackWholeAndInPartsAfterAnyMixOfChanges)
     EXPECT_EQ(status.usedPct, 0);
 }
 
-// Readers look for copies without a lock, while a writer stores one and undoes it.
+// Readers look for copies without a lock, while a writer adds a copy and aborts, again and again.
 TEST_P(Bitfiles, NobodyFindsACopyThatLacksAPart)
 {
     const StoragePool pool = poolOf(GetParam());

@@ -1,4 +1,4 @@
-// Collocation in sequential pools, and that no file is lost while the state of volumes changes.
+// Collocation in sequential pools. No file is lost while the access of volumes changes.
 #include <gtest/gtest.h>
 
 #include <random>

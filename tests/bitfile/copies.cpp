@@ -130,7 +130,7 @@ TEST_P(CopyPools, HaveWhatHasCommittedWhenThePowerFails)
                     ASSERT_EQ(bfDestroy(txn, stored.begin()->first, false), bfOk);
                     model.erase(stored.begin()->first);
                 }
-                if (random() % 4 == 0) continue; // is aborted
+                if (random() % 4 == 0) continue; // the transaction aborts
                 ASSERT_EQ(txn.end(), tmOk);
                 stored = model;
             }
@@ -340,7 +340,7 @@ TEST_P(CopyPools, AreReadWhenNothingElseCanBe)
     EXPECT_EQ(rc, bfUnavailable);
 }
 
-// The date of the last reading decides which files migrate first.
+// MIGDELAY counts from the date on which a file was last read.
 TEST(DiskCopies, TellWhenTheyWereReadLast)
 {
     const PoolFixture pools;

@@ -14,7 +14,7 @@ struct Moves : PoolFixture, testing::Test {
 
     Moves()
     {
-        options.noRetrieveDate = true; // storing the date could lock the rows to be moved
+        options.noRetrieveDate = true; // storing the date of a read could lock what is to be moved
         static std::uint64_t last;
         last = 1000;
         smSetIdSource(IdKind::object, [](std::uint64_t& id) {

@@ -117,7 +117,7 @@ void addUp(Occupancy& all, const Table<Cluster>& clusters, const Table<BitfileSe
     }
     for (const BitfileSegment& segment : segments.scan(txn, rc)) all.segments += segment.size;
 }
-inline std::uint64_t wantedOnVolumes() // bytes on sequential volumes that are not deleted
+inline std::uint64_t wantedOnVolumes() // bytes on sequential volumes, without deleted files
 {
     int rc;
     std::uint64_t all = 0;

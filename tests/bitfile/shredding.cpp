@@ -211,7 +211,7 @@ TEST_F(ShreddingPool, KeepsNothingOfWhatHasGone)
     expectNoBlockLost();
 
     destroy(some[3]);
-    bool isThere = false; // moves the rest to another pool, once no retrieval date is being stored there
+    bool isThere = false; // moves the rest to another pool; storing the date of a read can hold that up
     while (!isThere) {
         std::vector<AggregatedFile> places;
         tmTxn txn(HERE);
@@ -232,7 +232,7 @@ TEST_F(ShreddingPool, KeepsNothingOfWhatHasGone)
     for (const std::size_t i : {1, 4}) expectWhole(some[i]);
 }
 
-// The rest of the aggregate goes to the next pool.
+// What is left of the aggregate goes to the next pool.
 TEST_F(ShreddingPool, ShredsPartsOfAggregatesThoughItIsFull)
 {
     PoolRequest request{StoragePool{"BACKUPPOOL"}};

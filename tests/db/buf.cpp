@@ -54,7 +54,7 @@ struct Buf : LogTest {
         EXPECT_EQ(lvmReadPage(lvDb, page, buffer.get()), lvmOk);
         return holds(buffer.get(), value);
     }
-    static std::uint32_t framesGivenBack() // waits for surplus frames to be freed; returns how many are left
+    static std::uint32_t framesGivenBack() // waits until surplus frames are freed; returns the number of frames
     {
         for (int i = 0; i < 1000 && BUFV->count > BUFV->size; i++) threadSleep(10);
         return BUFV->count;

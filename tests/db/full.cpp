@@ -23,7 +23,7 @@ const Table<Row> rows{"Test.Rows", 2, {&Row::group, &Row::id, &Row::text}};
 
 struct FullDatabase : testing::Test {
     TestEngine engine{{1, 1, 129, 9}}; // 8 MB can be used
-    std::uint32_t last = 0;            // the group that has found no room
+    std::uint32_t last = 0;            // the group for which there was no room
 
     FullDatabase()
     {
@@ -83,7 +83,6 @@ TEST_F(FullDatabase, AllRowsCanBeDeletedAndComeBack)
     EXPECT_EQ(dbVerify(nullptr), 0);
 }
 
-// As when a client deactivates a version: one row is replaced by two.
 TEST_F(FullDatabase, ARowCanBeExchangedForTwo)
 {
     tmTxn txn(HERE);
@@ -204,7 +203,7 @@ struct ReducedDatabase : testing::Test {
         while (const std::uint32_t pages = dbGetUsage().reduciblePages) ASSERT_EQ(dbReduce(pages / 256), dbOk);
         ASSERT_EQ(dbReduce(4), dbCannotReduce);
     }
-    // Reduces without keeping pages for the rollback. Earlier versions did so, and their databases are still in use.
+    // Returns an open transaction. The reduced database keeps no pages for its rollback, as with earlier versions.
     static tmTxn& reduceTooFar()
     {
         tmTxn& txn = *new tmTxn(HERE);

@@ -66,7 +66,7 @@ TEST(DatabaseRestart, PagesThatWereNeverWrittenAreNoFault)
     EXPECT_EQ(keysOf(rows).size(), 2000u);
 }
 
-// Changes a byte in the log page where the record begins. A second call repairs the page.
+// Changes a byte of the log page that `lsn` belongs to. A second call changes it back.
 static void spoilLog(const std::string& volume, logLsn lsn)
 {
     File file;
@@ -83,7 +83,7 @@ static void spoilLog(const std::string& volume, logLsn lsn)
     }
 }
 
-// The log is damaged where an open transaction began, far before its end.
+// The log is damaged far before its end, where an open transaction began.
 TEST(DatabaseRestart, ADamagedLogIsToldAndNothingIsLostByTheAttempt)
 {
     TestEngine engine;
@@ -117,7 +117,7 @@ TEST(DatabaseRestart, ADamagedLogIsToldAndNothingIsLostByTheAttempt)
 
 // ---- Marks ---------------------------------------------------------------------------------------------------------
 
-// The marked pages of the first group, which has all pages of these tests.
+// The pages that the first space map marks as changed. It covers all pages of these tests.
 static std::set<int> markedPages()
 {
     const bufPage map = bufLatchPage(0, BufMode::shared);
@@ -140,7 +140,7 @@ static void resetMarks(dbTxnDesc& txn)
     icRedoSetIcbRange(record, map.data());
 }
 
-// Notes a backup in the header page. From the first one on, changed pages are marked.
+// Resets the marks, and notes a backup in the header page. Pages are marked only after a first backup.
 static void backUp()
 {
     tmTxn txn(HERE);
@@ -472,7 +472,7 @@ TEST(DatabaseBackupRecords, AreShownAsFarAsTheyGo)
     EXPECT_TRUE(whole.ends_with("ClassName=LTO, StreamCount=2, ItemCount=3, Volume[1,1]=A1 (0,99), "
                                 "Volume[1,2]=B22 (0,99), Volume[2,1]=C (0,99)"))
         << whole;
-    while (!volumes.body.empty()) { // cut at any place; shrunk, so that the address sanitizer sees reads beyond the end
+    while (!volumes.body.empty()) { // shrunk, so that the address sanitizer sees reads beyond the end
         volumes.body.pop_back();
         volumes.body.shrink_to_fit();
         EXPECT_LT(dbDescribeLogRecord(volumes).size(), whole.size());

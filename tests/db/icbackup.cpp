@@ -33,7 +33,7 @@ struct Stored final : IcOutput, IcInput { // a stream in memory
     }
     void tellDamaged() override { isDamaged = true; }
 
-    std::function<void()> atPages; // called at records with pages: the end of the backup is not chosen yet
+    std::function<void()> atPages; // called before each record of pages; the end of the backup is chosen later
     std::vector<std::byte> bytes;
     std::size_t at = 0, fullAt = SIZE_MAX;
     bool isDamaged = false;
@@ -61,7 +61,7 @@ int store(std::uint32_t writer, std::uint32_t from, bool commits)
     return commits ? txn.end() : tmOk;
 }
 
-// Each writer commits rows with its own keys, deletes some of them, and also leaves transactions that are rolled back.
+// Each writer commits transactions that insert rows and delete some of them, and has others rolled back.
 class Writers
 {
 public:
@@ -79,7 +79,7 @@ public:
         for (const auto& done : committed)
             for (const std::uint32_t enough = done + 50 * 30; done < enough;) pkDelayThread(1);
     }
-    std::array<std::atomic<std::uint32_t>, writers> committed{}; // keys below are committed; every third is deleted
+    std::array<std::atomic<std::uint32_t>, writers> committed{}; // how many keys of each writer; every third is deleted
 
 private:
     void run(std::uint32_t writer)
@@ -105,7 +105,7 @@ IcRc backUp(IcBackupType type, Stored& stream)
     return backup.commit("FILES", {"/vol1"});
 }
 
-// The restored table has all rows that were committed before the end of the backup, and only whole transactions.
+// Expects at least the rows of the committed keys, and only whole transactions.
 void expectRows(const Counts& committed)
 {
     tmTxn txn(HERE);
@@ -277,7 +277,7 @@ TEST(DatabaseBackup, IsNeverTakenForSoundWhenItIsDamaged)
     EXPECT_FALSE(isSound());
 }
 
-// The database has grown since the backup. The log has changes of the new space maps, but not the empty maps.
+// The database has grown since the backup. The log does not have the new space maps, only their changes.
 TEST(DatabaseBackup, ItsLogLeadsToTheLatestState)
 {
     Stored full;

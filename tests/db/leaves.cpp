@@ -55,7 +55,7 @@ struct Leaves : testing::Test {
     static tmTxn& openTxn() { return *new tmTxn(HERE); }
     static void forceLog() { logForce(logGetHeadLsn() - 1); }
 
-    // Deletes all rows while the log has no room for anything else.
+    // Deletes all rows while the log has no room for freeing their pages.
     static void removeAll()
     {
         for (unsigned pass = 1; pass <= few; pass++) pointFail("db.log.spare", 1, pass);

@@ -134,7 +134,7 @@ struct LostPages : testing::Test {
         EXPECT_EQ(tbTreeSeek(*table, encoded, 1, TbSeek::atOrAfter, row, &position), treeOk);
         return position.leaf;
     }
-    // Writes all pages and removes them from the pool. One more write leaves the page shadow without copies of them.
+    // Writes all changed pages and empties the pool. A last write replaces their copies in the page shadow.
     static void emptyPool()
     {
         bufFullFlush();
@@ -359,7 +359,7 @@ static int audit(bool fix)
     return control.faults;
 }
 
-// An audit finds the free pages of the group again. Until then no page of the group is overwritten.
+// All pages of the new map count as taken until an audit frees the unused ones.
 TEST_F(LostPages, ALostSpaceMapIsReplacedAndMadeAnewByAnAudit)
 {
     for (const char* const how : {"lost while it runs", "lost at the start", "with a wrong count"}) {
@@ -439,7 +439,7 @@ TEST_F(LostPages, NoBackupLeavesOneOut)
     EXPECT_EQ(backUp(), icOk);
 }
 
-// The page with the data of the last backups is not needed for any row.
+// The header page only describes the last backups. No row needs it.
 TEST_F(LostPages, TheHeaderOfBackupsIsMadeAnew)
 {
     {
@@ -482,7 +482,7 @@ TEST_F(LostPages, TheHeaderOfBackupsIsMadeAnew)
 
 // ---- Rollbacks and restarts ----------------------------------------------------------------------------------------
 
-// Other transactions must not see the changes as committed, neither now nor after a restart.
+// Nobody may take the changes that were not undone for committed ones, neither now nor after a restart.
 TEST_F(LostPages, ARollbackThatNeedsALostPageKeepsItsLocks)
 {
     tmTxnDesc* txn;
@@ -537,8 +537,8 @@ TEST_F(LostPages, ASavePointThatNeedsALostPageLeavesOnlyTheAbort)
     expectAllRows();
 }
 
-// The engine ends as in a power failure, with changes that are only in the log. A lost page is not needed if the log
-// has its whole later content.
+// After a power failure the latest changes are only in the log. The restart does without a lost page that was freed
+// later, but not without one that still has rows.
 TEST_F(LostPages, ARestartNeedsOnlyWhatTheLogCannotTell)
 {
     const PageAddr changed = leafOf(1000), freed = leafOf(200);
@@ -568,7 +568,7 @@ TEST_F(LostPages, ARestartNeedsOnlyWhatTheLogCannotTell)
     damage("db0", freed);
     const Bytes good = damage("db0", changed);
     for (int i = 0; i < 3; i++) {
-        if (i == 2) write("db0", changed, old); // an older content than the one from which the log goes on
+        if (i == 2) write("db0", changed, old); // older than the content from which the log goes on
         const std::string messages = told([&] { EXPECT_NE(startEngine(), 0); });
         EXPECT_EQ(countOf(messages, "it needs page " + std::to_string(changed) + ","), 1) << messages;
     }
@@ -612,7 +612,7 @@ TEST_F(LostPages, NothingIsHalfDoneWhateverIsLost)
             }
             ASSERT_EQ(txn.end(), tmOk);
             emptyPool();
-            for (const auto& [page, good] : lost) // unless the page was freed and is in use again
+            for (const auto& [page, good] : lost) // a page that can be read was freed and is in use again
                 if (lvmReadPage(lvDb, page, pkNewPage().get()) != lvmOk) write("db0", page, good);
             std::set<std::uint64_t> keys;
             ASSERT_EQ(scan(keys), tbNotFound) << round;

@@ -86,7 +86,7 @@ TEST_F(DatabaseRecovery, PutsTreesRightBeforeItLooksForRows)
     expectRows(1, count - 1);
 }
 
-// A page is listed as changed since a place in the log that has been freed meanwhile.
+// For one page the last checkpoint names a place in the log that has been freed.
 TEST_F(DatabaseRecovery, BeginsWhereTheLogDoes)
 {
     runAndKill(engine, [] {
@@ -103,7 +103,7 @@ TEST_F(DatabaseRecovery, BeginsWhereTheLogDoes)
     expectRows(0, 0);
 }
 
-// The log still has records of a space map that was given back with its pages; a new map is now at its place.
+// The database was reduced and extended again. The log has records of an old space map where a new one is now.
 TEST_F(DatabaseRecovery, DoesNotMistakeNewPagesForThoseThatWereGivenBack)
 {
     runAndKill(engine, [] {

@@ -20,7 +20,7 @@ class SpaceTriggers : public testing::Test
 protected:
     void SetUp() override
     {
-        pointRelease(ended); // passes are counted from here on
+        pointRelease(ended); // from here on the ends of growths are counted
         tmTxn txn(HERE);
         ASSERT_EQ(tbCreate(txn, "Test.Rows", {2, 1, 0}), tbOk);
         tbHandle* table;
@@ -67,7 +67,7 @@ TEST_F(SpaceTriggers, FreeSpaceOfTheVolumesIsTakenFirst)
     for (const LvId volume : {lvLog, lvDb}) {
         ASSERT_EQ(lvmAddVol(volume, engine.makeVolume("more" + std::to_string(volume), 13)), lvmOk);
         const std::string said = growAndListen(volume, trigger(20));
-        EXPECT_EQ(megabytesOf(volume), 20u) << said; // 12, and 20% of 24 in whole partitions
+        EXPECT_EQ(megabytesOf(volume), 20u) << said; // 12, and 20% of 24 rounded up to whole partitions
         const Message<> reached = volume == lvDb ? DB_MAXSIZE_REACHED : LOG_MAXSIZE_REACHED;
         EXPECT_NE(said.find(outGetMsgText(reached)), said.npos) << said;
         spcRemoveTrigger(volume);
@@ -108,7 +108,7 @@ TEST_F(SpaceTriggers, NoVolumeIsMadeWhileFreeSpaceCannotBeTaken)
     pointHold("spc.growth");
     spcRegisterTrigger(lvDb, trigger(20));
     ASSERT_TRUE(pointAwait("spc.growth"));
-    spcRegisterTrigger(lvLog, trigger(16)); // is checked when that growth has failed
+    spcRegisterTrigger(lvLog, trigger(16)); // is checked when the growth of the database has failed
     dbCheckpointAndWait();
     pointRelease("spc.growth");
     awaitGrowth();

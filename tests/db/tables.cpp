@@ -357,7 +357,7 @@ TEST(Tables, RefusalsOfTablesHaveTheirCodes)
     EXPECT_EQ(dbVerify(nullptr), 0);
 }
 
-// A reader without a lock always finds the old row or the new one, even if another row has taken its place.
+// A reader without a lock always finds the row, old or new, even while other rows fill the room that it had.
 TEST(Tables, ARowIsThereWhileItsUpdateIsTakenBack)
 {
     TestEngine engine;
@@ -500,7 +500,7 @@ TEST(Full, ALogThatIsFullRefusesRowsUntilItIsExtended)
         EXPECT_EQ(fill(txn, 1, id), tbNoLogSpace);
         tmTxn reader(HERE);
         EXPECT_EQ(idsOf(reader, 1).size(), id);
-        int changes = 0; // vital changes still succeed, until the rest of the log is kept for checkpoints and rollbacks
+        int changes = 0; // vital changes succeed for a while, but leave room for checkpoints and rollbacks
         for (int failed = tbOk; failed == tbOk && changes < 5000; changes++) {
             const DbVitalWork vital;
             tmTxn small(HERE);
@@ -521,7 +521,7 @@ TEST(Full, ALogThatIsFullRefusesRowsUntilItIsExtended)
     EXPECT_EQ(dbVerify(nullptr), 0);
 }
 
-// A checkpoint first frees the log of all other changes. The open transaction that still holds it is condemned.
+// First a checkpoint frees what it can of the log. Then the open transaction that keeps the rest is condemned.
 TEST(Full, WhoeverHoldsTheLogIsEndedWhenItMustBeEmptied)
 {
     TestEngine engine({1, 1, 129, 65}); // so large that no checkpoint runs automatically

@@ -233,7 +233,7 @@ TEST(ColumnValues, StoredRowsHaveLimits)
     EXPECT_EQ(tbCheckEncodedRow(encode({text, "a"})), -1);
 }
 
-// Damaged pages, log records and verbs must give an error, and no crash.
+// Damaged pages, log records and verbs must not crash the server.
 TEST(ColumnValues, AnyBytesGiveAnAnswer)
 {
     const unsigned seed = std::random_device()();

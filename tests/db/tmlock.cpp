@@ -25,7 +25,7 @@ struct TmLock : testing::Test {
     static inline std::unique_ptr<TestEngine> engine;
 };
 
-// These tests run with the locks of this process, and with those of a storage agent, which its server keeps.
+// These tests run with the local engine, and in a storage agent, whose locks its server keeps.
 struct Locks : StoreTest {
     ~Locks() override { expectSound(); }
 };
@@ -42,7 +42,7 @@ static bool isWaiting(const tmTxnDesc* txn)
     return !txn->waits.empty();
 }
 
-// A transaction that can wait for a lock on a thread of its own.
+// A transaction with a thread that waits for its locks.
 class Asker
 {
 public:
@@ -230,7 +230,7 @@ TEST_F(TmLock, TheOldestGivesWayWhenACycleCloses)
             askers.push_back(std::make_unique<Asker>());
             EXPECT_EQ(lockNow(askers[i]->txn, std::to_string(i), x), lockGranted);
         }
-        Asker bystander; // waits for a lock in the cycle, and must go on waiting
+        Asker bystander; // waits for a lock of the cycle, and must not give way
         bystander.ask("1", s);
         for (int i = 0; i < count; i++) askers[i]->ask(std::to_string((i + 1) % count), x);
         EXPECT_EQ(askers[0]->answer(), lockDeadlock);

@@ -31,7 +31,7 @@ public:
         EXPECT_EQ(tmLock(HERE, txn, 1, 0, "held to the end", LockMode::exclusive), lockGranted);
     }
     static inline int living = 0;
-    static inline bool holdsLocks = true; // false: the server of a storage agent has released the locks before
+    static inline bool holdsLocks = true; // false: a storage agent's server has released the locks already
 
 private:
     const std::string name;

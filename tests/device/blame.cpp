@@ -53,7 +53,7 @@ TEST(Blame, IsForThePlaceThatCannotBeReadInTwoDrives)
     EXPECT_TRUE(pvrIsDoubtful("READ"));
     EXPECT_EQ(read("reader2", 9), PvrBlame::volume);
     EXPECT_EQ(read("reader1", 10, true), PvrBlame::volume); // the volume is known to be bad: no second drive is needed
-    EXPECT_EQ(read("reader1", 11), PvrBlame::nobody);       // but now the drive may be failing
+    EXPECT_EQ(read("reader1", 11), PvrBlame::nobody);       // the drive reads nothing else, and may be failing
 
     const PvrFailure misread{"reader1", "SOUND", PvrWork::read, 7, true, true}; // while the other drive is in use
     for (int tries = 0; tries < 3; tries++) EXPECT_EQ(pvrBlame(misread), PvrBlame::nobody);

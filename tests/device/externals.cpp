@@ -78,7 +78,7 @@ TEST_F(Externals, BringVolumesAndTakeThemBack)
     EXPECT_EQ(requests[0], "INITIALIZE EXT");
     EXPECT_TRUE(requests[1].starts_with("MOUNT EXT SCRTCH READWRITE LTO_ULTRIUM5,LTO_ULTRIUM4 1 ")) << requests[1];
 
-    // Such a library has no defined drives, and it cannot be changed while a volume is mounted.
+    // An external library has no defined drives, and cannot be changed while one of its volumes is mounted.
     run("DEFINE DRIVE EXT D1", RC_SYNTAX);
     run("UPDATE LIBRARY EXT AUTOLABEL=NO", RC_INUSE);
     run("DISMOUNT VOLUME VOL001L5");

@@ -165,7 +165,7 @@ TEST_F(LibraryManager, MountsIdleVolumesWhereTheirClientReachesThem)
               RC_OK);
     EXPECT_EQ(open(*branch, token, "VOL000"), "VOL000");
     EXPECT_NE(manager.driveOf("VOL000"), drive);
-    EXPECT_EQ(manager.run("select msgno from actlog where msgno=8907").rc, RC_NOTFOUND); // the drive is never cleaned
+    EXPECT_EQ(manager.run("select msgno from actlog where msgno=8907").rc, RC_NOTFOUND); // no cleaning was tried
 }
 
 // While a client writes, its manager can be halted and started again. The drive stays the client's until the client
@@ -189,7 +189,7 @@ TEST_F(LibraryManager, KeepsDrivesOfClientsOverARestart)
     EXPECT_EQ(smConfirmMountPoint(*branch, tapes, token, "D0", "VOL000"), libShareOk);
     EXPECT_EQ(smReleaseAllSharedDrives(*branch, "ROBOT"), libShareOk);
     EXPECT_EQ(manager.driveOf("VOL000"), drive);
-    EXPECT_EQ(smReleaseAllSharedDrives(*branch, "ROBOT"), libShareOk); // as after a restart of the client
+    EXPECT_EQ(smReleaseAllSharedDrives(*branch, "ROBOT"), libShareOk); // nothing is confirmed, as at a client's start
     EXPECT_EQ(manager.driveOf("VOL000"), "");
     EXPECT_EQ(manager.owners().substr(0, 14), "VOL000=BRANCH ");
 }
@@ -239,7 +239,7 @@ TEST_F(LibraryManager, MountsVolumesForOlderClients)
             .set(vb::DismountVolumeVerb::volume, "VOL000")
             .set(vb::DismountVolumeVerb::drive, "D1");
         ASSERT_TRUE(session->send(dismount));
-        EXPECT_EQ(session->receive(VB_EndTxn)[vb::EndTxn::reason], 0); // the other client's drive stays as it is
+        EXPECT_EQ(session->receive(VB_EndTxn)[vb::EndTxn::reason], 0); // also for OTHER, whose request changes nothing
         EXPECT_EQ(manager.driveOf("VOL000"), left);
     }
 }

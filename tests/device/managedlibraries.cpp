@@ -118,8 +118,8 @@ TEST_F(ManagedLibraries, AreAuditedAgainstTheirManager)
 {
     for (const std::string name : {"VOL001", "VOL002", "VOL003"}) library.add("slot" + name.substr(5), name);
     runUntil("LABEL LIBVOLUME ATL SEARCH=YES CHECKIN=SCRATCH", MMS_AUTO_LABEL_COMPLETED);
-    copyAll();                        // the volume stays in the drive until the audit needs the drive
-    EXPECT_TRUE(isIn("VOL001", 500)); // and its category has been set
+    copyAll(); // the volume stays in the drive until the audit needs the drive
+    EXPECT_TRUE(isIn("VOL001", 500));
     library.carry("VOL002", "slot2", "");
     library.add("slot2", "OTHER1");
     putInto("VOL003", 500);

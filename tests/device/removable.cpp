@@ -118,7 +118,7 @@ TEST_F(RemovableMedia, AreAskedForAndNeverMixedUp)
     EXPECT_EQ(run("QUERY CONTENT cart1").rows.size(), 2u);
 }
 
-// No medium is requested while another copy of the file can be read, whatever pool has it.
+// Copies on disks and in files come first, so that no medium is requested without need.
 TEST_F(RemovableMedia, AreReadAfterDisksAndFiles)
 {
     run("DEFINE DEVCLASS FILES DEVTYPE=FILE DIRECTORY=" + std::string(place / ""));
@@ -218,7 +218,7 @@ TEST_F(RemovableMedia, AreNotAwaitedLongerThanSomebodyWantsThem)
     EXPECT_TRUE(endsProcess());
     EXPECT_TRUE(joe->run("QUERY REQUEST").says(OPER_NO_MOUNT_REQS));
 
-    // A volume that nobody could insert becomes unavailable, so that it is not requested again.
+    // A volume that was not inserted in time becomes unavailable, so that it is not requested again.
     run("DEFINE VOLUME COPIES cart7");
     run("UPDATE STGPOOL COPIES MAXSCRATCH=0");
     run("UPDATE DEVCLASS CARTS MOUNTWAIT=0");

@@ -174,7 +174,7 @@ TEST_F(Robots, NeverGiveOutAVolumeForAnother)
     EXPECT_EQ(run("QUERY CONTENT VOL001L5 DAMAGED=NO").rows.size(), 1u);
 }
 
-// The first command gets the volume, and keeps it.
+// One of the commands gets the volume, and keeps it.
 TEST_F(Robots, GiveAVolumeToOneOfThoseWhoNameIt)
 {
     library.add("slot0", "VOL001L5");
@@ -318,7 +318,7 @@ TEST_F(Robots, LetNobodyWaitForADriveThatOnlyHeHas)
     labelAll("SCRATCH");
     copyAll();
     const std::string other = library.barcodeIn("drive0").empty() ? "drive0" : "drive1";
-    for (int i = 0; i < 9; i++) library.spoil(other + " 08 4/44/00"); // whatever volume is in the drive
+    for (int i = 0; i < 9; i++) library.spoil(other + " 08 4/44/00"); // the other drive cannot read any volume
     const std::string from = valueOf("SELECT VOLUME_NAME FROM VOLUMES WHERE STGPOOL_NAME='COPIES'");
     EXPECT_NE(joe->run("MOVE DATA " + from + " WAIT=YES").rc, RC_OK);
     EXPECT_TRUE(server.says(MMS_NO_PROPER_DRIVES_AVAILABLE_FORMAT));
@@ -343,7 +343,7 @@ TEST_F(Robots, BlameNoVolumeForItsDrive)
 {
     library.add("slot0", "VOL001L5");
     labelAll("SCRATCH");
-    for (const std::string isThere : {"YES", "NO"}) { // D0 online: a new volume; offline: a volume with data
+    for (const std::string isThere : {"YES", "NO"}) { // first a new volume; then one with data, and only D1
         run("UPDATE DRIVE ROBOT D0 ONLINE=" + isThere);
         library.spoil("drive1 08 4/44/00"); // the next drive in turn fails while the label is read
         server.forget();
@@ -599,7 +599,7 @@ TEST_F(Robots, GoOnInTheOtherDrive)
     std::filesystem::remove(library.folder / "faults");
     copyAll();
 
-    // If a drive can read the begin of the tape but not a later place, that place is damaged.
+    // If a drive can read the beginning of the tape but not a later place, that place is damaged.
     run("DISMOUNT VOLUME VOL001L5");
     const std::string file = library.folder / "slot0/VOL001L5";
     std::string tape;

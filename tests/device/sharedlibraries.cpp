@@ -1,5 +1,5 @@
-// A shared library: this server is its client, and uses drives and cartridges of the library manager. No data is lost
-// or mixed up when either of them is restarted.
+// A shared library: this server uses drives and cartridges of a library manager. No data is lost or mixed up when
+// either server is restarted.
 #include <filesystem>
 #include <fstream>
 #include <thread>
@@ -92,7 +92,7 @@ TEST_F(SharedLibrary, IsUsedLikeAnOwnOne)
     EXPECT_NE(manager.owners().find("VOL000=BRANCH"), std::string::npos);
 }
 
-// Giving back a mount point waits for the manager. Meanwhile other threads must be able to get theirs.
+// Giving back a mount point waits for the manager. Meanwhile other threads must be able to look for theirs.
 TEST_F(SharedLibrary, GivesMountPointsBackWhileOthersLookForTheirs)
 {
     definePool();

@@ -1,4 +1,4 @@
-// Tape drives and medium changers, by virtual devices that answer their SCSI commands.
+// Tape drives and medium changers. Virtual devices answer the SCSI commands.
 #include <gtest/gtest.h>
 
 #include <filesystem>
@@ -283,7 +283,7 @@ TEST_F(TapeDrives, AChangerMovesCartridgesAndTellsWhereTheyAre)
     library.add("slot1", "VOL001L5");
     library.add("slot2", "CLN001L1");
     library.add("drive1", "VOL002L4");
-    std::ofstream(library.folder / "library", std::ios::app) << "product FastStor 2\n"; // serials only without barcodes
+    std::ofstream(library.folder / "library", std::ios::app) << "product FastStor 2\n"; // no serials with barcodes
     std::unique_ptr<Changer> changer;
     ASSERT_EQ(Changer::open(library.changer(), changer), 0);
     std::vector<Element> elements, again;

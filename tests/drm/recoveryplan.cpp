@@ -104,7 +104,7 @@ TEST_F(RecoveryPlan, BringsTheServerBackOnAnEmptyMachineWithAllItsFiles)
     storeFiles(home);
     for (const char* const pool : {"BACKUPPOOL", "TAPES"})
         run(std::string("BACKUP STGPOOL ") + pool + " COPIES WAIT=YES");
-    run("UPDATE VOLUME " + volumesOf("COPIES")[0] + " ACCESS=OFFSITE LOCATION='the vault'"); // others survive onsite
+    run("UPDATE VOLUME " + volumesOf("COPIES")[0] + " ACCESS=OFFSITE LOCATION='the vault'");
     run("BACKUP DB DEVCLASS=FILES TYPE=FULL WAIT=YES");
     const std::string backup = run("SELECT VOLUME_NAME FROM VOLHISTORY WHERE TYPE='BACKUPFULL'").rows.at(0).at(0);
     addNode("BOB");

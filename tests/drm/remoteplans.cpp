@@ -1,4 +1,4 @@
-// Recovery plans that the server of this process keeps on another one, which is a program of its own.
+// Recovery plans that the server in this process keeps on another server, which runs as a program of its own.
 #include "command/command.h"
 #include "messages/admin.h"
 #include "messages/command.h"

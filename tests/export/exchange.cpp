@@ -64,7 +64,7 @@ public:
             else if (verb.code() == VB_EndTxnEnhanced)
                 agree();
     }
-    int bring(VerbBuilder file, std::span<const std::byte> data = {}) // sends a file; 0, or why it is refused
+    int bring(VerbBuilder file, std::span<const std::byte> data = {}) // sends a file; returns the reason in the answer
     {
         EXPECT_TRUE(send(std::move(file)));
         const Verb answer = receive();
@@ -244,7 +244,7 @@ TEST_F(ExchangedFiles, ComeWithTheirDatesOrNotAtAll)
     const Versions versions{{{oldest, ImState::inactive}, Data(100'000, std::byte{7})},
                             {{old, ImState::inactive}, Data(2, std::byte{2})},
                             {{later, ImState::active}, Data(1, std::byte{1})}};
-    command("update copygroup standard standard standard verexists=3 verdeleted=1"); // the active version comes last
+    command("update copygroup standard standard standard verexists=3 verdeleted=1"); // the active version is sent last
     command("activate policyset standard standard");
     NodeClient ann = enter({.name = "ANN"});
     EXPECT_EQ(ann.change(newFs("/home")), nodeOk);

@@ -170,7 +170,7 @@ TEST_F(ExportedFiles, AFileThatIsGoneStaysGone)
               (Rows{{"/hom1", "INACTIVE_VERSION", "2"}, {"/home", "INACTIVE_VERSION", "2"}}));
 }
 
-// The beginning of the file has already been sent when the damage is found.
+// The beginning of the file has already been exported when the damage is found.
 TEST_F(ExportedFiles, ADamagedFileIsNoFileThere)
 {
     static constexpr std::uint64_t large = 3'000'000;
@@ -204,7 +204,7 @@ TEST_F(ExportedFiles, ADamagedFileIsNoFileThere)
     EXPECT_EQ(run("select count(*) from contents where filespace_name='/hom1'").rows, (Rows{{"1"}}));
 }
 
-// A replaced version is sent as an active one. It stays active if the newer versions cannot be read.
+// A replaced version is exported as active, and stays so on the other server if its successors cannot be read.
 TEST_F(ExportedFiles, DamagedVersionsLeaveTheOlderOneActive)
 {
     static constexpr int minute = 60;
@@ -276,7 +276,7 @@ TEST_F(ExportedFiles, AnInterruptedExportGoesOn)
     EXPECT_EQ(run("query filespace ann").rows.size(), 2u);
 }
 
-// The export is restarted while the other server still stores its last files.
+// The export is restarted while the other server still stores the last files that were sent.
 TEST_F(ExportedFiles, ARestartWaitsForWhatIsOnItsWay)
 {
     static constexpr std::size_t files = 8;

@@ -1,4 +1,4 @@
-// Records of definitions in export streams of all versions, and the names of filespaces that exports note.
+// Records of definitions in export streams, and notes about the names of filespaces on the target server.
 #include "export/xidefinitions.h"
 #include "export/xisessions.h"
 #include "kernel/bytes.h"

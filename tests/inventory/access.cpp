@@ -1,4 +1,4 @@
-// Access rules between nodes, long texts and keys, imported filespaces, and objects by their dates.
+// Access rules between nodes, long texts, clients' keys, imported filespaces, and the search for objects by date.
 #include "db/tm_private.h"
 #include "inventory/imaccess.h"
 #include "inventory/imimport.h"
@@ -253,7 +253,7 @@ TEST_F(AccessTest, ASpanOfTimeIsFoundAmongTheObjects)
     };
     EXPECT_EQ(range(at(5), at(7)), std::pair(ids[4], ids[6]));
     EXPECT_EQ(range(AddSeconds(at(5), 1), AddSeconds(at(7), -1)), std::pair(ids[5], ids[5]));
-    EXPECT_EQ(range(AddSeconds(at(5), 1), AddSeconds(at(6), -1)), std::pair(ids[5], ids[5])); // none: the next one
+    EXPECT_EQ(range(AddSeconds(at(5), 1), AddSeconds(at(6), -1)), std::pair(ids[5], ids[5])); // empty: the next object
     EXPECT_EQ(range({100, 1, 1}, {100, 1, 2}), std::pair(ids[0], ids[0]));
     EXPECT_EQ(range({130, 1, 1}, {130, 1, 2}), std::pair(ids[19], ids[19]));
     EXPECT_EQ(range(at(1), at(20)), std::pair(ids[0], ids[19]));

@@ -1,4 +1,4 @@
-// Archives and object sets: changes by their owners, queries, and descriptions.
+// Archives and object sets: their changes, queries and descriptions.
 #include <random>
 
 #include "inventory/imaccess.h"
@@ -144,7 +144,7 @@ TEST_F(ArchiveTest, RetentionBeginsWithTheStoringOrWithAnEvent)
     later.expiresFrom = AddDays(today, 1);
     EXPECT_EQ(find({node}, later).size(), 0u);
     set(&ServerSettings::archiveRetentionProtection, true);
-    EXPECT_EQ(find({node}, wanted()).size(), 0u); // not listed, since it is about to expire
+    EXPECT_EQ(find({node}, wanted()).size(), 0u); // not listed, since it has expired
     tmTxn txn(HERE);
     ImFoundArchive archive;
     EXPECT_EQ(imTestArchiveObject(txn, {node}, waits, archive), imOk); // but still found by its id
@@ -302,14 +302,14 @@ TEST_F(ArchiveTest, ObjectSetsAreKnownByNameAndDescription)
     EXPECT_EQ(found.setDays, 50u);
     EXPECT_EQ(found.low.size(), imLongestLowName);
     EXPECT_EQ(done([&](tmTxnDesc* txn) { return imGetObjectSetFilespaceNames(txn, 77, names); }), imOk);
-    EXPECT_EQ(names, (std::vector<std::string>{"/gone", "/home"})); // also the name of a deleted filespace
+    EXPECT_EQ(names, (std::vector<std::string>{"/gone", "/home"})); // also the name of a filespace that does not exist
 
     ImArchiveWanted all = wanted("WEEKLY");
     all.fs = imObjectSetFs;
     all.types = {ImObject::objectSet, ImObject::objectSetDifference};
     EXPECT_EQ(find({node, "TOM"}, all).size(), 1u); // users of the node find the set, too
     EXPECT_EQ(find({node + 1}, all).size(), 0u);
-    all.description = "all"; // the sets of a node are always sorted by their descriptions
+    all.description = "all"; // object sets are always sorted by description
     EXPECT_EQ(find({node}, all).size(), 1u);
     tmTxn txn(HERE);
     ImDescriptionQuery query(txn, {node}, {.node = node, .text = any, .owner = any, .types = all.types});
@@ -327,7 +327,7 @@ TEST_F(ArchiveTest, ObjectSetsAreKnownByNameAndDescription)
     EXPECT_EQ(insert(), imOk);
 }
 
-// ---- Everything ----------------------------------------------------------------------------------------------------
+// ---- Random changes and queries ------------------------------------------------------------------------------------
 
 namespace
 {
@@ -336,7 +336,7 @@ struct Known {
     bool isDeleted = false;
 };
 
-class Model // the same archives in memory
+class Model // knows what the inventory should hold
 {
 public:
     explicit Model(unsigned seed) : random(seed) {}
@@ -432,7 +432,7 @@ protected:
                       imOk);
         EXPECT_EQ(count(archiveObjects) + count(storedObjects) + count(expiringObjects) + count(nameParts), 0u);
         EXPECT_EQ(count(longTexts) + count(archiveDescriptions) + count(describedArchives),
-                  0u); // the node's archives are no longer sorted
+                  0u); // also the row that marks the node as sorted
     }
 
     void askDescriptions(Model& model) const

@@ -1,5 +1,4 @@
-// An inventory in which a row is lost or wrong: the audit finds the fault, restores all that other rows still tell, and
-// then finds nothing more.
+// Audits of an inventory in which rows are lost or wrong. They restore what other rows still tell.
 #include "inventory/imaudit.h"
 
 #include <random>
@@ -30,7 +29,7 @@ protected:
     InventoryAudit();
 
     static const std::vector<std::string> names;
-    static int audit(bool fixes) // the number of faults left; -1: the audit failed
+    static int audit(bool fixes) // the number of faults left; -1: none, but the audit failed
     {
         AuditControl control{.name = "AUDITDB", .fix = fixes, .detail = true};
         const bool isSound = auditUntilSound(control, [&control] { return imAudit(control) == 0; });
@@ -105,7 +104,7 @@ const std::vector<std::string> InventoryAudit::names{"Object.Ids",
                                                      "Arch.Objs.ByDescription",
                                                      imAttributes.name};
 
-// Stores objects of all kinds in one filespace.
+// Stores backups, archives and a migrated file in one filespace.
 InventoryAudit::InventoryAudit()
 {
     server.add(AdminRegistration{.name = "JOE", .password = "joes"});
@@ -143,7 +142,7 @@ InventoryAudit::InventoryAudit()
     storeData({store(migrated, 100)}, 100);
 }
 
-// The audit must restore the damaged rows. `lossy`: a table whose values may be lost, though none of its rows.
+// The audit must restore the damaged rows, with all their values if `lossy` is empty.
 void InventoryAudit::expectMended(const StoredTables& before, const std::string& lossy)
 {
     const StoredTables damaged = readTables(names);
@@ -166,7 +165,7 @@ TEST_F(InventoryAudit, MakesAnyRowAgainThatIsLost)
         for (const auto& [name, rows] : before)
             for (const StoredRow& row : rows) {
                 const bool isMark = name == imAttributes.name && row[0].text != ImAttributes().key;
-                if (name == accessRules.name || isMark) continue; // no other row shows that it is missing
+                if (name == accessRules.name || isMark) continue; // no other row shows that this one is missing
                 SCOPED_TRACE(name + ": " + textOf(row).substr(0, 200));
                 removeRow(name, row);
                 const bool hasMore = name == imAttributes.name || name == "Backup.Objects" ||
@@ -197,7 +196,7 @@ TEST_F(InventoryAudit, CorrectsAnyNumberThatOthersTell)
     });
 }
 
-// An object is kept as long as any row still tells of its data.
+// If one row about an object's data is lost, it is restored; if all are lost, the object is deleted.
 TEST_F(InventoryAudit, DeletesOnlyWhatHasLostItsData)
 {
     const std::vector<std::string> ofData{"DF.Bitfiles", "DF.Segments", "DF.Vol.Contents", "DS.Segments"};
@@ -301,7 +300,7 @@ TEST_F(InventoryAudit, MendsManyFaultsAtOnceWithoutLosingData)
             EXPECT_EQ(audit(false), 0);
             const StoredTables now = readTables(names);
             EXPECT_GE(now.at("Object.Ids").size() + 2, before.at("Object.Ids").size());
-            if (now.at("Object.Ids").size() < before.at("Object.Ids").size()) return; // the data cannot be restored
+            if (now.at("Object.Ids").size() < before.at("Object.Ids").size()) return; // lost data is not restored
             restoreTables(before, damaged);
         }
     });

@@ -1,4 +1,4 @@
-// Queries of backups: what they find, compared with a plain list; what they cost; and who may see what.
+// Queries of backups: what they find, what they cost, and who may see what.
 #include <random>
 
 #include "db/buf.h"
@@ -171,7 +171,7 @@ TEST_F(BackupQueryTest, FindsWhatAPlainListSays)
         if (random() % 4 == 0) wanted.insertedTo = random() % 2 ? at(random() % 12) : foreverDate;
         const bool hasTime = random() % 2;
         if (hasTime) wanted.pointInTime = at(random() % 14);
-        // A query that reads type by type leaves out tables of contents.
+        // When a query for all types reads them one by one, it leaves out tables of contents.
         const bool isInPasses = hasTime || (wanted.high && PatternPrefixLen(*wanted.high) >= 0);
 
         std::vector<BackupObject> expected;
@@ -400,7 +400,7 @@ TEST_F(BackupQueryTest, PolicyTellsWhenAVersionExpires)
         BackupObject old = file(high, "/a");
         old.state = ImState::inactive;
         old.deactivated = at(5);
-        old.managementClass = 999; // a class that no longer exists
+        old.managementClass = 999; // a class that does not exist
         old.id = keep(old);
         const auto expires = [&] {
             Date date;
@@ -453,7 +453,7 @@ TEST_F(BackupGroupTest, MembersAreFoundByTheirLeaders)
                         folder = keep(file("/", "a", ImObject::directory));
     for (const std::uint64_t member : {a, b, folder}) join(first, ImGroup::peer, member);
     join(second, ImGroup::peer, a);
-    join(first, ImGroup::peer, 999'999); // a member that no longer exists
+    join(first, ImGroup::peer, 999'999); // a member that does not exist
     EXPECT_EQ(members({.leader = first}), (Ids{a, b, folder}));
     EXPECT_EQ(members({.fs = fs, .leader = first, .types = ImBackupTypes::files, .high = EncodePattern("/b*")}),
               Ids{b});

@@ -63,10 +63,8 @@ protected:
         insert.info = infoOf(insert.id);
         return insert;
     }
-    static std::string infoOf(std::uint64_t id)
-    {
-        return std::string(1480 + id % 40, 'i');
-    } // some of these texts fit into the object's row
+    // Only some of these texts fit into the object's row.
+    static std::string infoOf(std::uint64_t id) { return std::string(1480 + id % 40, 'i'); }
     ImRc change(Date date, std::vector<ImChange> all) const
     {
         ImChanges changes(requester(date));
@@ -127,7 +125,7 @@ protected:
         return files;
     }
 
-    void expectAllKept(const Name& name, std::uint64_t active) const // in class 22, which does not limit their number
+    void expectAllKept(const Name& name, std::uint64_t active) const // in class 22, which keeps any number
     {
         const Files files = read();
         for (const Version& version : files.at(name)) {
@@ -316,7 +314,7 @@ TEST_F(BackupVersionsTest, WhatCannotBeKeptIsNotStored)
     EXPECT_EQ(count(backupObjects) + count(storedObjects), 0u);
 }
 
-// Versions can arrive in any order. Each is deactivated on the date when the next one was stored.
+// Versions keep their dates, in whatever order they arrive.
 TEST_F(BackupVersionsTest, ImportedVersionsStandAsOnTheirServer)
 {
     const auto dateOf = [this](int version) { return AddDays(noon, version); };
@@ -473,7 +471,7 @@ TEST_F(BackupVersionsTest, AnOlderVersionThatIsImportedFollowsTheNewestToItsClas
 
 // ---- Against a plain model -----------------------------------------------------------------------------------------
 
-// The same changes on plain lists of versions.
+// Applies changes to plain lists of versions.
 class VersionsModel
 {
 public:

@@ -181,7 +181,7 @@ bool isOver(const Date& since, std::uint16_t days, std::uint16_t forever)
     return days != forever && AddDays(since, days) < LocalDate();
 }
 
-class YearModel // a plain model of the same objects
+class YearModel // knows what policy keeps
 {
 public:
     void store(const std::string& name, const Version& version)
@@ -333,7 +333,7 @@ TEST_F(ExpirationTest, LeavesExactlyWhatPolicyKeepsOnEveryDayOfAYear)
         if (!model.archives.empty())
             changeArchive(
                 std::next(model.archives.begin(), static_cast<long>(random() % model.archives.size()))->second);
-        pass(day / 2); // so that no two times are the same
+        pass(day / 2); // so that no retention ends at just this time
         expire();
         model.expire();
         expectAll();
@@ -410,8 +410,7 @@ TEST_F(ExpirationTest, WhatOthersNeedStaysWithThem)
     EXPECT_TRUE(exists(lost)); // kept for the days of the default class
 }
 
-// The group has more members than are deleted at once. Its leader then gets a new entry, at a place that the run has
-// passed already.
+// The group is deleted in pieces. Meanwhile its leader gets a new entry, at a place that the run has passed already.
 TEST_F(ExpirationTest, ALargeGroupGoesInOneRun)
 {
     CopyGroup kept, archives;
@@ -435,7 +434,7 @@ TEST_F(ExpirationTest, ALargeGroupGoesInOneRun)
     EXPECT_EQ(count(groupMembers) + count(groupLeaders) + count(expiringObjects), 0u);
 }
 
-// A client that stores complete groups never mentions the old members that a new group lacks.
+// A client that stores complete groups does not deactivate a member that the new group lacks.
 TEST_F(ExpirationTest, ActiveMembersGoWithAnOldGroupUnlessItsLeaderWasStoredAlone)
 {
     CopyGroup kept, archives;

@@ -34,7 +34,7 @@ protected:
             entry.since = old;
             EXPECT_EQ(expiringObjects.insert(txn, entry), 0);
 
-            // Clears a wrong mark of an active version: the cleanup leaves entries of objects without an id alone.
+            // The cleanup does not correct this entry's `hasActive`, since the object lacks its row by id.
             EXPECT_EQ(expiringObjects.update(txn, entryOf(withoutId), &ExpiringObject::hasActive), 0);
         });
     }

@@ -55,7 +55,7 @@ TEST_F(FilespaceTest, NamesOfAnyBytesLiveThroughRenamesAndRestarts)
     EXPECT_EQ(namesThatFit(node, {}).size(), names.size());
     EXPECT_EQ(namesThatFit(node, "").size(), 0u);
 
-    // Two filespaces exchange their names, by way of an unused one.
+    // Two filespaces exchange their names by way of a third name.
     const auto rename = [this](std::uint32_t id, const std::string& name) {
         return done([&](tmTxnDesc* txn) { return imUpdateFsName(txn, node, id, name); });
     };
@@ -163,7 +163,7 @@ TEST_F(FilespaceTest, ABackupDuringWhichObjectsWereDeletedIsNotComplete)
                   fs.backupStart = AddSeconds(LocalDate(), -60);
                   EXPECT_EQ(filespaces.update(txn, fs, &Filespace::backupStart, &Filespace::backupEnd), 0);
                   ImTxn* const part = ImParticipate(txn);
-                  part->deletedFrom = {{node, id}, {node, id + 1}}; // the second filespace itself was deleted
+                  part->deletedFrom = {{node, id}, {node, id + 1}}; // the second filespace does not exist
                   part->longNamesIn = {{node, id}};
                   return imOk;
               }),
@@ -234,7 +234,7 @@ TEST_F(FilespaceTest, AVirtualFilespaceAndAFilespaceNeverShareAName)
         EXPECT_EQ(vfs.pathType, ImPath::hexadecimal);
     }
 
-    // Backups of the path have made a filespace with the same name: now the mapping cannot be deleted alone.
+    // A mapping cannot be deleted while a filespace has its name.
     const std::uint32_t id = add("/other");
     const auto remove = [this](const std::string& name) {
         return done([&](tmTxnDesc* txn) { return imDeleteVirtualFsMapping(txn, node, name); });
@@ -267,7 +267,7 @@ TEST_F(FilespaceTest, ANameIsMadeFreeByANumberBehindIt)
     EXPECT_EQ(name, "A005");
     EXPECT_EQ(imAutoRenameVirtualFSMapping(node, "A", {}, name), imNoMapping);
 
-    const std::string longest = std::string(60, 'x') + "\xC3\xA4\xC3\xA4"; // three bytes too long: two characters go
+    const std::string longest = std::string(60, 'x') + "\xC3\xA4\xC3\xA4"; // the number replaces both umlauts
     define(longest);
     EXPECT_EQ(imAutoRenameVirtualFSMapping(node, longest, {}, name), imOk);
     EXPECT_EQ(name, std::string(60, 'x') + "001");

@@ -165,7 +165,7 @@ TEST_F(GroupsTest, AGroupGoesWithoutWhatOthersNeed)
     EXPECT_FALSE(find(group) || find(inner) || find(deep) || find(main) || find(attributes));
     EXPECT_EQ(find(shared)->groupId, other);
     EXPECT_EQ(mapOf(delta), imDeltaMember);
-    EXPECT_EQ(mapOf(base), imDeltaLeader); // the next expiration deletes it with its delta
+    EXPECT_EQ(mapOf(base), imDeltaLeader); // expired, but kept for its delta
     EXPECT_TRUE(find(base)->deactivated->isNone());
     EXPECT_EQ(expiring(), (Ids{base, older}));
     EXPECT_EQ(countRelationships(), 4u);
@@ -250,8 +250,7 @@ TEST_F(GroupsTest, AnObjectSetKeepsWhatOthersAreBasedOn)
     EXPECT_EQ(ImDeleteObjectGroupMember(txn, object(99)), imOk);
 }
 
-// A group that a killed import has left cannot be deleted while its filespace is locked. Other filespaces are not
-// affected.
+// A group that a killed import has left cannot be deleted while its filespace is locked.
 TEST_F(GroupsTest, WhatAnImportHasLeftHoldsUpItsOwnFilespaceOnly)
 {
     const std::uint32_t other = add("/other");
@@ -314,7 +313,7 @@ TEST_F(GroupsTest, ADeltaFindsItsBase)
     }
     bool hasData;
     EXPECT_EQ(done([&](tmTxnDesc* txn) { return ImDeleteBackupObject(txn, delta, {}, hasData); }), imOk);
-    EXPECT_EQ(baseFor("one"), oldest); // a backup that is about to expire is no base
+    EXPECT_EQ(baseFor("one"), oldest); // an expired backup without deltas is no base
     EXPECT_EQ(done([&](tmTxnDesc* txn) { return imRtrv(txn, {node}, old); }), imNotFound);
 
     const std::uint64_t image = withToken(ImState::active, "image", ImObject::imageBase);

@@ -1,5 +1,4 @@
-// Names that are too long for their column: they are read back byte by byte, keep their order, and leave no rows
-// behind.
+// Names too long for their column: every byte comes back, their order is kept, and no rows are left behind.
 #include <random>
 
 #include "inventory/imlongquery.h"
@@ -117,7 +116,7 @@ TEST_F(LongNameTest, NamesOfOlderReleasesKeepTheirObjects)
 {
     const std::string d(700, 'd'), e(700, 'e'), tag(unicodeTag), path = "/" + d + "/" + e + "/";
     const Names again = insert({path, "h"});
-    constexpr std::uint64_t first = 1026; // parts that are made at the next start would get these ids
+    constexpr std::uint64_t first = 1026; // the next start would give these ids to new parts
     const struct {
         std::uint64_t id, parent;
         std::string text;
@@ -127,7 +126,7 @@ TEST_F(LongNameTest, NamesOfOlderReleasesKeepTheirObjects)
                  {first + 2, first + 1, e, 0},
                  {first + 3, first + 2, "f", 1}, // also a directory
                  {first + 4, first + 3, "/g", 2},
-                 {first + 5, first + 2, "h", 1}, // stored again since then
+                 {first + 5, first + 2, "h", 1}, // stored again by this release
                  {first + 6, 0, "/" + tag, 0},
                  {first + 7, first + 6, d + tag, 0},
                  {first + 8, first + 7, e + tag, 0},

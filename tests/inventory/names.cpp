@@ -1,4 +1,4 @@
-// Names in all languages, up to the longest: patterns find them among backups and among archives.
+// Names in several scripts, up to the longest: patterns find them among backups and among archives.
 #include <random>
 
 #include "inventory/imarchivequery.h"
@@ -11,7 +11,7 @@
 
 namespace
 {
-using Characters = std::vector<std::string>; // character by character; in a pattern the wildcards stand among them
+using Characters = std::vector<std::string>; // of a text, or of a pattern with its wildcards
 const std::string any(1, anyCharacters), one(1, oneCharacter);
 
 std::string join(const Characters& text)
@@ -126,7 +126,7 @@ protected:
         EXPECT_EQ(done([&](tmTxnDesc* txn) { return changes.apply(txn); }), imOk);
     }
 
-    using Found = std::map<std::uint64_t, std::string>; // with the client's information
+    using Found = std::map<std::uint64_t, std::string>; // the client's information, by id
     Found findBackups(const std::string& high, const std::string& low) const
     {
         tmTxn txn(HERE);

@@ -178,6 +178,6 @@ TEST_F(UpgradeTest, ObjectSetsAreKeptForEverAsBefore)
     convert({});
     EXPECT_EQ(days("LONG"), 32767u);
     EXPECT_EQ(days("SHORT"), 9999u);
-    convert(1); // as if an administrator had changed the days since
+    convert(1); // as if an administrator had changed the days after the conversion
     EXPECT_EQ(days("LONG"), 10000u);
 }

@@ -31,7 +31,7 @@ TEST(Convert, TaggedNamesAreLeftAloneUnlessAllIsWanted)
     EXPECT_EQ(name, "A" + tag);
 }
 
-// Needs a machine whose code page is UTF-8, or that has none: then UTF-8 is taken.
+// Needs a locale with UTF-8, or the C locale.
 TEST(Convert, NamesTakeEveryForm)
 {
     const std::tuple<std::string, TextForm, TextForm, std::string> cases[] = {

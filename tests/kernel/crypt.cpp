@@ -9,7 +9,7 @@
 TEST(Crypt, KeysOfTextsAreFixed)
 {
     static const std::string expected = "2234F7DBA86DCFD8E0E0CC535CF294FBAA9B2055D64749C24E92D19A0FDAC316";
-    std::vector<std::thread> threads; // some make the key, others find it made
+    std::vector<std::thread> threads; // may make the key at the same time
     for (const KeySize size : {aes128, aes192, aes256, aes128, aes192, aes256})
         threads.emplace_back([size] {
             SecretKey key;

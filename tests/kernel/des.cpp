@@ -2,7 +2,7 @@
 
 #include <numeric>
 
-// Known results of plain DES, block by block, as peers compute them.
+// Peers must compute the same results.
 TEST(Des, GivesItsKnownAnswers)
 {
     SecretKey key;

@@ -1,5 +1,4 @@
-// A storage agent as a program of its own, with its server in this process: administrators of the server work at the
-// agent.
+// Administrators and nodes sign on at a storage agent, which is a program of its own. Its server is in this process.
 #include "admin/events/eventrules.h"
 #include "command/admdirectory.h"
 #include "messages/command.h"
@@ -49,7 +48,7 @@ TEST_F(AgentAdministration, ShowsAndChangesWhatTheServerHas)
     ASSERT_EQ(reply.rows.size(), 1u) << reply.text;
     EXPECT_EQ(reply.rows[0][0], "ANN");
     agent.type("query node");
-    EXPECT_TRUE(agent.says(ADM_SERVER_ROUTE_NOT_ALLOWED)); // the agent's console has no rights at the server
+    EXPECT_TRUE(agent.says(ADM_SERVER_ROUTE_NOT_ALLOWED)); // the agent's console cannot use the server
 
     EXPECT_EQ(run("BOB", "set accounting on").rc, RC_NOAUTH);
     for (const char* command : {"set accounting on", "set minpwlength 3", "set registration open"})

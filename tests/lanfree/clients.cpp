@@ -35,7 +35,7 @@ protected:
         EXPECT_EQ(enter().change(newFs("/home")), nodeOk);
     }
     NodeClient enter() { return NodeClient(agent.connect(), {.name = "ANN"}, "secret"); }
-    // From now on clients store in a pool of FILE volumes, whose files the agent can reach, too.
+    // Makes clients store in a pool of FILE volumes. The agent can reach their files, too.
     static void useSharedPool(int volumes = 9)
     {
         command("define devclass files devtype=file maxcapacity=3m");

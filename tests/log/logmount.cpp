@@ -37,7 +37,7 @@ struct LogMount : LogTest {
         ASSERT_EQ(file.writeAt(0, std::as_bytes(std::span(bytes))), 0);
     }
     static std::size_t placeOf(std::uint64_t page) { return (256 + page) * lvmPageSize; }
-    // Replaces the sectors of a page whose bits are set in `sectors` by those in `others`.
+    // Takes those sectors of the page from `others` that have a bit in `sectors`.
     static std::string mixed(std::string bytes, const std::string& others, std::uint64_t page, unsigned sectors)
     {
         for (std::size_t i = 0; i < 8; i++)
@@ -184,7 +184,7 @@ TEST_F(LogMount, AHalfWrittenPageLosesNothingConfirmed)
     }
 }
 
-// When a page is written twice with the same records, its bytes differ only in the stamp.
+// When a page is written twice with the same records, only the stamp in each of its sectors changes.
 TEST_F(LogMount, APageIsWholeBetweenTwoWritesOfTheSame)
 {
     format(4);
@@ -206,8 +206,7 @@ TEST_F(LogMount, APageIsWholeBetweenTwoWritesOfTheSame)
     stop();
 }
 
-// The third page was written before the first two. Later the same page is written only in part: it must not mix records
-// from before and after the first failure.
+// The third page was written without the first two. When it is written again in part, its old records must not return.
 TEST_F(LogMount, PagesThatCameAloneNeverReturn)
 {
     static constexpr std::uint64_t third = 3;
@@ -239,8 +238,7 @@ TEST_F(LogMount, PagesThatCameAloneNeverReturn)
     }
 }
 
-// Damage must not be taken for the end of the log: a page that was on the volume must not vanish with all that follows
-// it.
+// Damage must not be taken for the end of the log: all records behind it would be lost.
 TEST_F(LogMount, DamageIsNotTheEnd)
 {
     format(8);

@@ -86,7 +86,7 @@ TEST(LogPage, AHalfWrittenPageKeepsItsOlderGeneration)
         ASSERT_TRUE(std::equal(mixed.bytes, mixed.bytes + lvmTrailerAt, older.bytes)) << sectors;
     }
 
-    PageBytes reused = newer; // a sector was not written for this page
+    PageBytes reused = newer; // one sector was never written
     std::fill_n(reused.bytes + 2048, 512, std::byte{});
     EXPECT_FALSE(LogPage(reused.bytes).salvage(base));
 }

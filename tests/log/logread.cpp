@@ -1,4 +1,4 @@
-// Single records and scans, out of memory and from the volume, across restarts and with damaged pages.
+// Reads of single records and scans, from memory and from the volume, after restarts and with damaged pages.
 #include <thread>
 
 #include "log/logrecords.h"
@@ -9,7 +9,7 @@ struct LogRead : LogRecords {
         LogRecord record;
         return logReadRecord(lsn, record) == 0;
     }
-    // The LSN of the first record that a scan from here to the head finds; 0: none.
+    // The LSN of the first record in a scan from `lsn` to the head; 0: none.
     static logLsn firstFrom(logLsn lsn)
     {
         LogScan scan(lsn, logGetHeadLsn());
@@ -92,7 +92,7 @@ TEST_F(LogRead, dropsWhatAPowerFailureCutOff)
     stop();
     filesLoseUnsynced(folder / "journal");
 
-    for (int i = 0; i < 2; i++) { // first without later records, then with some
+    for (int i = 0; i < 2; i++) { // the second time, records follow the cut one
         ASSERT_EQ(start(), 0);
         EXPECT_GT(logGetHeadLsn(), cut);
         EXPECT_FALSE(isReadable(cut));

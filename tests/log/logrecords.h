@@ -43,13 +43,13 @@ struct LogRecords : LogTest {
         for (std::size_t i = 0; i < count; i++)
             lsns.push_back(logWriteRecord(i % 2 ? logTm : logDb, body(lsns.size())));
     }
-    void writeSegments(std::uint64_t count) // writes until the log's head has moved on by so many segments
+    void writeSegments(std::uint64_t count)
     {
         const std::uint64_t until = logSegmentOf(logGetHeadLsn()) + count;
         while (logSegmentOf(logGetHeadLsn()) < until) write(1);
     }
 
-    // A scan from this record on must find it and all later ones, and nothing else.
+    // A scan from record number `first` on must find it and all later ones, and nothing else.
     void expectAll(std::size_t first = 0) const
     {
         LogScan scan(lsns.at(first), logGetHeadLsn());

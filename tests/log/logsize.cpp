@@ -1,4 +1,4 @@
-// Room in the log, truncation, and changes of its size while it has records.
+// Room in the log, truncation, and changes of the log's size while it has records.
 #include <sys/wait.h>
 
 #include <thread>
@@ -23,7 +23,7 @@ struct LogSize : LogRecords {
         ASSERT_EQ(logExtend(megabytes, process), logSizeOk);
         await(process);
     }
-    // The number of segments. Checks that all places which store it agree.
+    // The number of segments, after a check that no change of size has left anything behind.
     static std::size_t segments()
     {
         const Locked lock(LOGV->mutex);
@@ -39,7 +39,7 @@ struct LogSize : LogRecords {
         return LOGV->slots.size();
     }
 
-    // Fills a log of twelve segments so that only two or three behind the eighth are still needed.
+    // Writes to most of a log of twelve segments. Only the last ones written are still needed.
     void fillLastPages()
     {
         begin(12);
@@ -49,9 +49,9 @@ struct LogSize : LogRecords {
         logForce(lsns.back()); // a segment gets its slot when it is written
         logTruncate(lsns[first]);
     }
-    std::size_t first = 0; // number of the first record that is still needed
+    std::size_t first = 0; // the number of the first record that is still needed
 
-    // Runs `work` in a process that ends at the point as in a power failure, and then starts the log again.
+    // Runs `work` in a process that kills itself at this pass of the point, and then starts the log again.
     template <typename Work> void endAt(const char* point, unsigned pass, Work work)
     {
         SCOPED_TRACE(std::string(point) + " " + std::to_string(pass));
@@ -200,7 +200,7 @@ TEST_F(LogSize, aChangeThatAPowerFailureStopsIsFinishedOrUndone)
     const auto toFour = [] { reduce(8); };
     endAt("log.reduce.copy", 3, toFour);
     endAt("log.reduce.copied", 1, toFour);
-    endAt("log.reduce.beforeClear", 1, toFour); // the first segment has been moved completely
+    endAt("log.reduce.beforeClear", 1, toFour);
     endAt("log.reduce.copied", 1, toFour);
     EXPECT_EQ(segments(), 12u);
     endAt("log.reduce.beforeRestartRecord", 1, toFour);

@@ -20,7 +20,7 @@ TEST_F(LogTest, RecordsLieOneBehindTheOther)
     ASSERT_EQ(start(), 0);
     logLsn expected = logGetHeadLsn();
     EXPECT_EQ(expected, 0x101010u) << "behind the page that formatting wrote";
-    // A page has room for 4008 bytes: there are bodies that fill it exactly, leave 15 or 16 bytes, or run over it.
+    // A page has room for 4008 bytes: there are records that fill it exactly, leave 15 or 16 bytes, or run over it.
     const std::vector<std::size_t> sizes{3992, 3977, 3976, 0, 3992 - 16, 0, 4010, 65535, 1, 0};
     std::vector<logLsn> lsns;
     for (const std::size_t size : sizes) {
@@ -68,7 +68,7 @@ TEST_F(LogTest, OneWriteServesAllThatWait)
     std::atomic<int> appended{0};
     for (std::uint64_t i = 1; i <= 20; i++)
         threads.emplace_back([&, i] {
-            const logLsn lsn = logWriteRecord(logDb, logTestBody(10, i)); // while the first one is written
+            const logLsn lsn = logWriteRecord(logDb, logTestBody(10, i)); // while the first record is written
             appended++;
             logForce(lsn);
         });

@@ -1,4 +1,4 @@
-// Changes of the configuration, also while pages are written. The next start must find each change.
+// Changes of the database's volumes, also while pages are written. The next start must find each change.
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -130,7 +130,7 @@ private:
     std::vector<PagePointer> buffers;
 };
 
-static std::string dataOf(const std::string& file, std::size_t megabytes) // without the tables at its beginning
+static std::string dataOf(const std::string& file, std::size_t megabytes) // without the tables at the file's beginning
 {
     std::string content;
     EXPECT_EQ(fileReadAll(file, content), 0);
@@ -263,7 +263,7 @@ TEST_F(LvmConfig, ANewCopyFollowsWhileEverybodyWrites)
     EXPECT_NE(added.process, 0u);
     ASSERT_TRUE(pointAwait("lvm.copy.step"));
     for (const std::uint32_t before = writes; writes < before + 100;)
-        pkDelayThread(1); // until pages on both sides of the copying were written
+        pkDelayThread(1); // until copied and uncopied pages were written
     pointRelease("lvm.copy.step");
     awaitProcesses();
     isDone = true;
@@ -300,7 +300,7 @@ TEST_F(LvmConfig, ACopyThatComesBackGetsWhatItMissed)
     ASSERT_EQ(varyOff("b"), lvmOk);
     pages.check();
 
-    make("b", 14); // a new file in place of the old copy
+    make("b", 14); // the file of the offline copy gets another size
     EXPECT_EQ(varyOn("b"), lvmNotAvailable);
     EXPECT_EQ(describe(), "+a-b:3/3");
 }
@@ -360,7 +360,7 @@ TEST_F(LvmConfig, ADamagedPageDoesNotSpread)
     EXPECT_TRUE(dataOf(folder / "a", 12) == good);
 }
 
-// Two stale copies wait to be filled, and the volume grows while the first one is filled.
+// Two stale copies wait to be filled, and the database grows while the first one is filled.
 TEST_F(LvmConfig, StaleCopiesAreFilledAfterTheNextStart)
 {
     Pages pages(3 * 1024);
@@ -401,8 +401,8 @@ TEST_F(LvmConfig, StaleCopiesAreFilledAfterTheNextStart)
 
 // ---- Power failures ---------------------------------------------------------------------------------------------
 
-// Moves the data from one volume to the other and back, until the power fails. Refusals are ignored: some changes were
-// already made before the last power failure.
+// Moves the data from one volume to the other and back, until the power fails. Refusals are ignored: a change may have
+// been made before the last power failure.
 static void changeForever(const std::string& first, const std::string& second)
 {
     ProcessNumber process;

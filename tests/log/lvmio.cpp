@@ -79,7 +79,7 @@ struct LvmIo : testing::Test {
         putLe64(bytes, version);
         return lvmWritePage(lvLog, page, bytes);
     }
-    static std::uint64_t read(std::uint32_t page) // 0: there is no good copy
+    static std::uint64_t read(std::uint32_t page) // the version; 0: no good copy
     {
         const PagePointer bytes = pkNewPage();
         if (lvmReadPage(lvLog, page, bytes.get())) return 0;
@@ -239,7 +239,7 @@ TEST_F(LvmIo, VerifyingReadsTakeTheNewestCopy)
     const std::vector<std::byte> old = fileBytes("a", 7);
     ASSERT_EQ(write(7, 2), lvmOk);
     const std::vector<std::byte> good = fileBytes("a", 7);
-    changeFile("a", 7, 0, old); // as after a power failure before these copies were written
+    changeFile("a", 7, 0, old); // as if the power had failed when only "b" was written
     changeFile("c", 7, 0, old);
     EXPECT_EQ(told([&] { EXPECT_EQ(read(7), 2u); }), "");
     EXPECT_EQ(fileBytes("a", 7), good);
@@ -267,7 +267,7 @@ TEST_F(LvmIo, APageWithoutAGoodCopyIsNotGiven)
     }
 }
 
-// The only good copies of the pages are on different volumes.
+// Each page has only one good copy, in turn on each of the three volumes.
 TEST_F(LvmIo, ABatchIsPutTogetherFromAllCopies)
 {
     addSet("abc");
@@ -412,7 +412,7 @@ TEST_F(LvmIo, PagesAreCopiedAsTheyAre)
     changeFile("a", 1, 100, {std::byte{77}}); // the other copy is good
     const std::vector<std::byte> good = fileBytes("b", 1);
     std::vector<PagePointer> bytes;
-    std::vector<lvmPhysical> pages; // the last ones were never written
+    std::vector<lvmPhysical> pages; // the last four were never written
     for (std::uint32_t page = 0; page < 8; page++) {
         bytes.push_back(pkNewPage());
         pages.push_back({page, lvmAreaPages + page, bytes.back().get()});

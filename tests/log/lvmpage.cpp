@@ -41,7 +41,7 @@ TEST(LvmPage, KeepsItsLayout)
 {
     Page page{};
     page[8] = std::byte{0x41};           // in sector 0: the lowest bit moves to the trailer
-    page[512 * 7 + 9] = std::byte{0x03}; // in sector 7: this one, too
+    page[512 * 7 + 9] = std::byte{0x03}; // in sector 7: its lowest bit, too
     lvmSealPage(page.data(), 0x01020304);
     Page expected{};
     for (std::size_t sector = 0; sector < 8; sector++)
@@ -85,6 +85,6 @@ TEST(LvmPage, TellsTheFault)
     Page other = old, blank{}, without = old;
     EXPECT_EQ(lvmCheckPage(other.data(), 6), LvmPageFault::otherAddress);
     EXPECT_EQ(lvmCheckPage(blank.data(), 0), LvmPageFault::blank);
-    without[4093] = without[4095] = std::byte{}; // as on volumes of older releases
+    without[4093] = without[4095] = std::byte{}; // no checksum, as in pages of older releases
     EXPECT_EQ(lvmCheckPage(without.data(), 5), LvmPageFault::none);
 }

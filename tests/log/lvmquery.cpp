@@ -78,7 +78,7 @@ TEST_F(LvmQuery, VolumesAreNumberedInTheOrderOfTheirPages)
 {
     addMirror(LvmCopyState::synced);
     std::vector<lvmLPEntry>& partitions = LVMV->volumes[lvDb]->partitions;
-    std::rotate(partitions.begin(), partitions.begin() + 2, partitions.end()); // those of the first volume come last
+    std::rotate(partitions.begin(), partitions.begin() + 2, partitions.end()); // those of "first" come last
     const struct {
         Names names;
         std::uint32_t first, last;

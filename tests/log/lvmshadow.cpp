@@ -51,7 +51,6 @@ struct PageShadow : testing::Test {
         return content;
     }
 
-    // Returns the messages.
     static std::string told(const std::function<void()>& work)
     {
         testing::internal::CaptureStderr();
@@ -75,14 +74,14 @@ struct PageShadow : testing::Test {
             for (std::size_t at = 0; at < lvmTrailerAt; at += 8) putLe64(page.buffer + at, version + at * page.page);
         return lvmBatchWrite(lvDb, batch);
     }
-    // Writes the pages, but only so many bytes of them, as in a power failure.
+    // Writes only the first `bytes` of the pages, as in a power failure.
     void writePart(std::uint64_t version, std::size_t bytes)
     {
         fileFail({FileOperation::write, folder / "volume", EIO, 1, true, bytes});
         (void)told([&] { EXPECT_EQ(write(version), lvmWriteFailed); });
         filesForgetFaults();
     }
-    std::uint64_t read() const // the version of the batch; 0: a page is damaged
+    std::uint64_t read() const // the version that all pages of the batch have; 0: none
     {
         std::uint64_t version = 0;
         const PagePointer bytes = pkNewPage();
@@ -173,7 +172,7 @@ TEST_F(PageShadow, OnlyAWholeBatchOfThisDatabaseIsUsed)
     EXPECT_TRUE(tells(restart(), "0292"));
 }
 
-// After a failure the shadow holds older pages than the database, and must not be used.
+// A shadow that has failed lacks the last batch, and must not be used.
 TEST_F(PageShadow, AFailingShadowStopsNobody)
 {
     const struct {

@@ -49,7 +49,7 @@ struct LvmStart : testing::Test {
     LvmRc install(const Names& log, const Names& db) const { return lvmInstall(log, db); }
     static LvmRc start(LvmMode mode = LvmMode::normal) { return lvmInit(mode, mode, mode); }
 
-    // Returns the messages of a refused start, which must not have changed any file.
+    // Returns the messages of a start that must be refused and must not change any file.
     std::string refusal(LvmMode mode = LvmMode::normal) const
     {
         const std::string before = contents();
@@ -113,7 +113,7 @@ static LvmCopyState stateOf(const std::string& name)
 
 TEST_F(LvmStart, findsWhatWasInstalled)
 {
-    // The tables of the database need a second page, since the first one has room for 675 partitions.
+    // The table of the database's partitions needs a second page: the first one has room for 675.
     const Names log{make("log1"), make("log2", 13)}, db{make("db1", 4 * 700 + 1), make("db2", 12)};
     ASSERT_EQ(install(log, db), lvmOk);
     const std::string longest(lvmRestartRecordSize, 'x');
@@ -250,7 +250,7 @@ TEST_F(LvmStart, refusesVolumesOfOthers)
     EXPECT_NE(refusal(LvmMode::format).find("0227"), std::string::npos);
     copyFile(folder / "kept", db);
 
-    File file; // as another process would
+    File file; // stands for another process that uses the volume
     ASSERT_EQ(file.open(db, fileRead), 0);
     ASSERT_TRUE(file.lock());
     EXPECT_NE(refusal().find("0226"), std::string::npos);
@@ -332,7 +332,7 @@ TEST_F(LvmStart, findsTheVolumesWithoutTheWholeDefinitionFile)
     EXPECT_NE(refusal().find("0212"), std::string::npos);
 }
 
-// Changes the record and the state of the mirror copy in one checkpoint.
+// Changes the database's restart record and the state of the mirror copy in one checkpoint.
 static void writeStep(int step, const std::string& mirror)
 {
     const Locked lock(LVMV->mutex);
@@ -376,8 +376,8 @@ TEST_F(LvmStart, survivesAPowerFailureAtAnyStep)
     munmap(done, 4096);
 }
 
-// A volume can be one checkpoint ahead of the others when the server stops. If its tables are damaged, those of the
-// others are used, unless they lack something confirmed.
+// A volume can be one checkpoint ahead of the others when the server stops. If its tables are damaged, another
+// volume's are used, unless they lack something confirmed.
 TEST_F(LvmStart, takesTheNewestTablesThatAreWhole)
 {
     const std::string log = make("log"), db = make("db");

@@ -1,8 +1,7 @@
-// A client library for an automated cartridge system, with the routines of device/acsls/acsapi.h. It works on a folder
-// of virtual cartridges, KORB_ACS_FOLDER: slots are the cells, ports the cartridge access port 0,0,0, and drive n has
-// the id 0,0,10,n. The file `locks` has a line for each lock: the volume or drive, the id of the lock, and its owner.
-// With the line "acs mount late" in the file `faults` the end of the next mount is reported a second late, with "acs
-// mount lost" never.
+// A client library for an automated cartridge system, with the routines of device/acsls/acsapi.h. The environment
+// variable KORB_ACS_FOLDER names its folder of virtual cartridges. Drive n has the id 0,0,10,n. The file `locks` has
+// a line for each lock: the volume or drive, the id of the lock, and its owner. With the line "acs mount late" in the
+// file `faults`, the end of the next mount is reported a second late; with "acs mount lost", never.
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
@@ -25,7 +24,7 @@ struct Response {
     std::uint16_t request;
     AcsPart part;
     AcsAnswer answer;
-    std::uint64_t dueNs; // not before
+    std::uint64_t dueNs;
 };
 struct Lock {
     std::string name{};

@@ -1,4 +1,4 @@
-// A disk pool receives several times its size, while migration moves its content on.
+// A disk pool whose objects are migrated, copied and moved while clients store more.
 #include <sys/mman.h>
 
 #include <random>
@@ -26,7 +26,7 @@ struct Stored { // shared with the process that stores
     std::atomic<std::uint64_t> next{1};
     std::atomic<std::uint64_t> sizes[mostObjects]{}; // of committed objects, by id
     std::atomic<std::uint64_t> refused{0};
-    std::atomic<bool> isDown{false}; // whatever commits from now on is lost
+    std::atomic<bool> isDown{false}; // what commits from now on may be lost
 };
 
 struct MigratingPool : PoolFixture, testing::Test {
@@ -73,7 +73,7 @@ struct MigratingPool : PoolFixture, testing::Test {
         ADD_FAILURE() << what << " gives " << rc;
         return -1;
     }
-    // Stores in one transaction after the other.
+    // Stores objects in one transaction after the other.
     int storeMany(std::uint32_t node) const
     {
         std::mt19937 random(node);
@@ -94,7 +94,7 @@ struct MigratingPool : PoolFixture, testing::Test {
         }
         return 0;
     }
-    // Deletes an object, which counts as isGoing until the commit.
+    // Deletes an object. Until the commit its size is isGoing.
     void destroyOne(std::uint64_t id) const
     {
         const std::uint64_t size = stored.sizes[id].exchange(isGoing);
@@ -137,7 +137,7 @@ struct MigratingPool : PoolFixture, testing::Test {
             if (bfSetDamaged(txn, pool, id, isDamaged, hasChanged) == bfOk) (void)txn.end();
         }
     }
-    void restoreSome(std::uint32_t number) const // files that are marked, but not really damaged
+    void restoreSome(std::uint32_t number) const // marks good files as damaged, and restores them
     {
         const bool isDisk = number % 2;
         const std::int32_t pool = isDisk ? disks : files;
@@ -210,7 +210,7 @@ struct MigratingPool : PoolFixture, testing::Test {
         EXPECT_EQ(stored.refused, 0u);
         const Occupancy all = occupancy();
         EXPECT_EQ(all.bytes, all.segments);
-        EXPECT_GE(all.files, count); // the last ones may have no entry in `sizes` yet
+        EXPECT_GE(all.files, count); // the last files may have no entry in `sizes`
     }
 };
 } // namespace

@@ -1,4 +1,4 @@
-// The audit deletes paths without their source or destination, and damaged data movers, but no others.
+// The audit deletes paths without an existing source or destination, and invalid data movers, but nothing else.
 #include "nas/naaudit.h"
 
 #include "command/admfixture.h"

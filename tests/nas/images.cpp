@@ -78,7 +78,7 @@ struct NodeImages : testing::Test {
         return status;
     }
 
-    void cutPower() // what is written from now on is lost
+    void cutPower() // restarts the server as after a power failure
     {
         const std::string journal = server.folder / "unsynced";
         filesKeepUnsynced(journal);
@@ -90,7 +90,7 @@ struct NodeImages : testing::Test {
         server.start();
         signOn();
     }
-    std::string begin() // a backup that waits at its end for pointsForget(); returns its process
+    std::string begin() // begins a backup that waits at its end for pointsForget(); returns its process
     {
         static const std::string point = "nas.backup.stored";
         pointHold(point);
@@ -98,14 +98,14 @@ struct NodeImages : testing::Test {
         EXPECT_TRUE(pointAwait(point));
         return run("QUERY PROCESS").rows.at(0).at(0);
     }
-    std::vector<std::string> kinds(const std::string& filespaces = "*") // of images, and whether each has a table
+    std::vector<std::string> kinds(const std::string& filespaces = "*") // "Yes" at the end: with a table of contents
     {
         std::vector<std::string> all;
         for (const auto& row : joe->run("QUERY NASBACKUP nas1 " + filespaces).rows)
             all.push_back(row.at(1) + " " + row.at(2) + " " + row.at(5));
         return all;
     }
-    void useTapes() // in drives of the file server, for the pool TAPES
+    void useTapes() // in a drive of the file server, for the pool TAPES
     {
         library.add("slot1", "VOL001L5", "megabytes 40");
         run("DEFINE LIBRARY robot LIBTYPE=SCSI");
@@ -254,7 +254,7 @@ TEST_F(NodeImages, AreNotKeptWhenTheyDoNotComeToTheirEnd)
     EXPECT_EQ(kinds(), (Strings{"/vol1 Full image Yes"}));
 }
 
-// A client of the file server's node looks among the files of its images as among its backups.
+// A client of the file server's node can query the files in its images like backups, and restore them.
 TEST_F(NodeImages, ShowTheirFilesToClients)
 {
     run("DEFINE VIRTUALFSMAPPING nas1 /part /vol1 /a");
@@ -302,7 +302,7 @@ TEST_F(NodeImages, ShowTheirFilesToClients)
     std::sort(names.begin(), names.end());
     EXPECT_EQ(names, (Strings{"a active", "a older", "three active", "three older"}));
 
-    // Restores what the client has chosen.
+    // The client restores the newer "a" and the older "three".
     ASSERT_EQ(describe(client, 9), nodeOk);
     std::vector<VerbBuilder> chosen;
     for (const Verb& answer : client.answers) {
@@ -364,7 +364,7 @@ TEST_F(NodeImages, CanBeMadeAndRestoredByClients)
     EXPECT_NE(finish(client), 2);
     EXPECT_TRUE(server.says(SPI_NAS_MOVER_OFFLINE));
 
-    // Some requests are only for nodes of other types, and end the session.
+    // Outside backups and restores of the file server, these requests are refused to its node, and end the session.
     for (const VerbCode code : {VB_BackInsNormEnhanced, VB_ObjRtrv, VB_PNQry}) {
         NodeClient wrong(server.connect(), {.name = "NAS1", .functions = functions()}, "secret");
         EXPECT_EQ(wrong.ask(code), -1) << smGetVerbName(code);

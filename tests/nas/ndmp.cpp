@@ -140,7 +140,7 @@ TEST_F(Filers, ThatTalkNonsenseAreLeft)
         for (Socket peer; listening.accept(peer) == 0;) {
             (void)rpcSendRecord(peer, message(0, 0x502, 0, version));
             for (std::vector<std::byte> request; rpcReceiveRecord(peer, 4096, request) && request.size() >= 24;)
-                if (answer == "length") // longer than any message
+                if (answer == "length") // a length beyond that of any message
                     (void)peer.send(std::as_bytes(std::span(answer = "\x7F\xFF\xFF\xFF")));
                 else
                     (void)rpcSendRecord(
@@ -299,7 +299,7 @@ TEST_P(FilerTapes, TakeImagesAndGiveThemBack)
     ASSERT_EQ(ndmpRestoreImage(storage, "NAS1", 102, {.sourcePath = "/vol1", .targetPath = "/vol1"}), bfOk);
     EXPECT_EQ(filer.content("/vol1").at("small"), "other text");
 
-    // The end of an image is on another tape than its begin.
+    // The second image begins on one tape and ends on another, where this file is.
     filer.clear("/vol2");
     ASSERT_EQ(ndmpRestoreImage(storage, "NAS1", 102,
                                {.sourcePath = "/vol1", .targetPath = "/vol2", .names = {history.find("small")}}),

@@ -1,4 +1,4 @@
-// Backups of a node as files for a client that speaks NFS.
+// Machines read the backups of their nodes as files over NFS.
 #include "nas/nfs/nfs.h"
 #include "command/admtables.h"
 #include "device/pvr.h"
@@ -36,7 +36,7 @@ protected:
         EXPECT_EQ(txn.end(), tmOk);
     }
 
-    // Returns what follows the header of an accepted reply. It begins with a status.
+    // Sends a request, and returns the reply without its header. What remains begins with a status.
     XdrReader call(std::uint32_t program, std::uint32_t procedure, const XdrWriter& arguments, std::uint32_t uid = 7)
     {
         XdrWriter identity, whole;
@@ -46,7 +46,7 @@ protected:
         whole.bytes.insert(whole.bytes.end(), arguments.bytes.begin(), arguments.bytes.end());
         Socket& socket = program == nfs ? files : mounts;
         const std::uint16_t port = program == nfs ? nfsPorts.nfs : nfsPorts.mount;
-        pointFail("rpc.userPort", 1); // serves ports of ordinary users, too
+        pointFail("rpc.userPort", 1); // this request is accepted from an ordinary user's port
         if (!socket.isOpen()) {
             EXPECT_EQ(socketConnect("127.0.0.1", std::to_string(port), 5000, socket), 0);
         }
@@ -244,7 +244,7 @@ TEST_F(Nfs, FilesOfClientsThatSendBlocksAreExpanded)
     }
 }
 
-// A machine sends all its reads over one connection.
+// A machine sends all its reads over one connection, so a read that waited for a volume would hold up the others.
 TEST_F(Nfs, AFileWhoseVolumeCannotBeMountedNowHoldsUpNoOther)
 {
     constexpr std::uint32_t tryLater = 10008;
@@ -264,7 +264,7 @@ TEST_F(Nfs, AFileWhoseVolumeCannotBeMountedNowHoldsUpNoOther)
     for (const char* const name : {"plain", "packed"}) {
         const std::string file = lookUp(home, name);
         std::uint64_t at = 0;
-        for (int held = 0; held < 2; held++) { // the second time part of it is already cached
+        for (int held = 0; held < 2; held++) { // the second time, a part of the file is already cached
             files = {};
             PvrMountPoint only;
             ASSERT_EQ(only.acquire(pvrFindDevClass("FILES"), PvrRank::store, true), pvrOk);

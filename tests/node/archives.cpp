@@ -1,4 +1,4 @@
-// Questions and changes of clients about their archives and migrated files.
+// Clients query, change and delete their archives and migrated files.
 #include "bitfile/bfquery.h"
 #include "inventory/imaccess.h"
 #include "inventory/imobjectset.h"
@@ -173,7 +173,7 @@ TEST_F(ArchiveRequests, TellWhereTheirDataLies)
     namespace New = vb::MigrQryRespEnhanced2;
     EXPECT_EQ((*one)[New::mediaClass], 0x20);
     EXPECT_TRUE((*one)[New::retrieveOrder0] && rises((*one)[New::retrieveOrder1], (*two)[New::retrieveOrder1]));
-    EXPECT_EQ(client.ask(question()), nodeOk); // clients that do not ask for the order get 0
+    EXPECT_EQ(client.ask(question()), nodeOk); // without `wantOrder` the answer has 0
     EXPECT_EQ(client.answers[0][vb::ArchQryResp::retrieveOrder], 0u);
 }
 

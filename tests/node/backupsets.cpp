@@ -101,7 +101,7 @@ struct NodeBackupSets : NodeRequests {
         functions.set(::sendsSeveralSetRequests, sendsSeveralSetRequests);
         return functions;
     }
-    // Returns the result at the end of the restore.
+    // Restores from the set, and returns the result that the server sends at the end.
     int restore(const std::string& node, const std::string& low, Files& files, std::uint32_t contents = 0) const
     {
         return restore(node, std::vector{low}, files, contents);
@@ -626,7 +626,7 @@ TEST_F(NodeBackupSets, GiveBackSingleFilesByTheirTableOfContents)
     EXPECT_EQ(bob.ask(queryOf(contents, fs)), nodeNoContents);
     (void)retrieve(bob, contents, ids, reason);
     EXPECT_EQ(reason, nodeNoContents);
-    NodeClient user = enter({.name = "ANN", .owner = "carl"}); // the files are not his
+    NodeClient user = enter({.name = "ANN", .owner = "carl"}); // the files belong to another user
     EXPECT_TRUE(retrieve(user, contents, ids, reason).empty());
     EXPECT_NE(reason, nodeOk);
 
@@ -749,7 +749,7 @@ TEST_F(NodeBackupSets, GetAnotherTableOfContentsWhenTheirsIsDamaged)
 
 TEST_F(NodeBackupSets, HoldImagesWithWhatHasChangedSince)
 {
-    keepContents(); // images need a table of contents
+    keepContents(); // sets of images need a table of contents
     const Date now = LocalDate(), then = AddDays(now, -5);
     const BackupObject any{idOf("ANN"), 1, ImState::active, ImObject::file, "/dir", ""};
     const auto add = [&any](ImObject type, const char* name, Date inserted, std::uint32_t groupMap = 0) {

@@ -77,7 +77,7 @@ TEST_F(NodeRequests, ClientsGetTheOptionsOfTheirNode)
     const std::string longOne(1000, 'x');
     for (int i = 0; i < 40; i++) command("define clientopt laptops inclexcl " + longOne);
     EXPECT_EQ(ann.ask(VB_OptQry), nodeOk);
-    ASSERT_EQ(ann.answers.size(), 2); // more than one verb can hold
+    ASSERT_EQ(ann.answers.size(), 2); // the options are too long for a single verb
     EXPECT_EQ(nodeTextOf(ann.answers[0], vb::OptQryResp::options).size(), 18 + 32 * 1005);
 }
 
@@ -390,7 +390,7 @@ TEST_F(ProxyNodes, ASessionWorksForTheNodesThatPeopleHaveNamed)
     EXPECT_TRUE(server.says(SESS_PROXY_ENDED));
     EXPECT_EQ(end(ann), -1);
 
-    EXPECT_EQ(begin(jane, "BOB"), 0); // at BOB, too, the session has the rights of a single user
+    EXPECT_EQ(begin(jane, "BOB"), 0); // for BOB, too, the session has the rights of a single user
     EXPECT_EQ(jane.change(VerbBuilder(VB_FSUpd).set(vb::FSUpd::fsId, 1).set(vb::FSUpd::updateFlags, 1)),
               nodeNotAuthorized);
     jane.leave();
@@ -529,8 +529,8 @@ TEST_F(NodeRequests, WhoMayOnlySeeAndRestoreChangesNothing)
     }
 }
 
-// Files can still be bound to a deleted management class of which the client was told. But the number of versions is
-// that of the present policy.
+// Files can still be bound to a deleted management class that the client knows, but the number of versions is that of
+// the present policy.
 TEST_F(NodeRequests, ASessionKeepsAsManyVersionsAsThePolicyOfTodaySays)
 {
     const auto activate = [](const std::string& change) {

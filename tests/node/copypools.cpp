@@ -73,7 +73,7 @@ TEST_F(NodeCopyPools, HaveWhatPolicyWants)
     EXPECT_NEAR(static_cast<double>(wantedOnActive()), 300'000, 3000);
     EXPECT_EQ(backUp({"/a"}), nodeOk);
     EXPECT_NEAR(static_cast<double>(wantedOnActive()), 300'000, 3000);
-    EXPECT_EQ(backUp({"/a"}), nodeOk); // the version before was not in an aggregate
+    EXPECT_EQ(backUp({"/a"}), nodeOk); // the older version is in no aggregate
     EXPECT_EQ(files(), "ACTIVE 4 COPIES 6 BACKUPS 6 ");
     EXPECT_NEAR(static_cast<double>(wantedOnActive()), 300'000, 3000);
 
@@ -100,7 +100,7 @@ TEST_F(NodeCopyPools, KeepTheirClientsWhenTheyAreRenamed)
 
 TEST_F(NodeCopyPools, KeepTheBaseOfAnActiveDifference)
 {
-    enum : std::uint8_t { file = 1, difference = 9, base = 10 }; // as clients name them
+    enum : std::uint8_t { file = 1, difference = 9, base = 10 }; // as clients number them
     command("update domain standard activedestination=active");
     EXPECT_EQ(backUp({"/a"}, 1000, base), nodeOk);
     EXPECT_EQ(backUp({"/a"}, 1000, difference), nodeOk);

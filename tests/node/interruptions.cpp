@@ -261,7 +261,7 @@ TEST_F(Interruptions, ANodeHasOnlySoManyMountPoints)
     first.send(newBackup("/a", kept.size()));
     first.sendObject(kept);
     EXPECT_TRUE(untilTrue([] { return smGetNodeMountCount("ANN") == 1; }));
-    EXPECT_EQ(store(second, "/b"), nodeNoMountPoint); // newer clients get nodeMountLimit
+    EXPECT_EQ(store(second, "/b"), nodeNoMountPoint); // clients with canUserId get nodeMountLimit
     EXPECT_EQ(first.endTxn(), nodeOk);
     EXPECT_EQ(store(second, "/b"), nodeOk);
     EXPECT_EQ(server.count(SESS_MP_LIMIT), 1u);
@@ -283,7 +283,7 @@ TEST_F(Interruptions, WhoDoesNotWaitForAMountPointIsToldThatThereIsNone)
     EXPECT_EQ(second.receive()[vb::EndObjData::result], nodeDataUnavailable);
 }
 
-// A restore that would wait for a volume names it, and the user decides.
+// Before a restore waits for a volume, the server names the volume to the client, and the user decides.
 TEST_F(Interruptions, RestoresAskBeforeTheyWait)
 {
     enum : std::uint8_t { stop = 2, leaveOut = 3, waitAlways = 4 };

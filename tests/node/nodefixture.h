@@ -123,7 +123,7 @@ inline VerbBuilder newBackup(std::string_view name, std::uint64_t bytes)
         .set(size, bytes);
 }
 
-// A restore that the server leads: of a filespace, or of what is below a path in it.
+// A restore without a query: of a filespace, or of what is below a path in it.
 inline VerbBuilder newRestore(std::string_view node, std::uint32_t fs, std::string_view high = "*")
 {
     using namespace vb::NoQueryRestore;

@@ -174,7 +174,7 @@ TEST_F(NodeRestores, TheClientGetsWhatIsThere)
     addVolume("backuppool");
     EXPECT_EQ(backUp({"/a", "/b", "/c"}, 100000), nodeOk);
     file("/lost", 5);
-    for (const char* const name : {"/moved", "/recalled"}) { // space management still has the first one
+    for (const char* const name : {"/moved", "/recalled"}) { // space management still has the first file
         BackupObject object{idOf("ANN"), fs, ImState::active, ImObject::file, "/dir", name, 1};
         object.externalId = name;
         store(object);
@@ -196,7 +196,7 @@ TEST_F(NodeRestores, TheClientGetsWhatIsThere)
         options.reportRetrieve = true;
         EXPECT_EQ(ann.restore(request({}, false, 1 << 30)), nodeOk);
         options.reportRetrieve = false;
-        EXPECT_EQ(server.count(SESS_RETR_BACKUP), 6u); // without the declined and the lost one
+        EXPECT_EQ(server.count(SESS_RETR_BACKUP), 6u); // without the declined and the lost file
         EXPECT_EQ(ann.results, (std::map<std::string, int>{{"/dir/a", 0},
                                                            {"/dir/b", 3},
                                                            {"/dir/c", 0},
@@ -423,7 +423,7 @@ TEST_F(NodeRestores, ASequentialVolumeIsReadFromItsBegin)
     EXPECT_EQ(ann.restore(request()), nodeOk);
     EXPECT_EQ(ann.order, "/dir/d /dir/c /dir/a /dir/b ");
     EXPECT_EQ(ann.files["/dir/b"], 50000u);
-    EXPECT_EQ(server.count(BF_OBJRESTOREVOL_REQUIRED), 0u); // needs no mounts by an operator
+    EXPECT_EQ(server.count(BF_OBJRESTOREVOL_REQUIRED), 0u); // a file volume needs no mount by an operator
     options.volumeListForFile = true;
     EXPECT_EQ(ann.restore(request()), nodeOk);
     options.volumeListForFile = false;
@@ -503,7 +503,7 @@ TEST_F(NodeRestores, BringEachFileOnceThoughTheyAreInterrupted)
         EXPECT_TRUE(isInterrupted());
     }
     EXPECT_EQ(results.size(), count);
-    EXPECT_EQ(received, count + 2 * 4); // unconfirmed ones are sent again
+    EXPECT_EQ(received, count + 2 * 4); // unconfirmed files are sent again
 }
 
 TEST_F(NodeRestores, OfOnePathDoNotTakePartsOfEachOther)

@@ -43,7 +43,7 @@ protected:
     }
     static std::span<const std::byte> bytesOf(std::string_view text) { return std::as_bytes(std::span(text)); }
 
-    // Tells the server of the filespace /home with the id 3.
+    // Defines the filespace /home with the id 3. Later calls report that its backup has ended.
     static void defineFs(NodeClient& client)
     {
         using namespace vb::BackIns1;
@@ -157,7 +157,7 @@ TEST_F(TolvClients, NameTheirFilespacesThemselves)
     EXPECT_EQ(old.answers[0][vb::BackQryResp1::hl], "/home");
     EXPECT_EQ(old.answers[0][vb::BackQryResp1::ll], std::string_view("\3\0", 2));
     ASSERT_EQ(old.ask(next.set(objType, 4).set(fsId, bytesOf("corrname"))), nodeOk);
-    EXPECT_EQ(TolvGetShortId(old.answers.at(0)[vb::BackQryResp1::objInfo]), 4u); // after the one the client defined
+    EXPECT_EQ(TolvGetShortId(old.answers.at(0)[vb::BackQryResp1::objInfo]), 4u); // the next free id
     tmTxn txn(HERE);
     std::uint32_t id = 0;
     EXPECT_EQ(imGetFsId(txn, idOf("OLD"), "/home", id), imOk);

@@ -49,7 +49,7 @@ static int numberAfter(const std::string& line, const std::string& word)
     return place == std::string::npos ? -1 : std::stoi(line.substr(place + word.size()));
 }
 
-// Each line has the number of another that was complete before its own call.
+// In each line `after` is the number of a line that was written earlier, or 0.
 TEST_F(TraceTest, NoLineOfManyThreadsIsLostOrOutOfOrder)
 {
     static constexpr int threadCount = 8, linesPerThread = 2000;

@@ -173,8 +173,7 @@ TEST_F(Files, neverTrustASyncAfterAFailedOne)
     EXPECT_EQ(file.sync(), 0);
 }
 
-// Random changes of some files, and a model of what was last synced: after a power failure the files must match the
-// model.
+// Makes random changes to three files. After a power failure they must match a model of what was last synced.
 class PowerFailure
 {
 public:

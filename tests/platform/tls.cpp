@@ -112,7 +112,7 @@ static std::unique_ptr<Thing, void (*)(Thing*)> load(const std::string& file, vo
     return {read(text.get(), nullptr, nullptr, nullptr), free};
 }
 
-// Makes one certificate an authority, which signs the other one.
+// Makes one certificate an authority, and signs the other one with it.
 static void signBy(const TlsSettings& authority, const TlsSettings& own)
 {
     const auto issuer = load<X509, PEM_read_bio_X509>(authority.certificateFile, X509_free);

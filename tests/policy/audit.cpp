@@ -1,4 +1,4 @@
-// Damaged policy: the audit finds and repairs it, and files keep their management classes.
+// Damaged policy: the audit finds and repairs it, and management classes keep their ids.
 #include "policy/pmaudit.h"
 
 #include "command/admdirectory.h"

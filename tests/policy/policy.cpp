@@ -1,5 +1,4 @@
-// Policy as nodes and objects see it: the policy of a new server, activations, and the domains of nodes after aborts
-// and restarts.
+// The policy of a new server, activations, the domains of nodes, and the form in which clients get their policy.
 #include "policy/policy.h"
 
 #include "command/admdirectory.h"

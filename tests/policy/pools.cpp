@@ -1,5 +1,4 @@
-// Policy with storage pools and archive retention protection: which pools can be destinations, lists of active-data
-// pools, and activations that would shorten the retention of archives.
+// Which pools can be destinations, lists of active-data pools, and what archive retention protection forbids.
 #include "command/admdirectory.h"
 #include "command/admsettings.h"
 #include "messages/admin.h"

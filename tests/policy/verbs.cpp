@@ -23,7 +23,7 @@ protected:
     static void change(const std::function<AdmAnswer(tmTxnDesc*)>& work) { ASSERT_EQ(commit(work), admOk); }
 
     SessionPair pair;
-    SmServSess peer; // where the verbs come from; it has no connection
+    SmServSess peer; // the sender of the verbs; it has no connection
 };
 
 static const char* const noSet = "";
@@ -185,7 +185,7 @@ TEST_F(ManagedPolicy, ADomainArrivesAsADraftAndNodesKeepTheirRules)
     change([&](tmTxnDesc* txn) { return pmDeleteManagedDomain(txn, "MARS", CcDeletion::leftProfile, fate); });
     EXPECT_EQ(fate, ccInUse);
     EXPECT_TRUE(pmOpenDomain("MARS"));
-    EXPECT_EQ(distribute("MARS", CcDeletion::replacesLocal), ccInUse); // MARS is a local domain now
+    EXPECT_EQ(distribute("MARS", CcDeletion::replacesLocal), ccInUse); // a local domain with nodes is not replaced
 }
 
 TEST_F(ManagedPolicy, OlderServersKeepArchivesForeverRatherThanTooShort)

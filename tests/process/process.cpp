@@ -123,5 +123,5 @@ TEST(Processes, WhatBeginsDuringTheHaltEndsToo)
     ASSERT_EQ(procBeginProcess("LATE", std::make_shared<WaitingStatus>(), waitsInStatus), procOk);
     EXPECT_FALSE(procIsRunning("LATE"));
     admEndHalt();
-    EXPECT_TRUE(procHalt(10'000)); // needed only if the process runs against expectation
+    EXPECT_TRUE(procHalt(10'000));
 }

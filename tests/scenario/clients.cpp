@@ -13,9 +13,9 @@
 //     crowded           a small database and a small log
 //     calm              no disturbances
 //     powercut=FILE     disturbs by power failures, not by kills; FILE is a library that loses what is not synced
-//     rounds=COUNT      with pools: afterwards each kind of process that moves or copies data is begun so often; each
-//                       time the server is killed, and its database is checked
-//     only=WORD         with rounds: only kinds of processes with the word in their name
+//     rounds=COUNT      needs pools; at the end each process that moves or copies data is begun COUNT times, and each
+//                       time the server is killed and its database checked
+//     only=WORD         limits the rounds to processes with the word in their name
 #include <atomic>
 #include <csignal>
 #include <cstdio>
@@ -185,7 +185,7 @@ private:
     std::string session; // the session's name in the server's output
     unsigned sessionCount = 0, weatherAtSignOn = 0;
     std::uint32_t fs = 0, droppedFs = 0, fewClass = 0, lastVersion = 0;
-    bool mayVanish = true, takesLongVerbs = false, hasGrown = false; // hasGrown: by an object larger than announced
+    bool mayVanish = true, takesLongVerbs = false, hasGrown = false; // hasGrown: an object was larger than announced
 
     Model model, next;          // committed, and including the open transaction
     std::optional<Model> doubt; // perhaps committed
@@ -266,7 +266,7 @@ void Client::vanish()
     throw Lost{};
 }
 
-// Breaks the protocol, from which no other session may suffer.
+// Breaks the protocol. No other session may suffer from it.
 void Client::misbehave()
 {
     static constexpr std::uint8_t impossible[][12] = {{0, 3, 0x18, 0xA5},
@@ -312,7 +312,7 @@ void Client::store(bool isArchive)
     const bool grows = stored.size > 1 && roll(8) == 0;
     hasGrown |= grows;
     const std::uint64_t announced = grows ? stored.size / 2 : stored.size;
-    struct Form { // an insert verb; the other fields set here have the same places in both
+    struct Form { // what differs here between the insert verbs for backups and archives
         VerbCode code;
         VerbBlock info;
         VerbNumber<std::uint64_t> size;
@@ -836,7 +836,7 @@ void deleteMarkedObjects()
     for (const std::uint64_t id : ids) {
         const AdminReply reply =
             admin.run("delete object " + std::to_string(id >> 32) + " " + std::to_string(id & UINT32_MAX));
-        if (reply.rc != RC_OK && reply.rc != RC_NOTFOUND) // the object can be deleted with its filespace
+        if (reply.rc != RC_OK && reply.rc != RC_NOTFOUND) // the object may have gone with its filespace
             fail("Object " + std::to_string(id) + " cannot be deleted: " + reply.text);
     }
 }
@@ -946,7 +946,7 @@ void interruptProcesses()
             if (std::strstr(process.name, settings.only.c_str())) interrupt(random, process);
 }
 
-// All audits must find nothing; the server's log shows the faults of AUDIT VOLUME.
+// All audits must find nothing. mustHaveNoDiagnostics looks for the faults that AUDIT VOLUME has reported.
 void mustBeSound()
 {
     const Disturbance disturbance;
@@ -967,7 +967,7 @@ void mustBeEmpty()
     const AdminReply stored = command("select * from occupancy");
     if (!stored.rows.empty()) fail("Something is left:\n" + stored.text);
     std::vector<std::string> left;
-    for (int i = 0; i < 200; i++, pkDelayThread(50)) { // empty volumes are deleted in the background, if ever written
+    for (int i = 0; i < 200; i++, pkDelayThread(50)) { // written volumes are deleted soon after they get empty
         left = select("volume_name from volumes where devclass_name<>'DISK' and write_pass>0");
         if (left.empty()) break;
     }

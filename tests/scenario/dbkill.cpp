@@ -4,7 +4,7 @@
 //
 // Eight threads change tables in transactions that commit, abort, roll back to save points and wait for each other's
 // locks. This is done with several layouts of volumes; in the last one the database is full most of the time. Before
-// each commit a thread writes its changes to a journal, and after the answer it notes that, too. After the kill all
+// each commit a thread writes its changes to a journal, and after the answer a second note. After the kill all
 // answered transactions must be there; one without an answer can be there completely or not at all.
 #include <csignal>
 #include <cstdio>
@@ -206,7 +206,7 @@ void Worker::transaction()
 constexpr const char* ballastName = "Kill.Ballast";
 constexpr const char* ballastFile = "ballast"; // holds the number of even rows that filled the database
 const std::string ballastText(150, 'b');
-std::uint32_t firstRow(std::uint32_t rows) { return rows / 8; } // earlier ones are deleted for the workers' rows
+std::uint32_t firstRow(std::uint32_t rows) { return rows / 8; } // earlier rows are deleted: the workers need room
 
 void fill()
 {

@@ -7,7 +7,7 @@
 
 struct Rule { // of a management class
     const char* name;
-    std::size_t existing, deleted; // number of older versions kept
+    std::size_t existing, deleted; // number of inactive versions kept
 };
 inline constexpr std::size_t noLimit = SIZE_MAX;
 inline constexpr Rule rules[] = {{"DEFAULT", noLimit, noLimit}, {"FEW", 1, 1}};

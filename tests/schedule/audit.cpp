@@ -1,5 +1,4 @@
-// Damaged tables of the scheduler and of the configuration manager: the audits find all faults, and leave none after a
-// repair.
+// Damaged tables of the scheduler and of the configuration manager: the audits find all faults, and correct them.
 #include "command/admfixture.h"
 #include "config/cc.h"
 #include "config/ccaudit.h"

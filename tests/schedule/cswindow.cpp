@@ -1,4 +1,4 @@
-// The times at which schedules run: a table of schedules, dates and their expected windows.
+// The times at which schedules run.
 #include <gtest/gtest.h>
 
 #include "kernel/format.h"
@@ -122,7 +122,7 @@ TEST(ScheduleWindows, FollowFromTheSchedule)
     }
 }
 
-// Neither the begin of a schedule nor the size of the steps changes later windows.
+// Later windows stay the same when the schedule begins later. Each is also found from its own start.
 TEST(ScheduleWindows, DoNotDependOnTheWayToThem)
 {
     const Schedule cases[] = {with(every(5, TimeUnit::days, at(2020, 1, 1, 7)), csWeekday),

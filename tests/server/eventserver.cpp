@@ -68,7 +68,7 @@ TEST_F(EventServerTest, GetsTheEventsThatAreEnabledAndSaysWhoseTheyAre)
     runOnConsole({"issue message w one"});
     EXPECT_TRUE(arrives("one"));
     runOnConsole({"disable events eventserver kvq1497", "issue message w two", "issue message e behind"});
-    EXPECT_TRUE(arrives("behind")); // the rules are read when a message is sent
+    EXPECT_TRUE(arrives("behind")); // before that, the next command could let "two" through
     runOnConsole({"enable events eventserver kvq1497", "issue message w three"});
     EXPECT_TRUE(arrives("three"));
     EXPECT_EQ(run(beta.connect(), "disable events actlog kvq1497 servernames=alpha").rc, RC_OK);
@@ -101,7 +101,7 @@ TEST_F(EventServerTest, GetsWhatHappenedWhileItWasAway)
     pointRelease("eventserver.rest");
     EXPECT_TRUE(arrives("two"));
     EXPECT_TRUE(arrives("three"));
-    const std::string events = eventsOf(beta.connect(), "alpha"); // one event was sent twice, but stored once
+    const std::string events = eventsOf(beta.connect(), "alpha"); // the last event was sent again, but stored once
     EXPECT_EQ(events.find(") one"), events.rfind(") one")) << events;
 
     // After some attempts alpha gives up.

@@ -100,7 +100,7 @@ public:
         return receive()[vb::TbOp::handle];
     }
     int runBatch(std::vector<VerbBuilder> verbs, std::size_t cut = 0, int more = 0,
-                 std::uint16_t type = 0) // 1000 times the count, plus the result
+                 std::uint16_t type = 0) // 1000 times the answer's count, plus its result
     {
         std::vector<std::byte> all;
         for (VerbBuilder& verb : verbs) all.insert(all.end(), verb.finish().begin(), verb.finish().end());

@@ -1,5 +1,4 @@
-// Objects over a connection: the storage gets them from clients as one stream of bytes, and clients get them back in
-// verbs.
+// Objects between clients, which send and get verbs, and the storage, which has streams of bytes.
 
 #include "session/data/smdata.h"
 #include "session/sessionpair.h"

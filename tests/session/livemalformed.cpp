@@ -118,7 +118,7 @@ static void neverRead(const TestServer& server, const std::atomic<bool>& isOver)
     while (!isOver) threadSleep(10);
 }
 
-// Returns the sessions of which the messages tell only the begin.
+// Returns the sessions about which the messages tell nothing but the start.
 static std::string withoutEnd(const std::vector<ToldMessage>& messages)
 {
     std::map<unsigned, int> begun, ended;

@@ -18,7 +18,7 @@ extern "C" std::size_t __sanitizer_get_current_allocated_bytes();
 #include "support/client.h"
 #include "support/server.h"
 
-// Only so many peers that do not sign on are reported in ten minutes. This ends the current ten minutes.
+// In ten minutes, the log tells of at most 200 peers that never sign on. This begins the next ten minutes.
 inline void endStrangerMessageLimit()
 {
     constexpr std::uint64_t periodNs = 600'000'000'000;
@@ -96,7 +96,7 @@ inline std::size_t allocatedBytes()
 #endif
 }
 
-// The size of a test: the usual one, or for a long run by hand that of an environment variable.
+// The size of a test: `usual`, unless the environment variable states another one, for a long run by hand.
 inline unsigned testScale(const char* variable, unsigned usual)
 {
     const char* const wanted = std::getenv(variable);

@@ -68,7 +68,7 @@ static int runEcho(const Connection& connection)
     return 0;
 }
 
-static Connection untilSessions(std::size_t count) // returns the last one
+static Connection untilSessions(std::size_t count) // returns the newest session
 {
     const Locked locked(mutex);
     while (running.size() != count) changed.wait(mutex);

@@ -27,7 +27,7 @@ TEST_F(SignOns, OnlyWhoKnowsThePasswordComesIn)
         told();
         EXPECT_EQ(attempt(ann, "wrong"), AuthVerdict::refused);
         EXPECT_EQ(attempt(joe, "wrong"), AuthVerdict::refused);
-        EXPECT_EQ(attempt(eve, ""), AuthVerdict::refused); // has no password
+        EXPECT_EQ(attempt(eve, ""), AuthVerdict::refused); // EVE has no password
         EXPECT_EQ(told(), "0424 0418 0424 ");
     }
     for (const FunctionMap& functions : {without(canAes), newClient})
@@ -40,8 +40,8 @@ TEST_F(SignOns, OnlyWhoKnowsThePasswordComesIn)
     EXPECT_TRUE(peer.receive().code() == VB_AuthResult && peer.send(VB_Ping) && peer.receive().code() == VB_Ping);
 }
 
-// Sends keys enciphered with the password, and leaves. True: the server's answer shows that the password is right. If
-// messages of any length were answered so, an attacker could send random bytes and test guesses offline.
+// Sends two keys and `more` bytes, enciphered with the password, and leaves after the answer. True: the answer shows
+// that the password is right.
 static bool tells(const TestSignOn& as, std::string_view password, std::size_t keySize, std::size_t more)
 {
     TestPeer peer;
@@ -144,7 +144,7 @@ static void expectAll(std::initializer_list<Attempt> attempts, std::string (*tol
     for (const Attempt& attempt : attempts) {
         TestPeer peer(method);
         EXPECT_EQ(peer.signOn(attempt.as), attempt.answer) << attempt.told;
-        EXPECT_FALSE(peer.receive()) << attempt.told; // the session ends after one answer
+        EXPECT_FALSE(peer.receive()) << attempt.told; // the session has ended
         peer.leave();
         EXPECT_EQ(told(), attempt.told);
     }
@@ -229,7 +229,7 @@ TEST_F(SignOns, OlderClientsComeInAsLongAsTheyCanReadTheNodesNames)
         return answer ? answer : peer.prove("secret") == AuthVerdict::accepted ? 0 : -1;
     };
     EXPECT_EQ(enter(oldest), signOnAccepted);
-    EXPECT_EQ(enter({.name = "ANN"}), signOnAccepted); // a client with Unicode support
+    EXPECT_EQ(enter({.name = "ANN"}), signOnAccepted); // this client can read all names
     EXPECT_EQ(enter(older), signOnAccepted);
     EXPECT_EQ(enter(oldest), signOnTooOld);
 

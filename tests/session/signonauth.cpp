@@ -58,7 +58,7 @@ TEST_F(SignOns, AnAdministratorWithRightsOverTheNodeCanSignOnAsIt)
     functions.set(canAes);
     const auto mistakes = [] { return adminDirectory.find("ANN")->badPasswords; };
     const int before = mistakes();
-    for (const char* userPassword : {"secret", "guess"}) { // one password for both, and a guess
+    for (const char* userPassword : {"secret", "guess"}) { // the node's password, and a guess
         const bool isGuess = userPassword == std::string_view("guess");
         TestPeer peer;
         EXPECT_EQ(peer.signOn({.name = "ANN", .functions = functions, .userId = "ann"}), signOnAccepted);
@@ -73,7 +73,7 @@ TEST_F(SignOns, AnAdministratorWithRightsOverTheNodeCanSignOnAsIt)
                                 : admRegisterAdmin(txn, {.name = "BEA", .password = "beas", .ownedNode = "BEA"});
               }),
               admOk);
-    TestPeer owner; // the node's other clients are older
+    TestPeer owner; // the only client of BEA that uses AES
     EXPECT_EQ(owner.signOn({.name = "BEA", .functions = functions, .userId = "bea"}), signOnAccepted);
     EXPECT_EQ(owner.proveBoth("beas", "beas"), good * 100 + good);
     EXPECT_TRUE(TestPeer().enter({.name = "BEA", .functions = without(canAes)}, "beas"));

@@ -1,4 +1,4 @@
-// A server with a few nodes and administrators, which can sign on.
+// A server with a few nodes and administrators, for tests of sign-ons.
 #pragma once
 
 #include "buildfolder.h"
@@ -13,7 +13,7 @@
 #include "session/signon/smrequest.h"
 #include "support/client.h"
 
-inline std::vector<std::string> served; // a text for each served session: the client's name and its KeyState
+inline std::vector<std::string> served; // for each served session, the client's name and the KeyState
 
 class SignOns : public Administration
 {
@@ -29,7 +29,7 @@ protected:
             smSessionRoutines[kind] = serve;
         EXPECT_EQ(commit([](tmTxnDesc* txn) {
                       AdmAnswer answer = admRegisterNode(txn, {.name = "ANN", .password = "secret"});
-                      if (!answer) answer = admRegisterNode(txn, {.name = "EVE"}); // without a password
+                      if (!answer) answer = admRegisterNode(txn, {.name = "EVE"});
                       if (!answer)
                           answer = admRegisterNode(txn, {.name = "VAULT", .password = "v", .type = NodeType::server});
                       if (!answer)

@@ -1,4 +1,4 @@
-// Peers that connect and never sign on, in any number: they use little, and others can still work.
+// Peers that connect and never sign on: even many of them take little memory, and others can still work.
 #include <arpa/inet.h>
 #include <sys/socket.h>
 #include <unistd.h>
@@ -127,7 +127,7 @@ TEST_F(LiveServer, RefusedSignOnsFillNoLog)
     for (unsigned i = 0; i < attempts; i++)
         ASSERT_EQ(TestClient(server.connect()).signOn({.name = "NOBODY"}), signOnUnknown);
     EXPECT_TRUE(untilTrue([] { return smSessions().empty(); }));
-    TestClient ann(server.connect(Way::tls)); // a successful sign-on is reported, together with the messages before it
+    TestClient ann(server.connect(Way::tls)); // once a peer has signed on, all messages about it are logged
     EXPECT_TRUE(ann.enter({.name = "ANN"}, "secret"));
     EXPECT_TRUE(server.says(SSLTCP_CONNECT_SPECS));
     EXPECT_TRUE(server.says(SESS_STARTED_NODE_ADDR, told + 1));

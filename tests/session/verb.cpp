@@ -16,7 +16,7 @@
 
 // ---- All fields of all verbs ---------------------------------------------------------------------------------------
 
-// A valid value of the field. With another `mark` for each field, a test notices fields that overlap.
+// A value for the field, made of `mark`. With another mark for each field, a test notices fields that overlap.
 static std::vector<std::byte> valueOf(const VerbFieldInfo& field, std::byte mark)
 {
     static constexpr std::size_t sizes[] = {1, 2, 4, 8, 7, 8, 8, 0, 8};

@@ -1,4 +1,4 @@
-// Consoles, scheduled commands and the sessions of other servers, on a whole server.
+// Consoles, scheduled commands and sessions with other servers, on a whole server.
 #include "kernel/bytes.h"
 #include "messages/schedule.h"
 #include "output/events.h"

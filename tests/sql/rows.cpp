@@ -1,4 +1,4 @@
-// Statements on a few tables, for which SQLite must return the same rows, with every level of optimization.
+// The rows that statements on a few tables return. Where SQLite knows the statement, it must return the same rows.
 #include "support/memorytable.h"
 
 #include <cstring>
@@ -116,7 +116,7 @@ protected:
     SqlStatus status;
 };
 
-struct LittleMemory { // shared by all statements
+struct LittleMemory { // limits the memory for the rows of all statements together
     explicit LittleMemory(std::size_t bytes) { sqlKeptBytes = bytes; }
     ~LittleMemory() { sqlKeptBytes = before; }
     const std::size_t before = sqlKeptBytes;

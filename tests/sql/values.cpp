@@ -48,7 +48,7 @@ static SqlValue value(std::string_view text, const SqlType& type)
     return parsed;
 }
 
-// Returns the text for users, or the kind of failure.
+// Returns the value as text, or the kind of failure.
 static std::string shown(SqlResult result, const SqlValue& value, const SqlType& type, const SqlSettings& with)
 {
     if (result == SqlResult::divisionByZero) return "by zero";

@@ -34,8 +34,7 @@ protected:
                    "hladdress=127.0.0.1 lladdress=" +
                    port);
     }
-    // Runs a shell script, which names the programs without folder and registry. Returns the exit code of the last
-    // program.
+    // Runs a shell script, which names the programs without folder and registry. Returns its exit code.
     int run(std::string script)
     {
         for (const std::string program : {"korbserver", "korbagent"})

@@ -223,7 +223,7 @@ TEST_F(RestoreDb, HasNothingOfABackupThatWasCancelled)
     EXPECT_TRUE(
         untilTrue([&] { return !procNextInfo(1, process) && folderList(volumes, names) == 0 && names.empty(); }));
     backUp("FULL", IC_FULL_BACKUP_COMPLETE);
-    EXPECT_TRUE(untilTrue([&] { return !procNextInfo(1, process); })); // the message comes before the process ends
+    EXPECT_TRUE(untilTrue([&] { return !procNextInfo(1, process); }));
 
     pointHold("ic.backup.pages"); // the halt also waits for a backup that does not end at once
     run("BACKUP DB DEVCLASS=FILES TYPE=FULL");
@@ -280,7 +280,7 @@ TEST_F(RestoreDb, WithItsLogNothingIsLost)
     server.start();
     EXPECT_TRUE(has("ANN") && has("BOB"));
     for (std::uint32_t time = 1; time <= 4; time++) storeMuch(time, 600);
-    backUp("FULL", IC_FULL_BACKUP_COMPLETE); // now the log begins here
+    backUp("FULL", IC_FULL_BACKUP_COMPLETE); // the log now begins at this backup
     addNode("CAROL");
     backUp("INCREMENTAL", IC_INCR_BACKUP_COMPLETE);
     server.halt();
@@ -289,7 +289,7 @@ TEST_F(RestoreDb, WithItsLogNothingIsLost)
     EXPECT_EQ(restore(), 0) << told;
     lose({"db", "history"});
     EXPECT_EQ(restore({"PREVIEW=YES"}), 0) << told; // the log knows the backups
-    EXPECT_FALSE(fileExists(inHome("db")));         // the disk may be missing only for now
+    EXPECT_FALSE(fileExists(inHome("db")));         // a preview creates no volume
     EXPECT_EQ(restore(), 0) << told;
     server.start();
     EXPECT_TRUE(has("ANN") && has("BOB") && has("CAROL"));
@@ -315,7 +315,7 @@ TEST_F(RestoreDb, WithItsLogNothingIsLost)
     EXPECT_TRUE(has("ANN") && has("BOB") && has("CAROL") && has("DAVE"));
 }
 
-// The start mode does not wait until the copy is filled.
+// RESTORE DB does not wait until the copy of the database volume is filled.
 TEST_F(RestoreDb, LeavesCopiesOfVolumesToTheNextServer)
 {
     run("DEFINE DBCOPY db copy FORMATSIZE=65");
@@ -328,8 +328,8 @@ TEST_F(RestoreDb, LeavesCopiesOfVolumesToTheNextServer)
     EXPECT_TRUE(server.says(LVM_DB_SYNC_COMPLETE));
 }
 
-// The log has 12 MB. Before the first tape is mounted the backup keeps none of it. While it waits for the second
-// one it keeps all that is new, until it is cancelled.
+// The log has 12 MB. A backup keeps it from being emptied only after the first tape is mounted. The log fills while the
+// backup waits for the second tape, so the backup is cancelled.
 TEST_F(RestoreDb, ABackupThatWaitsForPeopleDoesNotFillTheLog)
 {
     const TestLibrary library{{.slots = 0, .ports = 0}};
@@ -346,7 +346,7 @@ TEST_F(RestoreDb, ABackupThatWaitsForPeopleDoesNotFillTheLog)
     EXPECT_TRUE(server.says(IC_BACKUP_GIVES_WAY));
 }
 
-// The log has 12 MB, and only backups free space in it. All transactions together need more.
+// The transactions need more than the 12 MB of the log, and only backups free space in it.
 TEST_F(RestoreDb, LargeTransactionsWaitForABackupWhenOnlyThatMakesRoom)
 {
     run("SET LOGMODE ROLLFORWARD");

@@ -25,7 +25,7 @@ bool keepsFiles(const std::string& difference)
     return true;
 }
 
-// Nothing else tells where the volumes of a device class lie, nor where segments begin when all their rows are lost.
+// For a sequential pool, the audit cannot make these tables again when all their rows are lost.
 bool isUnique(const std::string& table) { return table == "SS.Classes" || table == "AS.Segments"; }
 
 class StorageAudit : public testing::TestWithParam<Strategy>
@@ -407,7 +407,7 @@ TEST_P(DiskAudit, CorrectsPoolsIdsAndMaps)
     EXPECT_TRUE(canReadAll());
 }
 
-// The space of such copies would never be freed.
+// The space of a cached copy that is missing in DF.CachedBitfiles would never be freed.
 TEST_P(DiskAudit, FindsCachedCopiesThatNobodyWouldThrowOut)
 {
     AdminClient joe(server.connect(), asAdmin("JOE"), "joes");

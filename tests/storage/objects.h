@@ -69,7 +69,7 @@ struct StoredObjects : testing::Test {
         for (const SsSegment& segment : stored.segments) EXPECT_EQ(ssDealloc(txn, segment), ssOk);
         ASSERT_EQ(txn.end(), tmOk);
     }
-    // Returns how many bytes were read, up to the first wrong one. rc: the reader's result.
+    // Reads until a byte is wrong, and returns how many were read. `rc`: the reader's result.
     static std::uint64_t read(std::uint64_t id, const SsStored& stored, std::uint64_t from, std::uint64_t length,
                               SsRc& rc)
     {

@@ -164,7 +164,7 @@ TEST_F(WormPool, FindsWrongDates)
     EXPECT_EQ(audit(false), 0);
 }
 
-// An error makes a volume full, and so protects its file. A restored older database can show the volume as filling.
+// An error makes a volume full, and so protects its file. A restored older database can show such a volume as filling.
 TEST_F(WormPool, WritesNothingMoreAfterAnErrorOrToAProtectedFile)
 {
     const SsStored stored = storeFor(100, 1, 1000);

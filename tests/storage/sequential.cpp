@@ -174,7 +174,7 @@ TEST_F(FilePool, KeepsEmptiedVolumesForTheDelayOfReuse)
     EXPECT_EQ(countReuses(), 1); // noted for restores of older databases
 }
 
-// While a volume is made or deleted, a second file, which ends in ".begun", marks it.
+// While a volume is made or deleted, a second file, whose name ends in ".begun", marks it.
 TEST_F(FilePool, LeavesNoFileOfAVolumeThatWasNotCompleteWhenTheServerEnded)
 {
     const std::string known = volumeOf(storeAlone(1, 1000)), unknown = files.directories[0] + "/000000FF.DBB";
@@ -416,7 +416,7 @@ TEST_F(FilePool, RefusesWhatDoesNotFitAndKeepsNothingOfIt)
     expectWhole(2, storeAlone(2, megabyte));
 }
 
-// The deletion of the pool's only volume may still be going on then.
+// When the next store begins, the pool's only volume may not be deleted yet.
 TEST_F(FilePool, HasRoomRightAfterAStoreThatWasUndone)
 {
     setScratch(1);
@@ -431,7 +431,7 @@ TEST_F(FilePool, HasRoomRightAfterAStoreThatWasUndone)
     }
 }
 
-// While a session waits for something else, the volume that it writes to is closed.
+// While a thread waits for other media, the volume that it writes to is closed.
 TEST_F(FilePool, EndsAStoreWhoseVolumeIsGoneWhenItGoesOn)
 {
     SsStored stored;

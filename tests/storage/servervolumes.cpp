@@ -70,7 +70,7 @@ protected:
         if (!isKept) return rc;
         return rc || txn.end() == tmOk ? rc : bfInternal;
     }
-    static std::uint64_t countSound(std::uint64_t id, BfRange range = {}) // number of bytes up to the first wrong one
+    static std::uint64_t countSound(std::uint64_t id, BfRange range = {}) // how many bytes are read until one is wrong
     {
         BfSession session(BfWork::client);
         std::uint64_t at = range.offset;
@@ -129,9 +129,9 @@ TEST_F(ServerVolumes, GiveBackWhatTheyWereGiven)
 {
     static constexpr std::uint64_t large = 20 << 20;
     ASSERT_EQ(store(1, 1000), bfOk);
-    ASSERT_EQ(store(2, large), bfOk); // stored as several objects there
+    ASSERT_EQ(store(2, large), bfOk); // several objects on the other server
     EXPECT_EQ(store(3, 400'000, false), bfOk);
-    ASSERT_EQ(store(4, 300'000), bfOk); // in the place of the aborted one
+    ASSERT_EQ(store(4, 300'000), bfOk); // in the place of the aborted object
     EXPECT_EQ(countSound(1), 1000u);
     EXPECT_EQ(countSound(2), large);
     EXPECT_EQ(countSound(2, {17 << 20, 5000}), 5000u);
@@ -170,7 +170,7 @@ TEST_F(ServerVolumes, AreDeletedThereToo)
     };
     giveUp(1);
     EXPECT_EQ(countThere(), "0");
-    run("update server far delgraceperiod=7"); // although a session with it is open
+    run("update server far delgraceperiod=7"); // although a session with FAR is open
     ASSERT_EQ(store(2, 1000), bfOk);
     giveUp(2);
     EXPECT_EQ(countThere(), "1");

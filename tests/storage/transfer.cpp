@@ -100,7 +100,7 @@ TEST_F(DiskPool, NeverGivesAWrongByte)
     SsRc rc;
     const std::byte wrong[] = {std::byte{0x5A}, ~byteAt(1, 300'000)};
     overwrite(volume, placeOf(first) + 262'144 + 80 + 300'000 - dataOfFrame, {wrong + 1, 1});
-    EXPECT_EQ(read(1, first, 0, 0, rc), dataOfFrame); // the intact frame before it
+    EXPECT_EQ(read(1, first, 0, 0, rc), dataOfFrame); // the frame before the damaged one
     EXPECT_EQ(rc, ssDamaged);
     EXPECT_EQ(read(1, first, 299'000, 10, rc), 0u); // even if the wrong byte is not wanted
     EXPECT_EQ(rc, ssDamaged);

@@ -27,7 +27,7 @@ public:
     void haltServer() { EXPECT_EQ(command("halt"), "halted"); }
     void startServer() { EXPECT_EQ(command("start"), "started"); }
     void cancelSessionsAtServer() { EXPECT_EQ(command("cancel"), "cancelled"); }
-    // Returns, as in "0 some 1", the faults of the database, its open transactions, and the sessions of agents.
+    // Returns the number of faults in the database, "some" or "0" open transactions, and how many sessions agents have.
     std::string examineServer() { return command("examine"); }
 
     // For main(), since the server is the same program.

@@ -5,7 +5,7 @@
 //     EXPECT_EQ(client.signOn({.name = "ANN"}), signOnAccepted);
 //     EXPECT_EQ(client.prove("secret"), AuthVerdict::accepted);
 //
-// TestPeer also starts a session in this process, at the other end of a connection in memory.
+// TestPeer also runs the server's session, at the other end of a connection in memory.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -47,7 +47,7 @@ struct TestSignOn {
     std::string owner{};          // user of the node; empty: all users
     std::uint16_t affinityId = 0; // of the client's run; 0: begins a new run
     std::string hostName = "test.example", hostAddress{};
-    std::string platform = "TestOS"; // shown by the server
+    std::string platform = "TestOS";
 };
 
 inline TestSignOn asAdmin(const std::string& name, SessionKind kind = SessionKind::admin)
@@ -60,7 +60,7 @@ inline TestSignOn asServer(SessionKind kind, const std::string& name = "PARTNER"
     return {.kind = kind, .type = ClientType::server, .name = name, .protocolLevel = 110, .functions = otherServer};
 }
 
-// Connects with TLS. Nothing can be sent unless the server shows this certificate, or one that was signed with it.
+// Connects with TLS. Nothing can be sent unless the server shows this certificate.
 Connection tlsOpen(const std::string& host, const std::string& port, const std::string& certificateFile);
 
 class TestClient
@@ -81,13 +81,13 @@ public:
     bool sendObject(std::span<const std::byte> data, VerbCode code = VB_ExtendedData);
     std::vector<std::byte> receiveObject(); // the next receive() returns the verb after it
 
-    // Returns a SignOnCode; -1: the server ended the session without an answer.
+    // Returns a SignOnCode; -1: there was no answer to the sign-on.
     int signOn(const TestSignOn& as);
     int answerToSignOn();
     AuthVerdict prove(const std::string& password, AuthText text = AuthText::ascii);
     int proveBoth(const std::string& nodePassword, const std::string& userPassword); // both results: node * 100 + user
     bool letServerProve(const std::string& password);                                // true: it knows the password
-    int endTxn(std::uint8_t vote = 1); // the reason for which the server aborted it; 0: committed
+    int endTxn(std::uint8_t vote = 1); // why the transaction was aborted; 0: committed
 
     // Signs on completely. In a sign-on as a server, the other server must prove its password, too.
     bool enter(const TestSignOn& as, const std::string& password, const std::string& serversPassword = {});
@@ -107,7 +107,7 @@ class TestPeer : public TestClient
 public:
     explicit TestPeer(const TestMethod& method = {});
     ~TestPeer() override { leave(); }
-    void leave() override; // returns after the server has noticed it
+    void leave() override; // returns after the server has ended the session
 
     const MemoryConnection::Ptr clientEnd;
 

@@ -8,7 +8,7 @@
 
 struct EngineVolumes {
     int logs = 1, databases = 1;
-    int megabytes = 13;        // of each volume; 12 of them can be used
+    int megabytes = 13;        // size of each volume, with 1 MB for its tables
     int databaseMegabytes = 0; // 0: as `megabytes`
 };
 
@@ -31,7 +31,7 @@ private:
     bool isRunning = false;
 };
 
-// Both run the work in another process, which is killed after the work, or kills itself before. killAfter leaves the
-// engine halted, runAndKill starts it again.
+// Both run the work with the engine in another process, which kills itself, at the end of the work at the latest.
+// killAfter leaves the engine halted, runAndKill starts it again.
 void killAfter(TestEngine& engine, const std::function<void()>& work);
 void runAndKill(TestEngine& engine, const std::function<void()>& work);

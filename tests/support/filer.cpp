@@ -22,7 +22,7 @@ using Arguments = XdrReader;
 
 namespace
 {
-// Moves data between the file server and a tape. While it is paused, put() and get() wait.
+// Moves data between the file server and a tape.
 class Mover
 {
 public:

@@ -42,7 +42,7 @@ public:
     // Returns the text of each file by its path. Folders are there, too, with a "/" behind their paths.
     std::map<std::string, std::string> content(const std::string& fileSystem) const;
 
-    // Public only for the sessions of this file server.
+    // `kind` and `disk` are public only for the sessions of this file server.
     const Kind kind;
     const TestFolder disk;
     // Faults. "backup": each backup fails at its end. "tape": the next transfer to or from a tape fails. "file": each

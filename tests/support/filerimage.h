@@ -1,4 +1,4 @@
-// Images of the test's file server. They have an entry for each folder and file:
+// Images of the test's file server. The entry of a folder or file is:
 //
 //     12 bytes kind and length, path, names in the folder or data
 #pragma once
@@ -15,8 +15,8 @@ struct FilerEntry {
     std::uint64_t node = 0, parent = 0;
 };
 
-// Writes the image of a folder, until one of the two routines answers false. With a base the image has only files that
-// have changed since then.
+// Writes the image of a folder, until one of the two routines answers false. All folders are in it, but only the files
+// that have changed since `base`.
 bool filerDump(const std::string& folder, std::int64_t base, const std::function<bool(const FilerEntry&)>& tell,
                const std::function<bool(std::span<const std::byte>)>& put);
 std::int64_t filerNow(); // files that have changed before have an older time
@@ -25,7 +25,7 @@ std::int64_t filerNow(); // files that have changed before have an older time
 class FilerRestore
 {
 public:
-    using Get = std::function<bool(std::span<std::byte>)>; // fills the buffer; false: too few bytes are left
+    using Get = std::function<bool(std::span<std::byte>)>; // fills the buffer, or returns false
     using Place = std::function<std::string(const std::string& path)>;
     FilerRestore(Get get, Place place, bool isDifferential) : get(get), place(place), isDifferential(isDifferential) {}
     enum Result { one, end, failed };

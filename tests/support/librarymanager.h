@@ -1,7 +1,7 @@
-// Another server that shares a library of virtual cartridges with this one and others:
+// A server that shares its library of virtual cartridges with the test's server and others:
 //
 //     TestServer server;
-//     TestLibraryManager manager(server.port, {"BRANCH"});      // its name for this server
+//     TestLibraryManager manager(server.port, {"BRANCH"});      // it calls `server` BRANCH
 //     manager.run("query libvolume")
 #pragma once
 

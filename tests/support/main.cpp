@@ -1,4 +1,4 @@
-// Runs all tests in a process with the texts of the messages and a thread table, as the server has them.
+// Runs the tests in a process with the texts of the messages and a thread table, as the server has them.
 #include <ctime>
 
 #include "buildfolder.h"

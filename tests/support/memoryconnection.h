@@ -2,9 +2,8 @@
 //
 //     const auto [client, server] = MemoryConnection::pair();
 //
-// As with every connection, small pieces arrive only after a flush, a receive or a large piece. A receive waits for all
-// its bytes. An aborted end receives nothing more, but the other end still receives what was on its way before. Without
-// a limit a send never waits.
+// As with every connection, small pieces may wait for a flush or a receive. An aborted end receives nothing more, but
+// the other end still receives what was on its way. Without a limit a send never waits.
 #pragma once
 
 #include <algorithm>
@@ -79,7 +78,7 @@ public:
     }
     std::size_t receiveSome(std::span<std::byte> data) override
     {
-        (void)flush(); // fails if the other end has aborted, but what it sent can still be received
+        (void)flush(); // even if it fails, there can be something to receive
         const Locked lock(wire->mutex);
         while (!isClosed() && incoming().size() == 0) wait();
         return wire->isClosed[end] ? 0 : take(data);

@@ -1,5 +1,4 @@
-// A table for SELECT with its rows in memory, and a copy in SQLite, to compare results and times. It counts the rows
-// that are read.
+// A table for SELECT with its rows in memory. copyTo() copies them to SQLite, to compare results and times.
 #pragma once
 
 #include <sqlite3.h>

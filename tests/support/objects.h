@@ -7,7 +7,7 @@
 
 std::uint32_t addHome(std::uint32_t node); // adds the filespace /home; returns its id
 
-// Stores an object's rows and returns its new id. An archive without retention waits for an event.
+// Stores an object's rows and returns its new id. An archive whose `retention` is null waits for an event.
 std::uint64_t store(BackupObject object, std::uint64_t bytes = 0);
 std::uint64_t store(ArchiveObject object, std::uint64_t bytes = 0);
 std::uint64_t store(SpaceManagedObject object, std::uint64_t bytes);

@@ -3,7 +3,7 @@
 //     TestProgram beta("korbserver", port);
 //     beta.prepare("FORMAT 1 log=13 1 db=13");
 //     beta.start();
-//     beta.type("set servername beta");
+//     beta.type("register admin joe joes");
 //     AdminClient joe(beta.connect(), asAdmin("JOE"), "joes");
 #pragma once
 
@@ -23,7 +23,7 @@ public:
     TestProgram(const TestProgram&) = delete;
     TestProgram& operator=(const TestProgram&) = delete;
 
-    void prepare(const std::string& words); // runs another start mode
+    void prepare(const std::string& words); // runs the program in another start mode
     void start() { start(START_READY); }
     template <typename... I> void start(Message<I...> awaited) { startUntil(awaited.number); }
     void stop();

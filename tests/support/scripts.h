@@ -11,13 +11,13 @@
 //     query node ann f=d
 //         [Contact] the boss                     the value below a heading, in the first row
 //     show names ann 1
-//         "hl: /dir"                             a line with this text; ": hl /dir" is a line with these words
-//     ?remove node ann                           "?": the command must ask for a confirmation, and gets none
+//         "hl: /dir"                             a message or lines with this text; ": hl /dir": lines with these words
+//     ?remove node ann                           "?": it must ask for a confirmation (RC_CONFIRM), and gets none
 //         ADM_NODE_REMOVE_CONF ANN
 //     +lock node ann                             "+": its transaction stays open for the session's next command
 //         ADM_NODE_NOW_LOCKED ANN
 //
-// All messages must be listed, in their order. So must all rows, unless there is a line with a heading, or a last row
+// All messages must be listed, in their order. So must all rows, unless the last line for them has a heading, or is
 // "| ..." for all further ones. The commands come from the administrator ADMIN, who has system authority. Directives:
 //
 //     @as JOE secret          from now on another administrator gives the commands; "@as ADMIN admin" goes back
@@ -25,10 +25,10 @@
 //     @refused ANN secret     a client, or with "@refused-admin" an administrator, must not get in
 //     @days 40                40 days pass; a minus sign takes them back
 //     @clock 40               the clock is set 40 days ahead; with a minus sign back
-//     @filespace ANN /home    gives the node a filespace of 4 MB, a quarter of it used; "@unicode-filespace ANN /home"
+//     @filespace ANN /home    gives the node a filespace of 4 MB, a quarter of it used; also "@unicode-filespace"
 //     @backup ANN /home /dir /file   stores an object there, without data; also "@archive". "x*2000" is a long name
 //     @backup ANN /home /dir /a,/b 100   stores these together, with 100 KB of data each in the pool BACKUPPOOL
-//     @backup ANN /home /dir /a,-/b 100  the same, of which /b is an old version
+//     @backup ANN /home /dir /a,-/b 100  the same, but /b is an inactive version
 //     @expired ANN /home /dir /a,/b 100      the same with versions that policy no longer keeps
 //     @retained ANN /home /dir /a,/b 100     the same with archives whose retention has begun
 //     @migrate ANN /home 0AF3... /file 100   the same for a file that has migrated, with its external id

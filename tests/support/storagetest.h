@@ -34,7 +34,7 @@ struct StorageTest : testing::Test {
         EXPECT_TRUE(endsProcess()) << command;
     }
     static bool endsProcess();                 // false: a process still runs
-    void reply(const std::string& words = {}); // to the newest request for a volume
+    void reply(const std::string& words = {}); // to the newest request to operators
     std::string valueOf(const std::string& select);
     Rows volumes(); // of all libraries: name, status, last use
 

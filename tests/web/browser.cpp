@@ -196,7 +196,7 @@ TEST_F(Browser, FormsShowWhatIsSetAndChangeWhatDiffers)
 {
     signOn("joe", "joes");
     AdminClient joe(server.connect(), asAdmin("JOE"), "joes");
-    EXPECT_EQ(joe.run("DAUDIT").rc, RC_OK); // the tables contain all that belongs to this release
+    EXPECT_EQ(joe.run("DAUDIT").rc, RC_OK); // finds no error in the definitions of this release
     joe.run("REGISTER NODE ANN secret CONTACT=\"room 7\" BACKDELETE=YES PASSEXP=77 USERID=NONE");
     const std::string form = get("/class/NODE/object/ANN/operation/UPDATE");
     EXPECT_NE(form.find("name=\"$WAS.CONTACT\" value=\"room 7\""), std::string::npos) << form;
@@ -378,7 +378,7 @@ TEST_F(Browser, PagesOfWhatChangesRenewThemselvesAndLeaveTheLogAlone)
         EXPECT_NE(page.find("<div id=\"live\">"), std::string::npos) << page;
         const std::string renewal = get(between(page, "<iframe hidden src=\"", "\""));
         EXPECT_NE(renewal.find("script-src 'unsafe-inline'"), std::string::npos) << renewal;
-        EXPECT_EQ(page.find("<script"), std::string::npos); // pages with texts of others have no scripts
+        EXPECT_EQ(page.find("<script"), std::string::npos); // pages that show users' texts have no scripts
     }
     EXPECT_EQ(server.count(ADM_CMD_ECHO), before);
 }

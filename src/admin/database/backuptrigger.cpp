@@ -69,7 +69,7 @@ static constexpr std::uint64_t pauseNs = 60'000'000'000;
 
 static std::atomic<logLsn> keptFrom; // where the kept log began when the backup started
 
-// Called after a triggered backup. If it has freed no log, the trigger pauses: else the next one would start at once.
+// Called after a triggered backup. If the backup has freed no log, the trigger pauses, and starts the next one later.
 static void endBackup()
 {
     if (admIsHalting()) return icExpectBackup(false);

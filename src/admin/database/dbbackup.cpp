@@ -93,7 +93,7 @@ public:
     Writing(const Writing&) = delete;
     Writing& operator=(const Writing&) = delete;
 
-    static ProcessNumber whoAwaitsVolume() // 0: the backup is not waiting
+    static ProcessNumber whoAwaitsVolume() // 0: no backup waits for one
     {
         const Locked lock(mutex);
         return current && current->awaitsVolume() ? process : 0;

@@ -1,4 +1,4 @@
-// Commands on the database as a whole.
+// Routines of the commands on the database as a whole.
 #pragma once
 
 #include "command/operands.h"
@@ -32,4 +32,4 @@ std::optional<Message<>> admRunningBackup(); // the type of the running backup; 
 // Backs the database up in a background process, which calls `atEnd` at its end. 0: no process could be started.
 ProcessNumber admStartBackup(IcBackupType type, const DevClassPointer& devClass, void (*atEnd)());
 void admEndWaitingBackup(); // cancels a backup that waits for its next volume while the log is nearly full
-void admEndHolds();         // halt step: ends all suspensions of changes, since later steps may change the database
+void admEndHolds();         // halt step: ends all holds of QUIESCE TXNS, since later steps may change the database

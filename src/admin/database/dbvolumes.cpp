@@ -1,5 +1,5 @@
-// The commands on volumes of the database and the recovery log. Both are handled alike, with different messages. A file
-// that was created by a command is deleted if it cannot be used as a volume.
+// The commands on volumes of the database and the recovery log. A file that was created by a command is deleted if it
+// cannot be used as a volume.
 #include "admin/admquery.h"
 #include "admin/storage/storagecommands.h"
 #include "command/admchange.h"

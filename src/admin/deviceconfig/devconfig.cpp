@@ -1,4 +1,4 @@
-// Reads the device configuration files. Statements may have passwords, so a bad one is reported by its line number.
+// Reads the device configuration files. Statements may have passwords, so messages give line numbers, not the text.
 #include "admin/deviceconfig/devconfig.h"
 
 #include "admin/deviceconfig/serversconfig.h"

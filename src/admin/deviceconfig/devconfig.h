@@ -1,5 +1,5 @@
-// The device configuration files define servers, device classes, libraries and paths by commands. Storage agents read
-// them at each start, and so does a server that needs devices without its database.
+// The device configuration files define servers, device classes, libraries and paths by commands. A storage agent reads
+// them when it starts, a server when it needs devices without its database.
 #pragma once
 
 #include <string>
@@ -13,9 +13,8 @@ enum class DevConfigRc { written, noFiles, failed }; // failures have been repor
 DevConfigRc ssWriteDevConfig();                      // writes all files anew
 bool ssWriteDevConfigFile(const std::string& file);  // false: failed, with a message
 std::string ssMakeDevConfig();                       // the text of the files, with passwords
-bool ssIsDevConfig(std::string_view start); // whether a file with this beginning is a device configuration file
+bool ssIsDevConfig(std::string_view start);          // whether a device configuration file can begin with this text
 
-// Adds lines to all files, for the next start.
 DevConfigRc ssAddToDevConfig(const std::string& lines);
 // Adds the keys of stored passwords to the files that lack them.
 void ssKeepKeysInDevConfig();

@@ -91,7 +91,7 @@ void ssKeepKeysInDevConfig()
         AdmSecret text;
         std::string missing;
         if (fileExists(path) && (psCheckList(path, ssIsDevConfig) || fileReadAll(path, text.text))) continue;
-        if (text.text.empty()) { // there is no file, or an empty one after a full disk
+        if (text.text.empty()) { // the file is missing or empty
             if (folderIsOwn(folderOf(path))) (void)ssWriteDevConfigFile(file);
             continue;
         }

@@ -18,7 +18,7 @@
 
 // ---- Lines ---------------------------------------------------------------------------------------------------------
 
-// Quotes a word that would be misread: a dash at the end continues the line, and the text may look like a comment.
+// Quotes a word that would be misread, for instance as a comment, or because its last dash continues the line.
 static std::string asWord(const std::string& text)
 {
     const bool isPlain = text.find_first_of("\"' =/\\") == text.npos && !text.ends_with("-");

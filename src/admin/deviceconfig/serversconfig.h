@@ -13,8 +13,7 @@ std::string admServerConfigLines();           // lines with the defined servers 
 // Reads a DEFINE SERVER line, for processes without a database.
 AdmRc admDefineServerFromConfig(admCmdDesc& cmd);
 
-// What a storage agent needs before its first start: its own name and its server. They are written to its options file
-// and its device configuration files.
+// What a storage agent's options file and device configuration files tell about the agent and its server.
 struct StorageServer {
     std::string agent{}, agentPassword{}, agentAddress{};
     ServerDefinition server{};

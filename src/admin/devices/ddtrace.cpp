@@ -1,4 +1,4 @@
-// DDTRACE: records in memory what the drivers of tape drives and changers do. DDTRACE GET writes it to the trace.
+// DDTRACE records in memory what device drivers do. DDTRACE GET copies the record to the server's trace.
 #include "command/admchange.h"
 #include "command/admsettings.h"
 #include "device/mms/mms.h"

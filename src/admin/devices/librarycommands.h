@@ -13,8 +13,8 @@ struct MmsObject { // the object of a command, for messages
 // Reports an answer of a library. RC_OK for 0, without a message.
 AdmRc pvrCmdReportRc(const admCmdDesc& cmd, MmsRc rc, MmsObject object);
 
-// The keywords REMOVE and CAP for volumes that are checked out: whether the library puts them out, what it does when
-// its port is full, and which of several ports it uses. `knowsUntilFull`: REMOVE can be UNTILEEFULL.
+// The keywords REMOVE (whether volumes leave through a port, and what happens when it is full) and CAP (which port).
+// `knowsUntilFull`: REMOVE can be UNTILEEFULL.
 std::vector<AdmKeyword> admRemovalKeywords(struct MmsCheckout& request, bool knowsUntilFull);
 
 // Whether `server` is the name of a defined server, or of this one. An empty name means this server.
@@ -26,7 +26,7 @@ bool admCanOwnVolumes(const std::string& server);
 [[nodiscard]] AdmRc MmsParseLibAttrs(admCmdDesc& cmd, std::string& library, LibraryChanges& changes);
 [[nodiscard]] AdmRc MmsParseDriveParms(admCmdDesc& cmd, std::string& library, std::string& drive,
                                        DriveChanges& changes);
-// Refuses a new library of a type that this server does not support. `type` gets the type's name.
+// Refuses a new library if this server does not offer its type. `type` gets the type's name.
 [[nodiscard]] AdmRc admCheckLibraryType(const admCmdDesc& cmd, const LibraryChanges& changes, std::string& type);
 
 // ---- Device configuration files ------------------------------------------------------------------------------------

@@ -71,8 +71,7 @@ template <typename Row> static std::string describe(std::span<const Written<Row>
     return line + "\n";
 }
 
-// Comment lines with the places of a library's volumes, for a server that has lost its database. Does not wait for open
-// transactions.
+// Comment lines with the places of a library's volumes, for a server that has lost its database.
 static std::string describeVolumes(const std::string& library, const char* type)
 {
     static constexpr int noCode = 100;

@@ -1,4 +1,4 @@
-// The attributes of libraries and drives. Commands and device configuration files use the same row for each keyword.
+// The attributes of libraries and drives, as commands and device configuration files set them.
 #include "admin/devices/librarycommands.h"
 #include "kernel/options.h"
 #include "kernel/strings.h"

@@ -23,7 +23,7 @@ static constexpr std::uint32_t longestWait = 9999;
 
 namespace
 {
-template <typename Request> struct LibraryWork : procStatus { // uses the library until its end
+template <typename Request> struct LibraryWork : procStatus { // a process; nobody can delete its library while it runs
     Request request{};
     MmsLibraryUse use{};
     MmsVolReservation reservation{}; // for work on a single volume
@@ -57,7 +57,7 @@ static AdmRc begin(const admCmdDesc& cmd, const WorkPointer<Request>& work, cons
     const auto whole = [run, raw = work.get()](procStatus&) {
         const bool isDone = run();
         raw->reservation.release();
-        admTellDeviceChange(); // the device configuration file has the places of volumes
+        admTellDeviceChange(); // the device configuration files tell where volumes are
         return isDone;
     };
     if (procBeginProcess(cmd.name, work, whole, &process))
@@ -180,7 +180,7 @@ static AdmRc readCheckin(admCmdDesc& cmd, MmsCheckin& request)
     if (const AdmRc rc = checkOperands(cmd, request, given)) return rc;
     VolumeSelection selection;
     if (const AdmRc rc = given.volumes.read(cmd, request.volume, selection)) return rc;
-    const bool isForAll = given.search == Search::slots && !selection.isGiven(); // no owner fits them all
+    const bool isForAll = given.search == Search::slots && !selection.isGiven();
     if ((isForAll && !request.owner.empty()) || (given.search == Search::no && selection.isGiven()))
         return admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG);
     const bool isCleaner = given.status == LibVolumeStatus::cleaner;
@@ -340,7 +340,7 @@ static MmsRc findVolumes(ManyCheckouts& request, const VolumeSelection& selectio
     if (request.isOne) {
         request.volumes = {request.each.volume};
         LibVolume row{request.library, request.each.volume};
-        return typeOf(request.library).hasDrives ? MmsFindLibVolume(row) : mmsOk; // else only the manager knows volumes
+        return typeOf(request.library).hasDrives ? MmsFindLibVolume(row) : mmsOk; // else the library's manager checks
     }
     std::vector<LibVolume> all;
     if (const MmsRc rc = MmsListLibVolumes(request.library, all)) return rc;

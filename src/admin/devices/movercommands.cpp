@@ -68,7 +68,7 @@ static bool isFormatOf(FilerVendor vendor, MoverFormat format)
     }
 }
 
-// Connects to the data mover. False: that failed, with a message. `fits`: the file server supports the mover's format.
+// Whether the data mover can be reached. `fits`: its file server supports the data format.
 static bool testConnection(const admCmdDesc& cmd, const DataMover& mover, bool& fits)
 {
     NdmpSession session;

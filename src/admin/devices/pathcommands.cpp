@@ -158,7 +158,7 @@ static AdmRc isMissing(const admCmdDesc& cmd, const std::string& name)
     return RC_NOTFOUND;
 }
 
-// Finds the destination. Refuses a path from a file server to a library or drive that file servers cannot use.
+// Checks that the destination exists and, for a path from a file server, that file servers can use it.
 static AdmRc findDestination(const admCmdDesc& cmd, const PathOperands& given)
 {
     const PathTo to = given.to();
@@ -171,7 +171,7 @@ static AdmRc findDestination(const admCmdDesc& cmd, const PathOperands& given)
         outTextf(cmd.out, ADM_PATH_LIB_NOT_SCSI, to.library);
         return RC_INVALIDUSE;
     }
-    if (!given.lun.empty() && drive.drive->wwn.value_or("").empty()) { // LUN and WWN are needed to find the drive
+    if (!given.lun.empty() && drive.drive->wwn.value_or("").empty()) { // the drive is found by its LUN and WWN
         outTextf(cmd.out, ADM_PATH_INV_WWN);
         return RC_SYNTAX;
     }
@@ -194,8 +194,8 @@ static AdmRc checkDevices(const admCmdDesc& cmd, const PathOperands& given)
     return RC_OK;
 }
 
-// Asks the path's devices what they are, before any row is locked, so that no other command waits for a silent device.
-// While another system is using a library's device, the command waits for it.
+// Asks the path's devices what they are. Call it before rows are locked: a device may be silent, or a changer in use by
+// another system.
 static AdmRc askDevices(const admCmdDesc& cmd, PathOperands& given)
 {
     std::string_view list = given.device;
@@ -272,7 +272,7 @@ static void apply(const PathOperands& given, NaPath& path)
     path.isUnchecked = 0;
 }
 
-// Libraries are locked before paths, as everywhere.
+// Call it before paths are locked.
 static AdmRc lockLibraries(const admCmdDesc& cmd, tmTxnDesc* txn)
 {
     return MmsLockUniverse(txn, LockMode::exclusive) ? admReply(cmd, admLockConflict) : RC_OK;
@@ -375,7 +375,7 @@ static void identifyInMemory(const PathOperands& given)
     if (device.answers && !identify(drive, device)) MmsPutDrive(drive);
 }
 
-// Defines a path in memory only. Its library must have been defined before.
+// Defines a path in memory only.
 AdmRc admDefinePathFromConfig(admCmdDesc& cmd)
 {
     PathOperands given;

@@ -80,7 +80,7 @@ bool LogKeeper::takeEntries(bool waits)
 
 // ---- Storing entries -----------------------------------------------------------------------------------------------
 
-// Reports when the log has been switched on or off. While it stays off, drops all entries except that message.
+// Reports that the log was switched on or off. While it stays off, all entries except that report are dropped.
 void LogKeeper::dropWhileOff()
 {
     const bool wasOn = isOn;
@@ -121,7 +121,7 @@ bool LogKeeper::insist(const std::function<int()>& work)
     return true;
 }
 
-// Stores the entries. If the database has no space for them, old entries are deleted first.
+// Stores the entries. If the database has no space for them, deletes old entries and tries again.
 int LogKeeper::store()
 {
     if (entries.empty()) return tbOk;

@@ -95,7 +95,7 @@ static AdmRc readNumber(const admCmdDesc& cmd, const Words& words, Question& que
     return RC_OK;
 }
 
-// Refuses names that events of the given ORIGINATOR do not have. A node name alone selects the events of clients.
+// Refuses names that events of the given ORIGINATOR do not have. NODENAME alone implies ORIGINATOR=CLIENT.
 static AdmRc checkOrigin(const admCmdDesc& cmd, Question& question)
 {
     if (question.node.isGiven() && question.origin == Asked::all) question.origin = Asked::client;

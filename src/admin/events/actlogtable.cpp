@@ -229,7 +229,7 @@ ActivityLogTable::Limits ActivityLogTable::limitsNow()
     return limits;
 }
 
-// Deletes the first rows of the table, as long as they exceed the limit.
+// Deletes the first rows of the table that exceed the limit, at most `rowsOfTxn`.
 template <typename Row, typename IsTooMuch>
 static int deleteFirst(tmTxnDesc* txn, const Table<Row>& table, unsigned& count, IsTooMuch isTooMuch)
 {

@@ -8,7 +8,7 @@
 #include "command/admtables.h"
 #include "output/stream.h"
 
-// Adds the entries for a record of the log's stream: one per line or message, or several if it is long.
+// Adds the entries for a record of the log's stream: one for each line or message, or several for a long one.
 void admAddLogEntries(const StreamRecord& record, std::vector<LogEntry>& entries);
 
 class ActivityLogTable

@@ -46,7 +46,7 @@ template <typename Operand> static EventSource sourceOf(const Operand& node, con
 
 static bool isReceiver(const std::string& item) { return item == "ALL" || admElLookupReceiver(item); }
 
-// The receivers that the command names. For own messages "ALL" omits the activity log, which always gets them.
+// The receivers that the command names. "ALL" omits the activity log for this server's messages: it always gets them.
 static Words receiversOf(const admCmdDesc& cmd, const Words& items, EventSource source, bool enables)
 {
     Words receivers;
@@ -67,8 +67,8 @@ static Words receiversOf(const admCmdDesc& cmd, const Words& items, EventSource 
     return receivers;
 }
 
-// The listed events that the source can have; others are reported. Events of applications are allowed only for client
-// nodes, with VELTRA as the only receiver.
+// The listed events that the source can have; the others are reported. Events of applications are allowed only for
+// client nodes, with VELTRA as the only receiver.
 static Words eventsOf(const admCmdDesc& cmd, const Words& items, EventSource source, const Words& receivers)
 {
     const bool takesApplications = source == EventSource::node && receivers == Words{"VELTRA"};
@@ -125,7 +125,7 @@ static AdmRc disableEvents(admCmdDesc& cmd) { return changeEvents(cmd, false); }
 
 namespace
 {
-struct EnabledTexts { // numbers of messages for each source; the inserts are the receiver and the partner
+struct EnabledTexts { // numbers of messages; their inserts are the receiver and the partner
     std::uint16_t all, none, enabled, disabled;
     std::uint16_t most; // a message with the number of events as the first insert
 };

@@ -219,7 +219,7 @@ static void setOwnVectors()
     }
 }
 
-// The events that a client must report, the first in the highest bit. It always reports those of its applications.
+// The events that a client must report. Those of its applications, KVJ4991 to KVJ4994, are always among them.
 static std::vector<std::byte> clientVector(std::string_view node)
 {
     (void)admElFollowServer(); // on failure uses the last known rules

@@ -11,7 +11,7 @@
 
 // ---- Dates ---------------------------------------------------------------------------------------------------------
 
-// Whether the operand was relative, such as "TODAY-2": it counts from the day on which the export began.
+// Whether the operand was relative to the time of the command, such as "TODAY-2".
 static bool isRelative(const admCmdDesc& saved, const char* keyword)
 {
     for (const admToken& token : saved.tokens) {

@@ -1,5 +1,5 @@
-// BACKUP NODE: starts a process for each selected filespace, which makes an image of it. Virtual filespaces must be
-// named, since the images of their file systems have the same data.
+// BACKUP NODE: makes images of filespaces, each in a process of its own. Virtual filespaces must be named, since the
+// images of their file systems have the same data.
 #include <algorithm>
 
 #include "admin/fsnames.h"
@@ -48,7 +48,7 @@ static AdmRc readOperands(admCmdDesc& cmd, Operands& operands)
 
 // ---- File systems --------------------------------------------------------------------------------------------------
 
-// Renames a virtual filespace whose name a file system of the file server has, too.
+// Renames a virtual filespace that has the name of one of the file server's file systems.
 static AdmRc renameMapping(const admCmdDesc& cmd, const AdmFilerNode& node, const NasFiler& filer,
                            const std::string& name)
 {

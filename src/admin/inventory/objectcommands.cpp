@@ -123,8 +123,8 @@ struct NameRange {
     std::optional<std::string> first{}, last{};
     std::uint64_t count = UINT64_MAX;
     bool backwards = false;
-    ImObject type = ImObject::any; // only for SHOW BKNAMES, like `state`
-    std::optional<ImState> state{};
+    ImObject type = ImObject::any;  // only for SHOW BKNAMES
+    std::optional<ImState> state{}; // only for SHOW BKNAMES
 };
 } // namespace
 
@@ -143,7 +143,7 @@ static AdmRc readRange(admCmdDesc& cmd, NameRange& range)
                                                                               {"INACTIVE", 1, ImState::inactive}})}});
 }
 
-// Finds the filespace and converts the typed names to its character code.
+// Finds the node and its filespace. If the filespace has Unicode names, the typed names are converted.
 static AdmRc findRange(const admCmdDesc& cmd, tmTxnDesc* txn, NameRange& range)
 {
     const auto node = admGetNodeId(range.nodeName);
@@ -211,7 +211,7 @@ static AdmRc showBackupNames(admCmdDesc& cmd)
     if (!txn) return admReply(cmd, admNoMemory);
     if (const AdmRc rc = findRange(cmd, txn, range)) return rc;
 
-    constexpr int types = 32; // more than the types that exist
+    constexpr int types = 32; // above every ImObject
     for (int i = 0; i < 2 * types; i++) {
         const int at = range.backwards ? 2 * types - 1 - i : i;
         const auto stateNow = static_cast<ImState>(1 + at / types);

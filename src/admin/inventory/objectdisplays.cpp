@@ -77,7 +77,7 @@ static AdmRc readWanted(admCmdDesc& cmd, WantedObjects& wanted, const AdmKeyword
     return admReadFsNames(cmd, wanted.filespaces);
 }
 
-// Compares the names as typed with both the stored and the displayed form.
+// Whether the object has the typed names, in their stored or displayed form.
 template <typename Row> static bool fits(const Row& row, const std::string& high, const WantedObjects& wanted)
 {
     const auto isLike = [](std::string_view name, const std::optional<std::string>& typed) {
@@ -93,8 +93,8 @@ static std::string unnamedFs(std::uint32_t id)
     return text;
 }
 
-// Whether archives in filespaces without a row are wanted, too, and from which filespace id on. Backup sets are in such
-// a filespace: "3fffffff", or at least its first four characters, selects them, and so does "*".
+// Whether archives in filespaces without a row are wanted, too. `from`: the first id of such a filespace. "3fffffff",
+// or at least its first four characters, selects backup sets; "*" selects all that is behind the last filespace.
 static bool findUnnamed(tmTxnDesc* txn, const WantedObjects& wanted, std::uint32_t& from)
 {
     static constexpr std::string_view ofSets = "3fffffff";
@@ -299,7 +299,7 @@ static const char* copyName(ImCopy copy)
                                           : "Unknown";
 }
 
-// Searches the object's filespace for the row with its id, unless `found` says that it was already found by its key.
+// Searches the object's filespace for its row, if fetching the row by its key has failed. `found`: the result of that.
 template <typename Row>
 static bool findRow(const admCmdDesc& cmd, tmTxnDesc* txn, const Table<Row>& table, const StoredObject& object,
                     ImRc found, Row& row)
@@ -316,7 +316,7 @@ static bool findRow(const admCmdDesc& cmd, tmTxnDesc* txn, const Table<Row>& tab
     return false;
 }
 
-// Shows the object's own row, and fetches its entry among the expiring objects. False: the entry was not found.
+// Shows the object's own row, and fetches its entry among the expiring objects. False: no entry was fetched.
 static bool showOwnRow(const admCmdDesc& cmd, tmTxnDesc* txn, const StoredObject& object, const std::string& fs,
                        ExpiringObject& entry)
 {
@@ -379,8 +379,8 @@ static AdmRc showEntry(const admCmdDesc& cmd, tmTxnDesc* txn, const StoredObject
     return RC_OK;
 }
 
-// Layout of image.info: at 2 the offset of the data that the file server needs for later images, at 3 the length of
-// this data (2 bytes), at 16 who started the backup (2 bytes).
+// Layout of image.info: byte 2 tells where the file server's backup variables begin, bytes 3 and 4 their length, bytes
+// 16 and 17 who started the backup.
 static void showImage(const admCmdDesc& cmd, const BackupObject& image)
 {
     static constexpr int byClient = 1, fullByServer = 13, deltaByServer = 14;
@@ -460,7 +460,7 @@ static AdmRc showEncryption(admCmdDesc& cmd)
 
 // ---- Groups and duplicates -----------------------------------------------------------------------------------------
 
-// Shows an object's entries in the table. If the object is no longer known, the whole table is searched for its id.
+// Shows an object's entries in the table. If the object is unknown, the whole table is searched for its id.
 template <typename Row, typename Show>
 static AdmRc showRelationships(admCmdDesc& cmd, const Table<Row>& table, std::uint64_t Row::*self, Show show)
 {

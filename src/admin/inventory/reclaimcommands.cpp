@@ -1,4 +1,4 @@
-// AUDIT RECLAIM, and the commands on the files that it has listed.
+// AUDIT RECLAIM and the commands that belong to it.
 #include "admin/fsnames.h"
 #include "bitfile/bfreclaim.h"
 #include "command/admchange.h"

@@ -13,5 +13,5 @@ struct AdmRestore {
     std::string state() const;
 };
 // Lists the clients' restores that run or can be continued. Restores of deleted nodes and filespaces are left out.
-// False: the table of restores cannot be read.
+// False: the list could not be made.
 [[nodiscard]] bool admReadRestores(std::vector<AdmRestore>& restores);

@@ -126,7 +126,7 @@ static AdmRc deleteSets(admCmdDesc& cmd)
 
 // ---- UPDATE BACKUPSET ----------------------------------------------------------------------------------------------
 
-// A set's name consists of the name of its series and a number.
+// A set's name is the name of its series, a dot and a number.
 static std::string seriesOf(const AdmFoundSet& one) { return one.set.high.substr(0, one.set.high.find('.')); }
 
 static AdmRc keepLatest(const admCmdDesc& cmd, const AdmSets& wanted, std::vector<AdmFoundSet>& found)

@@ -1,5 +1,5 @@
 // DEFINE BACKUPSET: registers a backup set that is on volumes, but not in the database, for example one that another
-// server has made. The whole set is read, so that damage is found now.
+// server has made. The whole set is read; a damaged one is refused.
 #include "admin/admoperand.h"
 #include "admin/fsnames.h"
 #include "admin/inventory/setselection.h"
@@ -27,7 +27,7 @@ struct SetDefinition {
     ImObjectSet set{};
     AdmToc toc = AdmToc::preferred;
     std::string tocClass{};
-    std::vector<std::shared_ptr<TocEntries>> contents{}; // one for each node's part
+    std::vector<std::shared_ptr<TocEntries>> contents{}; // one for each part of the set
 };
 } // namespace
 
@@ -69,7 +69,7 @@ static ImSetOfNode* addPart(SetDefinition& definition, const Verb& header)
     return &definition.set.nodes.back();
 }
 
-// Whether the part gets a table of contents. Only files can do without one.
+// Whether the part gets a table of contents. Only parts with files can do without one.
 static bool hasContents(const SetDefinition& definition, const ImSetOfNode& part)
 {
     return definition.toc != AdmToc::no || part.data != static_cast<std::uint8_t>(BackupSetData::files);
@@ -165,7 +165,7 @@ static bool define(const procStatus& status, SetDefinition& definition)
 
 // ---- The command ---------------------------------------------------------------------------------------------------
 
-// Completes the volumes' names. Volumes that the server uses already are refused: deleting the set would delete them.
+// Completes the volumes' names. Volumes that the server already uses are refused.
 static AdmRc checkVolumes(const admCmdDesc& cmd, AsSdVolumes& volumes)
 {
     tmTxn txn(HERE);

@@ -125,7 +125,7 @@ static ImRc isBase(tmTxnDesc* txn, const ArchiveObject& set, const BackupSetNode
     return imOk;
 }
 
-// Finds the node's latest set of the series that a differential set can be based on. imNotFound: there is none.
+// Finds, in the series `operands.base`, the node's latest set that can be the base. imNotFound: there is none.
 static ImRc findBase(tmTxnDesc* txn, const Operands& operands, const Node& node, BackupSetNode& one)
 {
     const BackupSetData data = one.data == BackupSetData::applications ? one.data : operands.baseData;

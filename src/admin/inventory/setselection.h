@@ -28,13 +28,13 @@ AdmValue aSetRetention(std::optional<std::uint32_t>& days);
 AdmValue aSetData(unsigned& bits);
 inline constexpr std::size_t admLongestSetPrefix = 30, admLongestSetName = 54;
 
-// Finds the wanted sets; reports if there are none. `demandsPolicy`: only of nodes under the administrator's authority.
+// Finds sets, and reports if there are none. `demandsPolicy`: only those of nodes under the administrator's authority.
 [[nodiscard]] AdmRc admFindSets(const admCmdDesc& cmd, const AdmSets& wanted, bool demandsPolicy,
                                 std::vector<AdmFoundSet>& found);
 // As admFindSets, for one node and without messages.
 [[nodiscard]] ImRc admFindSetsOfNode(tmTxnDesc* txn, const struct Node& node, const AdmSets& wanted,
                                      std::vector<AdmFoundSet>& found);
-// Finds the device class for the volumes of a backup set.
+// Finds the device class, and refuses one that cannot have backup sets.
 [[nodiscard]] AdmRc admFindSetClass(const admCmdDesc& cmd, const std::string& name, DevClassPointer& devClass);
 // Reports an error that occurred while a set was read.
 AdmRc admTellSetReading(const admCmdDesc& cmd, SsRc rc);
@@ -47,9 +47,9 @@ AdmValue aToc(AdmToc& toc);
                                           std::uint8_t data, AdmToc& toc, const std::string& className,
                                           std::optional<TocDestination>& found);
 AdmRc admTocResult(TocRc rc); // the return code for a command; reports nothing
-// Lets the transaction read the loaded tables of contents, if they belong to the node. Reports errors.
+// Lets the transaction read these loaded tables of contents instead of the inventory. Reports errors.
 [[nodiscard]] AdmRc admShowTocSet(const admCmdDesc& cmd, std::uint32_t handle, const std::string& nodeName,
                                   tmTxnDesc* txn);
 
-// Removes the nodes that the administrator has no authority over, and reports them. RC_NOAUTH: no node is left.
+// Reports the nodes that the administrator has no authority over, and leaves them out. RC_NOAUTH: none is left.
 [[nodiscard]] AdmRc admDropForeignNodes(const admCmdDesc& cmd, std::vector<std::string>& nodes);

@@ -1,5 +1,5 @@
-// CONVERT ZPXFILESPACE: converts the file names of mainframe nodes from EBCDIC to ASCII. The nodes stay locked after an
-// interrupted conversion: their clients would not find all of their files, and back them up again.
+// CONVERT ZPXFILESPACE: converts the file names of mainframe nodes from EBCDIC to ASCII. After an interruption the
+// nodes stay locked, since their clients would not find all of their files and would back them up again.
 #include "admin/fsnames.h"
 #include "command/admchange.h"
 #include "command/admlock.h"
@@ -55,7 +55,7 @@ bool ZpxConversion::findFilespaces(ImZpxFilespaces& found) const
     return !rc;
 }
 
-// Locks or unlocks the nodes. A stored mark tells which nodes the conversion has locked; only these are unlocked.
+// Locks or unlocks the nodes. Stored marks tell which nodes the conversion has locked; only these are unlocked.
 bool ZpxConversion::setLocks(bool locks) const
 {
     tmTxn txn(HERE);

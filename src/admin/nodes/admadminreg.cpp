@@ -119,7 +119,7 @@ AdmRc AdmUpdateAdmin(admCmdDesc& cmd)
 
 // ---- LOCK ADMIN, UNLOCK ADMIN --------------------------------------------------------------------------------------
 
-// Finds the administrators that the command names. Patterns leave out the built-in ones.
+// Reads the operand, a name or a pattern. Patterns leave out the built-in administrators.
 static AdmRc readNames(admCmdDesc& cmd, std::vector<std::string>& names)
 {
     std::string pattern;

@@ -20,7 +20,7 @@
 #include "policy/pmdomain.h"
 #include "schedule/csplan.h"
 
-// Locks the node for a change, and checks the administrator's authority over it.
+// Reads the node's row under a lock, and checks the administrator's authority over the node.
 static AdmRc lockNode(const admCmdDesc& cmd, AdmChange& change, const std::string& name, Node& node)
 {
     if (const AdmAnswer answer = admLockNode(change, name, node))

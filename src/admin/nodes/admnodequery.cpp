@@ -155,7 +155,7 @@ static constexpr AdmColumn<NodeView> columns[] = {
 
 // ---- The query -----------------------------------------------------------------------------------------------------
 
-// Reads what other tables hold of the node, in a short transaction of its own, since output can be slow.
+// Reads what other tables have about the node. The transaction ends before the output, which can be slow.
 static AdmAnswer readRest(NodeView& view)
 {
     tmTxn txn(HERE);

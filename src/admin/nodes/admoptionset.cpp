@@ -1,5 +1,5 @@
-// Client option sets: options that the server sends to the clients of the nodes that use the set. An option can
-// have several values, each in a row, ordered by number.
+// Client option sets: a node's clients get the options of its set from the server. An option can have several values,
+// each in a row, ordered by number.
 #include <algorithm>
 
 #include "admin/admoperand.h"
@@ -165,7 +165,7 @@ static bool isNumber(const std::string& text)
     return admTakeNumber(text, 0, highestNumber, number);
 }
 
-// Locks the set and finds the rows of the option that the operands select.
+// Locks the set and reads the option's rows.
 static AdmRc findOptions(const admCmdDesc& cmd, AdmChange& change, const OptionOperands& given, Found& found)
 {
     found.set.name = given.set;

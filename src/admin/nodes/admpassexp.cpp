@@ -8,7 +8,7 @@
 
 namespace
 {
-struct Owners { // nodes and administrators with passwords
+struct Owners { // of passwords
     std::vector<std::string> nodes{}, admins{};
     int nodesChanged = 0, adminsChanged = 0;
 };
@@ -27,7 +27,7 @@ static AdmRc findOwners(const admCmdDesc& cmd, Owners& owners)
     return RC_OK;
 }
 
-// Sets the days until the node's password expires. None: the node uses the server's setting again.
+// Sets the days until the node's password expires. Without `days`, the node uses the server's setting again.
 static AdmAnswer changeNode(AdmChange& change, const std::string& name, std::optional<std::uint32_t> days, int& changed)
 {
     Node node;

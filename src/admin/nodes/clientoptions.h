@@ -1,4 +1,4 @@
-// The options that the server can set for clients. The protocol sends their numbers.
+// The options that the server can set for clients.
 #pragma once
 
 #include <cstdint>
@@ -17,5 +17,5 @@ struct GivenOption {
     bool isForced = false; // the client cannot override it
     std::string value{};
 };
-// Gives the options in the node's option set, sorted by name. Empty if the node has no set.
+// Reads the options in the node's option set, sorted by name. A node without a set has none.
 [[nodiscard]] AdmAnswer admGetClientOptions(tmTxnDesc* txn, std::string_view node, std::vector<GivenOption>& options);

@@ -1,4 +1,4 @@
-// MAP: tells which routine of the server an address in a report of an internal error belongs to.
+// MAP: finds the server's routine at an address that was in a report of an internal error.
 #include <algorithm>
 #include <charconv>
 

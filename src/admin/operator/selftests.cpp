@@ -91,9 +91,9 @@ static AdmRc testConditions(admCmdDesc& cmd)
 namespace
 {
 struct Family {
-    unsigned depth, width;     // generations below a thread, children of each
+    unsigned depth, width;     // generations below a thread; children of each thread
     std::uint32_t restMs;      // the lifetime of a thread that does not wait for children
-    bool joins, joinsYoungest; // whether threads wait for their children; for those of the last generation
+    bool joins, joinsYoungest; // whether threads wait for their children; joinsYoungest: for the last generation
 };
 } // namespace
 

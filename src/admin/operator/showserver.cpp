@@ -1,4 +1,4 @@
-// SHOW commands for the server as a whole: version, environment and connections.
+// SHOW commands for the server as a whole.
 #include "admin/events/actlog.h"
 #include "admin/show.h"
 #include "command/admchange.h"

@@ -1,5 +1,5 @@
 // VALIDATE and ACTIVATE POLICYSET. An activation changes how all files of a domain are kept, including those already
-// stored. Most surprising changes only cause warnings. With archive retention protection, more of them are refused.
+// stored. With archive retention protection, more changes are refused.
 #include "admin/policy/policychecks.h"
 #include "command/admsettings.h"
 #include "messages/policy.h"

@@ -156,7 +156,7 @@ static AdmRc checkPools(const admCmdDesc& cmd, tmTxnDesc* txn, const CopyGroup& 
     return pmCheckTocDestination(cmd, txn, group);
 }
 
-// With RETINIT=EVENT, RETVER must have a limit, and RETMIN defaults to 365 days. Otherwise RETMIN is ignored.
+// With RETINIT=EVENT, RETVER must have a limit, and RETMIN defaults to 365 days. RETINIT=CREATION ignores RETMIN.
 static AdmRc settleRetention(const admCmdDesc& cmd, AdmChange& change, CopyGroup& group)
 {
     if (group.type == CopyType::backup) return RC_OK;

@@ -14,7 +14,7 @@ struct ChangeRow {
     std::string_view command;
     CcType type;
     CcChange change;
-    std::size_t operand = 0; // the index of the operand that names the object
+    std::size_t operand = 0; // the index of the operand with the object's name
 };
 using enum CcType;
 constexpr CcChange defined = CcChange::defined, updated = CcChange::updated, deleted = CcChange::deleted;
@@ -127,7 +127,7 @@ static std::vector<Change> read(const admCmdDesc& cmd)
     return found;
 }
 
-// Lists the objects that the command names. A pattern finds only objects in profiles of `manager`.
+// Lists the changed object, or those that fit a pattern. A pattern finds only objects in profiles of `manager`.
 static int find(tmTxnDesc* txn, const std::string& manager, const Change& change, std::vector<std::string>& names)
 {
     const AdmNames wanted = admNames(change.name);
@@ -174,7 +174,7 @@ static AdmRc refuse(const admCmdDesc& cmd, const Change& change, const std::stri
     return admRefuse(cmd, RC_INUSE, message, name);
 }
 
-// An object that a profile names cannot be renamed: managed servers would lose it.
+// An object that is listed in a profile cannot be renamed: managed servers would lose it.
 static AdmRc mayRename(const admCmdDesc& cmd, tmTxnDesc* txn, const std::vector<Change>& all)
 {
     std::vector<std::string> naming;

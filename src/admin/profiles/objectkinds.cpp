@@ -1,5 +1,5 @@
-// Sends and receives the objects in profiles. Passwords are deciphered before they are sent, since each server stores
-// them under a key of its own. The verbs that carry them are enciphered as a whole.
+// Sends and receives the objects in profiles. The passwords of administrators and servers are deciphered first: the
+// verbs that carry them are enciphered as a whole.
 #include "admin/profiles/profiles.h"
 
 #include <algorithm>
@@ -297,7 +297,7 @@ static AdmAnswer putSchedule(tmTxnDesc* txn, Schedule row)
     row.changed = LocalDate();
     if (rc) return admAnswerOfTable(rc == tbNotFound ? schedules.insert(txn, row) : rc);
     rc = schedules.replace(txn, row);
-    return admAnswerOfTable(rc ? rc : csPlanAnew(txn, row)); // the associated nodes stay
+    return admAnswerOfTable(rc ? rc : csPlanAnew(txn, row));
 }
 
 static int changerOfSchedule(tmTxnDesc* txn, const std::string& name, std::string& changer)

@@ -1,4 +1,4 @@
-// Shared by the commands on profiles and subscriptions.
+// Shared by the files on profiles and subscriptions, and used by start/hooks.cpp.
 #pragma once
 
 #include "command/admchange.h"
@@ -9,8 +9,8 @@ inline constexpr std::size_t ccLongestProfile = 30;
 
 extern const CcObjectKind ccKinds[7];
 
-// ccMayChange refuses most changes of objects from the configuration manager, and new names for objects that this
-// server's profiles name. After a change, ccNoteChange gives new versions to the object's profiles. See AdmWatch.
+// ccMayChange refuses most changes of objects from the configuration manager, and to rename objects that are listed in
+// this server's own profiles. After a change, ccNoteChange gives these profiles new versions. See AdmWatch.
 [[nodiscard]] AdmRc ccMayChange(const admCmdDesc& cmd, tmTxnDesc* txn);
 [[nodiscard]] AdmRc ccNoteChange(const admCmdDesc& cmd, tmTxnDesc* txn);
 [[nodiscard]] AdmAnswer ccNotePassword(tmTxnDesc* txn, const std::string& admin);
@@ -18,5 +18,5 @@ extern const CcObjectKind ccKinds[7];
 AdmValue aProfile(std::string& to);
 [[nodiscard]] AdmRc ccCheckProfile(const admCmdDesc& cmd, const std::string& name);       // checks the length
 [[nodiscard]] AdmRc ccReply(const admCmdDesc& cmd, int tbRc, const std::string& profile); // tbNotFound: no such profile
-// admChange with the tables of profiles locked, only on configuration managers if `asManager`, else only on others.
+// admChange with the profiles locked. `asManager`: the server must be a configuration manager, else it must not.
 AdmRc ccChange(const admCmdDesc& cmd, bool asManager, const std::function<AdmRc(AdmChange&, const CcRole&)>& work);

@@ -1,4 +1,4 @@
-// Commands on configuration managers, and on subscriptions of this server and of others.
+// Commands on subscriptions and on the server's role as configuration manager, and the SQL tables of profiles.
 #include "admin/admquery.h"
 #include "admin/profiles/profiles.h"
 #include "admin/sqlcatalog.h"
@@ -258,7 +258,7 @@ static AdmRc notifySubscribers(admCmdDesc& cmd)
 namespace
 {
 struct Shown : Subscription {
-    std::optional<std::uint64_t> offered{}; // the profile's version here, if this is its configuration manager
+    std::optional<std::uint64_t> offered{}; // the profile's present version, if this server offers it
 };
 using S = const Shown&;
 } // namespace
@@ -371,7 +371,7 @@ static int listProfiles(tmTxnDesc* txn, std::vector<Profile>& found)
     return rc;
 }
 
-static int listObjects(tmTxnDesc* txn, std::vector<ProfileObject>& found) // ccAllObjects stands for all of its type
+static int listObjects(tmTxnDesc* txn, std::vector<ProfileObject>& found) // without those that ccAllObjects covers
 {
     int rc;
     for (const ProfileObject& row : profileObjects.scan(txn, rc)) {

@@ -1,4 +1,4 @@
-// Commands that associate machines with their nodes and with recovery media.
+// Commands on the nodes of machines, and on the machines of recovery media.
 #include "admin/recovery/recoverycommands.h"
 #include "command/admnames.h"
 #include "messages/drm.h"

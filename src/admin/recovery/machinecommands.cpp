@@ -1,4 +1,4 @@
-// DEFINE, UPDATE, DELETE and INSERT MACHINE, and what the commands on machines and recovery media share.
+// DEFINE, UPDATE, DELETE and INSERT MACHINE, and what the commands for disaster recovery share.
 #include "admin/recovery/recoverycommands.h"
 #include "command/admdirectory.h"
 #include "kernel/strings.h"
@@ -40,7 +40,7 @@ static AdmValue aPlace(std::string& to)
     };
 }
 
-// Reads the name of a file with a text. An empty name deletes the stored text.
+// Takes the name of the file with one of the machine's texts. An empty name also deletes the stored text.
 static AdmValue aFile(std::string& to, bool& isCleared)
 {
     return [&](std::string_view text) {

@@ -1,4 +1,4 @@
-// QUERY MACHINE, and the SQL tables of machines and what is associated with them.
+// QUERY MACHINE, and the SQL tables of machines, their nodes, recovery media and texts.
 #include "admin/admquery.h"
 #include "admin/recovery/recoverycommands.h"
 #include "admin/sqlatonce.h"

@@ -13,7 +13,7 @@ struct DrmLimit { // a text, its greatest length, and the message if the text is
 };
 [[nodiscard]] AdmRc drmCheckLimits(const admCmdDesc& cmd, std::initializer_list<DrmLimit> limits);
 
-// Lock the tables of machines and recovery media, then read the row of this name. A missing row is reported.
+// Lock the tables of machines and recovery media, then read the row whose name is set. A missing row is reported.
 [[nodiscard]] AdmRc drmLockMachine(const admCmdDesc& cmd, tmTxnDesc* txn, Machine& machine);
 [[nodiscard]] AdmRc drmLockMedia(const admCmdDesc& cmd, tmTxnDesc* txn, RecoveryMedia& media);
 [[nodiscard]] AdmRc drmReply(const admCmdDesc& cmd, int tbRc);

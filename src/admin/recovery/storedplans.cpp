@@ -41,7 +41,7 @@ static constexpr AdmColumn<DrmStoredPlan> columns[] = {
     {{HD_RPF_DEL_DATE, 10, alignLeft, 1232}, inLong, [](P p) { return p.isMarked ? Cell(p.marked) : Cell(); }},
 };
 
-// Finds the plans on other servers; skips servers that do not answer. An error is only returned if no plan is found.
+// Finds the plans on other servers. When one of these fails, that is only an error if no plan is found at all.
 static AdmRc findThere(const admCmdDesc& cmd, const std::string& pattern, Plans& plans)
 {
     const AdmNames wanted = admNames(pattern);

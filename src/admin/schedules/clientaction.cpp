@@ -36,7 +36,7 @@ static std::vector<std::uint32_t> nodesOf(const AdmNames& names, const std::stri
     return nodes;
 }
 
-// Defines the schedule for one domain. Finds the nodes again when the domain is locked, since they can have changed.
+// Defines the schedule for one domain. Finds the nodes again once the domain is locked, since they can have changed.
 static AdmRc defineIn(const admCmdDesc& cmd, AdmChange& change, const ClientAction& wanted, const AdmNames& nodes,
                       AwaitedEvent& event)
 {

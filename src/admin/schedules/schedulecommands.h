@@ -27,7 +27,7 @@ struct ScheduleNames { // in capitals
 [[nodiscard]] AdmRc csLockForChange(const admCmdDesc& cmd, tmTxnDesc* txn, const Schedule& schedule);
 [[nodiscard]] AdmRc csFind(const admCmdDesc& cmd, tmTxnDesc* txn, Schedule& schedule); // reports a missing schedule
 
-// The operands that describe a schedule. Omitted ones leave it unchanged.
+// The operands that describe a schedule.
 struct ScheduleOperands {
     std::optional<ScheduleType> type{};
     std::optional<bool> isActive{}, isEnhanced{};
@@ -46,7 +46,7 @@ struct ScheduleOperands {
 // Applies the given operands to the schedule, and checks that the result is consistent.
 [[nodiscard]] AdmRc csApply(const admCmdDesc& cmd, const ScheduleOperands& given, Schedule& schedule, bool isNew);
 
-// The schedule's command, with its passwords masked unless this administrator may see them.
+// The schedule's command, with its passwords masked unless the administrator may see them.
 std::string csShownCommand(const Schedule& schedule, std::string_view administrator);
 
 // ---- The commands --------------------------------------------------------------------------------------------------

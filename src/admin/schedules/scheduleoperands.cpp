@@ -273,7 +273,7 @@ static AdmRc chooseCount(const admCmdDesc& cmd, const ScheduleOperands& given, S
     return RC_OK;
 }
 
-// Returns 0 if a month of this length has at least one of the days, else the last day that it lacks.
+// Returns 0 if a month of this length has at least one of the days, else the highest of the days.
 static int missingDay(const DaySet& days, int length)
 {
     int missing = 0;
@@ -286,7 +286,7 @@ static int missingDay(const DaySet& days, int length)
     return missing;
 }
 
-// Warns of each month that has none of the days. RC_SYNTAX: no month has any of them.
+// Warns of each month of the schedule that has none of the schedule's days. RC_SYNTAX: none of its months has any.
 static AdmRc csCheckMonthDays(const admCmdDesc& cmd, const Schedule& schedule, bool isNew)
 {
     if (csAllowsAny(schedule.months) || csAllowsAny(schedule.daysOfMonth)) return RC_OK;

@@ -1,4 +1,4 @@
-// Checks a script when it is stored and again before it runs, since other scripts that it runs can have changed.
+// Checks a script when it is defined or updated, and again before it runs: scripts that it runs can have changed.
 #include <algorithm>
 
 #include "admin/scripts/scripts.h"

@@ -120,7 +120,7 @@ static AdmRc AdmDefineScript(admCmdDesc& cmd)
     });
 }
 
-// The number of the next line: 1, 5, 10, 15 and so on.
+// The number for a line at the end: first 1, then 5, and from there on 5 more than the highest one.
 static std::uint32_t nextLine(const Rows& rows)
 {
     const std::uint32_t highest = rows.back().line;

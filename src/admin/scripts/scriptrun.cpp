@@ -177,7 +177,7 @@ void ScriptRun::take(int rc)
     isLookedAfter = false;
 }
 
-// Returns the last command's return code. If an earlier one has failed and no IF handled it, notes an error in `out`.
+// Returns the last command's code, or RC_CANCELED. An earlier failure that no IF has handled is noted in `cmd.out`.
 int ScriptRun::run(const std::vector<ScriptCommand>& commands)
 {
     (void)admHasFailed(cmd.out, RC_OK); // forgets earlier errors

@@ -1,4 +1,4 @@
-// Definitions of other servers, groups of servers, and commands that are sent to them.
+// Commands that are sent to other servers, and the names of servers and server groups.
 #pragma once
 
 #include <string>

@@ -1,4 +1,4 @@
-// DEFINE, UPDATE and DELETE SERVER. DEFINE reads its operands into a new row, UPDATE into each row to be changed.
+// DEFINE, UPDATE and DELETE SERVER. DEFINE reads its operands into a new entry, UPDATE into each entry to be changed.
 #include "admin/admoperand.h"
 #include "admin/servers/servers_private.h"
 #include "command/admchange.h"
@@ -56,7 +56,7 @@ static AdmRc readOperands(admCmdDesc& cmd, Purpose purpose, ServerEntry& server,
 }
 
 // Checks the authority to define or update a server. A server that registers itself has only shown that it knows this
-// server's password, so it may only define itself.
+// server's password, so it may name no server but itself.
 static AdmRc demand(const admCmdDesc& cmd, const std::string& name)
 {
     if (!cmd.isRegistration) return admDemand(cmd, admAuthSystem);

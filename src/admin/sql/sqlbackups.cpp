@@ -1,5 +1,5 @@
 // Backups as an SQL table. They are stored in the order of filespace ids, but shown in that of filespace names. So each
-// node is read in ranges of one filespace, state and type, in the order of the names. No locks are held between rows.
+// node is read in ranges of one filespace, state and type, in the order of the names.
 #include <algorithm>
 #include <map>
 

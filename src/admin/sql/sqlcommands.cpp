@@ -1,4 +1,4 @@
-// SELECT, and the commands on a session's cursors and settings, which only one command at a time uses.
+// SELECT, and the commands for a session's cursors and SQL settings.
 #include <list>
 
 #include "admin/admquery.h"
@@ -156,8 +156,8 @@ static bool openNow(SqlQuery& query, tmTxnDesc* txn, const AdmSqlSession& sessio
 
 // ---- SELECT --------------------------------------------------------------------------------------------------------
 
-// Interactive sessions must confirm long statements: those that read a table with a row for each stored object, and
-// those that have found no row after this time.
+// If the session confirms commands, SELECT asks first when it reads a table that can have a row for each stored object,
+// or when it has found no row after this time.
 static constexpr std::uint64_t patienceNs = 15'000'000'000;
 
 static AdmRc askFirst(const admCmdDesc& cmd)

@@ -1,5 +1,5 @@
-// CREATE SQLTABLE makes any table of the database readable with SELECT, for diagnosis. The types of the columns are
-// derived from the first row. Hidden columns, which hold passwords and keys, are null.
+// CREATE SQLTABLE makes a table of the database readable with SELECT, for diagnosis. The types of the columns are
+// derived from the first row. Columns that can hold passwords or keys are null.
 #include <map>
 
 #include "admin/sqlcatalog.h"
@@ -84,7 +84,7 @@ static SqlTableDesc describe(const MappedTable& table, const std::string& sqlNam
 
 // ---- Rows ----------------------------------------------------------------------------------------------------------
 
-static std::int64_t signedNumber(const tbColValue& value) // tables sort numbers as signed
+static std::int64_t signedNumber(const tbColValue& value) // tables sort u16 and u32 as signed
 {
     if (value.type() == tbColType::u16) return static_cast<std::int16_t>(value.number());
     return value.type() == tbColType::u32 ? static_cast<std::int32_t>(value.number())
@@ -106,7 +106,7 @@ static void give(SqlValue& to, const MappedColumn& column, const tbColValue& val
     if (value.isNull() || column.isHidden)
         to.setNull();
     else if (column.type.isText())
-        to.setText(textOf(value, column.isBinary || (!isKey && isBinary(value)))); // hexadecimal would reorder keys
+        to.setText(textOf(value, column.isBinary || (!isKey && isBinary(value)))); // keys must stay in order
     else if (column.type.isExact() && !isText)
         to.setDecimal(value.type() == tbColType::u64 ? SqlDecimal(value.number()) : signedNumber(value));
     else if (column.type.isDateOrTime() && isDate(value))

@@ -1,5 +1,5 @@
-// Readers for tables that are stored in the order of node and filespace ids, but shown in the order of names. They read
-// one node's filespaces at a time and sort them by name. No locks are held between rows.
+// Readers for tables that are stored in the order of ids, but shown in the order of the nodes' and filespaces' names.
+// They read one node's filespaces at a time and sort them by name.
 #pragma once
 
 #include <algorithm>

@@ -22,7 +22,7 @@ int sqlDeclareOptionSets(SqlDb& db)
          {"SEQNUMBER", &ClientOption::number},
          {"OPTION_VALUE", &ClientOption::value},
          {"FORCE", [](const ClientOption& option) { return option.isForced ? RESP_YES : RESP_NO; }},
-         {"OBSOLETE", [](const ClientOption&) { return false; }}, // no option is obsolete
+         {"OBSOLETE", [](const ClientOption&) { return false; }},
          {"WHEN_OBSOLETE", [](const ClientOption&) { return ""; }}}};
     return sqlDeclareAll(db, sets, options);
 }

@@ -41,7 +41,7 @@ static AdmRc defineClass(admCmdDesc& cmd)
     });
 }
 
-// Checks the changes before ssUpdateClass takes its lock, since looking at directories can take time.
+// Reads the operands before ssUpdateClass takes its lock: looking at directories can take time.
 static AdmRc updateClass(admCmdDesc& cmd)
 {
     ClassOperands operands;

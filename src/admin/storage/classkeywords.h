@@ -1,4 +1,4 @@
-// Keywords for device classes that several device types share.
+// Keywords that the classes of several device types share.
 #pragma once
 
 #include "admin/storage/classoperands.h"
@@ -7,7 +7,7 @@ AdmRc admIsBadForClass(const admCmdDesc& cmd, const char* keyword);
 AdmRc admTakeMountLimit(const admCmdDesc& cmd, const std::string& text, ClassChanges& to);
 AdmRc admTakeMountRetention(const admCmdDesc& cmd, const std::string& text, ClassChanges& to);
 AdmRc admTakeMountWait(const admCmdDesc& cmd, const std::string& text, ClassChanges& to);
-AdmRc admTakeMediaLibrary(const admCmdDesc& cmd, const std::string& text, ClassChanges& to); // no FILE library
+AdmRc admTakeMediaLibrary(const admCmdDesc& cmd, const std::string& text, ClassChanges& to);
 AdmRc admTakePrefix(const admCmdDesc& cmd, const std::string& text, ClassChanges& to);
 AdmRc admTakeCapacity(const admCmdDesc& cmd, const char* keyword, const std::string& text,
                       ClassAttribute DeviceClass::*attribute, ClassChanges& to);

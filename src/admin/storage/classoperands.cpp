@@ -1,4 +1,4 @@
-// Reads the operands of device classes. Knows the keywords of all device types, to report a keyword of another type.
+// Reads the operands of device classes.
 #include "admin/storage/classkeywords.h"
 
 #include "admin/storage/storagecommands.h"
@@ -76,7 +76,7 @@ static AdmRc takeShared(const admCmdDesc& cmd, const std::string& text, ClassCha
     return RC_OK;
 }
 
-// Directories must not have quotes or control characters: their volumes' names stand in quotes in command files.
+// The name of a FILE volume begins with its directory, and can stand in quotes in command files.
 static bool hasQuoteOrControl(std::string_view text)
 {
     return std::any_of(text.begin(), text.end(), [](unsigned char one) { return one < ' ' || one == '"'; });
@@ -211,7 +211,7 @@ static constexpr ClassKeyword removableKeywords[] = {
 
 // ---- SERVER --------------------------------------------------------------------------------------------------------
 
-// Reads MOUNTLIMIT, which limits sessions here: classes of type SERVER have no drives.
+// Refuses MOUNTLIMIT=DRIVES: classes of type SERVER have no drives.
 static AdmRc takeSessionLimit(const admCmdDesc& cmd, const std::string& text, ClassChanges& to)
 {
     return admFits(text, "DRIVES", 6) ? admIsBadForClass(cmd, "MOUNTLIMIT") : admTakeMountLimit(cmd, text, to);
@@ -254,7 +254,7 @@ static void setServerDefaults(ClassChanges& to)
     to.set(&DeviceClass::retryInterval, ssClassNumber(30U));
 }
 
-// With archive retention protection, no class of type SERVER can be defined: its server could delete protected data.
+// With archive retention protection, no class of type SERVER can be defined: the other server could delete the data.
 static AdmRc checkServerClass(const admCmdDesc& cmd, const ClassChanges& to)
 {
     if (admIsArchRetProt()) return admRefuse(cmd, RC_SYNTAX, PVR_ARCHRETPROT_DEV_NOT_ALLOWED);
@@ -449,6 +449,6 @@ AdmRc admDescribeChanges(const admCmdDesc& cmd, const ClassOperands& operands, c
     if (const AdmRc rc = takeAll(cmd, operands, *type, to)) return rc;
     for (const auto& [attribute, value] : to.attributes)
         if (attribute == &DeviceClass::isWorm && value != one.isWorm)
-            return admRefuse(cmd, RC_SYNTAX, ATTRIB_CANT_UPDATE, "WORM"); // WORM volumes stay WORM
+            return admRefuse(cmd, RC_SYNTAX, ATTRIB_CANT_UPDATE, "WORM");
     return checkWhole(cmd, *type, {one}, to);
 }

@@ -1,4 +1,4 @@
-// The operands of device classes: a row for each device type, for commands, queries and device configuration files.
+// The operands of device classes, with a row for each device type.
 #pragma once
 
 #include "command/command.h"
@@ -22,7 +22,7 @@ struct DeviceTypeRow {
     AdmRc (*checkWhole)(const admCmdDesc& cmd, const DeviceClass& one) = nullptr; // whether all attributes fit together
 };
 const DeviceTypeRow* admDeviceType(DeviceType type); // null: none, as for DISK
-std::string admDefineClassText(const DevClass& one); // its DEFINE DEVCLASS command; empty: none
+std::string admDefineClassText(const DevClass& one); // the command that defines the class; empty: none
 
 struct ClassOperands {
     std::string name{};
@@ -32,7 +32,7 @@ struct ClassOperands {
     };
     std::vector<Given> given{};
 };
-// Reads the name and the typed keywords. Which of them are valid depends on the device type.
+// Reads the name and the keywords, without checking whether the keywords fit the device type.
 [[nodiscard]] AdmRc admReadClassOperands(admCmdDesc& cmd, ClassOperands& operands);
 // Convert the operands to attributes of a new class, or to changes of an old one. This can wait for the file system.
 [[nodiscard]] AdmRc admDescribeNewClass(const admCmdDesc& cmd, const ClassOperands& operands, ClassChanges& to);

@@ -38,8 +38,8 @@ static std::string replaceWords(std::string_view text, const AdmCommandVolume& v
     return made;
 }
 
-// Appends the command to `lines`. A line that is too long is continued on the next one, unless the command has line
-// ends of its own. Returns 0, or the length limit that was exceeded.
+// Appends the command to `lines`. A long command without line ends is divided into lines that continue each other.
+// Returns 0, or the length limit that the command or one of its own lines exceeds.
 static std::size_t breakLines(std::string_view made, std::string& lines)
 {
     const bool hasLines = made.find('\n') != made.npos;

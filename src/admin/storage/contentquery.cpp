@@ -23,13 +23,13 @@ struct FileNames {
 };
 
 struct StoredFile {
-    const FileNames& names() const; // read on first use, since many rows need no names
+    const FileNames& names() const; // read on first use
 
     tmTxnDesc* txn = nullptr;
     BfContent bitfile{};
     bool isCopied = false; // whether a copy pool has the bitfile, if the reader looks for copies
     StoredObject object{};
-    std::size_t number = 0, count = 0; // the object's position in its aggregate, from 1; 0: in no aggregate
+    std::size_t number = 0, count = 0; // object `number` of `count` in its aggregate; 0: in none
     std::string volume{};              // only for CONTENTS
     mutable std::optional<FileNames> itsNames{};
 };

@@ -78,7 +78,7 @@ private:
 AdmRc LibraryFitter::makeLibrary()
 {
     Library found{library};
-    MmsRc rc = MmsLockUniverse(change, LockMode::exclusive); // keeps the library and its drives unchanged
+    MmsRc rc = MmsLockUniverse(change, LockMode::exclusive); // nobody else changes the library or its drives
     if (!rc) rc = MmsFetchLibrary(change, found);
     if (!rc) {
         if (found.type != LibraryType::file) {

@@ -1,4 +1,4 @@
-// Libraries of shared FILE classes: the server defines them, with as many drives as volumes can be open at once.
+// Libraries of shared FILE classes, which the server defines together with their drives.
 #pragma once
 
 #include "command/admchange.h"

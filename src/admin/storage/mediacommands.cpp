@@ -1,5 +1,5 @@
-// MOVE MEDIA and QUERY MEDIA: pool volumes that are removed from a full library and stored outside until they are
-// needed again.
+// MOVE MEDIA, QUERY MEDIA and the table MEDIA: pool volumes in automated libraries, and those that are stored outside
+// until they are needed again.
 #include <algorithm>
 
 #include "admin/admquery.h"

@@ -103,7 +103,7 @@ static AdmRc queryOccupancy(admCmdDesc& cmd)
                                       {"NAMETYPE", aFsNameType(wanted.filespaces)},
                                       {"CODETYPE", aFsCodeType(wanted.filespaces)}}))
         return rc;
-    // Objects never share data: QUERY RBSOCCUPANCY finds nothing, unless `sharedObjects` makes it a QUERY OCCUPANCY.
+    // Objects share no data: without the option, QUERY RBSOCCUPANCY finds nothing.
     if (cmd.name == "QUERY RBSOCCUPANCY" && !options.sharedObjects) return admNothingFits(cmd);
     AdmNames nodeNames;
     if (const AdmRc rc = admReadFsNames(cmd, wanted.filespaces)) return rc;
@@ -262,7 +262,7 @@ private:
     const bool ofVolumes;
     SqlDirectoryReader<Node> nodes;
     Wanted wanted{};
-    std::vector<SqlValue> first{}; // the key of the first row, or of the row before it
+    std::vector<SqlValue> first{}; // the scan begins at this key, or right behind it
     bool isInclusive = true;
     std::vector<Share> shares{}; // of the current node
     std::size_t at = 0;

@@ -161,7 +161,7 @@ static AdmRc refuseList(const admCmdDesc& cmd, SsRc rc, const PoolRequest& reque
     }
 }
 
-// Refuses a pool for its data format. Pools of file servers cannot be combined with other pools, and lack some options.
+// Pools for tapes of file servers cannot be combined with other pools, and lack some options.
 static AdmRc refuseFormat(const admCmdDesc& cmd, SsRc rc, const PoolRequest& request)
 {
     if (rc != ssBadForFormat) {
@@ -296,7 +296,7 @@ static AdmRc updatePool(admCmdDesc& cmd)
 
 // ---- RENAME and DELETE ---------------------------------------------------------------------------------------------
 
-// Authority over a pool refers to its name. It is moved to the new name, or deleted if there is none.
+// Moves the authority over a pool to the pool's new name, or deletes it if `to` is empty.
 static AdmAnswer moveRights(tmTxnDesc* txn, const std::string& from, const std::string& to = {})
 {
     std::vector<ScopedHolder> holders;

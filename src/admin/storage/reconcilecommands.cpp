@@ -1,5 +1,4 @@
 // RECONCILE VOLUMES: compares the volumes of device classes of type SERVER with what the other servers have stored.
-// Each server's list is read first; volumes that are written after that are left for the next run.
 #include <map>
 #include <set>
 
@@ -202,7 +201,8 @@ Reconciling::Result Reconciling::AdmMarkVolumeUnavailable(const std::string& nam
     return rc ? Result::failed : Result::ok;
 }
 
-// Reports a volume that the other server lacks or has marked for deletion. FIX=YES removes the mark of an intact one.
+// Reports a volume that the other server lacks or has marked for deletion. FIX=YES removes the mark of an intact one,
+// and makes volumes in pools unavailable.
 Reconciling::Result Reconciling::treatMissing(const DevClass& devClass, const std::string& name,
                                               const LocalVolume& local)
 {

@@ -124,7 +124,7 @@ static AdmRc findVolumes(const admCmdDesc& cmd, tmTxnDesc* txn, std::string_view
     return request.volumes.empty() ? admRefuse(cmd, RC_SYNTAX, ADM_INV_VOLUME_NAME, std::string(list)) : RC_OK;
 }
 
-// Marks the volume as destroyed, so that it is not read any more. An empty volume stays as it is.
+// Marks the volume as destroyed, so that it is not read any more. An empty volume that this would delete stays.
 static AdmRc markDestroyed(const admCmdDesc& cmd, const PoolVolume& volume, bool& isGone)
 {
     tmTxn txn(HERE);

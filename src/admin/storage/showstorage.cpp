@@ -229,7 +229,7 @@ static void showPools(outStreamDesc* out)
     for (const StoragePool& pool : pools) showPool(out, txn, pool);
 }
 
-// The server never formats volumes for storage agents, since they need no preformatted ones.
+// The server formats no volumes for storage agents.
 static void showFormats(outStreamDesc* out) { outPrintf(out, "No stg pools have run a lfvol format process.~"); }
 
 static constexpr AdmCommandRow rows[] = {

@@ -1,5 +1,4 @@
-// RECREATE BITVECTORS: repairs disk volumes that have lost their maps of free blocks, while the server is running. The
-// start mode AUDITDB checks all maps against the contents of the volumes.
+// RECREATE BITVECTORS: makes a new map of free blocks for each disk volume that has lost its map.
 #include "admin/storage/storagecommands.h"
 #include "output/outmsg.h"
 #include "process/process.h"

@@ -1,4 +1,4 @@
-// The operands of device classes for tapes and optical disks. The types differ only in formats and a few keywords.
+// The operands of device classes for tapes and optical disks, and for the tapes of file servers.
 #include "admin/storage/classkeywords.h"
 #include "admin/storage/storagecommands.h"
 #include "device/optical/pvroptical.h"
@@ -73,7 +73,7 @@ static AdmRc check(const admCmdDesc& cmd, const ClassChanges& to)
     return admClassMustHave(cmd, to, &DeviceClass::library, "LIBRARY", *pvrTypeOf({.type = to.type}));
 }
 
-// WORM tapes cannot be scaled. Encryption by LTO drives needs the fourth generation or later, and no WORM tapes.
+// WORM tapes cannot be scaled. LTO drives encrypt only from the fourth generation on, and no WORM tapes.
 static AdmRc checkWhole(const admCmdDesc& cmd, const DeviceClass& one)
 {
     if (ssNumberOf(one.isWorm) == 1 && ssNumberOf(one.scaledCapacityPct).value_or(100) != 100)
@@ -100,7 +100,7 @@ static std::string describe(const DevClass& one)
     std::string text = std::string("FORMAT=") + (format ? format->name : "DRIVE");
     if (one.hasOwnCapacity) text += " ESTCAPACITY=" + std::to_string(one.capacity >> 10) + "K";
     if (!isOpticalType(one.type)) text += " PREFIX=" + one.prefix;
-    text += " LIBRARY=" + one.library + describeMounts(one); // not last: it may end with "-", which continues a line
+    text += " LIBRARY=" + one.library + describeMounts(one); // not last: a name that ends with "-" continues the line
     if (tape.canBeWorm) text += std::string(" WORM=") + (one.isWorm ? "YES" : "NO");
     if (tape.canEncrypt)
         text += std::string(" DRIVEENCRYPTION=") + encryptions[static_cast<std::size_t>(one.encryption)];
@@ -151,7 +151,7 @@ std::span<const DeviceTypeRow> admTapeClasses()
 
 // ---- NAS -----------------------------------------------------------------------------------------------------------
 
-// MOUNTRETENTION can only be 0: a file server releases the tape at the end of the image.
+// MOUNTRETENTION can only be 0: a file server's tape is dismounted as soon as it is not used.
 static AdmRc takeNoRetention(const admCmdDesc& cmd, const std::string& text, ClassChanges& to)
 {
     std::uint32_t minutes = 1;

@@ -1,4 +1,4 @@
-// SHOW TRANSFERSTATS: the speed of a pool's latest migration, backup and reclamation.
+// SHOW TRANSFERSTATS: times and amounts of a pool's latest migration, backup and reclamation.
 #include "admin/storage/storagecommands.h"
 #include "kernel/format.h"
 #include "movement/poolrun.h"

@@ -1,5 +1,5 @@
-// AUDIT VOLUME. Each volume is read by a process of its own, several at the same time if requested. Changes are
-// committed after each bitfile, so an interrupted audit keeps what it has done.
+// AUDIT VOLUME. Each volume with files is audited by a process of its own, several at the same time if requested.
+// Changes are committed after each bitfile, so an interrupted audit keeps what it has done.
 #include "admin/storage/storagecommands.h"
 #include "bitfile/bfaudit.h"
 #include "bitfile/bfcopy.h"
@@ -25,7 +25,7 @@ namespace
 enum class Fix { no, yes, preview };
 struct AuditOptions {
     Fix fix = Fix::no;
-    bool takesFiles = false, takesPhysical = false; // look up files in the inventory; read the space of deleted files
+    bool takesFiles = false, takesPhysical = false; // asks the inventory for files; reads the space of deleted ones
     bool forcesDeletion = false, bypassesIo = false;
     bool keepsToRange = false, skipsPartial = false, isQuiet = false;
     ObjectRange range{};
@@ -142,9 +142,9 @@ static bool isInGroup(tmTxnDesc* txn, std::uint64_t id)
     return rc ? rc != imNotFound : (imGetGroupMap(backup) & (imPeerMember | imPeerLeader)) != 0;
 }
 
-// Decides which bad files are deleted: all that the inventory does not know, and those in primary pools, except cached
-// copies and files under retention. Without FORCEDELETION=YES, files in primary pools also stay if they are in backup
-// groups, if another copy may be good, or if an I/O error has prevented reading.
+// Decides which bad files FIX=YES deletes: all that the inventory does not know, and those in primary pools, except
+// cached copies and files under retention. Without FORCEDELETION=YES, files in primary pools also stay if they are in
+// backup groups, if another copy may be good, or if an I/O error has prevented reading.
 BfRc VolumeAudit::decide(const BfContent& bitfile, std::vector<Audited>& objects)
 {
     BfReadTest copies(session, txn, {}, options.fix != Fix::preview);
@@ -313,7 +313,7 @@ bool VolumeAudit::run()
 
 namespace
 {
-struct AuditRun { // the processes take the next volume when they have finished one
+struct AuditRun { // a process that has finished its volume starts the next process
     AuditRun(std::string command, const AuditOptions& options, std::vector<std::string> volumes)
         : command(std::move(command)), options(options), volumes(std::move(volumes))
     {
@@ -368,7 +368,7 @@ static AdmRc checkState(const admCmdDesc& cmd, const PoolVolume& volume, const V
 
 static void beginNext(const AuditRunPointer& run);
 
-// Begins the audit of one volume. `process` stays 0 if the volume is empty: that needs no process.
+// Begins the audit of one volume. An empty one needs no process: `process` stays 0.
 static AdmRc beginAudit(const admCmdDesc& cmd, const AuditRunPointer& run, const std::string& name,
                         ProcessNumber& process)
 {

@@ -74,7 +74,7 @@ static AdmRc makeAndDefine(const admCmdDesc& cmd, const VolumeRequest& volume, p
     return !psMakeVolume(file, cmd.out, take) && file.result == FMT_CANCELLED ? RC_CANCELED : rc;
 }
 
-// Creates one file. Unless the command waits, this is done in the background, and the server's log gets the messages.
+// Creates one volume. Unless the command waits, this is done in the background, with messages in the server's log.
 static AdmRc make(const admCmdDesc& cmd, const Definition& definition, const std::shared_ptr<psVolumeFormat>& file)
 {
     const auto result = std::make_shared<AdmRc>(RC_ERROR);
@@ -154,7 +154,7 @@ static AdmRc makeOrDefine(const admCmdDesc& cmd, Definition& definition)
         if (const AdmRc rc = ssFindPool(cmd, txn, pool)) return rc;
     }
     std::string& full = definition.volume.name;
-    full = ssFullVolName(pool, full); // called only once: each call takes the next directory
+    full = ssFullVolName(pool, full); // a second call could choose another directory
     if (const AdmRc rc = admDemandPlace(cmd, full)) return rc;
     if (definition.megabytes) {
         const AdmRc rc = checkNewFiles(cmd, pool, definition);
@@ -198,7 +198,7 @@ static AdmRc updateOne(const admCmdDesc& cmd, const std::string& name, const std
 {
     tmTxn txn(HERE);
     const SsRc rc = txn ? ssUpdateVolume(txn, cmd.administrator, name, change) : ssNoMemory;
-    if (rc == ssNoVol || rc == ssVolHasData) return RC_OK; // the volume was just deleted, or is not empty
+    if (rc == ssNoVol || rc == ssVolHasData) return RC_OK; // the volume has just been deleted or written to
     if (rc && rc != ssVolDeleted) {
         const AdmRc told = ssReply(cmd, rc,
                                    {{ssVolMustBeOffline, ADM_VOLUME_STILL_ONLINE, RC_OK},

@@ -1,5 +1,5 @@
-// DELETE VOLUME. An empty volume is deleted at once. With DISCARDDATA=YES, a process first deletes the data. It commits
-// several times, so an interrupted deletion keeps what it has done.
+// DELETE VOLUME. An empty volume is deleted at once. With DISCARDDATA=YES, a process first deletes the data, and
+// commits in between, so that an interrupted deletion keeps what it has done.
 #include "admin/fsnames.h"
 #include "admin/storage/storagecommands.h"
 #include "bitfile/bfdelvol.h"
@@ -148,7 +148,7 @@ static Message<Text> whyItStays(SsRc rc)
                                 : Message<Text>{0};
 }
 
-// Deletes the empty volume. Waits a while, since a scratch volume is in use until the server itself has deleted it.
+// Deletes the empty volume. Tries for some seconds, since the server may just be deleting a scratch volume itself.
 bool VolumeDeletion::removeVolume() const
 {
     static constexpr int mostTries = 50;

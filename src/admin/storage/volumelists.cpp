@@ -22,7 +22,7 @@ struct Wanted {
     std::optional<PoolType> type = PoolType::primary; // none: any
     bool makesCommands = false;
     std::string command{};             // &VOL stands for the volume
-    std::optional<std::string> file{}; // for the commands; empty: the log
+    std::optional<std::string> file{}; // for the commands; "": the log
     ObjectRange range{};
 };
 

@@ -1,5 +1,5 @@
-// The directories in which administrators without system authority may let the server create files. Without this limit,
-// a volume could be placed where programs read keys or commands, with contents chosen by a node.
+// Limits the directories in which administrators without system authority can have the server create files. Else they
+// could place a volume where programs read keys or commands, with contents chosen by a node.
 #include <set>
 
 #include "admin/storage/spacetriggers.h"
@@ -12,7 +12,7 @@
 #include "platform/file.h"
 #include "storage/sstables.h"
 
-// Collects the directories of existing volumes, device classes and triggers. The names are not resolved, since a file
+// Collects the directories of volumes, device classes and triggers. Links in their names are not followed, since a file
 // system that does not answer would block the command.
 static std::set<std::string> placesOfVolumes(const admCmdDesc& cmd)
 {

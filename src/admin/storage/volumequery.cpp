@@ -158,7 +158,7 @@ static Cell location(Volume volume)
 }
 static Cell sides(Volume volume) { return volume.status.sequential ? Cell(asSidesOf(volume.id)) : Cell(); }
 static Cell agentsMayUse(Volume volume) { return volume.status.sequential ? Cell(RESP_NO) : Cell(); }
-static Cell ofOtherTypes(Volume) { return {}; } // no value of its own: see the volume's device class
+static Cell ofOtherTypes(Volume) { return {}; } // always empty: QUERY DEVCLASS shows the scale
 static Cell keyManager(Volume volume) { return volume.status.sequential && asHasKey(volume.id) ? RESP_KVS : Cell(); }
 
 static constexpr AdmColumn<VolumeView> columns[] = {

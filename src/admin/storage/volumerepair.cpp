@@ -1,5 +1,5 @@
 // REPAIR STGVOLS and REPAIR VOLSEG free the space on volumes that belongs to no file. Only one REPAIR STGVOLS runs at a
-// time. It works in the order of the volumes' ids, and continues after an interruption where it stopped.
+// time. After an interruption, the next one continues behind the last volume tried.
 #include "admin/storage/storagecommands.h"
 #include "bitfile/bfaudit.h"
 #include "messages/command.h"
@@ -14,7 +14,7 @@ namespace
 struct RepairState {
     std::string key = "SSGAKEY_REPAIR_STGVOL"; // fixed
     std::uint32_t highestVolume = 0;           // at the start of the repair
-    std::uint32_t last = 0;                    // the last finished volume
+    std::uint32_t last = 0;                    // the last volume tried
 };
 } // namespace
 static const Table<RepairState> repairStates{

@@ -1,5 +1,5 @@
-// DAUDIT checks the definitions of the web interface: unknown or unused names, titles without a message, and tables and
-// columns that SELECT does not know. It changes nothing.
+// DAUDIT reports errors in the definitions of the web interface, such as unknown or unused names, titles without a
+// message, and tables or columns that SELECT does not know. It changes nothing.
 #include <algorithm>
 #include <set>
 

@@ -1,5 +1,5 @@
-// The commands that define the contents of the web interface. Definitions usually come from files with hundreds of
-// commands. Each definition is checked by itself; DAUDIT checks all together.
+// The commands that define the contents of the web interface. Usually they come from files with hundreds of commands.
+// DAUDIT checks whether all definitions fit together.
 #include <atomic>
 
 #include "admin/web/webcommands.h"
@@ -11,7 +11,7 @@
 #include "web/htpage.h"
 #include "web/id.h"
 
-static std::atomic<bool> isQuiet; // no confirmations until the server ends
+static std::atomic<bool> isQuiet; // definitions are not confirmed; stays set until the server ends
 
 // ---- Values --------------------------------------------------------------------------------------------------------
 
@@ -28,7 +28,7 @@ static AdmValue aCapital(std::string& to, std::size_t longest)
 static AdmValue aWebName(std::string& to) { return aCapital(to, longestName); }
 static AdmValue aFile(std::string& to) { return aCapital(to, longestFile); }
 static AdmValue aTitle(std::uint32_t& to) { return aNumber(to, 1, 65535); }
-static AdmValue aSequence(std::optional<std::uint32_t>& to) // negative: the next free number
+static AdmValue aSequence(std::optional<std::uint32_t>& to) // negative: the number after the last one
 {
     return [&to](std::string_view text) { return text.starts_with('-') || aNumber(to, 0, UINT32_MAX)(text); };
 }
@@ -142,7 +142,7 @@ static int fetchMember(tmTxnDesc* txn, IdMember type, const std::string& name)
     return type == IdMember::ofClass ? idClassQuery(txn, name, ofClass) : idTaskQuery(txn, name, task);
 }
 
-// Only warns of a missing object, since it may be defined later in the same file.
+// Only warns of what is missing, since it may be defined later in the same file.
 static int warnIfMissing(const admCmdDesc& cmd, tmTxnDesc* txn, IdMember type, const std::string& name)
 {
     const int rc = fetchMember(txn, type, name);

@@ -1,5 +1,5 @@
-// For each disk pool and copy pool, the id below which all bitfiles have copies: the next backup starts there. It is
-// kept in memory only. Adding a bitfile with a lower id lowers it; losing a copy sets it to 0.
+// Keeps in memory, for each disk pool and copy pool, the id below which all bitfiles have copies: the next backup
+// starts there. A new bitfile with a lower id lowers it; a lost copy sets it to 0.
 #include "bitfile/bf_private.h"
 #include "bitfile/bfbackup.h"
 #include "platform/mutex.h"

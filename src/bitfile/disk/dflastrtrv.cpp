@@ -1,5 +1,5 @@
-// The date when a disk copy was last read, from which MIGDELAY counts. A thread writes the dates in batches, so that
-// readers do not wait for each other's locks.
+// The dates when copies in disk pools were last read, from which MIGDELAY counts. A thread writes them in batches, so
+// that readers need not wait.
 #include <set>
 
 #include "bitfile/bf_private.h"
@@ -41,7 +41,7 @@ static BfRc DfUpdateLastRtrv(tmTxnDesc* txn, const Retrieved& one)
     return isCached ? dfRankCached(txn, row) : bfOk;
 }
 
-// Updates the dates of some copies. Copies that were moved or are locked keep their old date.
+// Updates the dates of some copies. Those that are gone or locked are skipped.
 static void update(const std::set<Retrieved>& batch)
 {
     tmTxn txn(HERE);

@@ -1,5 +1,5 @@
-// Deleted data in shredding disk pools. A deleted copy stays recorded until it has been overwritten. An aggregate
-// with some deleted files is first rebuilt without them, so that only deleted data is overwritten.
+// Deleted data in shredding disk pools. A deleted copy stays recorded until it has been overwritten. An aggregate with
+// some deleted files is rebuilt without them, and the old copy is overwritten.
 #include "bitfile/bfauditdb_private.h"
 #include "bitfile/bfcopy.h"
 #include "bitfile/bfshred.h"
@@ -131,7 +131,7 @@ BfRc bfQueryShredStatus(tmTxnDesc* txn, BfShredStatus& status)
     return bfTableRc(HERE, rc, DIAG_TB_FETCH, shredList);
 }
 
-// Checks that all deleted data is in the list. Otherwise it would never be overwritten, nor its space be freed.
+// Checks that all deleted copies are in the list. Without an entry, a copy is never overwritten, nor its space freed.
 void dfAuditShredList(AuditControl& control, AuditTables& tables)
 {
     std::set<std::pair<std::int32_t, std::uint64_t>> listed; // pool and bitfile
@@ -177,12 +177,12 @@ private:
 
     BfSession& session;
     BfShredding& figures;
-    ShredEntry lastForRoom{}; // the last entry that makeRoom() has tried
+    ShredEntry lastForRoom{}; // the last entry that makeRoom() has read
     bool canMakeRoom = true;  // entries that would free space may be waiting
 };
 } // namespace
 
-// Reads the entries after `last` that can be processed together, and sets `last` to the last one.
+// Reads the next entries after `last` that can be processed together, and sets `last` to the last of them.
 BfRc Pass::readSome(Kind wanted, ShredEntry& last, Step& step)
 {
     static constexpr std::uint64_t mostFiles = 64, mostBytes = 64 << 20;
@@ -209,7 +209,7 @@ BfRc Pass::readSome(Kind wanted, ShredEntry& last, Step& step)
 }
 
 // Locks an entry's bitfile and reads the entry again, since its transaction may have been undone. A bitfile that is not
-// marked as deleted is kept, whatever the list says.
+// marked as deleted is kept; only its entry goes.
 BfRc Pass::find(tmTxnDesc* txn, const ShredEntry& listed, std::vector<Waiting>& found) const
 {
     Waiting one{listed};
@@ -257,7 +257,7 @@ BfRc Pass::shred(const Step& step)
     return bfOk;
 }
 
-// Overwrites deleted bitfiles to free space. Failures are ignored: each entry is tried again and reported in its turn.
+// Overwrites deleted bitfiles to free space. Failures are ignored, since run() tries the entries again.
 void Pass::makeRoom()
 {
     for (Step step; !readSome(Kind::bitfile, lastForRoom, step) && !step.empty() && !mustEnd(); step.clear())
@@ -265,7 +265,7 @@ void Pass::makeRoom()
             for (const ShredEntry& one : step) (void)shred({one});
 }
 
-// Rebuilds an aggregate without its deleted files. If it is gone or was rebuilt already, only the entry is deleted.
+// Rebuilds an aggregate without its deleted files. If it is gone or was rebuilt already, only deletes the entry.
 BfRc Pass::rebuildIn(const ShredEntry& entry, std::int32_t pool)
 {
     tmTxn txn(HERE);
@@ -294,8 +294,8 @@ BfRc Pass::rebuildIn(const ShredEntry& entry, std::int32_t pool)
     return txn.end() == tmOk ? bfOk : bfAborted;
 }
 
-// If the pool is too full to rebuild the aggregate, deleted bitfiles are overwritten first. If that is not enough, the
-// aggregate is moved to the next pool.
+// Rebuilds an aggregate. If the pool is too full, deleted bitfiles are overwritten first. If that is not enough, the
+// aggregate is moved to the next pool, if there is one.
 BfRc Pass::rebuild(const ShredEntry& entry)
 {
     BfRc rc = rebuildIn(entry, entry.pool);
@@ -312,7 +312,7 @@ BfRc Pass::rebuild(const ShredEntry& entry)
     return rebuildIn(entry, pool.next);
 }
 
-// Deletes the volume. If it still has data, the entry stays for the next pass.
+// Deletes the volume. If it still has data or is in use, the entry stays for the next pass.
 static BfRc deleteVolume(const ShredEntry& entry)
 {
     VolumeName volume{entry.volume};
@@ -341,7 +341,7 @@ void Pass::note(const ShredEntry& entry, BfRc rc)
     figures.skippedBytes += bytes;
 }
 
-// Processes all entries of one kind. Deleted bitfiles are overwritten step by step, and after a failure one by one.
+// Processes all entries of one kind. Deleted bitfiles are overwritten several at a time, after a failure one by one.
 BfRc Pass::run(Kind wanted)
 {
     ShredEntry last;

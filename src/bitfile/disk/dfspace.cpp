@@ -48,7 +48,7 @@ void dfNoteUsage(std::int32_t pool, const BfTxn::Change& by)
     if (by.more.bytes) dfTellWatch(pool, by.more.bytes);
 }
 
-// The lock keeps out transactions that change clusters: they delete the rows of candidates and insert them anew.
+// Locks the pool, since transactions that change clusters delete the rows of candidates and insert them anew.
 BfRc bfFindMigratable(tmTxnDesc* txn, std::int32_t pool, const std::function<bool(std::uint32_t)>& take)
 {
     static constexpr auto lock = static_cast<std::uint32_t>(BfLock::diskPool);
@@ -142,7 +142,7 @@ static BfRc eraseCached(tmTxnDesc* txn, const CachedBitfile& row, std::uint64_t&
     return removed == bfNotFound ? bfOk : removed;
 }
 
-// Deletes cached copies until enough space is free. Never waits for a lock, since the caller may hold some.
+// Deletes cached copies until enough space is free. Skips locked bitfiles, since the caller itself may hold the lock.
 bool dfFreeCachedSpace(std::int32_t pool, std::uint64_t bytes)
 {
     static constexpr std::uint64_t least = 1 << 20;

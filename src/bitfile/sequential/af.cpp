@@ -1,4 +1,4 @@
-// The copies in sequential pools. Each volume's usage by cluster is recorded, for collocation and for emptying volumes.
+// The copies in sequential pools. A cluster's usage is recorded for the pool, and for each of its volumes.
 #include "bitfile/bf_private.h"
 #include "bitfile/bfbackup.h"
 #include "messages/bitfile.h"
@@ -87,8 +87,8 @@ static BfRc afSetDamaged(tmTxnDesc* txn, const BfCopy& copy, bool isDamaged)
 
 // ---- Wrong figures -------------------------------------------------------------------------------------------------
 
-// Counts a cluster's usage anew from the rows of its files, which the transaction has already changed. Called when the
-// recorded usage turns out to be wrong.
+// Counts a cluster's usage anew when the recorded one is wrong. The transaction has already changed the rows of the
+// cluster's bitfiles.
 static BfRc countCluster(tmTxnDesc* txn, const BfCluster& in, BfUsage& usage)
 {
     int rc;
@@ -195,7 +195,7 @@ static BfRc afChangeCluster(tmTxnDesc* txn, const BfCluster& in, const BfTxn::Ch
 
 // ---- Deleted files in aggregates -----------------------------------------------------------------------------------
 
-// Updates how much of each volume is wanted. In active-data pools, files are subtracted when they become inactive.
+// Updates how much of each volume is needed. In active-data pools, files are subtracted when they become inactive.
 static BfRc afChangeDeadPart(tmTxnDesc* txn, const BfCopy& copy, double before, double now)
 {
     if (poolTypeOf(copy.cluster.pool) == PoolType::activeData) return bfOk;

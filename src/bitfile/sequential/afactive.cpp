@@ -1,12 +1,12 @@
-// Active-data pools keep copies of active backup versions. An inactive one is deleted if it is a bitfile of its own and
-// other pools have it. In an aggregate it remains until reclamation: volumes record how much of their data is wanted.
+// Active-data pools have copies of active backup versions. When a version becomes inactive, its copy is deleted if
+// other pools have the version, too. In an aggregate it remains, but no longer counts as needed data.
 #include "bitfile/bf_private.h"
 #include "bitfile/bfinventory.h"
 #include "storage/sequential/as.h"
 
 static bool isInActivePool(const BfCopy& copy) { return poolTypeOf(copy.cluster.pool) == PoolType::activeData; }
 
-static BfRc changeWanted(tmTxnDesc* txn, const BfCopy& copy, double part) // `part`: of the copy, from -1 to 1
+static BfRc changeWanted(tmTxnDesc* txn, const BfCopy& copy, double part) // `part` of the copy: -1 to 1
 {
     for (const SsSegment& at : copy.stored.segments) {
         const auto bytes = static_cast<std::int64_t>(static_cast<double>(at.size) * part);
@@ -89,6 +89,6 @@ BfRc AfIncrActiveLogOcc(tmTxnDesc* txn, std::uint64_t id)
 {
     BfTxn* const part = BfParticipate(txn);
     if (!part) return bfNoMemory;
-    if (ssAreActivePoolsDefined(txn)) part->lessCopiedTo.insert(bfAnyActivePool); // its copy may have been deleted
+    if (ssAreActivePoolsDefined(txn)) part->lessCopiedTo.insert(bfAnyActivePool); // the version may lack a copy
     return changeLogOcc(txn, id, 1);
 }

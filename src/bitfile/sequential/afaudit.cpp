@@ -1,9 +1,9 @@
-// The audit of what sequential pools record besides their files: usage by node, and by volume.
+// The audit of sequential pools: their usage by node and group, in all and on each volume.
 
 #include "bitfile/bfauditdb_private.h"
 #include "messages/bitfile.h"
 
-// Corrects the file's node and group from the inventory, unless a usage row of the file's first volume confirms them.
+// Corrects the file's node and group from the inventory, unless volumeClusters has them for the file's first volume.
 template <>
 void SequentialFileAudit::correctCluster(SequentialBitfile& row, const std::vector<BitfileSegment>& segments)
 {
@@ -91,7 +91,7 @@ static bool isSame(const VolumeContent& a, const VolumeContent& b)
     return std::tie(a.pool, a.id, a.number) == std::tie(b.pool, b.id, b.number);
 }
 
-// Checks the rows of damaged copies and of backups, and partialContents: the places of all files with several segments.
+// Checks partialContents, damagedSequentialCopies and backupOptimizations.
 template <> void SequentialFileAudit::checkReferences()
 {
     const auto isInParts = [this](const VolumeContent& place) {

@@ -1,6 +1,6 @@
-// Records how far a volume has been copied to another pool, where the next backup continues. A backup inserts the row
-// before it examines the volume. When a copy is lost meanwhile, the row is deleted, the backup does not write it again,
-// and the next backup starts at the volume's beginning.
+// Records up to which place a volume has been copied to another pool. The next backup continues at that place. A backup
+// inserts the row before it examines the volume. If a copy is lost meanwhile, the row is deleted, and the next backup
+// starts at the volume's beginning.
 #include "bitfile/bfbackup.h"
 
 #include "bitfile/bf_private.h"
@@ -34,7 +34,7 @@ BfRc AfGetBackupOptimization(std::uint32_t volume, std::int32_t pool, BfVolumePl
     if (found && found != bfNotFound) return found;
     place = {row.start, row.offset};
     if (!found) return bfOk;
-    VolumeCluster any; // a row for an empty or deleted volume would never be deleted
+    VolumeCluster any; // empty and deleted volumes need no row
     if (const int rc = volumeClusters.first(txn, any, volume))
         return rc == tbNotFound ? bfOk : bfTableRc(HERE, rc, DIAG_TB_FETCH, volumeClusters);
     const BfRc rc = bfInsert(txn, backupOptimizations, row);

@@ -5,8 +5,8 @@
 //     if (MmsRc rc = MmsMountVolume(mount, drive)) return rc;      // mount.volume: the volume that was chosen
 //     ... drive.device() ...                                       // the volume leaves the drive when `drive` ends
 //
-// What differs between library types is in a table with a row for each. The rows of libraries and drives are also kept
-// in memory, with the present use of each drive.
+// What differs between library types is in a table with a row for each. Libraries and drives are also kept in memory,
+// with the present use of each drive.
 #pragma once
 
 #include <functional>
@@ -132,7 +132,7 @@ public:
     ~MmsLibraryUse() { release(); }
     MmsLibraryUse(MmsLibraryUse&& other) noexcept : name(std::exchange(other.name, {})) {}
     MmsLibraryUse& operator=(MmsLibraryUse&& other) noexcept;
-    [[nodiscard]] MmsRc take(std::string_view library); // mmsNoLibrary, mmsLibraryIsDeleted
+    [[nodiscard]] MmsRc take(std::string_view library);
     void release();
 
 private:
@@ -154,14 +154,14 @@ struct MmsMount {               // a volume that is to be mounted in a drive
     std::uint64_t driveUntilNs = 0;      // end of the wait for a drive; 0: as MOUNTWAIT of the class says
     std::multiset<std::string> failed{}; // drives that failed, once per failure; after three a drive is not tried again
 };
-// Whether a drive of the one type takes volumes of the other: drives for rewritable disks also take write-once disks.
+// Whether drives of the first type take volumes of the second: drives for rewritable disks also take write-once disks.
 bool MmsIsOfType(DeviceType ofDrive, DeviceType wanted);
-// Whether the drive reads, or writes, such media in this format. What is unknown counts as fitting.
+// Whether the drive reads, or writes, media of this type in this format. What is unknown counts as fitting.
 bool MmsTakesMedium(const Drive& drive, std::optional<std::uint32_t> mediaType, bool writes, std::uint32_t format = 0);
 std::uint32_t MmsFormatFor(const MmsMount& mount); // the format that the drive must be able to write; 0: any
 
 std::uint64_t MmsWaitEnd(const DevClass& devClass);  // until when to wait for a drive, by clockMonotonicNs
-std::uint32_t MmsLastUseOf(std::string_view ending); // the use of volumes whose names end so: ".BFS", "DBB"
+std::uint32_t MmsLastUseOf(std::string_view ending); // the use of volumes whose names end like ".BFS" or "DBB"
 
 struct MmsDriveElement { // the place of a drive in its library
     std::uint16_t address = 0;
@@ -175,7 +175,7 @@ struct MmsDevice { // the device that a path leads to
     std::vector<MmsDriveElement> drives{}; // the drives of a drive's library, if the library reports them
 };
 MmsDevice MmsAskDevice(const std::string& name, bool waits = false); // `waits`: while another system has the device
-// Asks a drive, then its library. That can take long, as while a door is open: the caller must not keep others waiting.
+// Asks a drive, then its library. That can take long, so the caller must not keep others waiting.
 MmsDevice MmsAskDrive(const std::string& library, const std::string& name);
 
 struct PvrTypeRow;
@@ -286,7 +286,7 @@ struct MmsTypeRow { // a library type. Null members: there is nothing to do, or 
     // The drives that the library knows, and whether a drive that is defined or updated now can be one of them.
     MmsRc (*listDrives)(const std::string& library, std::vector<MmsDriveElement>& drives) = nullptr;
     MmsRc (*checkDrive)(const Drive& drive, const std::vector<MmsDriveElement>& drives, const char*& keyword) = nullptr;
-    // Identifies the drive or the library that a path leads to. Asks no device, since other threads wait meanwhile.
+    // Identifies the drive or the library that a path leads to, by what the device has answered.
     MmsRc (*identifyDrive)(Drive& drive, const MmsDevice& device) = nullptr;
     MmsRc (*identifyLibrary)(Library& library, const MmsDevice& device) = nullptr;
     // Called after a drive has become usable, has gone offline, or was deleted.
@@ -359,7 +359,7 @@ struct MmsPaths {
     // As `take`, for the path from a file server (empty: any). The device is used through that server.
     MmsRc (*takeFrom)(const std::string& filer, const std::string& library, const std::string& drive,
                       std::string& device, std::shared_ptr<void>& held);
-    // As `take`, but does not hold the path: for displays. The device of a path that is offline comes with mmsNoPath.
+    // As `take`, but does not hold the path. The device of a path that is offline comes with mmsNoPath.
     MmsRc (*find)(const std::string& library, const std::string& drive, std::string& device);
     MmsRc (*findFrom)(const std::string& server, const std::string& library, const std::string& drive,
                       std::string& device) = nullptr; // the path from another server
@@ -408,8 +408,8 @@ void MmsForgetIdentity(Drive& drive, const MmsDevice& device);
 [[nodiscard]] MmsRc MmsDescribeDrive(LibraryType type, Drive& drive, const DriveChanges& changes, const char*& keyword);
 
 // Rows as the transaction sees them.
-[[nodiscard]] MmsRc MmsFetchLibrary(tmTxnDesc* txn, Library& library); // by its name; mmsNoLibrary
-[[nodiscard]] MmsRc MmsFetchDrive(tmTxnDesc* txn, Drive& drive);       // by both names; mmsNoDrive
+[[nodiscard]] MmsRc MmsFetchLibrary(tmTxnDesc* txn, Library& library); // by its name
+[[nodiscard]] MmsRc MmsFetchDrive(tmTxnDesc* txn, Drive& drive);       // by both names
 
 // The lock under which all tables of libraries, drives and their volumes are changed (exclusive) or read (shared).
 [[nodiscard]] MmsRc MmsLockUniverse(tmTxnDesc* txn, LockMode mode);
@@ -425,8 +425,8 @@ void MmsHalt();
 // Starts the thread that keeps in step with the managers of shared libraries, once sessions can be opened.
 [[nodiscard]] int MmsStartPolling();
 void MmsHaltPolling(); // when no volume is mounted any more
-bool mmsHasTables();   // false: the device configuration file replaces them
-// Store rows only in memory, from the device configuration file: for a storage agent or a server without its database.
+bool mmsHasTables();   // false: libraries and drives are only in memory
+// Store rows only in memory: for a storage agent, or a server without its database.
 void MmsPutLibrary(Library library);
 void MmsPutDrive(Drive drive);
 void MmsDropAll();

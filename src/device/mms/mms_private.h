@@ -11,7 +11,7 @@ struct MmsDriveSlot : DriveView {
     std::uint64_t failsSinceNs = 0;
     bool needsCleaning = false, isCleaningAsked = false;
     std::uint64_t kilobytes = 0; // processed, for the server that has lent the drive
-    std::string adoptedAs{};     // the device of a drive that was lent, and that is listed only during its use
+    std::string adoptedAs{};     // the device of a lent drive, which is listed only during its use
 };
 struct MmsLibrarySlot {
     LibraryPointer library{}; // null: the library's row is gone, but it is in use, or has a drive left
@@ -35,7 +35,7 @@ inline bool mmsIsFile(const Drive& drive) // a drive of a FILE library, which ne
 {
     return drive.deviceType == static_cast<std::uint32_t>(DeviceType::file);
 }
-// Asks a drive whether it works. 0: yes; EBUSY: another system has it; else the system's error number.
+// Asks a drive whether it works. 0: it can be used; EBUSY: another system has it; else the system's error number.
 int mmsAsk(const MmsDrive& drive);
 // Marks a drive as silent or taken: no mount gets it. The watching thread asks it every five seconds. When it answers
 // again, its cartridge is put away, and mounts get the drive.

@@ -304,7 +304,7 @@ MmsRc MmsFindPathFrom(const std::string& server, const Drive& drive, std::string
     return paths ? paths->findFrom(server, drive.library, drive.name, device) : mmsNoPath;
 }
 
-// Whether the client of the mount can use the drive. Files need no path.
+// Whether the client of the mount can use the drive. Drives of FILE libraries need no path.
 bool MmsIsReached(const MmsMount& mount, const Drive& drive)
 {
     std::string device;

@@ -8,16 +8,16 @@
 
 #include "device/mms/mms.h"
 
-[[nodiscard]] MmsRc MmsFetchLibVolume(tmTxnDesc* txn, LibVolume& row); // by its key; mmsVolumeIsNotThere
+[[nodiscard]] MmsRc MmsFetchLibVolume(tmTxnDesc* txn, LibVolume& row); // by its key; mmsVolumeIsNotThere: no such row
 [[nodiscard]] MmsRc MmsFindLibVolume(LibVolume& row);                  // the same, without a transaction of the caller
 [[nodiscard]] MmsRc MmsListLibVolumes(const std::string& library, std::vector<LibVolume>& all); // ordered by name
-[[nodiscard]] MmsRc MmsInsertInvEntry(const LibVolume& row);                                    // mmsVolumeIsThere
+[[nodiscard]] MmsRc MmsInsertInvEntry(const LibVolume& row);
 [[nodiscard]] MmsRc MmsUpdateInvEntry(const std::string& library, const std::string& volume,
-                                      const std::function<void(LibVolume&)>& change); // mmsVolumeIsNotThere
-void MmsFollowStatus(const LibVolume& row); // tells the library's manager the status, as MmsUpdateInvEntry does
+                                      const std::function<void(LibVolume&)>& change);
+void MmsFollowStatus(const LibVolume& row); // tells the library's manager the volume's status
 [[nodiscard]] MmsRc MmsDeleteInvEntry(const std::string& library, const std::string& volume);
 
-void MmsAgeSwapPriorities(); // once a day: lowers them all, so that seldom mounted volumes leave a full library first
+void MmsAgeSwapPriorities(); // once a day: lowers them all, so that old mounts count less than new ones
 
 enum class MmsVolumeUse { checkin, checkout, update, label, mount, cleaning };
 

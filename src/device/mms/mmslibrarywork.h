@@ -18,7 +18,7 @@
 
 struct MmsRequest {
     std::string library{};
-    std::function<bool()> isUnwanted = [] { return false; }; // the request was cancelled
+    std::function<bool()> isUnwanted = [] { return false; }; // whether the request was cancelled
     DeviceType deviceType = DeviceType::none;                // uses only drives of this type; none: any
     std::optional<std::uint32_t> typeOfNew() const; // the device type for rows of new volumes; none: the drives differ
 };
@@ -50,12 +50,12 @@ private:
 
 // ---- Taking volumes out --------------------------------------------------------------------------------------------
 
-// All volumes that a command takes out, one after the other. If the library can eject several at once, `outcomes` has
-// some of them before the command comes to them.
+// All volumes that a command takes out, one after the other. If the library ejects several at once, `outcomes` also has
+// the results of volumes that the command has not come to yet.
 struct MmsLeaving {
     using Key = std::pair<std::string, std::string>; // library and volume
     std::vector<Key> all{};
-    std::map<Key, MmsRc> outcomes{}; // of the volumes tried so far
+    std::map<Key, MmsRc> outcomes{};
     bool isOut(const std::string& library, const std::string& volume) const
     {
         const auto found = outcomes.find({library, volume});
@@ -71,15 +71,14 @@ struct MmsCheckout : MmsRequest {
     bool waitsForPort = true;   // when all ports are full: has people empty them; false: the volume stays in its slot
     bool failsWhenFull = false; // when all ports are full: changes nothing, and returns mmsPortsFull
     std::uint16_t port = 0;     // in a SCSI library, the port with the volume afterwards; 0: it is in its slot
-    std::optional<std::uint32_t> waitMinutes{}; // how long people have to empty the ports; null: no limit
+    std::optional<std::uint32_t> waitMinutes{}; // how long people have to empty the ports; null: mmsNoTimeLimit
     // For libraries with a manager: the place to which people take the volume, and the conversations of the command.
     std::string location{};
     std::shared_ptr<MmsBatches> batches = std::make_shared<MmsBatches>();
     std::string accessPort{}; // the port to use, such as "0,1,0"; empty: any
     std::shared_ptr<MmsLeaving> leaving = std::make_shared<MmsLeaving>();
 };
-// Takes a volume out of its library. The caller must not have reserved the volume. Most errors are reported, but not
-// mmsVolumeIsNotThere, mmsNoLibrary, mmsNotForType, mmsCancelled and mmsPortsFull.
+// Takes a volume out of its library. The caller must not have reserved the volume.
 [[nodiscard]] MmsRc MmsCheckOut(MmsCheckout& request);
 
 // ---- Check-in, labels and audits -----------------------------------------------------------------------------------
@@ -90,7 +89,7 @@ struct MmsCheckin : MmsRequest {
     std::string volume{}; // a volume that a person puts in, and that the caller has reserved; empty: all that are found
     LibVolumeStatus status = LibVolumeStatus::scratch;
     MmsIdentity identifiedBy = MmsIdentity::label;
-    bool fromPorts = false; // looks in the ports, else in the slots
+    bool fromPorts = false; // looks in the ports; false: in the slots
     bool swaps = false;     // if the library is full, another volume leaves it
     std::uint32_t waitMinutes = 60, cleanings = 0;
     std::string owner{};
@@ -115,7 +114,7 @@ struct MmsLabel : MmsRequest {
 [[nodiscard]] MmsRc MmsLabelByHand(MmsLabel& request); // in a MANUAL library
 
 struct MmsAudit : MmsRequest {
-    bool checksLabels = false; // reads all labels; else only those of cartridges without a barcode
+    bool checksLabels = false; // reads all labels; false: only those of cartridges without a barcode
     bool forces = false;       // audits a SHARED library even if no device class uses it
 };
 
@@ -129,7 +128,7 @@ enum class MmsElementKind { port = 1, slot = 2, drive = 3, robot = 4 };
 struct MmsElement {
     MmsElementKind kind = MmsElementKind::slot;
     std::uint16_t address = 0;
-    const char* use = "EMPTY"; // FULL, UNAVBL, UNKNWN, ALLOCD (the home of a volume), CLEANR
+    const char* use = "EMPTY"; // or FULL, UNAVBL, UNKNWN, ALLOCD (the home of a volume), CLEANR
     std::string barcode{}, serial{};
     bool wasPutByOperator = false, isAccessible = true;
     std::optional<std::uint32_t> mediaType{};

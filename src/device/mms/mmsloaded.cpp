@@ -20,7 +20,7 @@ static bool mayLabel(const MmsLoaded& one, const PvrTypeRow& type, bool isBlank)
            one.isSure();
 }
 
-// Writes a new label, unless the volume of the present one (`found`) is in use, or there is no database to tell that.
+// Writes a new label, unless the volume that the present label names (`found`) is in use, or may be.
 static MmsRc autoLabel(const MmsLoaded& one, const PvrTypeRow& type, const std::string& found)
 {
     if (!found.empty() && (!MmsKnowsVolumes() || MmsIsVolumeUsed(found))) {
@@ -50,7 +50,7 @@ static MmsRc checkLabel(const MmsLoaded& one, const PvrTypeRow& type)
     return rc == pvrUnreachable ? mmsDriveAway : mmsTold;
 }
 
-// Refuses a write-protected scratch volume. A volume with data can still be read: its opening reports the protection.
+// Refuses a write-protected scratch volume. A volume with data can still be read.
 static MmsRc checkMedium(const MmsLoaded& one, const PvrTypeRow& type)
 {
     bool isProtected = false;

@@ -1,5 +1,4 @@
 // Checks a volume that a library has just put into a drive: whether it is the wanted one, and can be used as wanted.
-// Nothing is written to a volume before its label has been read.
 #pragma once
 
 #include <functional>
@@ -19,6 +18,6 @@ struct MmsLoaded {
 };
 // Whether the mount's class can use the medium in the drive. If need be, a new volume's medium is made write-once.
 bool MmsFitsClass(const MmsMount& mount, const std::string& device, const std::string& volume);
-// Checks the volume in a ready drive, and labels a new one if the library's AUTOLABEL says so. Errors are reported:
-// mmsTold: this volume cannot be used, but others may be; mmsDriveAway: the volume is not to blame; mmsCancelled.
+// Checks the volume in a ready drive, and labels a new one if the library's AUTOLABEL says so. Reports errors.
+// mmsTold: this volume cannot be used, but others may be; mmsDriveAway: the drive has failed, not the volume.
 [[nodiscard]] MmsRc MmsCheckLoaded(const MmsLoaded& one);

@@ -1,4 +1,4 @@
-// MANUAL libraries: drives that people load by hand. Nothing is written to a volume before its label is read.
+// MANUAL libraries: drives that people load by hand.
 #include "device/mms/mmslibrarywork.h"
 #include "device/mms/mmsloaded.h"
 #include "device/mms/mmsrequest.h"
@@ -116,7 +116,7 @@ static MmsRc awaitVolume(const Library& library, MmsMount& mount, const PvrTypeR
     };
     Found found = lookAndLabel();
     if (found.rc == pvrNoVolume && mount.volume.empty() && loadNext(device)) found = lookAndLabel();
-    const auto isIt = [&] { // ejects a wrong volume before people are asked to take it out
+    const auto isIt = [&] { // also ejects a wrong volume
         const bool fits = isWanted(found, mount, type, device);
         if (!fits && type.endUse && found.rc != pvrNoVolume) type.endUse(device, true);
         return fits;

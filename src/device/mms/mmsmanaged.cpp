@@ -11,7 +11,7 @@
 static constexpr std::uint32_t anyDevice = 998;
 static constexpr const char *checkinName = "CHECKIN LIBVOLUME", *labelName = "LABEL LIBVOLUME";
 
-// ---- Volumes that nobody knows yet ---------------------------------------------------------------------------------
+// ---- New volumes ---------------------------------------------------------------------------------------------------
 
 static bool fitsDrives(const std::string& library, const MmsManagedVolume& volume)
 {
@@ -19,7 +19,7 @@ static bool fitsDrives(const std::string& library, const MmsManagedVolume& volum
     return type == anyDevice || volume.deviceType == anyDevice || type == volume.deviceType;
 }
 
-// Waits until the volume is in the library. If it is not, people are asked to put it in.
+// Finds the volume in the library, if need be after asking people to put it in.
 static MmsRc awaitVolume(const MmsRequest& request, std::uint32_t minutes, MmsManager& manager,
                          MmsManagedVolume& volume)
 {
@@ -77,7 +77,7 @@ static bool isToGoOn(MmsRc rc) { return !rc || rc == mmsFailed || rc == mmsTold;
 
 // ---- Check-in ------------------------------------------------------------------------------------------------------
 
-// Checks the volume's label. mmsTold: the label is wrong or cannot be read. If the drive fails, another drive tries it.
+// Checks the volume's label; if the drive fails, again in another one. mmsTold: the label is wrong or unreadable.
 static MmsRc checkLabel(MmsVisit& visit, const std::string& library, const std::string& volume, bool isAgain = false)
 {
     std::string label;

@@ -1,10 +1,10 @@
 // Check-in and labelling in libraries whose own manager knows every cartridge by its name, and which other systems may
 // use as well. A class for each type finds volumes there, and makes them this server's:
 //
-//     MmsRc AcsCheckin(MmsCheckin& request)
+//     MmsRc FlagLabelVolume(MmsLabel& request)
 //     {
-//         AcsManager manager(request.library);
-//         return MmsCheckinManaged(request, manager);
+//         L8txManager manager(request.library);
+//         return MmsLabelManaged(request, manager);
 //     }
 #pragma once
 
@@ -21,16 +21,16 @@ class MmsManager
 {
 public:
     virtual ~MmsManager() = default;
-    // Lists all that could be volumes of this library, perhaps with some that have a row already.
+    // Lists the cartridges that can become volumes of this library, perhaps with some that already are.
     [[nodiscard]] virtual MmsRc list(std::vector<MmsManagedVolume>& volumes) = 0;
-    // Finds the volume of this name. mmsVolumeIsNotThere; other errors are reported.
+    // Finds the volume by its name. mmsVolumeIsNotThere: it is not in the library; other errors are reported.
     [[nodiscard]] virtual MmsRc find(MmsManagedVolume& volume) = 0;
     // Takes in cartridges that people say they have put into the library.
     virtual void takeIn() {}
     // claim() makes a volume this server's, giveBack() undoes that.
     [[nodiscard]] virtual MmsRc claim(const MmsManagedVolume&, LibVolumeStatus) { return mmsOk; }
     virtual void giveBack(const MmsManagedVolume&) {}
-    // Ejects a volume that has the wrong label, or was only brought to be labelled, if the library can do that itself.
+    // Ejects a volume that was refused, or was only brought to be labelled, if the library can do that itself.
     [[nodiscard]] virtual MmsRc putOut(const MmsManagedVolume&) { return mmsOk; }
 };
 

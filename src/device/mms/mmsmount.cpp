@@ -42,8 +42,7 @@ static void moveBack(Mounting& one)
     one.drive.giveUp();
 }
 
-// Moves the volume into the drive, and checks it there. mmsTold: this volume cannot be used; mmsDriveAway: this drive
-// cannot. After other errors neither another volume nor another drive is tried.
+// Moves the volume into the drive, and checks it there. mmsTold: try another volume; mmsDriveAway: try another drive.
 static MmsRc load(Mounting& one)
 {
     if (const MmsRc rc = one.robot->load(one.drive, one.volume)) return rc;
@@ -310,7 +309,7 @@ void MmsMakeScratch(LibVolume& row)
     row.statusBefore.reset();
 }
 
-// Makes the volume a scratch one on another thread: the caller is ending a transaction, and must not wait.
+// Makes the volume a scratch one on another thread, since a caller that ends a transaction must not wait.
 void MmsGiveUpVolume(const std::string& library, const std::string& volume)
 {
     MmsDoLater([library, volume] {

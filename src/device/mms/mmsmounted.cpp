@@ -39,7 +39,7 @@ using MountedPointer = std::shared_ptr<Mounted>;
 static pkMutex mutex("mounted volumes", LockRank::mounted);
 static pkCondition changed;
 static std::list<MountedPointer> mounted GUARDED_BY(mutex);
-static std::uint64_t mounts GUARDED_BY(mutex); // the number of mounts since the start
+static std::uint64_t mounts GUARDED_BY(mutex); // the number of mounts so far
 static std::list<std::function<void()>> later GUARDED_BY(mutex);
 static bool halts GUARDED_BY(mutex);
 static ThreadIndex idleThread = -1, laterThread = -1;
@@ -68,7 +68,7 @@ static bool isIdle(const Mounted& one) { return !one.isMoving && !one.users; }
 // Whether the volume can leave its drive: it is idle, and its last user does not keep the drive.
 static bool canLeave(const Mounted& one) { return isIdle(one) && !pvrIsKept(*one.devClass, one.volume); }
 
-// Whether the library's external manager wants drives back a minute after their use, whatever the class says.
+// Whether the library's external manager wants each drive back at the latest a minute after its use.
 static bool managerWantsDriveBack(const std::string& name)
 {
     const LibraryPointer library = MmsFindLibDesc(name);
@@ -373,7 +373,7 @@ int MmsStartMounted()
         const Locked lock(mutex);
         halts = false;
     }
-    pvrMgrResume(); // called before any other work can get the drives of clients
+    pvrMgrResume(); // first, so that no other work gets the drives that clients use
     if (const int rc = mmsStartWatch()) return rc;
     startLibraries();
     if (const int rc = pkCreateThread("PvrIdleThread", watchIdle, &idleThread)) return rc;

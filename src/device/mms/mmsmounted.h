@@ -25,12 +25,12 @@ std::string MmsDeviceOf(const std::string& library, const std::string& volume);
 // Identifies the volume's present mount: each mount has another number. 0: the volume is in no drive.
 std::uint64_t MmsMountOf(const std::string& library, const std::string& volume);
 
-// Dismounts an idle volume. mmsVolumeIsNotThere, mmsVolumeInUse.
+// Dismounts an idle volume. mmsVolumeIsNotThere: it is in no drive; mmsVolumeInUse: it is not idle.
 [[nodiscard]] MmsRc MmsDismountIdleVolume(const std::string& library, const std::string& volume);
-// Dismounts the volume that has been idle longest, to free a drive of this type (none: any). False: none was freed.
+// Frees a drive of this type (`none`: of any) by dismounting an idle volume. False: no drive was freed.
 bool MmsFreeIdleDrive(const std::string& library, DeviceType type);
 
-// Does work on another thread, for callers that must not wait; at the latest while the server halts.
+// Has the work done by another thread, for callers that must not wait. The halt does what is left.
 void MmsDoLater(std::function<void()> work);
 
 [[nodiscard]] int MmsStartMounted(); // 0, or another value after a message

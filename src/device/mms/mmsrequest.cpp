@@ -20,7 +20,7 @@ static std::list<OpRequest*> requests GUARDED_BY(mutex); // in the order in whic
 
 // ---- Texts of requests ---------------------------------------------------------------------------------------------
 
-// Writes the message to the stream, or without a stream to all operators.
+// Writes the message to the stream, or without a stream to the operators.
 template <typename... I>
 static void say(outStreamDesc* out, Message<I...> message, const std::type_identity_t<I>&... inserts)
 {
@@ -119,7 +119,7 @@ MmsRc OpRequest::lookAfter()
     return mmsOk;
 }
 
-// Returns true when there is an answer, or when it is time to look again.
+// Returns true when the request is answered or cancelled, or when it is time to look again.
 bool OpRequest::sleepUntil(std::uint64_t lookAgainNs)
 {
     static constexpr std::uint32_t shortMs = 500;

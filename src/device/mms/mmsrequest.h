@@ -32,7 +32,7 @@ enum class OpAsk { // what the operators are asked to do
     emptyPorts,
 };
 
-inline constexpr std::uint32_t mmsNoTimeLimit = 10'000; // minutes; without a limit, only emptyPorts can be cancelled
+inline constexpr std::uint32_t mmsNoTimeLimit = 10'000; // minutes; with this limit, only emptyPorts can be cancelled
 
 struct OpQuestion {
     OpAsk what = OpAsk::mount;
@@ -40,7 +40,7 @@ struct OpQuestion {
     std::string volume{};
     bool writes = false;
     bool isSideB = false;
-    std::string drive{}; // its name in messages; empty: the volume is in no drive
+    std::string drive{}; // its name in messages, if the request is about a drive
     std::string library{};
     std::string location{}; // where the volume is, if known
     unsigned slot = 0;
@@ -56,7 +56,7 @@ public:
     OpRequest& operator=(const OpRequest&) = delete;
 
     // Waits until the caller should look whether the request is met: after a reply, and every few seconds.
-    // mmsCancelled; mmsTold: the request's time is over, or it was cancelled for good. The caller must hold no mutex.
+    // mmsTold: the request's time is over, or it was cancelled for good. The caller must hold no mutex.
     [[nodiscard]] MmsRc await();
     // The label in the reply that ended the last await(), or an empty text if the reply has none. Null: no reply came.
     const std::string* reply() const { return itsReply ? &*itsReply : nullptr; }
@@ -87,7 +87,7 @@ private:
     bool isWaiting = false; // false while the caller looks whether the request is met
 };
 
-// While it exists, `tell` is called each time that operators are reminded of a request of the same thread.
+// While it exists, `tell` is called each time that the operators are reminded of a request of this thread.
 class OpNotice
 {
 public:
@@ -105,6 +105,6 @@ bool MmsReplyOpRequest(int number, const std::string& label);
 struct OpCancelled {
     int number;
     std::string volume;
-    bool isRefused; // the request cannot be cancelled, and has to be met
+    bool isRefused; // the request cannot be cancelled
 };
 std::vector<OpCancelled> MmsCancelOpRequest(int number, bool isPermanent);

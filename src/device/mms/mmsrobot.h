@@ -50,9 +50,9 @@ class MmsRobot // moves cartridges into one drive and back
 public:
     virtual ~MmsRobot() = default;
     // Empties the drive and makes it ready. mmsDriveAway: another drive is to be taken this time; other errors: the
-    // drive does not work.
+    // drive cannot be used now.
     [[nodiscard]] virtual MmsRc prepare(MmsDrive& drive) = 0;
-    // Moves the volume into the prepared drive; reports errors. mmsTold: only this volume cannot be used; mmsFailed.
+    // Moves the volume into the prepared drive; reports errors. mmsTold: only this volume cannot be used.
     [[nodiscard]] virtual MmsRc load(MmsDrive& drive, const std::string& volume) = 0;
     // Moves the volume back to its place. After an error it may still be in the drive.
     [[nodiscard]] virtual MmsRc unload(MmsDrive& drive, const std::string& volume) = 0;
@@ -65,8 +65,7 @@ public:
     virtual void noteAtHome(LibVolume&) {}
     // Called when a volume has left the drive, before the next use of the drive.
     virtual void afterUse(MmsDrive&) {}
-    // Finds the volume's present place when the server runs without its tables. For an unknown volume, only the row's
-    // key is set. False: the volume is not in the library.
+    // Writes the volume's present place into the row, if the library tells it. False: the volume is not in the library.
     virtual bool find(LibVolume&) { return true; }
     // Moves the volume to its place if it was left in a drive.
     virtual void fetchBack(const LibVolume&) {}
@@ -85,7 +84,7 @@ void MmsGiveUpVolume(const std::string& library, const std::string& volume); // 
 
 // Prepares a drive that was chosen. mmsDriveAway: another drive is to be tried; mmsCancelled: the drive is free again.
 [[nodiscard]] MmsRc MmsPrepareDrive(MmsDrive& drive, MmsRobot& robot);
-// Takes a drive for work of the library, and prepares it. mmsCancelled; mmsNoFreeDrive after a message.
+// Takes a drive for work of the library, and prepares it. mmsNoFreeDrive comes after a message.
 [[nodiscard]] MmsRc MmsBorrowDrive(const std::string& library, MmsDrive& drive, MmsRobot& robot,
                                    std::optional<std::uint32_t> mediaType = {}, bool writes = false,
                                    DeviceType type = DeviceType::none);
@@ -97,7 +96,7 @@ void MmsEndDriveUse(const MmsDrive& drive, bool ejects);           // closes the
 [[nodiscard]] MmsRc MmsWaitDriveReady(const MmsDrive& drive);      // mmsCancelled; mmsDriveIoError after a message
 [[nodiscard]] MmsRc MmsTurnVolume(const MmsDrive& drive);          // turns over the disk; the drive must not be open
 // Completes the drive's definition by what its device reports: serial number, WWN and formats. mmsOtherDrive: the
-// definition has another serial number; mmsDriveAway: the device did not tell its number.
+// definition has another serial number; mmsDriveAway: the device did not tell any.
 [[nodiscard]] MmsRc MmsIdentifyTape(Drive& drive, const MmsDevice& device);
 std::optional<std::uint32_t> MmsDeviceTypeOf(const std::string& library); // none: its drives have no common type
 
@@ -113,7 +112,7 @@ public:
     MmsVisit& operator=(const MmsVisit&) = delete;
     [[nodiscard]] MmsRc begin(const std::string& volume); // errors are reported; the drive stays for the next volume
     PvrRc readLabel(std::string& label) { return MmsReadLabel(drive, label); }
-    [[nodiscard]] MmsRc end();                                 // after a message when the volume cannot be put back
+    [[nodiscard]] MmsRc end();                                 // puts the volume back
     bool hasFailed() const { return drive && !drive.works(); } // the next volume gets another drive
     const MmsDrive& where() const { return drive; }
     std::string driveName() const { return MmsGetDriveName(drive.definition()); }

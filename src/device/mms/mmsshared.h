@@ -1,6 +1,6 @@
-// Records that the manager of a shared library keeps for its clients, which are other servers and storage agents: the
-// owner of each volume, and the user of each drive. A volume belongs to one server from its first use until that server
-// gives it up. The volume's row records that and, for other servers' volumes, the volume history.
+// What the manager of a shared library records for its clients, which are other servers and storage agents: the owner
+// of each volume, and the user of each drive. A volume belongs to one server from its first use until that server gives
+// it up. Its owner stands in its row and, if that is another server, in the volume history.
 #pragma once
 
 #include <string>
@@ -11,8 +11,8 @@
 struct MmsSharedVolume {
     std::string name{}, owner{}; // owner: a server; a blank: the volume is scratch
 };
-// Lists the volumes of a shared library, or one of them; with history, also clients' volumes that have left the
-// library. A library that is not shared gives none, after a message. mmsNoLibrary: the library does not exist.
+// Lists the volumes of a shared library, or only `volume` if that is not empty; if `withHistory`, also clients' volumes
+// that only the volume history has. A library that is not shared gives none, after a message.
 [[nodiscard]] MmsRc MmsQuerySharedLibVols(const std::string& library, const std::string& volume, bool withHistory,
                                           std::vector<MmsSharedVolume>& volumes);
 
@@ -22,21 +22,21 @@ struct MmsSharedVolume {
 // Makes the server the volume's owner. Answers as MmsCheckSharedLibVolOwner.
 [[nodiscard]] MmsRc MmsAcquireSharedLibVol(const std::string& library, const std::string& volume,
                                            const std::string& server);
-// Whether a server (empty: this one) may use the volume, by the volume history and this server's pools.
-// mmsOwnerRefused. Call it before the libraries are locked, since it waits for transactions that take the volume.
+// Whether a server (empty: this one) may use the volume, by the volume history and the pools; else mmsOwnerRefused.
+// Call it before the libraries are locked, since it waits for transactions that take the volume.
 [[nodiscard]] MmsRc MmsCheckOwner(tmTxnDesc* txn, const std::string& volume, const std::string& server);
-// Whether the volume can get this status, and this owner if one is given. mmsWrongStatus, mmsOwnerRefused.
+// Whether the volume can get this status, and this owner if one is given; else mmsWrongStatus or mmsOwnerRefused.
 [[nodiscard]] MmsRc MmsCheckStatus(tmTxnDesc* txn, const std::string& volume, LibVolumeStatus status,
                                    const std::string& owner);
 [[nodiscard]] MmsRc MmsCheckStatus(const std::string& volume, LibVolumeStatus status, const std::string& owner);
-// Whether the volume can be checked in with the request's status and owner. False after a message.
+// Whether the volume can be checked in with the request's status and owner. Refusals are reported.
 bool MmsMayCheckIn(const struct MmsCheckin& request, const std::string& volume);
-// Changes the volume's owner in the volume history, if it has an entry there. mmsOwnerRefused: another server still
-// uses it. Call it before the libraries are locked.
+// Changes the owner in the volume's entry of the volume history, if there is one. mmsOwnerRefused: another server still
+// uses the volume. Call it before the libraries are locked.
 [[nodiscard]] MmsRc MmsChangeOwner(tmTxnDesc* txn, const std::string& volume, const std::string& server);
 // The owner in the volume history; empty: none, or this server.
 [[nodiscard]] MmsRc MmsFindRemoteOwner(tmTxnDesc* txn, const std::string& volume, std::string& owner);
-// Makes the volume a scratch volume again. mmsOwnerRefused: the volume belongs to another server.
+// Gives up the server's volume: makes it a scratch volume, or deletes its file. mmsOwnerRefused: it has another owner.
 [[nodiscard]] MmsRc MmsReleaseSharedLibVol(const std::string& library, const std::string& volume,
                                            const std::string& server);
 
@@ -45,5 +45,5 @@ bool MmsMayCheckIn(const struct MmsCheckin& request, const std::string& volume);
 
 // Whether the client that wants the mount can use the drive.
 bool MmsIsReached(const MmsMount& mount, const Drive& drive);
-// Records which client has the drive, and the volume in it; an empty name: only this server uses it.
+// Records which client has the drive, and the volume in it. Empty `client`: no client has it.
 [[nodiscard]] MmsRc MmsRecordDriveOwner(const Drive& drive, const std::string& client, const std::string& volume);

@@ -11,7 +11,7 @@ bool MmsKnowsVolumes(); // false: a start mode, which has files in the place of 
 bool MmsIsVolumeUsed(const std::string& volume);
 // The place where people have put the volume, if the server was told; for requests to bring the volume.
 std::string MmsLocationOf(const std::string& volume);
-// The volumes of this server's pools and volume history that belong to the library.
+// Lists the library's volumes that hold data of this server, by its pools and the volume history.
 [[nodiscard]] MmsRc MmsListUsedVolumes(const std::string& library, std::set<std::string>& volumes);
 
 // Routines of the components that store data on volumes.

@@ -82,7 +82,7 @@ int mmsAsk(const MmsDrive& drive)
     const int error = scsiTestDrive(drive.device());
     const LibraryPointer library = MmsFindLibDesc(drive.definition().library);
     const bool isRobotic = library && MmsTypeOf(library->type).robot;
-    return isRobotic || error == EBUSY ? error : 0; // people load the drives of other libraries, and see their errors
+    return isRobotic || error == EBUSY ? error : 0; // only drives that a robot loads must answer
 }
 
 void mmsNoteAway(const Drive& drive, DriveHealth health)

@@ -17,23 +17,23 @@ public:
     static ByDevice<LoadedDisk>& all();
 
     // Finds what is in the drive. Reads the label if the disk, or its upper side, may have changed. pvrNoVolume: the
-    // drive is empty; pvrBlank: the disk has nothing in the place of the label; pvrWrongBlock: it is no volume.
+    // drive is empty; pvrBlank: nothing is in the label's place; pvrWrongBlock: something else is there.
     [[nodiscard]] PvrRc look() REQUIRES(mutex);
     const OpticalLabel& label() const REQUIRES(mutex) { return itsLabel; }
     const std::string& name() const REQUIRES(mutex) { return itsLabel.name; }
     const OpticalMedium& medium() const REQUIRES(mutex) { return itsMedium; }
     const TapeType& type() const REQUIRES(mutex);
     bool hasTwoSides() const REQUIRES(mutex);
-    // The first sector of the volume's data. Each block begins with a new sector.
+    // The first sector of the data on this side.
     std::uint32_t home() const REQUIRES(mutex) { return itsLabel.begin / itsMedium.sectorSize; }
     std::uint32_t sectorsOf(std::size_t bytes) const REQUIRES(mutex);
 
-    // The following routines report their errors; pvrUnreachable: the disk is not to blame. On a write-once disk,
-    // blank sectors behind written ones are read as zeros; pvrEndOfVolume: the first sector is blank.
+    // pvrUnreachable, also in the routines below: the disk is not to blame. On a write-once disk, blank sectors behind
+    // written ones are read as zeros; pvrEndOfVolume: the first sector is blank.
     [[nodiscard]] PvrRc read(std::uint32_t sector, std::span<std::byte> data) REQUIRES(mutex);
     [[nodiscard]] PvrRc write(std::uint32_t sector, std::span<const std::byte> data) REQUIRES(mutex);
     [[nodiscard]] PvrRc force() REQUIRES(mutex); // returns when all written data are on the disk
-    // From this sector on, finds where a write-once disk is blank; on a full disk, gives the number of sectors.
+    // Finds the first blank sector of a write-once disk, from `sector` on. On a full disk, gives the number of sectors.
     [[nodiscard]] PvrRc findBlank(std::uint32_t& sector) REQUIRES(mutex);
     [[nodiscard]] PvrRc write(const OpticalLabel& label) REQUIRES(mutex); // on the side that is up
     void close(bool ejects) REQUIRES(mutex);
@@ -46,7 +46,7 @@ private:
     PvrRc verify() REQUIRES(mutex) override;
     PvrRc fail(const char* operation, int code) REQUIRES(mutex) override;
 
-    std::optional<PvrRc> found GUARDED_BY(mutex); // what look() returns; none: the label must be read for that
+    std::optional<PvrRc> found GUARDED_BY(mutex); // what look() returns; none: the label must be read first
     OpticalLabel itsLabel GUARDED_BY(mutex);
     OpticalMedium itsMedium GUARDED_BY(mutex);
     std::uint64_t itsProcessed GUARDED_BY(mutex) = 0;

@@ -77,7 +77,7 @@ private:
     std::string itsAttributes{};
     unsigned lossesBefore = 0;
     bool hasTwoSides = false;
-    bool isClosed = false; // a stream has got its closing block
+    bool isClosed = false; // a stream's closing block was written, or has failed
 };
 } // namespace
 

@@ -1,4 +1,4 @@
-// Device types whose volumes are optical disks: a row for each, all of them over the same code.
+// Device types whose volumes are optical disks: a row for each.
 #pragma once
 
 #include <span>

@@ -92,7 +92,7 @@ static bool findDrive(std::vector<ScsiDevice>& devices, const ScsiDevice& librar
     return false;
 }
 
-// Counts all drives as the library's, if there is no other library and their number matches.
+// Assigns all drives to the library, if there is no other library and their number matches.
 static bool takeAll(std::vector<ScsiDevice>& devices, const ScsiDevice& library, const std::vector<Element>& drives)
 {
     const auto count = [&devices](int type) {
@@ -113,7 +113,7 @@ void scsiFindLibraries(std::vector<ScsiDevice>& devices)
         if (library.type != scsiChanger || library.name.empty() || Changer::open(library.name, changer, false))
             continue;
         bool areFound = true;
-        if (changer->elements(ElementKind::drive, drives)) // a small library, which has its drive's serial number
+        if (changer->elements(ElementKind::drive, drives)) // a small library can have its drive's serial number
             areFound = findDrive(devices, library, library.serial, 0);
         for (const Element& drive : drives) areFound &= findDrive(devices, library, drive.serial, drive.address);
         if (areFound || takeAll(devices, library, drives)) continue;
@@ -184,7 +184,7 @@ int ScsiChanger::elements(std::vector<Element>& elements)
     return compOk;
 }
 
-// Reads the elements of one kind. Small changers can only report all elements at once.
+// Reads the elements of one kind. Some changers can only report all elements at once.
 int ScsiChanger::elements(ElementKind kind, std::vector<Element>& elements)
 {
     elements.clear();
@@ -391,7 +391,7 @@ int ScsiChanger::openPorts(bool areOpen)
     return compIllegalRequest;
 }
 
-// Moves the magazine from its port to the robot. Fails if the port's address is a slot's: a cartridge would be moved.
+// Moves the magazine from its port to the robot. Refuses the address of a slot, from which a cartridge would be moved.
 int ScsiChanger::loadMagazine()
 {
     const ElementRange ports = range(ElementKind::port), slots = range(ElementKind::slot);

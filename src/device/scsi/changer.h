@@ -23,7 +23,7 @@ class Changer
 {
 public:
     virtual ~Changer() = default;
-    // 0 or the system's error number: ENOENT, EBUSY, ENODEV when it is no changer.
+    // 0 or the system's error number: ENOENT, EBUSY, ENODEV if the device is no changer.
     [[nodiscard]] static int open(const std::string& device, std::unique_ptr<Changer>& changer, bool waits = true);
     virtual const DeviceIdentity& identity() const = 0;
     virtual const DeviceError& error() const = 0; // of the last request
@@ -32,14 +32,14 @@ public:
     [[nodiscard]] virtual int elements(ElementKind kind, std::vector<Element>& elements) = 0;
     [[nodiscard]] virtual int audit() = 0; // looks into every element again
     [[nodiscard]] virtual int auditPorts() = 0;
-    // Moves a cartridge; `turns`: puts its other side up. compSourceEmpty, compDestinationFull, compNotEjected, ...
+    // Moves a cartridge. With `turns`, its other side is up afterwards.
     [[nodiscard]] virtual int move(std::uint16_t from, std::uint16_t to, bool turns = false) = 0;
     // Opens the ports for people, or gives them back to the robot. Changers whose ports are always open to both can
-    // refuse the request. Without areOpen, a changer with a magazine loads it: people have put it back.
+    // refuse the request. If the changer has a magazine, which people have put back, closing the ports loads it.
     [[nodiscard]] virtual int openPorts(bool areOpen) = 0;
     [[nodiscard]] virtual int logPage(unsigned page, std::vector<std::byte>& data) = 0; // 0x2E: its alerts
 };
 
-// Finds the library of each tape drive among the devices, by serial numbers, or else by the number of drives. A message
-// reports a library whose drives cannot be found. Does not wait for a changer that is in use.
+// For each tape drive among the devices, finds its library: by serial numbers, or else by the number of drives. A
+// message reports a library whose drives cannot be found. Does not wait for a changer that is in use.
 void scsiFindLibraries(std::vector<ScsiDevice>& devices);

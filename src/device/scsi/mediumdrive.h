@@ -8,7 +8,7 @@ class MediumDrive
 {
 public:
     virtual ~MediumDrive() = default; // leaves the medium where it is
-    // 0 or an error number: ENOENT, EBUSY while another program or system has it, ENODEV when it is no known drive.
+    // 0 or an error number: ENOENT, EBUSY while another program or system has the drive, ENODEV if it is not known.
     [[nodiscard]] static int open(const std::string& device, std::unique_ptr<MediumDrive>& drive);
     virtual const DeviceIdentity& identity() const = 0;
     virtual const DeviceError& error() const = 0; // of the last request

@@ -71,7 +71,6 @@ int MediumDrive::open(const std::string& device, std::unique_ptr<MediumDrive>& d
     return error;
 }
 
-// Opens only drives of known models, so that no other disk of the computer is taken for one.
 int ScsiOpticalDrive::open(const std::string& name)
 {
     if (const int error = device.open(name, scsiOptical)) return error;

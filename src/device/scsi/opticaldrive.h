@@ -13,7 +13,7 @@ struct OpticalMedium { // the side of a disk that is up
 class OpticalDrive : public MediumDrive
 {
 public:
-    // As MediumDrive::open; ENODEV: it is no optical drive, or one of an unknown model.
+    // As MediumDrive::open; ENODEV: the device is no optical drive, or one of an unknown model.
     [[nodiscard]] static int open(const std::string& device, std::unique_ptr<OpticalDrive>& drive);
     virtual std::uint32_t deviceType() const = 0; // 4: OPTICAL
 

@@ -22,7 +22,7 @@ enum CompCode : int { // fixed: shown by messages; pvrGetDevErrorText tells what
     compUnitAttention = 210, // the device was reset, or its medium changed: the request was not carried out
     compBusy = 211,
 
-    compPortAccessed = 300, // from here on: codes of changers
+    compPortAccessed = 300, // from here on: mostly codes of changers
     compLoadFailure = 301,
     compInFailedDrive = 302,
     compNoCarousel = 303,
@@ -77,7 +77,7 @@ std::string pvrGetDevErrorText(int code);
 
 struct DeviceError { // why a request has failed
     int code = compOk;
-    int systemError = 0;            // not 0: the command could not be sent
+    int systemError = 0;            // not 0: the device has not answered
     std::vector<std::byte> sense{}; // empty: the device sent none
     unsigned key() const { return at(2) & 15; }
     unsigned asc() const { return at(12); }
@@ -91,8 +91,8 @@ struct DeviceIdentity {
     std::string vendor{}, product{}, revision{}, serial{}, wwn{}; // without blanks around; empty: not told
     bool hasLoader = false;                                       // the drive holds more cartridges, and loads them
 };
-// Identifies the device with this name. Returns 0 or the system's error number. EBUSY: another program or system has
-// the device; with `waits` it is tried again until BUSYOPENTIMEOUT is over.
+// Identifies the device with this name. Returns 0 or the system's error number. With `waits`, a device that is in use
+// (EBUSY) is tried again for up to BUSYOPENTIMEOUT.
 [[nodiscard]] int scsiIdentify(const std::string& device, DeviceIdentity& identity, bool waits = true);
 // Whether a drive answers: 0 or the system's error number; EBUSY: another system, or program, has it now.
 [[nodiscard]] int scsiTestDrive(const std::string& device);

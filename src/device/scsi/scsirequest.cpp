@@ -163,7 +163,7 @@ int ScsiUnit::execute(const ScsiCommand& command)
     return error;
 }
 
-// Returns 0 if the command has succeeded, 1 if the reply tells why it failed, else the completion code.
+// Returns 0 if the command has succeeded, 1 if the reply's sense data tell the result, else the completion code.
 int ScsiUnit::attempt(const ScsiCommand& command)
 {
     static constexpr unsigned busyTries = 60, busySeconds = 10;

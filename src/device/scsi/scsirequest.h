@@ -8,7 +8,7 @@
 
 struct RecoveryAction;
 
-// Opens a device that this server reaches through a file server. False: it is not the name of one.
+// Opens a device that this server reaches through a file server. False: the name is not that of such a device.
 using ScsiOpenRemote = bool (*)(const std::string& name, std::unique_ptr<ScsiLink>& link, int& error);
 void scsiSetRemote(ScsiOpenRemote open); // set while remote devices are available; null: they are not
 
@@ -21,7 +21,7 @@ public:
     ScsiUnit& operator=(const ScsiUnit&) = delete;
     // Opens a device, and reserves it for this server if `type` is that of a drive. Returns 0 or the system's error
     // number. ENODEV: it is not of this type; -1 is any type, and scsiOptical includes drives for write-once disks.
-    // With `waits`, a device that another program or system has is tried again until BUSYOPENTIMEOUT is over.
+    // With `waits`, a device that another program or system has is tried again for up to BUSYOPENTIMEOUT.
     [[nodiscard]] int open(const std::string& device, int type, bool waits = true);
     const DeviceIdentity& identity() const { return itsIdentity; }
     const DeviceError& error() const { return itsError; }

@@ -233,7 +233,7 @@ const RecoveryAction& scsiActionFor(int deviceType, std::span<const std::byte> s
 
 // ---- Formats -------------------------------------------------------------------------------------------------------
 
-// Converts sense data that have a header of 8 bytes, and descriptors of type, length of the rest, and the rest.
+// Converts sense data that consist of descriptors, behind a header of 8 bytes. Each has a type, a length, and its data.
 std::vector<std::byte> scsiFixedSense(std::vector<std::byte> sense)
 {
     enum : unsigned { information = 0, commandSpecific = 1, keySpecific = 2, fieldUnit = 3, stream = 4 };

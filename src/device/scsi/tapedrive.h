@@ -5,7 +5,7 @@
 #include "device/scsi/mediumdrive.h"
 
 struct TapeMedium {
-    int type = -1;               // medium type code, as libraries tell it: 430; -1: not known
+    int type = -1;               // medium type code, such as 430; -1: not known
     std::uint32_t format = 0;    // the recording format, one bit: TapeFormatRow::code
     std::uint64_t megabytes = 0; // capacity without compression; 0: not told
     bool isProtected = false, isWorm = false;
@@ -27,7 +27,7 @@ struct TapeEncryption { // how the drive encrypts now
 class TapeDrive : public MediumDrive
 {
 public:
-    // 0 or an error number: ENOENT, EBUSY while another program or system has it, ENODEV when it is no tape drive.
+    // 0 or an error number: ENOENT, EBUSY while another program or system has the drive, ENODEV if it is no tape drive.
     [[nodiscard]] static int open(const std::string& device, std::unique_ptr<TapeDrive>& drive);
     virtual const TapeDriveInfo& info() const = 0;
 
@@ -36,7 +36,7 @@ public:
     // Reads a block, or returns compTapemark or compEndOfData. compWrongLength: the block is longer than the buffer,
     // which gets its beginning. Afterwards the tape stands behind the block or the tapemark, or at the end of the data.
     [[nodiscard]] virtual int read(std::span<std::byte> block, std::size_t& size) = 0;
-    // Writes a block. compEndOfMedium: nothing was written. isNearEnd: the block was written, but little more will fit.
+    // Writes a block. compEndOfMedium: the block did not fit. isNearEnd: little more will fit.
     [[nodiscard]] virtual int write(std::span<const std::byte> block, bool& isNearEnd) = 0;
     // Writes tapemarks. Returns when all earlier data are on the medium; a count of 0 does only that.
     [[nodiscard]] virtual int writeTapemarks(unsigned count) = 0;
@@ -51,8 +51,8 @@ public:
     // Limits a tape, which must stand at its beginning, to a share of its capacity, so that data are found sooner. All
     // its data are lost.
     [[nodiscard]] virtual int scale(unsigned percent) = 0;
-    // Makes the drive itself refuse to write over data. Without isOn, it allows that again, for which the tape must
-    // stand at its beginning. compIllegalRequest: the drive cannot refuse it.
+    // Has the drive itself refuse to write over data. With isOn false, ends that; then the tape must stand at its
+    // beginning. compIllegalRequest: the drive never refuses.
     [[nodiscard]] virtual int guardData(bool isOn) = 0;
     [[nodiscard]] virtual int allowOverwrite(std::uint32_t blockId) = 0; // once, for the block where the tape stands
     [[nodiscard]] virtual int makeWorm() = 0; // makes the medium write-once; all its data are lost

@@ -14,7 +14,7 @@ struct TapeFormat {
 const TapeFormat* tapeFormatOf(DeviceFamily family, std::uint32_t format); // null: not known
 const TapeFormat* tapeFormatBy(DeviceFamily family, std::uint8_t density);
 
-struct TapeModel { // what the drives of a model can do, tape drives and optical ones
+struct TapeModel { // what a model of tape drives or optical drives can do
     std::uint32_t deviceType = 13;
     std::uint32_t readFormats = 0, writeFormats = 0;
 };

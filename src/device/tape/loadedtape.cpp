@@ -54,7 +54,6 @@ PvrRc LoadedTape::fail(const char* operation, int code)
     return rc;
 }
 
-// Checks the tape after a reset, when the drive stands at the beginning of its tape.
 PvrRc LoadedTape::verify()
 {
     const std::string name = itsLabels.name(), typeName = type().name;
@@ -173,7 +172,7 @@ bool LoadedTape::isNear(std::uint32_t block) const
            std::uint64_t{block - *place} * (pvrBlockSize >> 10) <= kilobytes;
 }
 
-// Moves the tape to the block. Forces written data first, so that their failure is not told another user later.
+// Moves the tape to the block. Forces written data first, so that their loss is not reported to another user.
 int LoadedTape::moveTo(std::uint32_t block)
 {
     if (place == block) return compOk;

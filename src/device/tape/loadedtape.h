@@ -21,7 +21,7 @@ public:
     explicit LoadedTape(std::string device) : LoadedMedium(std::move(device), "loaded tape") {}
     static ByDevice<LoadedTape>& all();
 
-    // Finds out what is in the drive. Reads the labels if the tape may have changed. pvrNoVolume: the drive is empty;
+    // Finds out what is in the drive. Reads the labels if the tape may have changed. pvrNoVolume: no tape is ready;
     // pvrBlank: the tape is blank; pvrWrongBlock: the tape is no volume.
     [[nodiscard]] PvrRc look() REQUIRES(mutex);
     const TapeLabels& labels() const REQUIRES(mutex) { return itsLabels; }
@@ -30,8 +30,8 @@ public:
     const TapeType& type() const REQUIRES(mutex);                 // the generic one until the drive is open
     std::uint64_t capacity(std::uint32_t format) REQUIRES(mutex); // bytes, as far as the drive or its type can tell
 
-    // `block` is the drive's number of a block. Errors are reported, except pvrFailed: the key for the data is missing.
-    // pvrUnreachable: the tape is not to blame. With mayEnd, a missing block is no error, and gives pvrEndOfVolume.
+    // `block`: the drive's number of the block. pvrFailed: the key for the data is missing; pvrUnreachable: the tape is
+    // not to blame. With mayEnd, a missing block is no error, and gives pvrEndOfVolume.
     [[nodiscard]] PvrRc read(std::uint32_t block, std::span<std::byte> data, std::size_t& size, bool mayEnd)
         REQUIRES(mutex);
     // Writes a block. pvrEndOfVolume: nothing of the block is on the tape. `volume`: the id in all blocks of the
@@ -46,8 +46,8 @@ public:
     bool makeWorm() REQUIRES(mutex);
     [[nodiscard]] PvrRc findEnd(std::uint32_t& block) REQUIRES(mutex);
     void useFormat(std::uint32_t wanted) REQUIRES(mutex) { dataFormat = wanted; } // for appended data
-    void guard() REQUIRES(mutex);                // from now on the drive itself refuses to write over data, if it can
-    TapeEncryption encryption() REQUIRES(mutex); // isOn: with a key of another system
+    void guard() REQUIRES(mutex);                // has the drive refuse to write over data, if wanted and possible
+    TapeEncryption encryption() REQUIRES(mutex); // isOn: with a key that this server has not set
     bool endEncryption() REQUIRES(mutex);        // removes other systems' keys; false: none was removed
     bool hasLostKey() const REQUIRES(mutex) { return itsLostKey; } // reading labels has removed another system's key
     // This server's key for data that are read and written from now on, if there is one. It is not used for labels.

@@ -1,5 +1,5 @@
-// Tape volumes: labels, followed by the blocks. A block's number is its place on the tape: reads find the block by it,
-// and check that it is the right one. See docs/volumes.md.
+// Tape volumes: labels, followed by the blocks. Each block has its number, which tells its place on the tape: reads
+// go there, and compare the number. See docs/volumes.md.
 #include "device/tape/pvrtape.h"
 
 #include <atomic>
@@ -206,7 +206,7 @@ PvrRc TapeVolume::findKey()
     return pvrOk;
 }
 
-// Whether the class has a shared library: its manager knows the owners, and returned volumes hold other servers' data.
+// Whether the class has a shared library, in which a scratch volume can hold another server's data.
 static bool isOfSharedLibrary(const DevClass& devClass)
 {
     const LibraryPointer library = MmsFindLibDesc(devClass.library);
@@ -455,8 +455,8 @@ std::span<const PvrTypeRow> pvrTapeTypes()
 
 // ---- Tapes of file servers -----------------------------------------------------------------------------------------
 
-// Whether the tape in the drive can be used for a new volume of a file server. A file server's images look like data of
-// other servers, so the volume history decides, too.
+// Whether the tape in the drive can be used for a new volume of a file server. Images of file servers do not tell which
+// server they belong to, so the volume history decides, too.
 static bool isForFiler(const std::string& device)
 {
     const std::shared_ptr<LoadedTape> tape = LoadedTape::all().in(device);

@@ -1,4 +1,4 @@
-// Device types whose volumes are tapes: a row for each, all of them over the same code.
+// Device types whose volumes are tapes: a row for each.
 #pragma once
 
 #include <span>
@@ -7,11 +7,11 @@
 
 std::span<const PvrTypeRow> pvrTapeTypes();
 
-// NAS: tapes that a file server writes and reads by itself, in its own drives. This server only labels them.
+// The type NAS: tapes whose data only a file server writes and reads. This server labels them.
 const PvrTypeRow& pvrFilerType();
 // Ends all use of a tape that may belong to another server by now: users get an error, and nothing more is written.
 void pvrRevokeTape(const std::string& device);
-// Tells the drive's library how the drive was used since the last call.
+// Notes for the drive's library how the drive was used since the last call.
 void pvrTellTapeUse(const std::string& device);
 // Sets the installation id that a storage agent writes into blocks: that of its server.
 void pvrWriteTapesFor(std::uint32_t server);

@@ -20,7 +20,7 @@ struct TapeLabels {
 // Labels for a new volume. `dataSet` describes its contents.
 TapeLabels tapeMakeLabels(const std::string& name, const std::string& dataSet, std::uint32_t blockSize);
 
-// The routines return completion codes. The first two leave the tape behind the labels, at block `blocks`.
+// The following routines return completion codes. After writing or reading labels, the tape stands behind them.
 [[nodiscard]] int tapeWriteLabels(TapeDrive& drive, const TapeLabels& labels);
 // Reads the labels at the beginning of the tape. compEndOfData: the tape is blank. For a tape that is not a
 // volume, the result is compOk, without labels.

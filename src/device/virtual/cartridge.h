@@ -12,10 +12,10 @@
 struct CartridgeBlock {                // describes a block, or a tapemark
     std::uint64_t offset = 0, end = 0; // in the file
     std::uint64_t number = 0;          // counted from 0, tapemarks too
-    std::uint64_t previous = 0;        // where the block before it begins
+    std::uint64_t previous = 0;        // where the previous block begins
     std::uint64_t ancestor = 0;        // where the block begins whose number is `number` without its lowest 1 bit: with
                                        // `previous`, a few steps lead to any earlier block
-    std::uint64_t lastMark = 0;        // where the last tapemark before it begins; 0: there is none
+    std::uint64_t lastMark = 0;        // where the previous tapemark begins; 0: there is none
     std::uint32_t marks = 0;           // tapemarks before the block
     std::uint32_t bytes = 0;
     bool isMark = false, isEncrypted = false;

@@ -30,7 +30,7 @@ protected:
     VirtualDevice(VirtualFolder opened, const VirtualElement& which) : folder(std::move(opened)), element(which) {}
 
     virtual VirtualSense run(const ScsiCommand& command) = 0;      // {5, 0x20, 0}: unknown command
-    virtual std::optional<VirtualSense> attention() { return {}; } // a change, which the next command reports
+    virtual std::optional<VirtualSense> attention() { return {}; } // a change, which the command has to report
     virtual const char* product() const = 0;
     virtual std::string serial() const = 0;
     virtual bool knowsWorm() const { return false; }
@@ -101,7 +101,7 @@ int virtualOpticalDrive(VirtualFolder folder, const VirtualElement& element, std
 struct VirtualDisk { // a kind of optical drive, with the disks that it takes
     const char *name, *product;
     unsigned type;                  // of the drive, as devices report it
-    unsigned sectorSize, megabytes; // of a side
+    unsigned sectorSize, megabytes; // megabytes: of a side
     unsigned sides;
     bool isWorm;
 };

@@ -21,7 +21,7 @@ struct VirtualElement {
     std::string serial{};              // of a drive, as are the members below
     unsigned generation = 0;           // of tapes; 0: the drive takes disks
     const VirtualDisk* disk = nullptr; // the kind of disks that the drive takes
-    std::string wwn{};                 // empty: made from the serial number
+    std::string wwn{};                 // empty: made from the serial numbers
 };
 
 struct VirtualNote { // a note on the cartridge in an element; void once people have changed the element's folder

@@ -9,7 +9,7 @@
 //
 //     drive UDO2 OD1           takes disks: UDO1, UDO2, MO9100 or MO23G, or the write-once WORM12 or WORM14
 //
-// The server is given the folder's `changer`, `drive0`, `drive1`... as devices. These, `slot0`... and `port0`... are
+// The server is given the folder's `changer`, `drive0`, `drive1`... as devices. Drives, `slot0`... and `port0`... are
 // folders for one cartridge each: a file whose name is the barcode. People move cartridges by renaming the files. A new
 // cartridge is an empty file, or one with a text: "megabytes 20", "worm". A barcode may end in the medium type, as on
 // real cartridges (L5; LV: write-once); those of cleaning cartridges begin with CLN. A file without write permission is
@@ -37,7 +37,7 @@
 #include "platform/scsi.h"
 #include "platform/scsidevices.h"
 
-// Open a virtual device. True: the name is taken for that of one, and `error` is the result, as of scsiOpen.
+// Open a virtual device; `error` is the result, as of scsiOpen. False: the name is not that of a virtual device.
 bool virtualOpen(const std::string& name, std::unique_ptr<ScsiLink>& link, int& error);
 bool virtualOpen(const std::string& name, std::unique_ptr<ControlPoint>& point, int& error);
 // The changer and the drives of the folder that has this device; empty: the device is not virtual.

@@ -57,7 +57,7 @@ private:
     [[nodiscard]] bool categorize(const std::string& name, unsigned category);
 
     const VirtualFolder folder;
-    std::vector<Volume> volumes{}; // in slots and drives, by their names
+    std::vector<Volume> volumes{}; // in slots and drives, sorted by name
 };
 } // namespace
 

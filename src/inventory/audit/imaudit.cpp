@@ -1,8 +1,8 @@
-// Audits the inventory. All tables are compared. Objects with differences are checked one by one, then
-// the descriptions, filespaces and long names. Objects are deleted that lack their data, base or rest of a group.
+// Audits the inventory. The tables with objects are compared, and objects with differences are checked one by one. A
+// repair deletes objects that lack their data, their base or the rest of their group.
 #include "inventory/imaudit.h"
 
-#include "bitfile/bfauditdb.h" // names are compared with stored data
+#include "bitfile/bfauditdb.h" // restores rows about data
 #include "bitfile/bftables.h"
 #include "command/admdirectory.h"
 #include "command/admnode.h"
@@ -70,7 +70,7 @@ static void removeObject(AuditTables& tables, std::uint64_t id)
     if (rc == imNoMemory || rc == imNoDbSpace || rc == imNoLogSpace) tables.fail(rc);
 }
 
-// Finds the objects without data. A repair first restores rows of data, since only these may be missing.
+// Finds the objects without data. A repair first restores the rows about data, since perhaps only these are missing.
 static std::vector<std::uint64_t> findLost(AuditControl& control, AuditTables& tables, const AuditedObjects& objects)
 {
     std::vector<std::uint64_t> found = findWithoutData(tables, objects);
@@ -109,7 +109,7 @@ static void removeUnfinished(AuditControl& control, AuditTables& tables, Audited
 
 // ---- Nodes ---------------------------------------------------------------------------------------------------------
 
-// Marks nodes that have differences to files: older clients would take these for whole files, and are then refused.
+// Marks nodes that have differences to files, so that clients are refused that would take these for whole files.
 static void auditNodes(AuditControl& control, AuditTables& tables, const std::set<std::uint32_t>& withDeltas)
 {
     for (const std::uint32_t id : withDeltas) {

@@ -1,4 +1,4 @@
-// The steps of the audit of the inventory. imAudit calls them in the order in which they depend on each other.
+// The steps of the inventory's audit, and what they share.
 #pragma once
 
 #include <map>
@@ -60,7 +60,7 @@ struct AuditedObject { // all rows with this id
     std::vector<ArchiveObject> archives{};
     std::vector<SpaceManagedObject> migrated{};
     std::vector<ExpiringObject> entries{};
-    std::vector<GroupMember> byLeader{}; // the object's memberships in groups, from the table by leader
+    std::vector<GroupMember> byLeader{}; // the object's memberships in groups, from the table sorted by leader
     std::vector<GroupLeader> byMember{};
     std::optional<GroupMember> leads{}; // one of its members, if the object leads a group
     bool isUseless = false;             // a difference without its base
@@ -118,7 +118,7 @@ private:
 
 // ---- Objects -------------------------------------------------------------------------------------------------------
 
-struct AuditedData { // where the data of an object is recorded, and its size
+struct AuditedData { // the node and group under which an object's data is recorded, and its size
     std::uint32_t node = 0, group = 0;
     std::uint64_t size = 0;
 };

@@ -1,5 +1,5 @@
 // Adds up the checksums of the rows, table by table. Then reads the rows that differ.
-#include "bitfile/bftables.h" // names are compared with stored data
+#include "bitfile/bftables.h" // tells which objects have data
 #include "inventory/audit/imaudit_private.h"
 #include "inventory/imgroups.h"
 #include "inventory/imlongname.h"
@@ -78,7 +78,7 @@ static void countEntry(AuditSums& sums, std::uint64_t times, const ExpiringObjec
     sums.add(times, row.id, anEntry, row.node, row.fs, row.copy, row.copyGroup, row.managementClass, row.since);
 }
 
-// Only reports a wrong date.
+// Reports a wrong date, and does not correct it.
 void AuditComparison::checkDates(const BackupObject& row)
 {
     const bool isActive = row.state == ImState::active;

@@ -104,7 +104,7 @@ template <typename Entry> void DescriptionAudit<Entry>::count()
 }
 
 // Whether the node's archives are sorted by descriptions: according to the mark or, if that is missing, because all
-// archives have entries. After an interrupted conversion only some have one; the next conversion starts anew.
+// archives have entries. After an interrupted conversion only some have one.
 template <typename Entry> bool DescriptionAudit<Entry>::isSorted()
 {
     ArchiveDescription mark{0 - node};
@@ -125,7 +125,7 @@ template <typename Entry> bool DescriptionAudit<Entry>::isSorted()
 
 // ---- Ids of descriptions -------------------------------------------------------------------------------------------
 
-// Gives a description the id that most of its entries have, unless it is taken. Its own row counts like an entry.
+// Gives each description the id that most of its entries have, unless another description has taken that id.
 template <typename Entry> void DescriptionAudit<Entry>::chooseIds()
 {
     std::map<DescriptionKey, std::map<std::uint32_t, std::size_t>> told;

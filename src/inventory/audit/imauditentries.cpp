@@ -1,5 +1,5 @@
-// The audit of the entries by which expiration finds objects. An object without its entry would never expire, and a
-// superfluous entry could delete an object that is still needed.
+// The audit of the entries by which expiration finds objects. An object without its entry would never expire, and with
+// a superfluous entry an object could expire that is still needed.
 #include "inventory/audit/imaudit_private.h"
 #include "inventory/imgroups.h"
 #include "messages/inventory.h"

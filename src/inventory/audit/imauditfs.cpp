@@ -98,7 +98,7 @@ void FilespaceAudit::restore(const FsKey& key)
     all[key] = fs;
 }
 
-// Compares the rows of names with the filespaces. Of two filespaces with the same name only one has such a row.
+// Compares the table of filespace names with the filespaces. Two filespaces with the same name share a row there.
 void FilespaceAudit::checkNames()
 {
     const auto hasName = [this](const FilespaceName& row) {
@@ -157,7 +157,7 @@ void FilespaceAudit::checkNodes()
     tables.each(virtualFilespaces, [this](const VirtualFilespace& row) {
         if (isOfNobody(row.node)) tables.remove(virtualFilespaces, row);
     });
-    // files of unknown nodes are kept: the node may be restored
+    // files of an unknown node are kept, since the node may be restored
     for (auto at = used.begin(); at != used.end(); at = used.upper_bound({at->node, UINT32_MAX}))
         if (!nodeDirectory.find(at->node) && hasFiles(at->node))
             control.found(IM_AUDIT_NODE, static_cast<int>(at->node));

@@ -1,5 +1,5 @@
-// The audit of a filespace's tree of long names. Each part has two rows, and a use count of the objects with this name.
-// Parts that objects need are restored with those above them from either row; all others are deleted.
+// The audit of a filespace's tree of long names. Each part has two rows, and counts the objects whose name ends there.
+// Parts that objects need are restored from either row, like the parts above them; all others are deleted.
 #include "inventory/audit/imaudit_private.h"
 #include "inventory/imids.h"
 #include "inventory/imlongname.h"
@@ -67,7 +67,7 @@ void NameAudit::read()
 
 // ---- Choosing between different rows -------------------------------------------------------------------------------
 
-// The plausibility of a place: the parent must exist, and a parent that would have no other use is the better one.
+// How plausible a place is: most below a parent that would have no other use, least below one that does not exist.
 std::size_t NameAudit::fitOf(const Place& place) const
 {
     if (!place.parent) return 2;
@@ -101,7 +101,7 @@ std::uint64_t NameAudit::findTop(const std::string& text)
     return id;
 }
 
-// Replaces a part whose text is lost by one with the part's number, so that the files can be found.
+// Gives a part whose text is lost its own id as the text, so that the files can be found.
 void NameAudit::restore(std::uint64_t id)
 {
     Filespace row{fs.node, fs.fs};

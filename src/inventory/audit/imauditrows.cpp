@@ -121,7 +121,7 @@ const Table<SpaceManagedObject>& tableOf(const SpaceManagedObject&) { return spa
 // ---- Rows with another id ------------------------------------------------------------------------------------------
 
 // If one object only has a row by name, and another object with the same name only a row by id, both rows are of a
-// single object, unless both have data. The id that has data is the correct one.
+// single object, unless there is data under both ids. The id with data is the correct one.
 template <typename Row> bool RowAudit::join(std::uint64_t id, std::vector<Row> AuditedObject::*rows)
 {
     AuditedObject& object = objects[id];

@@ -52,7 +52,7 @@ enum TocRc : int { // fixed: shown
     tocNoSpace = 22,
 };
 
-int tocStart(); // start step, after those of storage and sessions
+int tocStart(); // start step
 void tocHalt();
 
 inline constexpr const char* tocFilespaceOfSets = "$BACKUPSET$"; // the name that messages show
@@ -82,7 +82,7 @@ public:
 class TocEntries final : public TocSource // the entries of a set, in a temporary table
 {
 public:
-    // While a set is written: its output fills in the next object's place, and the object is added once it is written.
+    // While a set is written: the place of the next object, which the set's output fills in. The object is added later.
     BfSetPlace& placeOfNext();
     void add(const Verb& entry); // a filespace, or the object at the last place
     // While a set is read: takes each verb, with its place.
@@ -175,7 +175,7 @@ inline constexpr std::uint16_t tocAskAfterSeconds = 3;
 // The next two routines are for the node that has loaded the tables. tocLoadGetStatus also tells why loading failed.
 [[nodiscard]] TocRc tocLoadGetStatus(std::uint32_t handle, const std::string& node, TocStatus& status);
 [[nodiscard]] TocRc tocLoadCancel(std::uint32_t handle, const std::string& node);
-void tocUnloadNodeSets(const std::string& node); // only sets that also show backups, as these may have changed
+void tocUnloadNodeSets(const std::string& node); // only tables loaded with `merges`: the backups may have changed
 
 // ---- Finding files -------------------------------------------------------------------------------------------------
 

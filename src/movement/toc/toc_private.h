@@ -18,7 +18,7 @@ struct TocSession {
     std::uint32_t handle = 0;
     TocType type = TocType::load;
     TocRequest request{};
-    std::vector<std::uint64_t> contents{}; // the tables, by their ids
+    std::vector<std::uint64_t> contents{}; // ids of the tables
     TocSets sets{};                        // the sets of these tables; empty for images
     std::uint64_t totalEntries = 0;
 

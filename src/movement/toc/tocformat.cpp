@@ -210,7 +210,7 @@ std::vector<std::byte> tocRecordOf(const TocFile& file)
 
 namespace
 {
-class Fields // of a record that was read; fields beyond its end are empty
+class Fields // of a record that was read; blocks beyond its end are empty
 {
 public:
     Fields(std::span<const std::byte> record, std::size_t area) : record(record), area(area) {}

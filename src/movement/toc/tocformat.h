@@ -1,5 +1,5 @@
 // The stored form of a table of contents: a header as every stored object has it, a record with the number of entries,
-// the begin of an export stream, a record for each filespace and object in the form that exports have, and a last one.
+// the begin of an export stream, a record for each filespace and object in the form that exports have, and a trailer.
 // The files of an image have records of the same form, with other fields.
 //
 //     header, number of entries (48 bytes), stream header (18 bytes), filespaces and objects, trailer (13 bytes)
@@ -52,7 +52,7 @@ public:
     std::function<TocRc(TocObject&)> takeObject;
     std::function<TocRc(const TocFile&)> takeFile; // for the table of an image, instead of the other two
 
-    [[nodiscard]] TocRc take(std::span<const std::byte> piece); // tocDamaged, after a message
+    [[nodiscard]] TocRc take(std::span<const std::byte> piece); // tocDamaged: a record is invalid
     bool isComplete() const { return part == Part::behindEnd; }
     std::uint64_t objects = 0;
 

@@ -1,5 +1,5 @@
-// Makes a table of contents from the file history that a file server sends. Its numbers are not checked: folders that
-// contain each other give a path that is too long, which ends the table.
+// The numbers that the file server sends are not checked: folders that contain each other give a path that is too long,
+// which ends the table.
 #include "movement/toc/tochistory.h"
 
 #include "inventory/imtables.h"

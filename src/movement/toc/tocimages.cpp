@@ -1,5 +1,5 @@
 // Loads the tables of contents of images. The files of all images become rows of one table, as if each image were a
-// backup of them: the file's version in the newest image is the active one.
+// backup of them: a file's newest version is the active one.
 #include "inventory/imfs.h"
 #include "inventory/imgroups.h"
 #include "kernel/unicode.h"

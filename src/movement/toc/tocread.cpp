@@ -101,7 +101,7 @@ private:
 
     TocSession& session;
     const std::uint32_t node;
-    std::map<std::string, std::uint32_t> filespaces; // by name, with the ids in the loaded tables
+    std::map<std::string, std::uint32_t> filespaces; // ids in the loaded tables, by name
     std::uint64_t set = 0;                           // the set whose table is being read
     Date dateOfSet;
     std::map<std::uint64_t, Date> gone; // ids of objects that the node no longer had at this date

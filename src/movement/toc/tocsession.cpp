@@ -1,5 +1,5 @@
-// The list of sessions that store or load tables of contents. Users who load the same tables share one session. It is
-// kept for the time of SET TOCLOADRETENTION after its last use.
+// The list of sessions that store or load tables of contents. Users who load the same tables share one session, which
+// is kept for the time of SET TOCLOADRETENTION after its last use.
 #include <algorithm>
 
 #include "command/admsettings.h"
@@ -161,7 +161,7 @@ static ImRc findContents(tmTxnDesc* txn, const TocRequest& request, std::uint64_
     return !rc && (object == pair.attribute) != isTable ? imNotFound : rc;
 }
 
-// Finds the tables of all objects of the request, by their ids and without duplicates.
+// Finds the tables of all objects of the request, without duplicates and sorted by their ids.
 static TocRc resolve(tmTxnDesc* txn, const TocRequest& request, const TocReporter& teller,
                      std::vector<std::uint64_t>& contents)
 {

@@ -1,4 +1,4 @@
-// Stores a table of contents, record by record, from its collected entries. The backup set or image is not read again.
+// Stores a table of contents, record by record, from its collected entries.
 #include <algorithm>
 
 #include "command/admsettings.h"

@@ -126,7 +126,7 @@ struct NdmpStored {
 [[nodiscard]] BfRc ndmpStoreImage(BfSession& storage, tmTxnDesc* txn, const std::string& mover,
                                   const BfNewObject& object, const NdmpBackup& backup, NdmpStored& stored);
 
-struct NdmpName {       // of a file or a folder with all that is in it
+struct NdmpName {       // a file, or a folder with all that is in it
     std::string name{}; // from the image's root, without a "/" in front
     std::uint64_t node = 0, position = 0;
     bool hasPosition = false;
@@ -141,10 +141,10 @@ struct NdmpRestore {
     std::function<bool(std::uint64_t bytesSoFar)> progress = nullptr;
 };
 inline constexpr BfRc bfFilesLost = static_cast<BfRc>(219); // some files were not restored, which was reported
-// Restores one image, or files from it. Results: bfNotSupported, bfFilesLost, and as bfRtrv to the file server as sink.
+// Restores one image, or files from it. Results: bfNotSupported, bfFilesLost, and those of bfRtrv.
 [[nodiscard]] BfRc ndmpRestoreImage(BfSession& storage, const std::string& mover, std::uint64_t object,
                                     const NdmpRestore& restore);
 
-// Reports why a session could not be opened, if there is a message for this result.
 class outStreamDesc;
+// Reports why a session could not be opened, if there is a message for this result.
 void ndmpTellOpen(outStreamDesc* out, const DataMover& mover, NdmpRc rc);

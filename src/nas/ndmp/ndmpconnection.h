@@ -108,8 +108,7 @@ public:
     std::string ownAddress() const { return socketOwnAddress(socket); }
 
     // Sends a request and waits for its answer. Notices that come before it go to `hear`. When the file server refuses,
-    // `reply.error` tells why.
-    // `seconds`: the time limit for the answer; 0: the usual limit for the message.
+    // `reply.error` tells why. `seconds`: the time limit for the answer; 0: the usual limit for the message.
     [[nodiscard]] NdmpRc call(NdmpMessage message, const XdrWriter& arguments, NdmpReply& reply,
                               std::uint32_t seconds = 0);
     [[nodiscard]] NdmpRc call(NdmpMessage message, const XdrWriter& arguments = {});

@@ -27,7 +27,7 @@ NdmpData::NdmpData(NdmpSession& session, const std::string& address, const std::
     };
 }
 
-// Ends the data and the tape connection, and waits for up to 30 seconds until the file server says that they are over.
+// Ends the data and the tape connection. The file server gets up to 30 seconds to end work that has begun.
 void NdmpData::stop()
 {
     static constexpr std::uint64_t longestNs = 30'000'000'000;
@@ -376,7 +376,7 @@ NdmpRc NdmpData::countRecords(std::uint64_t& bytes)
     return reply.body.isComplete() ? ndmpOk : ndmpFailed;
 }
 
-// Waits for the tape. Each part that the file server asks for meanwhile is read from its own tape drive.
+// Waits for the tape, and meanwhile has it read the parts of the image that the file server asks for.
 NdmpRc NdmpData::awaitTape(Pause& why, std::uint64_t& position)
 {
     static constexpr std::uint64_t countAfterNs = 2'000'000'000;

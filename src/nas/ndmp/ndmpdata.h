@@ -1,4 +1,4 @@
-// The data of a backup or restore by a file server: its network connection, notices during the transfer, the result.
+// The transfer of an image by a file server, over the network or with its tape drives.
 #pragma once
 
 #include <deque>
@@ -6,13 +6,13 @@
 #include "nas/ndmp/ndmphistory.h"
 
 struct NdmpRange {
-    std::uint64_t offset = 0, length = 0; // ndmpUnknown: up to the end
+    std::uint64_t offset = 0, length = 0; // a length of ndmpUnknown: up to the end
 };
 
 class NdmpData
 {
 public:
-    // `progress` gets the number of bytes so far, and ends the transfer by false. It must outlive this object.
+    // `progress` gets the number of bytes so far; its answer false ends the transfer. It must outlive this object.
     NdmpData(NdmpSession& session, const std::string& address, const std::function<bool(std::uint64_t)>& progress);
     ~NdmpData() { stop(); }
     NdmpData(const NdmpData&) = delete;
@@ -23,13 +23,13 @@ public:
     [[nodiscard]] NdmpRc startBackup(const std::string& type, const Values& values, NdmpHistory* history);
     [[nodiscard]] NdmpRc startRecover(const std::string& type, const Values& values, const std::vector<NdmpName>& names,
                                       const std::string& target);
-    void stop();                     // ends the transfer, if it still runs; called before its tape is taken away
-    [[nodiscard]] NdmpRc awaitEnd(); // ndmpFailed: the file server has not completed its work
+    void stop();                                    // ends the transfer, if it still runs
+    [[nodiscard]] NdmpRc awaitEnd();                // ndmpFailed: the file server has not completed its work
     [[nodiscard]] NdmpRc getValues(Values& values); // of the backup that has ended
 
-    // Receives some bytes; none: the data has ended.
+    // Receives some bytes, or none when the data has ended.
     [[nodiscard]] NdmpRc receive(std::span<std::byte> buffer, std::size_t& got);
-    [[nodiscard]] NdmpRc send(std::span<const std::byte> piece); // ndmpNotConnected: also if no more is wanted
+    [[nodiscard]] NdmpRc send(std::span<const std::byte> piece); // ndmpNotConnected: also when the transfer has ended
     [[nodiscard]] NdmpRc awaitReadRequest(NdmpRange& wish, bool& hasEnded); // what the file server wants to read next
     void endSending() { data = {}; }
     std::uint64_t bytes() const { return moved; }
@@ -42,10 +42,10 @@ public:
     // connects to this address, and sends.
     [[nodiscard]] NdmpRc listenForTape(const NdmpRange& window, std::vector<std::byte>& place);
     [[nodiscard]] NdmpRc sendTape(const NdmpRange& window, std::span<const std::byte> place);
-    [[nodiscard]] NdmpRc pollTape(Pause& pause);                // waits for a short time, and tells why the tape pauses
-    [[nodiscard]] NdmpRc continueTape(const NdmpRange& window); // continues on the next volume
-    // Waits until the tape pauses, or the work has ended (Pause::none). `position`: the place in the image where the
-    // file server wants to continue.
+    [[nodiscard]] NdmpRc pollTape(Pause& pause);                // waits for a short time, and tells if the tape pauses
+    [[nodiscard]] NdmpRc continueTape(const NdmpRange& window); // continues on the volume that is mounted now
+    // Waits until the tape pauses, or the work has ended (Pause::none). `position`: for Pause::seek, the place in
+    // the image that the file server wants to read.
     [[nodiscard]] NdmpRc awaitTape(Pause& pause, std::uint64_t& position);
     [[nodiscard]] NdmpRc endTape();                          // closes the tape's data connection
     [[nodiscard]] NdmpRc countRecords(std::uint64_t& bytes); // bytes that were transferred to or from tapes so far

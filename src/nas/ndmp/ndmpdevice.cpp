@@ -84,8 +84,7 @@ int FilerDevice::open(const DataMover& mover, const std::string& device)
 }
 
 // Has the file server send a command to the device. When the caller's work is no longer wanted, the wait for an answer
-// can be given up. A tape drive first gets a minute to answer, since its cartridge cannot be taken out while the file
-// server keeps the drive busy.
+// can be given up: for a changer at once, for a tape drive after a minute, and only if the command reads data.
 int FilerDevice::execute(const ScsiCommand& command, ScsiReply& reply)
 {
     enum : std::uint32_t { noData = 0, dataIn = 1, dataOut = 2 }; // fixed: sent

@@ -1,5 +1,5 @@
-// Tape drives and changers that hang on a file server: this server sends them SCSI commands through it. Libraries use
-// them by their names, like local devices.
+// Tape drives and changers that are connected to a file server, which passes on this server's SCSI commands. Libraries
+// use these devices by their names, like local ones.
 #pragma once
 
 #include <memory>

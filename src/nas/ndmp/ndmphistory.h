@@ -1,5 +1,5 @@
-// File history: what a file server tells of the files that it puts into an image. File servers that tell whole paths
-// get numbers for their folders here, so that NdmpHistory sees all in one form.
+// File history: what a file server tells of the files that it puts into an image. If it tells whole paths, files and
+// folders get numbers here, so that NdmpHistory always receives the same form.
 #pragma once
 
 #include <map>

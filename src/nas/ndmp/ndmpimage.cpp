@@ -1,6 +1,5 @@
 // Stores and restores images that a file server makes. They come over the network into a storage pool of this server,
-// or go to tapes of the file server. In a pool of this server an image is stored as the file server sends it, behind
-// the header that all objects of a node have.
+// or go to tapes of the file server. In a pool of this server the unchanged image stands behind a header.
 #include <algorithm>
 
 #include "kernel/options.h"
@@ -15,7 +14,6 @@ static constexpr const char* dumpDate = "DUMP_DATE"; // what the next backup nee
 
 // ---- Parameters for the file server --------------------------------------------------------------------------------
 
-// Prefers dumps, which can be differential.
 static NdmpRc chooseType(NdmpSession& session, bool isSnapMirror, std::string& type)
 {
     std::vector<std::string> types;
@@ -98,8 +96,8 @@ private:
 };
 } // namespace
 
-// Gives the next bytes, beginning with the header. Without any data the header is not given either, so that no object
-// is stored. The end counts only if the file server reports success.
+// Gives the header, then the data of the image. Without any data the header is not given either, so that no object is
+// stored. The end of the data counts only if the file server reports success.
 int Incoming::operator()(std::span<std::byte> buffer, std::size_t& received)
 {
     received = 0;
@@ -202,7 +200,7 @@ static NdmpRc start(NdmpSession& session, NdmpData& data, const NdmpRestore& res
     return data.startRecover(type, values, restore.names, restore.targetPath);
 }
 
-// Sends the part of the image that the file server wants to read. At the image's end it closes the data connection.
+// Sends the part of the image that the file server wants to read, and ends the data if it wants more than there is.
 static BfRc send(BfSession& storage, std::uint64_t object, std::uint32_t headerSize, const NdmpRange& wish,
                  NdmpData& data, NdmpRc& failure)
 {

@@ -86,7 +86,7 @@ static BfRc bfRcOf(PvrRc rc)
     }
 }
 
-// Mounts the volume. Reading its label leaves the drive open here: endUse closes it for the file server.
+// Mounts the volume. This server opens the drive to read the label. endUse closes it for the file server's use.
 BfRc FilerTape::mount(const std::string& mover, const AgentVolume& volume, bool writes, bool waits)
 {
     const DevClassPointer devClass = pvrFindDevClass(volume.classId);

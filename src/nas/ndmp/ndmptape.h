@@ -17,7 +17,7 @@ public:
     bool canWrite() const override { return true; }
     BfRc store(AsAgentStore& store, const BfAgentObject& object, std::uint64_t& bytes) override;
     BfRc close(AsAgentStore& store, std::uint64_t bytes, SsStored& stored) override;
-    NdmpRc failure() const { return rc; } // ndmpOk unless the file server has failed
+    NdmpRc failure() const { return rc; } // the last result from the file server
 
 private:
     BfRc writeVolume(AsAgentStore& store, bool isFirst, bool& isLast);

@@ -32,11 +32,11 @@ private:
     void restart();
 
     std::uint64_t storedSize = 0;
-    std::uint64_t streamAt = 0; // offset of the blocks, which can be compressed
-    std::uint64_t dataAt = 0;   // offset of the file's first byte in the expanded blocks
+    std::uint64_t streamAt = 0; // offset of the stream, which can be compressed
+    std::uint64_t dataAt = 0;   // offset of the file's first byte in the expanded stream
     std::optional<cmExpander> expander;
     std::uint64_t inputAt = 0, expandedAt = 0;
-    bool hasFailed = false; // reading the input has failed, which looks like the input's end
+    bool hasFailed = false; // reading the input has failed, which the expander takes for its end
 
     std::uint64_t aheadAt = 0, piece = 0;
     std::vector<std::byte> ahead;

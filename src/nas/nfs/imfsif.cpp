@@ -173,7 +173,7 @@ static std::string entryName(std::string_view low, char delimiter)
     return std::string(low);
 }
 
-// Finds the place of a folder of stored objects in the inventory.
+// Finds where the inventory has the objects of a folder.
 static bool openFolder(tmTxnDesc* txn, std::uint64_t id, Folder& folder)
 {
     KvsStored stored;
@@ -262,7 +262,7 @@ struct ReadFolder {
     std::size_t folders = 0;
     std::uint64_t readAtNs = clockMonotonicNs();
 
-    // Whether the listing can be used again. Small folders are always read anew.
+    // Whether new readers can get the listing, too. Small folders are read anew for each.
     bool isFresh() const
     {
         constexpr std::uint64_t longestNs = 3'000'000'000;

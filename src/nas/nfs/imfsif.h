@@ -37,7 +37,7 @@ struct KvsEntry {
 };
 using KvsEntries = std::shared_ptr<const std::vector<KvsEntry>>;
 // Lists a folder. A client that reads the list in pieces gives the cookie of the last entry that it has, and gets the
-// same list again as long as that is kept. Null: the folder cannot be read.
+// same list again as long as the server keeps it. Null: the folder cannot be read.
 [[nodiscard]] KvsEntries kvs_openDirScan(std::uint64_t directory, std::uint64_t cookie);
 
 [[nodiscard]] bool kvs_getFileContents(BfSession& storage, std::uint64_t id, std::uint64_t offset,

@@ -39,7 +39,7 @@ bool NfsRights::coversNode(std::uint32_t id) const
     return owner && covers(owner->name);
 }
 
-// The node that has last signed on from this machine.
+// Of the nodes with this address, the one that was used last.
 static std::string admNFSFindNodeByAddr(tmTxnDesc* txn, const std::string& client)
 {
     int rc;

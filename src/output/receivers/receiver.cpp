@@ -190,7 +190,7 @@ bool admElIsRunning(int receiver)
     return receiver >= 0 && receiver < receiverCount && begun.threads[receiver];
 }
 
-// Passes an event to its receivers. Consoles and the activity log get the server's messages by outCatchMessage instead.
+// Passes an event to its receivers. Consoles and the activity log have got the server's own messages before.
 void admPutEvent(ReceiverSet receivers, const Event& event)
 {
     static constexpr ReceiverSet byMessage = 1 << receiverConsole | 1 << receiverAdmin | 1 << receiverActlog;

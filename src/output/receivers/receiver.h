@@ -30,7 +30,7 @@ struct ReceiverType {
 };
 extern ReceiverType receiverTypes[receiverCount]; // by receiver number
 
-// Registers how a receiver is opened, for components that need sessions. Call it before the start.
+// For a receiver that sends over sessions: registers how it is opened. To be called before the start.
 inline bool serveReceiver(int receiver, OpenReceiver* open)
 {
     receiverTypes[receiver].open = open;

@@ -33,8 +33,8 @@ bool smTakeCrcFailure(SESSDESC& sess);
 // ---- To the client -------------------------------------------------------------------------------------------------
 
 struct ObjectSend {
-    int headerSize = 0;          // size of the stored header, as the inventory knows it; 0, -1: not known
-    bool sendsHeader = false;    // the client also gets the stored header, unchanged
+    int headerSize = 0;          // size of the stored header, if the inventory knows it; else 0 or -1
+    bool sendsHeader = false;    // the client also gets the stored header
     bool isPartial = false;      // only a part of the data is sent, without the stored header, in PartialObjData verbs
     std::uint64_t confirmAt = 0; // after so many bytes the client is asked once whether it wants more; 0: not asked
     bool isBegun = false;        // the stored header has been handled already
@@ -91,7 +91,7 @@ struct SmRestore {
     bool isRunning = false;
     NqrState state = NqrState::none;
     ConfirmMode confirm = ConfirmMode::everyObject;
-    std::uint64_t confirmSize = 0;     // objects of at least this size are large
+    std::uint64_t confirmSize = 0;     // the limit for large objects
     std::uint32_t confirmInterval = 0; // after so many data verbs the client is asked if it wants more; 0: not asked
     std::uint32_t sinceConfirm = 0;    // data verbs that count for confirmInterval
     std::uint64_t objectBytes = 0;     // bytes of the object that were sent

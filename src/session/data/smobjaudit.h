@@ -1,4 +1,4 @@
-// Audits stored headers: while the storage rereads a volume, each object's beginning is compared with the inventory.
+// Audits stored headers: when the storage reads an object again, its beginning is compared with the inventory.
 #pragma once
 
 #include <array>
@@ -11,7 +11,7 @@
 struct SmAudit {
     // Gives the header's size by the inventory: 0 none, -1 not known. Returns 0, or a code when it cannot be read.
     std::function<int(std::uint64_t objId, int& headerSize)> recordedSize;
-    bool reports = false; // faults are reported
+    bool reports = false; // true: faults are logged
 
     // The object that is being checked, and how much of it has been read.
     std::uint64_t objId = 0;

@@ -1,5 +1,5 @@
-// Restores from object sets, such as backup sets: streams of complete verbs, which are chosen, grouped into
-// transactions with the client, and sent on.
+// Sends clients the contents of object sets, such as backup sets. A set is a stream of complete verbs. Those for the
+// objects that a client wants are sent on, several objects in one transaction.
 #pragma once
 
 #include <cstddef>

@@ -12,7 +12,7 @@
 
 struct AcceptorKind {
     const char* threadName;
-    // Serves a connection, or starts a thread for it; the next one waits. False, after a message: no resources.
+    // Serves a connection, or starts a thread for it, while the next one waits. False, after a message: no resources.
     std::function<bool(Socket connected)> serve;
     std::function<void(int error)> tellShortage; // called once for a shortage, however long that lasts
     Message<> noMemory, noThread;

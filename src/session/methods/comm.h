@@ -15,13 +15,13 @@ struct PeerAddress { // empty: not known
 };
 
 // A connection. Only its session's thread uses it, but any thread may call abort and hasPeer, even while that thread
-// waits in another call. The connection closes when its last owner releases it.
+// waits in another call.
 class smConnection
 {
 public:
     virtual ~smConnection() = default;
 
-    virtual const char* methodName() const = 0; // at most 15 characters: "Tcp/Ip", "SSL", "Named Pipe", ...
+    virtual const char* methodName() const = 0; // "Tcp/Ip", "SSL", "Named Pipe", ...
     // Called before anything is sent or received. False: no session can begin on this connection.
     [[nodiscard]] virtual bool begin(std::uint32_t /*sessNum*/) { return true; }
 

@@ -20,7 +20,7 @@ static bool isNamed(const std::string& method)
     return std::find(methods.begin(), methods.end(), method) != methods.end();
 }
 
-// Whether the options ask for the method. A server that names no method has all of them.
+// Whether the options name the method, or DEFAULT, or none of these methods.
 static bool isWanted(const std::string& method)
 {
     static const std::string others[] = {"TCPIP", "NAMEDPIPE", "SHAREDMEMORY", "HTTP", "HTTPS"};

@@ -1,5 +1,5 @@
-// Named pipes: sessions within this machine, through a socket file. With SECUREPIPES only the members of one group can
-// use it, and each signs on with the name of its account, without a password.
+// Named pipes: sessions within this machine, through a socket file. With SECUREPIPES that file is for the
+// members of one group. Each member signs on with the name of its account, without a password.
 #pragma once
 
 #include <string>

@@ -1,5 +1,5 @@
-// The shared-memory method. The client connects to a local socket, which hands over the shared memory. The socket stays
-// open: a byte wakes the other side when it waits, and the socket's end shows at once that the other process is gone.
+// The shared-memory method. The client gets the memory through a local socket, which stays open: a byte wakes the other
+// side when it waits, and the socket's end shows that the other process is gone.
 #include "session/methods/shm.h"
 
 #include <array>

@@ -1,4 +1,4 @@
-// The methods by which this server can reach others.
+// The communication methods by which this server can reach other servers.
 #include <array>
 
 #include "platform/mutex.h"

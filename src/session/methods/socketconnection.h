@@ -1,5 +1,5 @@
-// The base of all connections through sockets. Small pieces of data are collected; one for which the buffer has no room
-// is sent at once, behind them. Bytes received beyond those asked for are kept for the next call.
+// The base of connections whose data goes through sockets. Small pieces of data are collected before they are sent.
+// Bytes received beyond those asked for are kept for the next call.
 #pragma once
 
 #include <array>
@@ -11,7 +11,7 @@
 #include "platform/socket.h"
 #include "session/methods/comm.h"
 
-std::uint32_t commTimeoutMilliseconds(); // how long to wait for a peer's first answer
+std::uint32_t commTimeoutMilliseconds(); // COMMTIMEOUT, but at most an hour
 
 struct SocketBuffer {                          // the bytes from `begin` to `end` are in use
     static constexpr std::size_t size = 16384; // a record of TLS holds as much
@@ -37,7 +37,7 @@ public:
     bool hasPeer() const override { return !socket.isLeft(); }
     bool awaitsPeer() override;
     bool isClosed() const override;
-    virtual void close() { abort(); } // called when the session has ended
+    virtual void close() { abort(); } // ends an accepted connection when its session is over
 
 protected:
     struct Diagnosis { // where a method's calls are counted and traced

@@ -4,12 +4,12 @@
 #include "command/admanswer.h"
 #include "session/methods/tcp_private.h"
 
-// Opens the server's key database for enciphered connections; null after a message. A server without one makes it, with
-// a new key and certificate.
+// Opens the server's key database for enciphered connections; null after a message.
 std::shared_ptr<const TlsContext> sslEnviroOpen();
-// Reads the key database again: its certificate can have been renewed. One that cannot be used is reported, and the old
-// one stays. sslRenewed gives a new connection the renewed certificate, or `opened`.
+// Reads the key database again, since its certificate can have been renewed. If the new one cannot be used, that is
+// reported, and the old one stays.
 void sslRenew();
+// What a new connection takes: `opened`, or what sslRenew has read since.
 std::shared_ptr<const TlsContext> sslRenewed(const std::shared_ptr<const TlsContext>& opened);
 // Gives the key database that an administrator has set for the server. Without one the server makes its own.
 using SslKeyringSource = AdmAnswer (*)(std::string& file, std::string& password);
@@ -24,7 +24,7 @@ public:
     bool send(std::span<const std::byte> data) override;
     bool sendAll(std::span<const std::span<const std::byte>> pieces) override { return smConnection::sendAll(pieces); }
     void close() override;
-    void tellCipher(); // logs the cipher, for browsers only now and then, since they connect for each page
+    void tellCipher(); // logs the cipher; called for only some of a browser's many connections
 
 private:
     bool write(std::span<const std::byte> data, std::span<const std::byte> more) override;

@@ -51,7 +51,7 @@ static void exportCertificate(const std::string& database, const std::string& ce
         outMsgf(SSLTCP_EXPORTCERT_ERR, certificate, fileErrorText(error));
 }
 
-// The crypto library's names of the ciphers that the options give as two-digit codes. Weak ciphers are not supported.
+// The crypto library's names of the ciphers that the options give, as two-digit codes or already by these names.
 static std::string ciphersOf(const std::string& codes)
 {
     struct Cipher {

@@ -1,5 +1,5 @@
-// The network methods: sessions over TCP/IP, and enciphered ones in the same way. Each port has a thread of its own
-// that accepts connections, and each connection has one that runs its session.
+// The network methods: TCP/IP, plain and enciphered. Each port has a thread of its own that accepts connections, and
+// each connection that it accepts has one that runs its session.
 #pragma once
 
 #include <cstdint>
@@ -14,7 +14,7 @@ void httpInit(); // for web browsers
 void httpsInit();
 void tcpHalt(); // closes all ports; the sessions go on
 
-// Takes another port for clients, then lets go of the present one. 0, or -1 after a message: nothing has changed.
+// Moves the clients' port while TCP/IP runs. -1, after a message: the new port cannot be used, and the old one stays.
 int tcpSetNewPort(std::int64_t port);
 
-Connection tcpOpen(const std::string& host, const std::string& port); // CommOpen
+Connection tcpOpen(const std::string& host, const std::string& port); // the CommOpen of commTcp

@@ -45,7 +45,7 @@ struct TcpPortKind {
 class TcpPort
 {
 public:
-    // Opens a port. Null after a message. `isTold`: that the port cannot be used has been reported before.
+    // Opens a port; null after a message. With isTold, a port that cannot be used is not reported again.
     static std::unique_ptr<TcpPort> open(const TcpPortKind& kind, std::int64_t port, bool isTold = false);
 
     const std::unique_ptr<Acceptor> acceptor;

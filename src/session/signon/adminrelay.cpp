@@ -116,7 +116,7 @@ static std::vector<std::byte> asOutput(std::string_view text)
     return output;
 }
 
-// The agent cannot read the commands, since only the server has the key. Each is answered with the reason.
+// Without the session's key the agent cannot read the commands. Each is answered with the reason.
 void smAnswerAgentNotReady(SESSDESC& client, const std::string& reason)
 {
     bool mustProve = false;

@@ -7,7 +7,7 @@
 
 #include "session/signon/outbound.h"
 
-// Has the administrator prove the password to the agent's server. AuthRc; a refused client has had its answer.
+// Has the administrator prove the password to the agent's server. AuthRc; a refused client already has its answer.
 [[nodiscard]] int smProveAtServer(SESSDESC& client);
 // Signs the administrator on, and answers every command with the reason why the agent cannot work yet.
 void smAnswerAgentNotReady(SESSDESC& client, const std::string& reason);

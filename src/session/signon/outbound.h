@@ -34,7 +34,7 @@ struct ServOpen {
     std::string server;
     OpenMode mode{};
     std::string connectAs{}, password{};     // for modes in which the server's definition does not give them
-    std::string highAddress{}, lowAddress{}; // only for registration and upgrade; other servers are defined
+    std::string highAddress{}, lowAddress{}; // for registration and upgrade; other modes use the server's definition
     std::string owner{};                     // the owner that the session states; empty: connectAs
     outStreamDesc* out = nullptr;            // the stream for refusals; null: the server's own output
 };
@@ -47,7 +47,7 @@ public:
     SmServSess(const SmServSess&) = delete;
     SmServSess& operator=(const SmServSess&) = delete;
 
-    Session sess; // null: no connection was made
+    Session sess; // null: not connected
     ServOpen request;
     ServerDefinition definition;
 
@@ -63,12 +63,12 @@ public:
     bool isLost = false;    // the conversation is broken: no more verbs can be exchanged
 
     void cancel();
-    int ping();                                        // 0, or 2: the session is lost
+    int ping();                                        // servOk, or servFailed: the session is lost
     std::string toTarget(std::string_view text) const; // converts the text to the other server's character set
     std::string fromTarget(std::string_view text) const;
 
-    // Send and receive verbs of the sign-on and of short exchanges. receive() only takes `expected`; none: the session
-    // is lost, or the other side has sent another verb, which has been reported.
+    // Send and receive verbs of the sign-on and of short exchanges. After a failure the session is lost. receive() also
+    // fails, after a message, when another verb comes than the expected one.
     bool send(VerbBuilder& verb);
     Verb receive(VerbCode expected);
     Verb receiveAny();
@@ -76,14 +76,14 @@ public:
     // Begin and end a transaction on the other server. `reason`: why that server has aborted it.
     int beginTxn();
     int endTxn(bool commit, std::uint8_t& reason);
-    // The result of a transaction, from the EndTxn by which the other server ends it. servNotFound: it found nothing.
+    // The result of a transaction, from the other server's EndTxn. servNotFound: that server has found nothing.
     int takeEnd(const Verb& answer, std::uint8_t& reason);
 };
 using ServerSession = std::unique_ptr<SmServSess>;
 
 enum ServRc {
     servOk = 0,
-    servRefused = 1, // the other server has refused the session, or is the wrong one; reported on the stream
+    servRefused = 1, // the session was refused, here or by the other server; reported on the stream
     servFailed = 2,
     servNotFound = 4,
     servPasswordExpired = 5,

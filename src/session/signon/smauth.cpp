@@ -124,7 +124,7 @@ static Verb receiveFirst(SESSDESC& sess, VerbCode expected)
     return {};
 }
 
-// Receives the last message. To break off here counts as a wrong password: by now the peer knows whether it is right.
+// Receives the last message. To break off now counts as a wrong password, since the peer can have seen that it is.
 static Verb receiveLast(SESSDESC& sess, VerbCode expected)
 {
     const Verb verb = SmRecvVerb(sess);
@@ -201,7 +201,7 @@ struct Party {
 } // namespace
 
 // Notes whether a password was sent for the party, and whether that is the other party's: a client that has just one
-// password sends it for both. With DES a guess looks the same.
+// password sends it for both. With DES any guess looks like that.
 static void look(Party& party, const Party& other, const Verb& first)
 {
     const std::span<const std::byte> message = first[party.field];

@@ -8,7 +8,7 @@
 
 enum AuthRc : int {
     authOk = 0,
-    authWrong = 1,  // the peer does not know the password
+    authWrong = 1,  // one side does not know the password
     authFailed = 2, // the exchange broke off
     authExpired = 5,
     authLocked = 11,
@@ -26,22 +26,22 @@ struct Claim { // who a peer says it is, and the password that it should know
 struct SignOnResults { // AuthRc of the node, and of the administrator who signs on as it
     int node = authOk, user = authOk;
 };
-// Has the peer prove the node's or the administrator's password in one exchange; `results` tells which were right. With
-// an empty user name only the node's counts, with another name than the node's only the administrator's. With
-// isSecondary, the key that is agreed becomes the session's secondary one.
+// Has the peer prove the node's or the administrator's password in one exchange; `results` tells which were right.
+// Without a user name only the node's counts; with one that differs from the node's name, only the administrator's.
+// With isSecondary, the key that is agreed becomes the session's secondary one.
 [[nodiscard]] int SmDualAuthenticate(SESSDESC& sess, const Claim& node, const Claim& user, SignOnResults& results,
                                      bool isSecondary = false);
 
 // Has a client prove who it is when it signs on, by the exchange that it knows: for one password or for two. On entry
-// `results` holds the sign-on codes of the look-up, by which a password has expired or a name is locked.
+// `results` holds the SignOnCodes of the look-up, for example of an expired password.
 [[nodiscard]] int SmAuthenticateSignOn(SESSDESC& sess, std::string_view nodePassword, std::string_view userPassword,
                                        SignOnResults& results, bool isSecondary = false);
 
 // Opens an administrator who has proved this password, and notes the sign-on; the caller closes the administrator.
-// False, after a message: the password has changed, the administrator is locked or gone, or the note has failed.
+// False, after a message: the password has changed since, or the administrator cannot sign on any more.
 [[nodiscard]] bool smOpenProven(const SESSDESC& sess, const std::string& name, std::string_view password);
 
-// Whether the administrator may sign on now. While the server runs, those with system authority may always.
+// Whether the administrator may sign on now. Those with system authority always may while the server runs.
 bool smIsAdminEnabled(std::string_view name);
 
 // Both sides prove to each other that they know a password. The caller then receives the verdict.

@@ -10,7 +10,7 @@ static constexpr std::uint64_t secondNs = 1'000'000'000;
 
 using Times = std::map<SmTurn, std::uint64_t>;
 static pkMutex mutex{"guesses of passwords"};
-static Times signOns GUARDED_BY(mutex); // times of the last successful sign-ons, by address
+static Times signOns GUARDED_BY(mutex); // times of the last successful sign-ons, by address and name
 static Times debts GUARDED_BY(mutex);   // times until which names are charged for their tries
 
 static constexpr std::string_view thisMachine = "local";
@@ -76,7 +76,7 @@ static std::optional<SmTurn> awaitTurn(const SESSDESC& sess, SmTurn turn)
 
 std::optional<SmTurn> smAwaitTurn(SESSDESC& sess, AdmParty party, std::string_view name, bool isToken)
 {
-    if (sess.isOutbound) return SmTurn(); // this server has called the peer
+    if (sess.isOutbound) return SmTurn(); // the peer is a server to which this one has connected
     const SessState before = sess.state;
     sess.state = SessState::recvWait; // so this session can be ended when too many peers have not signed on
     const std::optional<SmTurn> turn = awaitTurn(sess, turnOf(sess, party, name, isToken));

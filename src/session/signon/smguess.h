@@ -1,7 +1,7 @@
-// Guesses of passwords are slowed down. Each try charges its name one second at an address from which that name has
-// signed on, and four seconds at all other addresses together; the right password cancels the charge. A try that would
-// bring the charge above 20 seconds waits, for at most a minute. So a thousand addresses guess no faster than one, and
-// do not delay sign-ons from the usual address.
+// Guesses of passwords are slowed down. Known addresses of a name are this machine and those from which it has signed
+// on. A try charges the name one second at a known address, or four seconds at all others together; the right password
+// cancels the charge. A try that would bring the charge above 20 seconds waits, for at most a minute. So a thousand
+// addresses guess no faster than one, and do not delay sign-ons from known ones.
 #pragma once
 
 #include <optional>
@@ -13,13 +13,13 @@
 
 // A try of a password, and the name and addresses that it is charged to.
 struct SmTurn {
-    std::string address; // empty: all addresses from which the name has not signed on
+    std::string address; // empty: all addresses that are not known
     AdmParty party;
     std::string name;
     bool isToken = false; // a sign-on token is tried, not the password
     auto operator<=>(const SmTurn&) const = default;
 };
-// Waits until the name may try a password or token, right or wrong. None: the session has ended or waited too long.
+// Waits until the name may try a password or token. None: it has waited too long, or the session is over.
 // Tokens count separately: foreign web pages can make a browser send wrong ones, which must not delay sign-ons.
 [[nodiscard]] std::optional<SmTurn> smAwaitTurn(SESSDESC& sess, AdmParty party, std::string_view name,
                                                 bool isToken = false);

@@ -1,4 +1,4 @@
-// Kinds of sessions. The session manager signs a peer on as its kind demands, and then calls the kind's routine.
+// Kinds of sessions. The session manager signs a peer on as the session's kind demands, and calls the kind's routine.
 #pragma once
 
 #include <array>
@@ -7,7 +7,7 @@
 #include "session/signon/smsignon.h"
 
 enum class KeyState : std::uint8_t { // of the verification key that two servers have agreed on
-    differs = 0,                     // the other server may only read
+    differs = 0,                     // as a node, the other server may only read
     verified = 1,
     isNew = 2, // the other server sends a new key
 };
@@ -29,8 +29,8 @@ struct SignOn { // what the sign-on has found out, for the session's routine
     ~SignOn() { smForget(password); }
 };
 
-// Checks whether a client is new enough for the node whose name the session has, and notes how the client names
-// filespaces. signOnAccepted, or a code after a message.
+// Checks whether a client is new enough for the session's node, and notes how the client names filespaces.
+// signOnAccepted, or a code after a message.
 [[nodiscard]] SignOnCode smAdmitClient(const SESSDESC& sess, const NodeOpen& node);
 
 struct RelayedClient {           // a client that has signed on at a storage agent
@@ -61,7 +61,7 @@ extern std::atomic<bool (*)(SESSDESC& sess)> smServeEarly;
 
 // Counts the sessions of client schedules; the scheduler may refuse one. `end` is called once per accepted `begin`.
 struct ScheduledSessions {
-    int (*begin)(); // 0: accepted; others: refused; 13: no schedules run now
+    int (*begin)(); // 0, or the reason for a refusal; 13: no schedules run now
     void (*end)();
 };
 extern ScheduledSessions smScheduledSessions;

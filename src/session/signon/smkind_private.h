@@ -12,7 +12,7 @@ enum KindTrait : unsigned {
 
 struct SessionKindRow {
     SessionKind kind;
-    ClientType clientType;  // none: node or server, as the peer says
+    ClientType clientType;  // none: node or serverNode, as the peer says
     SessionRoutine signOn;  // signs the peer on, and runs the session
     unsigned traits;        // KindTrait
     Message<> purpose = {}; // of a session with another server, for messages
@@ -35,10 +35,10 @@ private:
 
 // Runs the routine of the session's kind, after the peer has signed on.
 void smRunSession(SESSDESC& sess, SignOn& signOn);
-void smNoteSignedOn(SESSDESC& sess); // notes that the peer has signed on
+void smNoteSignedOn(SESSDESC& sess);
 
-// MAXSESSIONS limits the clients that are signed on. smFindPlace refuses a client at once if no place is free.
-// smTakePlace takes a place for a client that has proved who it is. False, after a message: there is none.
+// MAXSESSIONS limits the clients that are signed on. smFindPlace only checks whether a place is free; smTakePlace takes
+// it for a client that has proved who it is. False, after a message: no place is free.
 [[nodiscard]] bool smFindPlace(const SESSDESC& sess);
 [[nodiscard]] bool smTakePlace(SESSDESC& sess);
 

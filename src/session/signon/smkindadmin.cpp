@@ -33,8 +33,8 @@ static bool mayPassExpired(SESSDESC& sess, const AdminOpen& admin)
     return false;
 }
 
-// Whether the administrator may open a session of this kind. Consoles show all messages and all administrators'
-// commands, so they need the right to use QUERY commands.
+// Whether the administrator may open a session of this kind. Consoles show what others do, so they need the right to
+// use QUERY commands.
 static bool mayListen(SESSDESC& sess)
 {
     const bool listens = sess.kind == SessionKind::remoteConsole || sess.kind == SessionKind::mountConsole;

@@ -24,7 +24,7 @@ static SignOnCode refuse(const SESSDESC& sess, Message<Int, Text, Text> message,
 
 // ---- The language of a node's names --------------------------------------------------------------------------------
 
-// How a node's clients name its filespaces. Older clients cannot use filespaces that newer ones have named.
+// How a node's clients name its filespaces. Some older clients cannot read the names that newer ones give.
 enum NameState : std::uint16_t { olderNames = 2, convertedNames = 3, allLanguages = 5 }; // fixed: stored
 
 static std::uint16_t namesOf(const SESSDESC& sess)
@@ -139,8 +139,8 @@ static AdmAnswer beginUse(const SESSDESC& sess, SignOn& signOn)
     return now.id == sess.nodeId && password.text == signOn.password ? admOk : admBadPassword;
 }
 
-// A peer that has proved its password gets no refusal, which would tell it that the password is wrong. The session ends
-// without an answer, and the client tries again.
+// A refusal would tell a peer that has proved its password that the password is wrong. So the session ends without an
+// answer.
 bool smNoteNode(SESSDESC& sess, SignOn& signOn, std::uint16_t names)
 {
     if (!smTakePlace(sess)) return false;
@@ -151,7 +151,7 @@ bool smNoteNode(SESSDESC& sess, SignOn& signOn, std::uint16_t names)
     return answer == admOk;
 }
 
-// ---- One password: servers, and changes of it ----------------------------------------------------------------------
+// ---- One password: other servers, and changes of passwords ---------------------------------------------------------
 
 static bool authenticateNode(SESSDESC& sess, SignOn& signOn)
 {
@@ -354,7 +354,7 @@ static SignOnCode beginScheduled(const SESSDESC& sess)
 bool ClientSignOn::takeScheduledPlace()
 {
     if (sess.kind != SessionKind::scheduledNode) return true;
-    return isScheduled = beginScheduled(sess) == signOnAccepted; // false: no place is free any more
+    return isScheduled = beginScheduled(sess) == signOnAccepted;
 }
 
 bool ClientSignOn::accept()

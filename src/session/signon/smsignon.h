@@ -26,7 +26,7 @@ enum SignOnCode : std::uint8_t { // fixed: sent
     signOnNoLogSpace = 15,
     signOnInternal = 16,
     signOnNotAllowed = 18,
-    signOnAfterCancel = 19, // accepted; a person has ended the node's last session
+    signOnAfterCancel = 19, // accepted; an administrator has cancelled the node's last session
     signOnNoUnicode = 20,
     signOnNotAuthorized = 21,
     signOnWrongType = 23,
@@ -44,7 +44,7 @@ struct Refusal {
     Message<Int, Text, Text> message; // for the log; inserts: session, name, platform
     SignOnCode code;                  // for the peer
 };
-const Refusal& smRefusalFor(AdmAnswer answer); // for the answer of the look-up of a node or administrator
+const Refusal& smRefusalFor(AdmAnswer answer); // for the answer of a failed look-up
 void smRefuse(SESSDESC& sess, const Refusal& refusal);
 void smTellRefusal(const SESSDESC& sess, Message<Int, Text, Text> message); // only the message, no answer to the peer
 

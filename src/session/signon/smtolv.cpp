@@ -1,5 +1,5 @@
 // The sign-on of clients of the former protocol level. They begin with a SignOn1 and send all names in EBCDIC. After
-// the sign-on they work like all others, with their own verbs. A node that a newer client has used is closed to them.
+// that they work like other clients, with verbs of their own. A node that a newer client has used is closed to them.
 #include "command/admsettings.h"
 #include "kernel/admavail.h"
 #include "kernel/convert.h"

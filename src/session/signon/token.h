@@ -1,6 +1,6 @@
-// Sign-on tokens, which stand for an administrator's password in web addresses. A token proves that its maker knew the
-// password, and contains the time at which it was made. It is not valid for another password, or on another server than
-// the one that it was made for.
+// Sign-on tokens, which stand for an administrator's password. A token proves that its maker knew the password, and
+// contains the time at which it was made. It is not valid for another password, or on another server than the one that
+// it was made for.
 #pragma once
 
 #include <string>
@@ -8,8 +8,8 @@
 
 #include "kernel/date.h"
 
-// Makes a token of the name, the date and the password, in hexadecimal digits: two for each character of the name, and
-// 14 more. Empty when the crypto library refuses.
+// Makes a token for `server`, in hexadecimal digits: two for each character of the name, and 14 more. Empty when the
+// crypto library refuses.
 [[nodiscard]] std::string secMakeToken(std::string_view name, Date date, std::string_view password,
                                        const std::string& server);
 

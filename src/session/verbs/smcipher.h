@@ -1,5 +1,5 @@
 // The cipher that two peers share: AES when both have it, else DES. Sign-ons, password changes and enciphered verbs all
-// work through it, on either side. A key of 16 bytes is one for AES, one of 8 bytes for DES.
+// use it. A key of 16 bytes is one for AES, one of 8 bytes for DES.
 #pragma once
 
 #include <cstddef>
@@ -15,10 +15,9 @@ inline constexpr std::size_t aesKeySize = 16, desKeySize = 8;
 [[nodiscard]] bool smPasswordKey(std::string_view password, bool aes, SecretKey& key);
 [[nodiscard]] bool smEbcdicKey(std::string_view password, SecretKey& key); // for clients of the former protocol level
 [[nodiscard]] bool smRandomKey(bool aes, SecretKey& key); // also for challenges, which have the size of a key
-// Makes the key that enciphers a new password on its way: from the old password, but another key than at the sign-on.
+// Makes the key that enciphers a new password on its way. It is made of the old one, but is not the sign-on's key.
 [[nodiscard]] bool smVerifierKey(std::string_view oldPassword, bool aes, SecretKey& key);
 
-// Enciphers and deciphers any number of bytes. DES keeps the length, AES adds up to 16 bytes. False: there is no key,
-// or the data cannot be deciphered with it.
+// Encipher and decipher. DES keeps the length, AES adds up to 16 bytes. False: there is no key, or the cipher fails.
 [[nodiscard]] bool smEncrypt(const SecretKey& key, std::span<const std::byte> data, std::vector<std::byte>& result);
 [[nodiscard]] bool smDecrypt(const SecretKey& key, std::span<const std::byte> data, std::vector<std::byte>& result);

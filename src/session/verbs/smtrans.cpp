@@ -1,4 +1,4 @@
-// Sends and receives all verbs. When a transfer fails, the session already has its reason to end, and the caller only
+// Sends and receives verbs. When a transfer fails, the session already has its reason to end, and the caller only
 // has to return.
 #include "session/verbs/smtrans_private.h"
 
@@ -246,8 +246,7 @@ bool smReceiveVerb(SESSDESC& sess, smTransport& transport, const VerbHeader& hea
     return !smIsEnciphered(sess, header.code) || smDecipherVerb(sess, transport, verb);
 }
 
-// Whether the verb's fields are checked. Without VERBCHECK, only verbs are checked that belong to sign-ons, describe
-// stored objects or change the database.
+// Whether the verb is checked: with VERBCHECK each one, else those that have a mark in the catalogue.
 static bool isChecked(std::uint32_t code)
 {
     const VerbInfo* const verb = options.verbCheck ? nullptr : verbFind(code);

@@ -9,7 +9,7 @@
 
 struct smTransport {
     std::vector<std::byte> received, pushed; // one verb each, and unused room
-    bool hasPushed = false;                  // the next receive gets the pushed verb
+    bool hasPushed = false;                  // the next receive gets `pushed`: the verb that ended an object
     std::vector<std::byte> cipherText;
     std::array<std::byte, longVerbHeader> header{}; // of the last verb that has come
 

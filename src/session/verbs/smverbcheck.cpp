@@ -88,7 +88,7 @@ void VerbCheck::checkFields(const VerbInfo& info)
     }
 }
 
-// Checks a filespace record: an object in the oldest backups that is no file, but a note about its filespace.
+// Checks a filespace record: a note about a filespace, which the oldest clients store like a file.
 void VerbCheck::checkFilespaceRecord()
 {
     namespace vb = vb::BackIns1;

@@ -1,4 +1,4 @@
-// Verbs in the trace: a line for each, a drawing of who talks to whom, and all that a verb holds. A peer's text cannot
+// Verbs in the trace: a line for each, a drawing of who talks to whom, and the verbs' contents. A peer's text cannot
 // pass for a line of the trace, and a secret is shown by its length alone.
 #include <algorithm>
 #include <atomic>

@@ -10,7 +10,7 @@
 //     SmSendVerb(sess, reply);
 //
 // Numbers travel with their highest byte first. A text or block is described in the fixed part by its place in the
-// variable area and its length. Nothing outside a received verb is ever read: such a field is empty.
+// variable area and its length. Nothing outside a received verb is ever read: fields there are empty or 0.
 #pragma once
 
 #include <cstddef>
@@ -50,7 +50,7 @@ inline constexpr std::size_t shortVerbLimit = 32768, longVerbLimit = 1048576; //
 inline constexpr std::size_t shortVerbHeader = 4, longVerbHeader = 12;
 inline constexpr std::byte verbMagic{0xA5};
 
-bool verbIsSignOff(std::uint32_t code); // whether this is a sign-off, of the short or the long form
+bool verbIsSignOff(std::uint32_t code); // VB_SignOff or VB_SignOffEnhanced
 inline bool verbIsLong(std::uint32_t code) { return code > 255; }
 inline std::size_t verbHeaderSize(std::uint32_t code) { return verbIsLong(code) ? longVerbHeader : shortVerbHeader; }
 void verbWriteHeader(std::byte* verb, std::uint32_t code, std::size_t size);

@@ -35,8 +35,8 @@ struct VerbFieldInfo {
 
 struct VerbInfo {
     std::uint32_t code;
-    const char* name;        // null: displays show no name
-    std::uint16_t fixedSize; // with the header; there the variable area begins
+    const char* name;        // null: displays show "(Unknown)"
+    std::uint16_t fixedSize; // of the header and the fields at fixed places
     bool endsInZero;         // one zero byte follows the variable area
     bool isCovered;          // there may be secrets among its bytes: only its fields may be shown
     bool isAlwaysChecked;    // also with VERBCHECK off

@@ -16,7 +16,7 @@ struct ReconcileVolume {
     bool isWhole = false;                // false: objects are missing, or do not belong together
     std::vector<VolumeObject> objects{}; // begins with the volume's first object, if that exists
 };
-std::vector<ReconcileVolume> smGroupVolumes(std::vector<VolumeObject> objects); // in any order
+std::vector<ReconcileVolume> smGroupVolumes(std::vector<VolumeObject> objects); // takes them in any order
 
 class VolumeReconciliation // its answers are ServRc
 {

@@ -1,5 +1,5 @@
-// Groups objects into volumes: each object has the id of its volume's first object. An object that is marked for
-// deletion, while the others are not, is left over and does not belong to the volume.
+// Groups objects into volumes: each object has the id of its volume's first object. Objects that are marked for
+// deletion are kept apart from those that are not.
 #include "session/volumes/reconcile.h"
 
 #include <algorithm>

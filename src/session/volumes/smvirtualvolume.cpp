@@ -1,6 +1,6 @@
 // Volumes that another server stores as objects. An object is sent as a whole when it is full or ended, so that it can
-// be sent again after a session was lost. The other server may have stored it already, so the volume's objects with
-// this number or a higher one are marked for deletion first.
+// be sent again after a session was lost. The other server may have it already, so before an object is sent, the
+// volume's objects with its number or a higher one are marked for deletion.
 #include "session/volumes/virtualvolume.h"
 
 #include <algorithm>
@@ -143,7 +143,7 @@ template <typename Work> int VirtualVolume::persist(const Work& work)
 
 // ---- Opening -------------------------------------------------------------------------------------------------------
 
-// Finds the volume's object with this number. Of several the newest counts: the others are of undone transactions.
+// Finds the volume's object with this number, the newest one if there are several.
 int VirtualVolume::SpecificArchiveQuery(std::uint64_t object, VolumeObject& found)
 {
     std::vector<VolumeObject> all;
@@ -181,7 +181,7 @@ int VirtualVolume::MarkVolumeForDeletion()
     return session->SetObjectsDeletionMark(std::move(objects), true);
 }
 
-// Takes a session. Fails at once when the other server is away, but waits for the server if an idle session was lost.
+// Takes a session. If the other server is away, this waits for it only when an idle session was lost.
 int VirtualVolume::connect()
 {
     const int rc = smTakeVolumeSession(name.server, user, session, false);
@@ -332,7 +332,7 @@ int VirtualVolume::drain()
     return servOk;
 }
 
-// Asks for the next part of the volume: larger and larger ones, as long as the volume is read on in order.
+// Asks for the next part of the volume. The parts grow as long as the volume is read on in order.
 int VirtualVolume::startRetrieve(std::uint64_t needed)
 {
     static constexpr std::uint64_t most = 8 << 20;

@@ -44,7 +44,7 @@ template <typename Condition> static std::vector<Resting> takeOut(const Conditio
     return out;
 }
 
-// Sessions for volumes, as long as they are signing on: they are neither in `resting` nor in `inUse` yet.
+// The sessions for volumes that are still signing on, and so are neither in `resting` nor in `inUse`.
 static std::vector<Session> beginning()
 {
     std::vector<Session> found;

@@ -226,7 +226,7 @@ int VolumeSession::checkNode()
     return ask(question, [](const Verb&) {});
 }
 
-// Calls `take` for each field: the length of all of it, a code, and a value, which can consist of further fields.
+// Calls `take` for each field. A field is its whole length, a code, and a value, which can consist of further fields.
 static void forEachField(std::string_view fields,
                          const std::function<void(std::uint16_t code, std::string_view value)>& take)
 {

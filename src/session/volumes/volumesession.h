@@ -1,5 +1,5 @@
 // Requests to another server that keeps volumes for this one. There a volume is a series of archived objects in the
-// filespace KORB.SERVER of this server's node, each with a stretch of the volume's bytes:
+// filespace KORB.SERVER of this server's node. Each object holds a stretch of the volume's bytes:
 //
 //     high-level name  PREFIX/VOLUME        low-level name  USE.OBJ.1, USE.OBJ.2, ...
 //

@@ -15,7 +15,7 @@ struct TbxiRule {
     int most = 64;                             // number of columns that newer servers have
     int added = 0;                             // number of columns that `add` appends
     bool (TbxiRow::*add)() = nullptr;          // false: the row cannot be extracted
-    bool (*isWanted)(tbColumns row) = nullptr; // null: all are
+    bool (*isWanted)(tbColumns row) = nullptr; // null: all rows are
 };
 const TbxiRule* tbxiFindRule(std::string_view table); // null: the table is unknown
 

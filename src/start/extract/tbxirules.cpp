@@ -1,4 +1,4 @@
-// The rules for extracting each table. Left out are tables whose contents a newer server finds out or stores otherwise.
+// The rules for extracting each table.
 #include "start/extract/tbxirow.h"
 
 static constexpr const char* wholeTables[] = {

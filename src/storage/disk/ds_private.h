@@ -31,7 +31,7 @@ std::string dsBitVectorName(std::uint32_t volume);
 
 enum class DsState { online, goingOffline };
 
-struct DsVolume { // a volume that is online or is being taken offline
+struct DsVolume { // an open volume
     explicit DsVolume(DiskVolume row) : id(row.id), pool(row.pool), pages(row.pages), name(std::move(row.name)) {}
     const std::uint32_t id;
     const std::int32_t pool;
@@ -43,20 +43,20 @@ struct DsVolume { // a volume that is online or is being taken offline
     // Guarded by dsMutex.
     DsState state = DsState::online;
     VolumeAccess access = VolumeAccess::readWrite;
-    int users = 0; // transactions that use the volume
+    int users = 0; // pointers from dsHold() and dsHoldWritable()
 };
 using DsVolumePointer = std::shared_ptr<DsVolume>;
 
 extern pkMutex dsMutex;
 extern std::map<std::uint32_t, DsVolumePointer> dsOnline GUARDED_BY(dsMutex); // by volume id
-extern pkCondition dsReleased;                                                // signalled when a user leaves a volume
+extern pkCondition dsReleased;
 
 DsVolumePointer dsFind(std::uint32_t volume) REQUIRES(dsMutex); // null: offline
 // Holds a volume: it remains online until the pointer is released.
 DsVolumePointer dsHold(std::uint32_t volume);                   // null: offline or going offline
 std::vector<DsVolumePointer> dsHoldWritable(std::int32_t pool); // the list begins with another volume each time
 void dsStopWriting(const DsVolumePointer& volume);              // makes the volume read-only after a write error
-bool dsIsUsed(std::uint32_t volume);                            // by any transaction
+bool dsIsUsed(std::uint32_t volume);                            // held by anybody
 
 // ---- Transfers -----------------------------------------------------------------------------------------------------
 
@@ -94,7 +94,7 @@ struct DiskRange {
 extern const Table<DiskRange> diskRanges;
 
 class AuditTables;
-// The segments with shared blocks whose data has been overwritten. None if the volume cannot be read.
+// Of the segments with shared blocks, those that have been overwritten. None if the volume cannot be read.
 std::vector<DiskSegment> dsFindOverwritten(AuditTables& tables, const DiskVolume& volume,
                                            const std::vector<bool>& shared); // by block
 

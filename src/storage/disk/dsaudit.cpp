@@ -82,7 +82,7 @@ private:
 };
 } // namespace
 
-// Restores the row in poolVolumes of a volume that still has its map, but has also lost its row in diskVolumes.
+// Restores the row in poolVolumes of a volume that has lost its row in diskVolumes, too, but still has its map.
 void VolumeAudit::restore(const VolumeName& name)
 {
     DiskVolume row{name.id};
@@ -106,8 +106,8 @@ void VolumeAudit::addToCatalogue(const DiskVolume& row)
     }
 }
 
-// Corrects the id of a volume whose two rows have different ones: the id with a map is correct, since data is found by
-// it. False: the caller must not check the disk volume's row any further.
+// Corrects a volume whose two rows have different ids: the id with a map is correct, since data is found by it. False:
+// the caller must not check the disk volume's row any further.
 bool VolumeAudit::correctId(DiskVolume& row, PoolVolume& volume)
 {
     if (!isCorrected(row.name)) return false;
@@ -152,7 +152,7 @@ void VolumeAudit::checkDisk(const DiskVolume& found)
     if (changed) tables.replace(diskVolumes, row);
 }
 
-// Restores the row in diskVolumes if it is missing. The volume is then read-only until an administrator has checked it.
+// Restores the row in diskVolumes if it is missing. The volume is then read-only: an administrator should check it.
 void VolumeAudit::checkVolume(const PoolVolume& volume)
 {
     DiskVolume row{volume.id};

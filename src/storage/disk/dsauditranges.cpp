@@ -1,5 +1,5 @@
-// The audit of block ranges: gives ranges without a segment to segments that lack one, and corrects wrong ranges by the
-// blocks that are allocated in the volume's map but belong to no segment.
+// The audit of block ranges: gives ranges without a segment to segments that lack a range, and corrects wrong ranges by
+// the blocks that are allocated in the volume's map but belong to no segment.
 #include "db/audittables.h"
 #include "messages/storage.h"
 #include "storage/disk/ds_private.h"

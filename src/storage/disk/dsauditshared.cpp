@@ -1,5 +1,5 @@
-// The audit of blocks that belong to several segments. At most one of these segments has not been overwritten, which
-// the headers and checksums of its frames show.
+// The audit of blocks that belong to several segments. At most one of these segments still has its data, as the headers
+// and checksums of its frames show.
 #include "db/audittables.h"
 #include "kernel/crc.h"
 #include "storage/disk/ds_private.h"

@@ -5,7 +5,7 @@
 
 // ---- Segments ------------------------------------------------------------------------------------------------------
 
-// The frame size of a format that has a block header in front of each frame; else null.
+// The frame size of a format with block headers; null for other formats.
 static std::optional<std::uint32_t> framesWithHeader(SsFormat format)
 {
     return format < SsFormat::blocks32K ? std::nullopt : std::optional(ssGetFrameSize(format));
@@ -99,7 +99,7 @@ private:
     const SsForget& forget;
     const DiskVolume& volume;
     std::vector<bool> taken;  // by block
-    std::vector<bool> shared; // by block; empty: no block is shared
+    std::vector<bool> shared; // by block; empty: all ranges are sound
 };
 } // namespace
 
@@ -161,7 +161,7 @@ SsRc SpaceAudit::checkMap()
     return txn.end() == tmOk ? ssOk : ssInternal;
 }
 
-// Deletes those segments with shared blocks that have been overwritten. The next audit frees their other blocks.
+// Deletes overwritten segments that share blocks with others. The next audit frees the rest of their blocks.
 void SpaceAudit::settleShared()
 {
     const std::vector<DiskSegment> damaged =

@@ -50,7 +50,7 @@ int dsWriteLabel(blkDisk& disk, const DiskVolume& volume, const std::string& adm
     return error ? error : blkDiskSync(disk);
 }
 
-// Zeros for the first megabyte of a volume. One page would not do: that of a database volume is empty, too.
+// Zeros for the first megabyte of a volume. One page would not do: the first page of database volumes is empty, too.
 static std::vector<std::byte> beginningOf(const blkDisk& disk)
 {
     static constexpr std::uint64_t markedPages = 256;

@@ -62,7 +62,7 @@ void dsStopWriting(const DsVolumePointer& volume)
         outDiagf(HERE, "That %s may only be read could not be kept.", volume->name.c_str());
 }
 
-// Writes to the waiting administrator, or else to the server's log.
+// Tells the waiting administrator, or else the server's console.
 static void tell(outStreamDesc* out, Message<Text> message, const std::string& volume)
 {
     if (out)

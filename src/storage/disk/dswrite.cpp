@@ -36,8 +36,8 @@ struct DsTxn final : SsStrategyTxn {
     bool write(const DsVolumePointer& volume, const std::vector<std::uint32_t>& blocks, std::byte* frame);
     std::uint32_t shredCount = 0; // the highest of all pools that the transaction writes to
 
-    std::uint32_t replenished = 0; // how often more data came than was announced
-    std::uint64_t extraBlocks = 0; // reserved for data that was not announced
+    std::uint32_t replenished = 0; // how often blocks were reserved for data that was not announced
+    std::uint64_t extraBlocks = 0; // the number of these blocks
 
 private:
     // Frames that are collected and written together, since large transfers are faster.
@@ -55,7 +55,7 @@ private:
     bool isForced();
     bool record(const DsVolumePointer& volume, const std::vector<std::uint32_t>& blocks);
 
-    std::vector<DsVolumePointer> written; // held until the transaction ends
+    std::vector<DsVolumePointer> written; // stay online until the transaction ends
     std::array<Run, dsAtOnce + 1> runs;   // used in turn
     std::size_t turn = 0, runCount = 0, frameCount = 0;
     bool hasFailed = false;
@@ -162,7 +162,7 @@ std::byte* DsTxn::buffer()
     return run.frames[run.filled].bytes.get();
 }
 
-// Adds a frame to the data to be written. If the transfer fails, a later call or the commit does.
+// Adds a frame to the data to be written. A failed transfer shows at a later call or at the commit.
 bool DsTxn::write(const DsVolumePointer& volume, const std::vector<std::uint32_t>& blocks, std::byte* frame)
 {
     if (std::find(written.begin(), written.end(), volume) == written.end()) written.push_back(volume);
@@ -239,7 +239,7 @@ SsRc dsStore(tmTxnDesc* txn, std::int32_t pool, std::uint64_t size, const SsWish
     disk.shredCount = std::max(disk.shredCount, row.shredCount);
     auto made = std::make_unique<DsOutput>(txn, disk, pool);
     if (const SsRc rc = made->reserve(static_cast<std::uint32_t>(together))) return rc;
-    if (together > blocks && !made->leaves(together)) { // leaves space to other transactions
+    if (together > blocks && !made->leaves(together)) { // reserves only what this object needs
         made.reset();
         made = std::make_unique<DsOutput>(txn, disk, pool);
         if (const SsRc rc = made->reserve(static_cast<std::uint32_t>(blocks))) return rc;
@@ -287,7 +287,7 @@ SsRc DsOutput::reserveOn(const DsVolumePointer& volume, bool takesBusy, std::uin
     return ssOk;
 }
 
-// Reserves free blocks on volumes of the pool. Large requests first try those with few reserved blocks.
+// Reserves free blocks on volumes of the pool. Large requests first try volumes with few reserved blocks.
 SsRc DsOutput::reserveFree(std::uint32_t& wanted)
 {
     const std::vector<DsVolumePointer> volumes = dsHoldWritable(pool);
@@ -317,7 +317,7 @@ SsRc DsOutput::expect(std::uint64_t bytes)
     return left < blocks ? reserve(static_cast<std::uint32_t>(blocks - left)) : ssOk;
 }
 
-// Sees to it that there are blocks for a frame. If more data comes than was announced, it reserves ever more at once.
+// Sees to it that there are blocks for a frame. The more unannounced data comes, the more it reserves at once.
 SsRc DsOutput::makeRoom(std::uint32_t needed)
 {
     while (!uses.empty() && uses.front().left < needed) {

@@ -22,7 +22,7 @@ struct AsCluster {
 };
 // From now on the transaction stores data of this cluster in the pool.
 void asKeepTogether(tmTxnDesc* txn, std::int32_t pool, AsCluster cluster);
-// The transaction only writes to these volumes if no other one is free.
+// The transaction only writes to these volumes if no other volume is free.
 void asAvoid(tmTxnDesc* txn, std::set<std::uint32_t> volumes);
 
 struct AsUse { // a volume in use; written volumes are in use until the transaction ends
@@ -36,7 +36,7 @@ struct AsUse { // a volume in use; written volumes are in use until the transact
 std::vector<AsUse> asListUses();
 std::set<std::uint32_t> asListOutputs(); // volumes that are being written
 bool asIsUsed(std::uint32_t volume);
-bool asForgetUses(std::uint32_t volume); // removes the volume from the list of uses; false: it was not in use
+bool asForgetUses(std::uint32_t volume); // removes the volume from the list of uses; false: it was not listed
 int asSidesOf(std::uint32_t volume);
 bool asHasKey(std::uint32_t volume); // whether the volume has its own encryption key
 // Sets the recording format in the volume's row. True: the row has been changed.
@@ -65,7 +65,7 @@ bool asForgetErrors(std::uint32_t volume); // false: there were none
 // Changes the recorded number of bytes that are still needed on a volume. Deleted files in aggregates do not count.
 [[nodiscard]] SsRc asChangeVolLogOcc(tmTxnDesc* txn, std::uint32_t volume, std::int64_t bytes);
 VolumeAccess asGetVolAccess(tmTxnDesc* txn, std::uint32_t volume); // destroyed if there is no such volume
-// How a volume can be read: as a file, after an automatic mount, or after an operator has brought it.
+// How a volume can be read: as a file, in another way without an operator, or after an operator has brought it.
 enum class AsDistance { file, library, outside };
 AsDistance asDistanceOf(tmTxnDesc* txn, std::uint32_t volume);
 
@@ -78,7 +78,7 @@ AsDistance asDistanceOf(tmTxnDesc* txn, std::uint32_t volume);
 
 // Checks the volumes in the catalogue and in the table of sequential volumes, and restores missing rows of either.
 void asAuditVolumes(AuditControl& control, AuditTables& tables);
-std::optional<std::uint32_t> asClassOf(AuditTables& tables, std::int32_t pool); // class of the pool's volumes
+std::optional<std::uint32_t> asClassOf(AuditTables& tables, std::int32_t pool); // the id of the pool's device class
 // Checks a segment of a file. False: its place on the volume is unknown.
 bool asAuditSegment(AuditControl& control, AuditTables& tables, const SsSegment& segment);
 bool asFindSegment(AuditTables& tables, const SsSegment& place, SsKnownSegment& known);

@@ -1,7 +1,7 @@
 // The rows of sequential volumes and what a transaction does to them.
 //
 // A transaction that writes to a volume claims it until the end, and appends to the committed data. The place of the
-// next block is recorded only at the end, so the next transaction overwrites data of an aborted one.
+// next block is recorded only at the commit, so the next transaction overwrites data of an aborted one.
 #pragma once
 
 #include <map>
@@ -23,7 +23,7 @@ struct SequentialVolume {
     std::string name{};
     std::int32_t pool = 0;
     std::uint32_t classId = 0;
-    std::uint64_t written = 0; // since the volume was last empty; 0: empty
+    std::uint64_t written = 0; // bytes since the volume was last empty; 0: empty
     std::uint64_t occupancy = 0;
     AsStatus status = AsStatus::filling;
     std::uint16_t hasErrors = 0;
@@ -40,7 +40,7 @@ struct SequentialVolume {
     std::optional<Date> pendingSince{};
     std::uint64_t logicalOccupancy = 0;
     std::optional<std::string> location{}; // as given by the administrator
-    std::optional<Date> mediaDate{};       // when the volume was moved offsite or came back, as mediaState tells
+    std::optional<Date> mediaDate{};       // since when `mediaState` holds
     std::optional<std::uint16_t> mediaState{};
     std::optional<Date> beginReclaim{}, endReclaim{}; // the reclamation period; only under retention
 };
@@ -57,16 +57,16 @@ extern const Table<VolumeAssignment> volumeAssignments;
 VolumeAssignment asAssignmentOf(const SequentialVolume& volume);
 
 struct SequentialSegment {                           // a part of an object, on one volume
-    std::uint32_t volume = 0, start = 0, offset = 0; // the key; `start`: the segment's number; offset: always 0
+    std::uint32_t volume = 0, start = 0, offset = 0; // the key; `start`: the segment's number; `offset`: always 0
     std::string position{};
     std::uint64_t size = 0;
 };
 extern const Table<SequentialSegment> sequentialSegments;
 
-// Insert or remove a volume's rows in all tables of sequential volumes.
+// Insert or remove a volume's row, its assignment and its retention dates.
 [[nodiscard]] SsRc asInsertVolume(tmTxnDesc* txn, const SequentialVolume& volume);
 [[nodiscard]] SsRc asRemoveVolume(tmTxnDesc* txn, const SequentialVolume& volume);
-// Updates a volume's rows in all tables. Readers without a lock always find the row in sequentialVolumes.
+// Updates the same rows. Readers without a lock always find the volume's row, but may miss the assignment.
 [[nodiscard]] SsRc asReplaceVolume(tmTxnDesc* txn, const SequentialVolume& old, const SequentialVolume& changed);
 [[nodiscard]] SsRc asEmptyVolume(tmTxnDesc* txn, SequentialVolume& volume); // changes `volume` alone, not its rows
 
@@ -84,7 +84,7 @@ SsRc asMapRc(PvrRc rc);
 // ---- Retention -----------------------------------------------------------------------------------------------------
 
 // Volumes under retention, by the dates in their rows.
-struct ReclaimPeriod { // the first three fields are the key, also of ReclaimDelete
+struct ReclaimPeriod { // the first three fields are the key, as in ReclaimDelete
     std::int32_t pool = 0;
     Date begin{};
     std::uint32_t volume = 0;
@@ -106,7 +106,7 @@ ReclaimDelete asDeleteOf(const SequentialVolume& volume);
 [[nodiscard]] SsRc asInsertDates(tmTxnDesc* txn, const SequentialVolume& volume); // only if the volume has dates
 [[nodiscard]] SsRc asRemoveDates(tmTxnDesc* txn, const SequentialVolume& volume);
 
-void asKeepVolume(SequentialVolume& volume, int days); // the retention ends with the reclamation period
+void asKeepVolume(SequentialVolume& volume, int days); // for `days` days and the reclamation period after them
 bool asIsKept(const SequentialVolume& volume);         // under retention, so it must not be deleted
 bool asCanReclaim(const SequentialVolume& volume);     // false: under retention, too early for reclamation
 void asProtectVolume(const SequentialVolume& volume);  // write-protects a full volume's file, if under retention
@@ -117,12 +117,12 @@ void asProtectVolume(const SequentialVolume& volume);  // write-protects a full 
 
 void asRegisterLocks();
 // Reads a volume's row, which stays locked until the transaction ends. Several volumes must be locked by ascending id.
-[[nodiscard]] SsRc asLockVolume(tmTxnDesc* txn, SequentialVolume& volume, LockMode mode); // ssNoVol
+[[nodiscard]] SsRc asLockVolume(tmTxnDesc* txn, SequentialVolume& volume, LockMode mode); // ssNoVol: it is gone
 // Reads the committed row, and keeps no lock.
 [[nodiscard]] SsRc asReadVolume(tmTxnDesc* txn, SequentialVolume& volume);
 
 // Takes the exclusive right to write to a volume, or to use a tape, until asUnclaim or the end of the transaction.
-// ssVolInUse: another transaction has the claim or, with `waits`, waiting would be a deadlock. ssCancelled.
+// ssVolInUse: another transaction has the claim or, with `waits`, waiting would be a deadlock.
 [[nodiscard]] SsRc asClaim(tmTxnDesc* txn, std::uint32_t volume, bool waits);
 void asUnclaim(tmTxnDesc* txn, std::uint32_t volume);
 
@@ -138,11 +138,11 @@ private:
     const AsUse* use;
     MediaNote note;
 };
-// Whether the calling thread's use of a volume counts as a new mount. In a library, the first use of each mount counts;
-// all other volumes count once for each session or process.
+// Whether the calling thread's use of a volume counts as a new mount: the first use since a library has mounted it, or,
+// without a library, the first use by the session or process.
 bool asIsMountedAnew(const SequentialVolume& volume);
 void asCountMounts(SequentialVolume& row, std::uint32_t count); // also notes that a mounted volume is in its library
-// Waits for a volume in use and claims it. For a restore, stores and processes can be ended. ssVolInUse: a deadlock.
+// Waits for a volume in use and claims it. A restore can end stores and processes that use it. ssVolInUse: a deadlock.
 [[nodiscard]] SsRc asAwaitVolume(tmTxnDesc* txn, std::int32_t pool, std::uint32_t volume, PvrMode mode);
 void asCountError(std::uint32_t volume, const std::string& name); // for scratch volumes
 
@@ -181,7 +181,7 @@ struct AsChosen {
 // Whether the volume was chosen for the cluster whose data is stored now.
 bool asFitsCluster(tmTxnDesc* txn, const SequentialVolume& volume);
 void asTellOutput(tmTxnDesc* txn, const StoragePool& pool, const SequentialVolume& volume); // lists it as in use
-// Makes a new scratch volume. It belongs to the pool at once if it has a name. ssNoSpace.
+// Makes a new scratch volume. It belongs to the pool at once if it has a name. ssNoSpace: the pool can have no more.
 [[nodiscard]] SsRc asMakeScratch(tmTxnDesc* txn, const StoragePool& pool, const DevClass& devClass,
                                  SequentialVolume& volume, bool isForAgent);
 // Adds a scratch volume to its pool after the mount has shown its name.
@@ -199,7 +199,7 @@ void asAwaitCheck(); // waits a moment for the check of volumes that were just e
 void asNoteError(std::uint32_t volume, VolumeAccess access,
                  std::uint32_t SequentialVolume::*errors = &SequentialVolume::writeErrors);
 void asNoteRead(const SequentialVolume& volume); // records the date of the last read, and a new mount
-// Records the real capacity of a volume at its end; commits at once, so that it outlasts an abort of the transaction.
+// Records the real capacity of a volume whose end was reached. Commits at once, so that an abort does not undo it.
 void asNoteCapacity(std::uint32_t volume, std::uint64_t bytes);
 // Records in the volume history that an emptied volume is reused: database backups may refer to it. Commits at once.
 [[nodiscard]] SsRc asNoteReuse(const SequentialVolume& volume);
@@ -238,7 +238,7 @@ struct AsWritten {
 };
 
 class AsRoom;
-// A transaction's use of sequential volumes. Each copy pool that is written simultaneously has an AsTxn of its own.
+// A transaction's use of sequential volumes. Each copy pool has an AsTxn of its own.
 class AsTxn final : public SsStrategyTxn
 {
 public:
@@ -250,7 +250,7 @@ public:
     // Opens the volume to which this transaction writes in the pool.
     [[nodiscard]] SsRc openOutput(std::int32_t pool);
     [[nodiscard]] SsRc endOutput(); // the volume is full
-    // Called after an error: the transaction must not commit. `isVolumesFault`: nothing more is written to the volume.
+    // After an error: only undo() lets the transaction commit. `isVolumesFault`: nothing more is written to the volume.
     void failOutput(bool isVolumesFault);
     PvrVolume& output() { return *open; }
     std::unique_ptr<PvrVolume> takeOutput() { return std::move(open); }
@@ -310,7 +310,7 @@ private:
     AsWritten* written = nullptr; // the current volume
     AsRoomClaim claim;
     std::uint32_t busyVolume = 0;               // a volume with free space that another transaction is using
-    std::map<std::uint32_t, AsWritten> volumes; // all volumes written by the transaction
+    std::map<std::uint32_t, AsWritten> volumes; // the volumes written so far
     std::set<std::uint32_t> passedOver;         // not used again by this transaction
     std::map<std::uint32_t, std::shared_ptr<PvrVolume>> left; // volumes left before their flush, by id
     std::map<std::uint32_t, std::uint64_t> flushes;           // running flushes of these volumes

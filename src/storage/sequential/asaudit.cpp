@@ -120,7 +120,7 @@ bool VolumeAudit::correctName(SequentialVolume& row)
     return true;
 }
 
-// Corrects the id of a volume whose two rows have different ones: correct is the id whose name matches, or else the one
+// Corrects the id of a volume whose two rows have different ids. The right one is that whose name matches, or else that
 // with segments. False: the caller must not check the sequential volume's row any further.
 bool VolumeAudit::correctId(SequentialVolume& row, PoolVolume& volume)
 {
@@ -274,8 +274,8 @@ static std::int64_t blocksOf(std::uint64_t size)
     return static_cast<std::int64_t>((size + inBlock - 1) / inBlock);
 }
 
-// The place of a lost segment, calculated from its neighbour, since segments follow each other without gaps. A wrong
-// place would be noticed when reading.
+// The place of a lost segment, calculated from the place of what is before or behind it, since there are no gaps. A
+// wrong place would be noticed when reading.
 static std::optional<std::string> findPosition(AuditTables& tables, const SsSegment& lost)
 {
     SequentialVolume volume{lost.volume};

@@ -107,7 +107,7 @@ static const PvrTypeRow* typeOf(const SequentialVolume& row)
     return devClass ? pvrTypeOf(*devClass) : nullptr;
 }
 
-// Describes a volume for the agent. The capacity includes gaps, since the agent counts every block as a full one.
+// Describes a volume for the agent. The capacity includes holes, since the agent counts every block as a full one.
 static AgentVolume describe(const SequentialVolume& row, const StoragePool& pool)
 {
     const DevClassPointer devClass = pvrFindDevClass(row.classId);
@@ -175,7 +175,7 @@ static bool canBePosition(std::string_view position)
     return !position.empty() && position.size() <= longest;
 }
 
-// Sets the place of the next block. The agent's value is only used for devices whose places cannot be calculated.
+// Takes over the place of the next block from the agent, but only for devices whose places cannot be calculated.
 static bool takePosition(SequentialVolume& row, std::string_view position)
 {
     const PvrTypeRow* const type = typeOf(row);
@@ -203,7 +203,7 @@ void AsAgentStore::noteError()
 
 // ---- The end -------------------------------------------------------------------------------------------------------
 
-// Whether the report of a part can be true. If places can be calculated, it must directly follow the earlier data.
+// Whether the report of a part can be true. If places can be calculated, the part must directly follow earlier data.
 static bool fits(const AgentSegment& told, SequentialVolume& row)
 {
     static const std::uint32_t frameSize = ssGetFrameSize(SsFormat::blocks256K);
@@ -246,7 +246,7 @@ SsRc AsAgentStore::close(std::span<const AgentSegment> parts, std::string_view p
     if (!last || ssStoredToDataSize(stored) != bytes) return ssInternal;
     if (!takePosition(part.findLent(last->row.id)->row, position)) return ssInternal;
     SsTxn* const joined = ssGetTxnDesc(txn);
-    joined->atEnd([name = pool.name, bytes](bool) { BfCheckTrigger(name, bytes); }); // before, its status is wrong
+    joined->atEnd([name = pool.name, bytes](bool) { BfCheckTrigger(name, bytes); }); // the pool's status is right then
     joined->openStores--;
     part.endExpected();
     return ssOk;

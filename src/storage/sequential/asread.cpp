@@ -1,5 +1,5 @@
 // Reading from sequential volumes. File volumes can be read by several transactions at once, also while another one
-// appends to them. The next blocks of a segment are read ahead.
+// appends to them. If reads are slow, the next blocks of a segment are read ahead.
 #include <deque>
 
 #include "device/mms/mms.h"

@@ -1,6 +1,6 @@
-// Volumes under retention: pools with RECLAMATIONTYPE=SNAPLOCK. From the moment a volume is full it cannot be changed
-// or deleted until a certain date. It is reclaimed in a period before that date; a volume with too much valid data gets
-// a later date instead, so that no archive is on a volume that may be deleted.
+// Volumes under retention: those of pools with RECLAMATIONTYPE=SNAPLOCK. Once full, a volume cannot be changed or
+// deleted until a certain date. It is reclaimed in a period before that date; a volume with too much valid data gets a
+// later date instead, so that no archive is on a volume that may be deleted.
 #pragma once
 
 #include "storage/ss.h"

@@ -35,7 +35,7 @@ bool asCountsAsScratch(const SequentialVolume& volume)
     return volume.isScratch && volume.access != VolumeAccess::destroyed;
 }
 
-// Changes the count of the pool's scratch volumes. Libraries that had none are asked again: they get deleted ones back.
+// Changes the pool's count. Libraries without scratch volumes are asked again, since they get deleted volumes back.
 void asNoteScratch(std::int32_t pool, int change)
 {
     const Locked lock(mutex);
@@ -43,7 +43,7 @@ void asNoteScratch(std::int32_t pool, int change)
     emptyUntilNs.clear();
 }
 
-// Whether the library may have scratch volumes. One that had none is asked again after a minute: operators add volumes.
+// Whether the library may have scratch volumes. If it had none, it is asked again a minute later: operators add some.
 bool asHasScratch(const DevClass& devClass)
 {
     const Locked lock(mutex);

@@ -50,8 +50,8 @@ public:
     AsSdOutput(const AsSdOutput&) = delete;
     AsSdOutput& operator=(const AsSdOutput&) = delete;
 
-    // After an error the stream is useless. Only if it got no further volume (ssNoMountPoint, ssNoSpace), close() still
-    // keeps everything up to the last endBlock().
+    // After ssNoSpace from write() or endBlock(), close() still keeps everything up to the last endBlock(). After any
+    // other error the stream is useless.
     [[nodiscard]] SsRc open(); // may wait for a mount point
     [[nodiscard]] SsRc write(std::span<const std::byte> data);
     // `place` gets the place of the next data when its block is written: by endBlock() or close() at the latest.
@@ -105,7 +105,7 @@ public:
     AsSdPlace place() const;                             // of the next data
     std::span<const std::byte> header() const { return itsHeader; }
     [[nodiscard]] SsRc read(std::span<std::byte> data); // all bytes or an error; ssPastEnd: the stream has ended
-    // Passes the data to `use` in place, in one or more pieces, without a copy.
+    // Passes the data to `use` in one or more pieces, without copying it.
     [[nodiscard]] SsRc look(std::size_t size, const std::function<void(std::span<const std::byte>)>& use);
     [[nodiscard]] SsRc peek(std::span<const std::byte>& rest); // the unread rest of the block, which remains unread
 
@@ -148,5 +148,5 @@ private:
 [[nodiscard]] SsRc asReadSdHeader(const DevClassPointer& devClass, const std::string& name, std::uint32_t& number,
                                   std::vector<std::byte>& header);
 
-// Deletes or returns a volume after the commit, unless a pool or another entry of the volume history still has it.
+// After the commit, deletes a volume or returns it to its library, unless a pool or the volume history still has it.
 [[nodiscard]] SsRc asGiveUpSdVolume(tmTxnDesc* txn, const std::string& className, const std::string& volume);

@@ -92,7 +92,7 @@ static bool isOutside(const SequentialVolume& row)
     return row.mediaState == static_cast<std::uint16_t>(SsMediaPlace::outside);
 }
 
-// Whether the volume may leave its pool. Libraries are asked, too: a volume moved offsite may be back without a mount.
+// Whether the volume may leave its pool. The library is asked, too: a volume taken out may be back without a mount.
 SsRc asMayLeave(const SequentialVolume& row)
 {
     if (!row.isScratch || row.access == VolumeAccess::destroyed) return ssOk;
@@ -255,7 +255,7 @@ AsDistance asDistanceOf(tmTxnDesc* txn, std::uint32_t volume)
     return std::any_of(drives.begin(), drives.end(), isInside) ? AsDistance::library : AsDistance::outside;
 }
 
-// Lists the volumes of a class. The volumes in use are determined first, so that the rows of all others are final.
+// Lists the volumes of a class. Those being written are determined first, so that the rows of all others are final.
 SsRc asListContents(std::uint32_t classId, std::vector<AsVolumeContent>& volumes)
 {
     const std::set<std::uint32_t> used = asListOutputs();
@@ -292,7 +292,7 @@ static std::uint64_t capacityOf(const SequentialVolume& row)
     return std::max(row.written, devClass ? asCapacityOf(row, *devClass) : row.capacity);
 }
 
-// The reclaimable part of a volume, with the unused space if the volume is offsite or under retention: it stays unused.
+// The reclaimable part of a volume. Space that was never used counts if the volume is offsite or under retention.
 static double reclaimablePct(const SequentialVolume& row, double capacity, std::uint64_t wanted)
 {
     if (!asCanReclaim(row)) return 0;

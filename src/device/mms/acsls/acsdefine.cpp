@@ -87,7 +87,7 @@ static void showDrive(outStreamDesc* out, const Drive& drive)
 
 // ---- Before the first work -----------------------------------------------------------------------------------------
 
-// Clears the locks of all volumes, but only once in the life of a library: later locks are there on purpose.
+// Clears the locks of the library's volumes, but only once in its life: later locks are there on purpose.
 static MmsRc unlockVolumes(const std::string& library)
 {
     std::vector<LibVolume> rows;

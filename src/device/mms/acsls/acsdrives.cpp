@@ -144,7 +144,7 @@ MmsRc AcsRobot::prepare(MmsDrive& drive)
     return AcsLockDrive(definition) ? mmsOk : mmsDriveIoError;
 }
 
-// Clears a lock on the volume, unless the locks of all volumes were cleared at a start (unlockVolumes).
+// Clears a lock on the volume, unless a start has cleared the locks of all volumes: later ones are there on purpose.
 static void clearLock(const std::string& library, const std::string& volume)
 {
     const LibraryPointer found = MmsFindLibDesc(library);

@@ -1,6 +1,6 @@
 // Libraries of the type ACSLS: an automated cartridge system that several machines share. Its own software knows where
-// every cartridge is and moves them; the server sends it requests through its client module (acsapi.h). Only the rows
-// of the library tell which volumes belong to the server.
+// every cartridge is, and moves them as the server requests (acsrequest.h). Only the rows of the library tell which
+// volumes belong to the server.
 #pragma once
 
 #include "device/acsls/acsrequest.h"
@@ -26,7 +26,7 @@ std::unique_ptr<MmsRobot> AcsMakeRobot();
 [[nodiscard]] bool AcsQueryVolumeLock(const std::string& volume, AcsItem& lock); // false: unknown
 bool AcsIsIn(const Library& library, const AcsItem& volume);                     // in a cell or a drive of the library
 [[nodiscard]] bool AcsClearVolumeLocks(const std::vector<std::string>& names);
-// Deletes the rows of volumes that the system no longer has, after a message for each.
+// Deletes the rows of volumes that are no longer in the library, with a message for each.
 [[nodiscard]] MmsRc AcsDropMissing(const Library& library);
 
 [[nodiscard]] MmsRc AcsCheckin(MmsCheckin& request);

@@ -1,6 +1,6 @@
 // The program that manages the media of an EXTERNAL library. The server sends a line and gets one in answer:
 //
-//     MOUNT LIB VOL001 READWRITE LTO_ULTRIUM5,LTO_ULTRIUM4 60 korb 1
+//     MOUNT LIB SCRTCH READWRITE LTO_ULTRIUM5,LTO_ULTRIUM4 60 korb 1
 //     MOUNT LIB VOL001 COMPLETE ON /dev/nst0, RESULT=SUCCESS
 //
 // docs/external.md describes all requests, for authors of such programs.
@@ -16,12 +16,12 @@ class ExtManager // one run of the program, for one thread at a time
 {
 public:
     ~ExtManager();
-    // Starts the program that the library's path definition names, and waits until it is ready. Reports errors.
+    // Starts the program at the other end of the library's path, and waits until it is ready. Reports errors.
     [[nodiscard]] static MmsRc start(const std::string& library, std::unique_ptr<ExtManager>& manager);
 
-    // All routines report their errors. mmsTold: this volume cannot be used; mmsCancelled, mmsFailed.
+    // All routines report their errors. mmsTold: this volume cannot be used.
     //
-    // Mounts the volume, or any scratch volume if the mount names none, in a drive that the manager chooses.
+    // Mounts the volume of `mount`, or any scratch volume if it has none, in a drive that the manager chooses.
     [[nodiscard]] MmsRc mount(const MmsMount& mount, std::string& volume, std::string& device);
     [[nodiscard]] MmsRc dismount(const std::string& volume);
     [[nodiscard]] MmsRc release(const std::string& volume); // makes the volume a scratch one

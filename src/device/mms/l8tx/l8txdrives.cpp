@@ -51,7 +51,7 @@ MmsRc L8txRobot::leaveToOthers()
     return now < waitsUntilNs && FlagWaitAWhile() ? mmsDriveAway : mmsDriveIoError;
 }
 
-// Empties a drive. Cartridges of other systems stay in it, and so do those in categories that no system owns.
+// Empties a drive. Cartridges of other systems stay in it, and so do those in one of the categories `nobodys`.
 MmsRc L8txRobot::prepare(MmsDrive& drive)
 {
     static constexpr std::uint16_t nobodys[] = {0xFFF4, 0xFFFD, 0xFFFE};

@@ -1,6 +1,6 @@
 // Libraries of the type L8TX. Their own manager knows all cartridges and moves them; the server only names a volume. A
-// volume's category tells which system owns it. The server's rows say in which category each of its volumes should be;
-// if the manager disagrees, the next audit corrects it.
+// volume's category tells which system owns it. The server's rows say in which category each of its volumes should be,
+// and an audit sets that category.
 #pragma once
 
 #include "device/mms/mmsmanaged.h"

@@ -1,4 +1,4 @@
-// Requests to the manager of a library. Each request has a control point of its own, so that none waits for others.
+// Requests to the manager of a library. Each L8txLink has a connection of its own, so that none waits for others.
 // Work that the manager does later, such as moving a cartridge to a port, is queried until it is done.
 //
 //     L8txLink manager(library);
@@ -81,7 +81,6 @@ public:
     [[nodiscard]] MmsRc open(); // both routines report their errors
     [[nodiscard]] MmsRc open(const std::string& device);
     // Sends the request, whose record then has the answer, too. Reports errors, with l8txIsQuiet only some of them.
-    // mmsVolumeIsNotThere, mmsVolumeInUse, mmsNotInCategory.
     [[nodiscard]] MmsRc execute(L8txRecord& record, unsigned how = l8txAsksOnce);
     [[nodiscard]] MmsRc await(const L8txRecord& request, std::uint32_t drive); // waits until the request is done
 

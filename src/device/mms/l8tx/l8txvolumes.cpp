@@ -45,7 +45,7 @@ MmsRc L8txManager::find(L8txVolume& volume)
     return mmsTold;
 }
 
-// Checks volumes in. If a single volume is wanted, and has a wrong label, people are asked for the right one.
+// Checks volumes in. If a single volume is wanted, and has a wrong label, people are asked to bring the right one.
 MmsRc FlagCheckinVolumes(MmsCheckin& request)
 {
     for (;;) {
@@ -91,8 +91,8 @@ static MmsRc reconcile(const Library& library, const LibVolume& row, const L8txV
     return found->category == category ? mmsOk : FlagSetVolumeCategory(library.name, row.name, category);
 }
 
-// Makes the library's rows and the manager's categories agree. Volumes of the server's categories without a row become
-// private, since their data may be needed.
+// Makes the library's rows and the manager's categories agree. Volumes without a row in the server's own categories
+// become private, since their data may be needed.
 MmsRc FlagPerformAudit(const std::string& name)
 {
     const LibraryPointer library = MmsFindLibDesc(name);

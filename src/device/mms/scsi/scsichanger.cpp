@@ -34,8 +34,8 @@ public:
     ScsiChanger(const ScsiChanger&) = delete;
     ScsiChanger& operator=(const ScsiChanger&) = delete;
 
-    MmsRc open(); // after a message when it fails, or mmsCancelled
-    // Repeats the request until it succeeds or nothing more can be tried; returns the completion code.
+    MmsRc open(); // reports errors
+    // Repeats the request for as long as another try can help; returns the last completion code.
     template <typename Request> int run(Request request);
     void report(const char* request, int code) const;
     void tellAlerts() { ScsiReportTapeAlerts(*changer, device); }

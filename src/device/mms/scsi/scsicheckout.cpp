@@ -1,5 +1,5 @@
-// Check-out: a volume leaves the library. Its row is deleted when its cartridge lies where it can be taken out. If that
-// fails, the cartridge is moved back.
+// Check-out: a volume leaves the library. Its row is deleted when its cartridge lies where it can be taken out. If the
+// row cannot be deleted, the cartridge is moved back.
 #include "device/mms/mmsrequest.h"
 #include "device/mms/scsi/scsilibrary.h"
 #include "messages/device.h"
@@ -120,7 +120,7 @@ static void tellWhere(Checkout& work)
                      .minutes = mmsNoTimeLimit});
     while (!asked.reply() && !request.isUnwanted() && !asked.await()) {
     }
-    if (!request.port) work.ports.close(); // people have put the magazine back
+    if (!request.port) work.ports.close(); // people have reached into the slots
 }
 
 MmsRc ScsiCheckoutVolume(MmsCheckout& request)

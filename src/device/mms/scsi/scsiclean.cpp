@@ -13,7 +13,7 @@ static std::uint32_t cleaningsLeft(const LibVolume& row)
     return row.useData.size() < leftAt + 4 ? 0 : le32(row.useData.data() + leftAt);
 }
 
-// Whether a cleaning cartridge fits the drive, by its row or by its medium type.
+// Whether a cleaning cartridge fits the drive, by its device type, or else by its medium type.
 static bool fits(const LibVolume& cleaner, const Drive& drive)
 {
     struct Kind {

@@ -1,6 +1,6 @@
-// Libraries of the type SCSI: a changer moves cartridges between slots, ports and drives. Only the changer knows what
-// an element holds, and it is asked each time; a volume's row names its home slot. So a cartridge that was left in a
-// drive, for example by a crash, is found there and put away.
+// Libraries of the type SCSI: a changer moves cartridges between its elements, which are slots, ports and drives. Only
+// the changer knows what they hold, and it is asked each time; a volume's row names its home slot. So a cartridge that
+// was left in a drive, for example by a crash, is found there and put away.
 #pragma once
 
 #include <set>
@@ -83,7 +83,7 @@ void ScsiPutPlace(LibVolume& volume, const ScsiPlace& place);
                                        const std::function<void(LibVolume&)>& change = {});
 void ScsiEndVolumeUse(const std::string& library, const std::string& volume,
                       const std::function<void(LibVolume&)>& change = {});
-// Adds the volume's row. False after a message.
+// Adds the volume's row. False: that has failed, or there is one already.
 [[nodiscard]] bool ScsiAddLibVolume(const char* operation, LibVolume volume, const Element& at, std::uint16_t home);
 
 // ---- Drives --------------------------------------------------------------------------------------------------------
@@ -103,7 +103,7 @@ public:
     ~ScsiVisit();
     ScsiVisit(const ScsiVisit&) = delete;
     ScsiVisit& operator=(const ScsiVisit&) = delete;
-    // The drive is kept for the next cartridge. mmsVolumeIsNotThere: the element is empty; other errors are reported.
+    // Moves the cartridge into a drive, which is kept for the next one. mmsVolumeIsNotThere: the element is empty.
     [[nodiscard]] MmsRc begin(std::uint16_t from, const std::string& volume = {});
     PvrRc readLabel(std::string& label) { return MmsReadLabel(drive, label); }
     [[nodiscard]] MmsRc end(std::uint16_t to); // moves the cartridge to this element; errors are reported

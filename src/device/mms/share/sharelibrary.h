@@ -18,7 +18,7 @@
 
 // ---- Sessions with managers ----------------------------------------------------------------------------------------
 
-class ShareManager // a session with a library manager, which stays open for the next request
+class ShareManager // a session with a library manager; can stay open for the next request
 {
 public:
     // Connects to the first reachable manager of the library. If there is none, reports that, and has no session.
@@ -47,7 +47,7 @@ private:
     ServerSession session;
 };
 void shareEndIdleSessions();
-// Looks for broken idle sessions: a restarted manager must be told which of its volumes and mount points are here.
+// Looks for broken idle sessions: their managers may have restarted, so both sides must agree anew.
 void shareNoticeRestarts();
 bool shareEndUnwantedWaits(); // ends the waits of cancelled work; false: no thread waits
 void shareWakePolling();      // called when a thread begins to wait
@@ -62,7 +62,7 @@ void shareSynchronizeSoon(const std::string& library); // agrees with the manage
 
 // ---- Mount points --------------------------------------------------------------------------------------------------
 
-struct ShareMountPoint { // a mount point from the manager, which gets it back at the end
+struct ShareMountPoint { // a mount point that the manager has granted
     ShareMountPoint(const Library& library, const DevClassPointer& devClass, const LibShareToken& token);
     ~ShareMountPoint();
     ShareMountPoint(const ShareMountPoint&) = delete;
@@ -114,5 +114,5 @@ bool ShareRestVolume(const MmsDrive& drive, const std::string& volume, std::uint
 void ShareDismountVolume(MmsDrive& drive, const std::string& volume);
 void ShareDeleteVolume(const std::string& library, const std::string& volume);
 void shareReleasePending();                       // tells managers of volumes given up while the managers were away
-bool shareIsNeeded(const ShareVolumeKey& volume); // as MmsIsVolumeUsed; also true for a volume in a drive here
+bool shareIsNeeded(const ShareVolumeKey& volume); // whether this server uses the volume, or has it in a drive
 [[nodiscard]] MmsRc ShareAuditLibrary(MmsAudit& request);

@@ -87,7 +87,7 @@ static bool isMine(const ShareMountPoint& mountPoint, const DevClass& devClass)
            mountPoint.devClass.name == devClass.name;
 }
 
-// Reserves those of this user's mount points that have a volume and are not reserved.
+// Reserves again mount points of this user that have a volume, but are no longer reserved.
 static void takeUnreserved(const Library& library, const DevClass& devClass, std::size_t count,
                            std::vector<std::shared_ptr<void>>& reserved)
 {
@@ -119,7 +119,7 @@ MmsRc ShareReserve(const DevClassPointer& devClass, std::size_t count, std::uint
     return mmsOk;
 }
 
-// Finds a mount point that the calling thread's session or process has reserved, or reserves one.
+// Finds a mount point without a volume that the calling thread's session or process has, or reserves one.
 static MmsRc findMountPoint(const Library& library, const DevClassPointer& devClass, ShareMountPointer& found)
 {
     for (ShareMountPointer& one : shareMountPoints(library.name)) {
@@ -193,8 +193,8 @@ struct Mounting {
 
 static const char* nameOf(const MmsMount& mount) { return mount.volume.empty() ? "*SCRATCH*" : mount.volume.c_str(); }
 
-// The result for a mount that the manager has refused. If the manager does not know the mount point any more, the mount
-// is tried again with another one.
+// The result of a mount that has failed at the manager. mmsDriveAway: the manager no longer knows the mount point, and
+// the mount is tried again on another one.
 static MmsRc refuse(const Mounting& one, int result)
 {
     enum { noVolume = 3, unknown = 46, noMountPoint = 50 };
@@ -280,7 +280,7 @@ static MmsRc findDevice(Mounting& one)
     return mmsFailed;
 }
 
-// Waits for the drive, which the manager may still have open for a moment.
+// Checks the volume's label. Waits for that if need be: the manager may still have the drive open for a moment.
 static MmsRc awaitLabel(const Mounting& one)
 {
     static constexpr std::uint64_t longestNs = 360'000'000'000;
@@ -307,7 +307,7 @@ static void note(const Mounting& one)
                                                          one.mountPoint};
 }
 
-// Whether the volume is still open here, in the same drive.
+// Whether this server still has the volume, in the same drive.
 static bool isStillThere(const Mounting& one)
 {
     const Locked lock(shareMutex);
@@ -335,7 +335,7 @@ static MmsRc takeDrive(Mounting& one)
     drive.cleanFrequency = one.open.cleanFrequency;
     one.drive.adopt(std::move(drive), one.open.device);
     MmsRc rc = awaitLabel(one);
-    if (!rc && one.type.sides && one.type.sides->areTwo(one.drive.device())) { // this server cannot turn a disk over
+    if (!rc && one.type.sides && one.type.sides->areTwo(one.drive.device())) {
         outDiagf(HERE, "Libtype shared does not support two sided media.");
         rc = mmsFailed;
     }
@@ -351,7 +351,7 @@ static MmsRc mountOnce(Mounting& one)
 {
     one.open = {};
     if (const MmsRc rc = askForVolume(one)) {
-        forget(one.library, one.mount.volume); // ends an earlier use of the volume here, without telling the manager
+        forget(one.library, one.mount.volume); // so that its dismount here is not reported to the manager
         return rc;
     }
     const bool isIt = one.mount.volume.empty() || one.mount.volume == one.open.volume;

@@ -1,5 +1,5 @@
-// Confirms this server's mount points to the managers every few minutes. A manager gives a mount point to others when
-// it is not confirmed for longer, so this server gives it up before that.
+// Confirms this server's mount points to their managers every few minutes. A manager takes back mount points that were
+// not confirmed for a while, so this server gives them up before that.
 #include "device/mms/share/sharelibrary.h"
 #include "messages/device.h"
 #include "output/outmsg.h"
@@ -10,7 +10,7 @@ namespace
 {
 struct ShareState {
     bool isReady = false, isBeginning = false;
-    bool isLost = false; // the manager was away while both sides agreed, and may have missed that volumes were closed
+    bool isLost = false; // the manager may have missed that volumes were closed
 };
 } // namespace
 

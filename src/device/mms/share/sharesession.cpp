@@ -1,5 +1,5 @@
-// Keeps sessions with library managers open: a volume needs several requests, and during a halt of the server volumes
-// are still given back when no new sessions can be opened.
+// Keeps sessions with library managers open, since each volume needs several requests. While the server halts, no new
+// sessions can be opened, and volumes are given back over those that are open.
 #include <list>
 
 #include "device/mms/share/sharelibrary.h"
