@@ -35,8 +35,8 @@
 // Puts a password into the record in memory, not yet into the table. An empty one means none.
 [[nodiscard]] AdmAnswer admPutPassword(Node& node, std::string_view password); // admBadPassword
 [[nodiscard]] AdmAnswer admPutPassword(Administrator& admin, std::string_view password);
-// Changes the password of a node that the caller has locked. Administrators who own only this node and had the same
-// password get the new one, too.
+// Puts a password into the record of a locked node, not yet into the table. Administrators who own only this node and
+// had the same password get the new one, too.
 [[nodiscard]] AdmAnswer admChangePassword(tmTxnDesc* txn, Node& node, std::string_view password);
 [[nodiscard]] AdmAnswer admPutDomain(tmTxnDesc* txn, Node& node,
                                      std::string_view domain); // admNoDomain, admNoPolicySet
@@ -73,9 +73,9 @@ using AdmOwnEntries = std::map<std::string, std::shared_ptr<const void>, std::le
 using AdmOwnView = std::map<const void*, AdmOwnEntries>;
 const AdmOwnEntries& admOwnEntries(const void* place); // of the transaction of this thread's command
 
-// For a routine that follows a table (tbFollow): runs `refresh` just before the commit, once for each name. `refresh`
-// reads the changed rows, and sets `show`, which publishes them: without `own` to all, else only in that view for the
-// transaction's own commands. The result is a TbRc.
+// For a routine that follows a table (tbFollow): `refresh` is called for each changed name just before the commit, and
+// by admRefreshOwnView(). It reads the name's rows, and sets `show`: show(nullptr) publishes them to all after the
+// commit, show(&own) only to the transaction's own commands. The result is a TbRc.
 using AdmShow = std::function<void(AdmOwnView* own)>;
 using AdmRefresh = int (*)(tmTxnDesc* txn, const std::string& name, AdmShow& show);
 void admRefreshAtCommit(tmTxnDesc* txn, AdmRefresh refresh, std::string_view name);

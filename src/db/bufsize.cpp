@@ -133,7 +133,7 @@ static bool start(std::uint32_t frames)
         const Locked lock(BUFV->sizeMutex);
         if (!grow(frames)) return false;
     }
-    // Touches the first large page now, or else all threads that read ahead would clear it at the same time.
+    // Touches the first large page now: otherwise each prefetching thread would fault on it and have it zeroed.
     BUFV->desc(0).frame[0] = {};
     return bufStartWriter() == 0 && bufStartPrefetch() == 0;
 }

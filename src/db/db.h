@@ -23,7 +23,7 @@ void dbEnd(); // ends the engine after the last transaction, with a checkpoint. 
 [[nodiscard]] bool dbBeginRestore(); // call it with the volumes open
 // Makes empty space maps for pages that were added to the database after the backup. The log has the maps' changes.
 [[nodiscard]] bool dbFormatMaps(std::uint32_t first, std::uint32_t last);
-void dbFormatRestored(std::uint32_t installId, std::uint32_t pages); // for a new log; volumes and log must be open
+void dbFormatRestored(std::uint32_t installId, std::uint32_t pages); // gives the restored database a new, open log
 void dbEndRestore();                                                 // call it when the database is open and complete
 // Loading a dump begins and ends like a restore. `dump` identifies the load: after an interruption only the same one
 // can follow. `installId` becomes the number of this installation.

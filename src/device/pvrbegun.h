@@ -21,5 +21,5 @@ private:
     File mark;
 };
 
-// Removes the marked volumes of all device classes. Volumes that are needed only lose their marks.
+// Removes the marked volumes of all device classes. A volume that is needed stays, and loses its mark.
 void pvrRemoveMarkedFiles(const std::function<bool(const std::string& volume)>& isNeeded);

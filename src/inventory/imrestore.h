@@ -13,7 +13,7 @@
 
 // ---- Known restores ------------------------------------------------------------------------------------------------
 
-// Whether the row says that the restore is running. Its `number` is a session then, and negative when interrupted.
+// Whether the row says that the restore runs. `number` is then that of a session, and after an interruption negative.
 inline bool imIsRestoreRunning(const RestoreSession& row) { return row.number >= 0 || row.fromActive || row.sinkCount; }
 // Reads long patterns and options, to which the row only refers. imNotFound: the restore has ended meanwhile.
 [[nodiscard]] ImRc imFetchRestoreTexts(tmTxnDesc* txn, RestoreSession& row);
@@ -46,7 +46,7 @@ void imPurgeExpiredRestores();
 
 struct ImRestoreObject {
     BackupObject backup{};  // with full names
-    std::uint64_t base = 0; // for a difference and the base sent before it; else 0
+    std::uint64_t base = 0; // id of the base, in a difference and in the base itself, which is sent first; else 0
     bool isBase = false;
 };
 

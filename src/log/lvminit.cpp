@@ -327,7 +327,7 @@ static LvmRc start(bool upgrade) REQUIRES(LVMV->mutex)
 {
     std::vector<std::string> names;
     if (lvmReadDiskDefFile(names, LVMV->shadowTokenIn)) return lvmStartFailed;
-    if (!isFormatted(lvDb)) LVMV->shadowTokenOut = LVMV->shadowTokenIn; // a new database gets a new token
+    if (!isFormatted(lvDb)) LVMV->shadowTokenOut = LVMV->shadowTokenIn; // an existing database keeps its token
 
     Areas areas = readAreas(names, upgrade);
     const LvmArea* newest = nullptr;

@@ -78,7 +78,7 @@ static int SmDoPNQry(NodeSession& node, const Verb& verb)
 
 // ---- Addresses of client acceptors ---------------------------------------------------------------------------------
 
-enum AcceptorResult : std::uint32_t { acceptorBadAddress = 500, acceptorLoopback = 501 }; // fixed: sent, beside reasons
+enum AcceptorResult : std::uint32_t { acceptorBadAddress = 500, acceptorLoopback = 501 }; // fixed: sent
 
 static constexpr std::uint8_t overTcp = 1; // fixed: sent
 
@@ -92,7 +92,7 @@ static std::string addressOf(const SESSDESC& sess, const Verb& verb)
     return hasAddress ? sess.peer.address : "";
 }
 
-static std::uint32_t registerAcceptor(NodeSession& node, const Verb& verb)
+static std::uint32_t registerAcceptor(NodeSession& node, const Verb& verb) // an AcceptorResult or a NodeReason
 {
     using namespace vb::RegCadInfo;
     const std::string_view told = verb[hlAddress];

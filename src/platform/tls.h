@@ -59,7 +59,7 @@ public:
 
     // Waits until some bytes arrive; 0: the other side has ended its data.
     [[nodiscard]] std::string read(std::span<std::byte> buffer, std::size_t& got);
-    std::size_t readNow(std::span<std::byte> buffer); // bytes that have come; 0: none, or an error for the next read
+    std::size_t readNow(std::span<std::byte> buffer); // does not wait; 0: no data now, or an error that read returns
     [[nodiscard]] std::string write(std::span<const std::byte> data); // writes all bytes
     void shutdown(); // tells the other side that no more data will come; never waits
 

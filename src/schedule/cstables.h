@@ -24,7 +24,7 @@ enum class TimeUnit : std::uint32_t { // fixed: stored and sent, like the days a
     years = 6,
     indefinite = 7, // the window never closes
     once = 8,
-    bySets = 9, // no period: the sets of the enhanced style say which days
+    bySets = 9, // no period: the schedule's sets of months, days and weeks say when
 };
 enum ScheduleDay : std::uint32_t { csSunday = 0, csSaturday = 6, csAnyDay = 99, csWeekday, csWeekend, csDaysBySets };
 enum class ScheduleAction : std::uint32_t {
@@ -40,7 +40,7 @@ enum class ScheduleAction : std::uint32_t {
     imageRestore = 9,
 };
 
-// Sets of the enhanced style, as they are stored and sent: bit 0 is the highest one of the first byte.
+// The months, days or weeks of an enhanced schedule. Fixed: stored and sent; bit 0 is the first byte's highest bit.
 using DaySet = std::string;
 inline constexpr unsigned csAny = 0;                       // stands for "any" in all of these sets
 inline constexpr unsigned csLastDay = 31;                  // of the month; 30 is the day before it, 32 is the first day
@@ -91,7 +91,7 @@ struct PendingEntry { // the window that a node has to use next
     std::string domain{}, schedule{}; // these four are the key
     std::uint16_t priority = 0;
     Date deadline{};
-    std::optional<Date> unreported{}; // the previous window, if it is still to be logged that its work has not ended
+    std::optional<Date> unreported{}; // the previous window, if its work has not ended and this is not logged yet
     std::optional<std::uint32_t> affinity{}; // the id of the group of sessions that work for this window
 };
 extern const Table<PendingEntry> pendingEntries;
@@ -117,7 +117,7 @@ struct ScheduleEvent { // what became of a window
     Date deadline{};
     EventStatus status = EventStatus::started;
     std::int32_t result = 0;
-    std::optional<std::uint32_t> isNoted{}; // the missing report of the work's end was logged
+    std::optional<std::uint32_t> isNoted{}; // it was logged that the work's end has not been reported
 
     bool isOpen() const // the work has begun, and its end was not reported yet
     {

@@ -83,7 +83,7 @@ struct LibShareClose {
     bool hasDriveFailed = false, isDriveBroken = false; // failed: mounts prefer other drives; broken: to go offline
     std::uint64_t kilobytes = 0;                        // read and written
 };
-// `token` becomes that of the mount point where the volume stays idle, if it stays mounted.
+// `token` becomes the idle volume's new token; UINT32_MAX: the volume does not stay in its drive.
 [[nodiscard]] int smCloseVol(SmServSess& manager, const LibShareClose& close, std::uint32_t& token);
 [[nodiscard]] int smDismountVol(SmServSess& manager, const std::string& volume, bool waits);
 

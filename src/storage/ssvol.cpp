@@ -51,8 +51,8 @@ SsRc ssResolveVolName(tmTxnDesc* txn, std::string& name)
 
 // ---- DEFINE --------------------------------------------------------------------------------------------------------
 
-// A backup or export registers a volume under the lock of its name, and removes it when the volume history has it. So
-// asIsSdVolume() is asked after the name is locked, and before the history.
+// A backup or export registers its volume under the lock of the name. The registration ends when the volume history has
+// the volume. So asIsSdVolume() is asked after the name is locked, and before the history.
 SsRc ssCheckVolumeFree(tmTxnDesc* txn, const std::string& name, bool takes)
 {
     const LvId used = lvmGetVolumeLV(name);

@@ -1,4 +1,4 @@
-// AUDIT RECLAIM and the commands that belong to it.
+// AUDIT RECLAIM, which lists files that may have lost data, and the commands that belong to it.
 #include "admin/fsnames.h"
 #include "bitfile/bfreclaim.h"
 #include "command/admchange.h"

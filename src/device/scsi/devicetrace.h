@@ -6,7 +6,7 @@
 #include <string_view>
 #include <vector>
 
-enum : unsigned { // fixed: what FLAGS of DDTRACE START stands for
+enum : unsigned { // what FLAGS of DDTRACE START stands for
     deviceTraceSyslog = 0x02,
     deviceTraceBase = 0x08,
     deviceTraceCalls = 0x30, // also when a command begins

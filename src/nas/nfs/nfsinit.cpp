@@ -22,7 +22,7 @@ NfsPorts nfsPorts;
 namespace
 {
 struct ExportedPath {
-    std::string node{}, path{}; // node "*": every node may read; path "*": the objects of all nodes
+    std::string node{}, path{}; // the node that may read, and the node whose objects it may read; "*": all nodes
 };
 } // namespace
 static const Table<ExportedPath> exportedPaths{"NFSExport", 2, {&ExportedPath::node, &ExportedPath::path}};

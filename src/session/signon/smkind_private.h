@@ -33,7 +33,7 @@ private:
     const Routine routine;
 };
 
-// Runs the routine of the session's kind, after the peer has signed on.
+// Runs the session after the peer has signed on, by the routine for its kind in smSessionRoutines.
 void smRunSession(SESSDESC& sess, SignOn& signOn);
 void smNoteSignedOn(SESSDESC& sess);
 

@@ -1,5 +1,5 @@
 // Changes passwords. A new password is enciphered with a key made of the old one, so that only the owner can set it.
-// ALLOWOLDVERIFIER lets old clients use the session's key instead. Sessions without a key encipher and check nothing.
+// ALLOWOLDVERIFIER lets old clients use the session's key instead. Sessions without a key encipher nothing.
 #include "session/signon/smpw.h"
 
 #include "command/admadmin.h"
@@ -67,7 +67,7 @@ static bool PwCheckOldVerifier(const Verb& verb, std::string_view current, const
 
 static std::uint8_t update(SESSDESC& sess, tmTxnDesc* txn, const Verb& verb, std::string_view current)
 {
-    if (sess.key.size() == 0) return PwSetNewVerifier(sess, txn, verb, sess.key);
+    if (sess.key.size() == 0) return PwSetNewVerifier(sess, txn, verb, sess.key); // the old password is not checked
     SecretKey key;
     if (!smVerifierKey(current, sess.key.size() == aesKeySize, key)) return reasonError;
     if (PwCheckOldVerifier(verb, current, key)) return PwSetNewVerifier(sess, txn, verb, key);

@@ -18,11 +18,11 @@ struct ReconcileVolume {
 };
 std::vector<ReconcileVolume> smGroupVolumes(std::vector<VolumeObject> objects); // takes them in any order
 
-class VolumeReconciliation // its answers are ServRc
+class VolumeReconciliation // its answers are ServRc; servRefused: the volumes can only be read, so none is listed
 {
 public:
     ~VolumeReconciliation();
-    [[nodiscard]] int BeginReconcile(const std::string& server); // fills `volumes`; servRefused: they cannot be changed
+    [[nodiscard]] int BeginReconcile(const std::string& server);            // fills `volumes`
     [[nodiscard]] int MarkReconcileVolume(const ReconcileVolume& volume);   // for deletion after the grace period
     [[nodiscard]] int UnmarkReconcileVolume(const ReconcileVolume& volume); // withdraws the mark for deletion
     [[nodiscard]] int RenameReconcileVolume(const ReconcileVolume& volume, const std::string& prefix);

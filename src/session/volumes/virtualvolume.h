@@ -85,7 +85,7 @@ private:
     int sendFailure = 0;
     std::span<const std::byte> piece; // received data in the session's buffer that was not read yet
     std::uint64_t ahead = 0;          // bytes per request; grows while the volume is read on in order
-    VirtualPlace coming;              // the place of the next byte in `piece`, or on its way
+    VirtualPlace coming;              // the place of the next byte that `piece` or the other server gives
 };
 
 // Delete a volume, whose data stays on the other server for the grace period. The second routine does not wait.

@@ -130,7 +130,7 @@ std::unique_ptr<MmsRobot> ScsiMakeRobot();
 [[nodiscard]] MmsRc ScsiPrepareLibrary(const std::string& library); // puts away cartridges in unused drives
 [[nodiscard]] MmsRc ScsiCheckinVolumes(MmsCheckin& request);
 [[nodiscard]] MmsRc ScsiCheckoutVolume(MmsCheckout& request);
-[[nodiscard]] MmsRc ScsiTakeOut(MmsCheckout& request); // the same, within the caller's activity
+[[nodiscard]] MmsRc ScsiTakeOut(MmsCheckout& request); // the same, when the caller has begun an MmsActivity
 [[nodiscard]] MmsRc ScsiLabelVolume(MmsLabel& request);
 void ScsiRelabelScratch(const std::string& library, const std::string& volume); // starts a process
 [[nodiscard]] MmsRc ScsiAuditLibrary(MmsAudit& request);
