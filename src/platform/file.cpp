@@ -28,7 +28,12 @@ static int linkCall(int handle, const char* path)
     return linkat(AT_FDCWD, itself.c_str(), AT_FDCWD, path, AT_SYMLINK_FOLLOW);
 }
 
-constinit const FileCalls systemFileCalls = {openCall,        preadv2, pwritev2, fdatasync, ftruncate,
+static int awaitWritesCall(int handle, off_t end)
+{
+    return sync_file_range(handle, 0, end, SYNC_FILE_RANGE_WAIT_BEFORE);
+}
+
+constinit const FileCalls systemFileCalls = {openCall,        preadv2, pwritev2, fdatasync, awaitWritesCall, ftruncate,
                                              posix_fallocate, rename,  linkCall, unlink,    statvfs};
 #ifdef KORB_POINTS
 constinit std::atomic<const FileCalls*> fileCallsInUse{&systemFileCalls};
@@ -281,8 +286,9 @@ void File::punch(std::uint64_t from, std::uint64_t to)
 
 void File::beginSync(std::uint64_t waitsUpTo)
 {
-    if (waitsUpTo) (void)sync_file_range(handle, 0, static_cast<off_t>(waitsUpTo), SYNC_FILE_RANGE_WAIT_BEFORE);
-    (void)sync_file_range(handle, 0, 0, SYNC_FILE_RANGE_WRITE);
+    if (waitsUpTo && fileCalls().awaitWrites(handle, static_cast<off_t>(waitsUpTo)) && errno != ENOSYS)
+        syncError = errno;
+    (void)sync_file_range(handle, 0, 0, SYNC_FILE_RANGE_WRITE); // sync() finds its errors
 }
 
 int File::sync()

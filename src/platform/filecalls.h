@@ -15,6 +15,7 @@ struct FileCalls {
     ssize_t (*read)(int handle, const iovec* buffers, int count, off_t offset, int flags);
     ssize_t (*write)(int handle, const iovec* buffers, int count, off_t offset, int flags);
     int (*sync)(int handle);
+    int (*awaitWrites)(int handle, off_t end); // reports each write error once: sync does not repeat it
     int (*resize)(int handle, off_t bytes);
     int (*allocate)(int handle, off_t offset, off_t bytes); // returns the error's number
     int (*rename)(const char* from, const char* to);

@@ -191,6 +191,12 @@ static int syncFaulty(int handle)
     return answer;
 }
 
+static int awaitWritesFaulty(int handle, off_t end)
+{
+    const int error = errorFor(FileOperation::sync, pathOf(handle));
+    return error ? failWith(error) : systemFileCalls.awaitWrites(handle, end);
+}
+
 static int allocateFaulty(int handle, off_t offset, off_t bytes)
 {
     const std::size_t all = static_cast<std::size_t>(bytes);
@@ -230,8 +236,9 @@ static int spaceFaulty(const char* path, struct statvfs* space)
     return answer;
 }
 
-static constexpr FileCalls faultyCalls = {openFaulty,     readFaulty,   writeFaulty, syncFaulty,   resizeFaulty,
-                                          allocateFaulty, renameFaulty, linkFaulty,  removeFaulty, spaceFaulty};
+static constexpr FileCalls faultyCalls = {openFaulty,        readFaulty,   writeFaulty,    syncFaulty,
+                                          awaitWritesFaulty, resizeFaulty, allocateFaulty, renameFaulty,
+                                          linkFaulty,        removeFaulty, spaceFaulty};
 
 void fileFail(const FileFault& fault)
 {

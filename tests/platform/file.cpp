@@ -171,6 +171,9 @@ TEST_F(Files, neverTrustASyncAfterAFailedOne)
     EXPECT_EQ(file.close(), 0);
     ASSERT_EQ(file.open(path, fileWrite), 0);
     EXPECT_EQ(file.sync(), 0);
+    fileFail({.operation = FileOperation::sync, .name = path, .error = EIO});
+    file.beginSync(1);
+    EXPECT_EQ(file.sync(), EIO) << "the system tells each error once";
 }
 
 // Makes random changes to three files. After a power failure they must match a model of what was last synced.

@@ -66,7 +66,7 @@ TEST_F(Sockets, aShutdownWakesWhoeverWaits)
     std::thread receiving([&] {
         std::byte byte;
         std::size_t got = 1;
-        EXPECT_EQ(server.receive({&byte, 1}, {}, got), 0);
+        EXPECT_EQ(client.receive({&byte, 1}, {}, got), 0);
         EXPECT_EQ(got, 0U);
     });
     std::thread sending([&] { EXPECT_EQ(client.send(dataOf(100'000'000)), EPIPE); }); // more than the peer reads

@@ -310,7 +310,7 @@ Cartridge::Result Cartridge::append(CartridgeBlock block, std::span<const std::b
         return error == ENOSPC || error == EDQUOT || error == EFBIG ? full : failed;
     }
     static constexpr std::uint64_t bytesAtOnce = 4 << 20;
-    if (fileSize / bytesAtOnce != end / bytesAtOnce) file.beginSync(true);
+    if (fileSize / bytesAtOnce != end / bytesAtOnce) file.beginSync();
     fileSize = end;
     before = last = block;
     return done;
