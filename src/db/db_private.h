@@ -251,13 +251,13 @@ private:
 class DbWorkPause // lets dbSuspendLogWrites go on while the working thread waits; no change may be half done
 {
 public:
-    explicit DbWorkPause(const dbTxnDesc& txn);
+    explicit DbWorkPause(dbTxnDesc& txn);
     ~DbWorkPause();
     DbWorkPause(const DbWorkPause&) = delete;
     DbWorkPause& operator=(const DbWorkPause&) = delete;
 
 private:
-    const bool isWorking;
+    bool isWorking;
 };
 
 // Undoes all changes of its scope unless it is released. No latch may be held at its begin and end. If the undo fails,
@@ -315,7 +315,7 @@ private:
 };
 void dbReturnLogRoom(dbTxnDesc& txn); // releases all reserved space at the transaction's end
 // Waits until the log no longer keeps the records at `keptFrom`. False: they are still needed.
-[[nodiscard]] bool dbReclaimLog(const dbTxnDesc& txn, logLsn keptFrom);
+[[nodiscard]] bool dbReclaimLog(dbTxnDesc& txn, logLsn keptFrom);
 inline constexpr std::size_t dbStructureBytes = 64 * 1024; // the most that a change of a tree's structure logs
 
 bool dbInRecovery();
@@ -435,9 +435,7 @@ struct dbObjDesc { // a table or a bit vector
 
     // For tables only, up to `temporaryPages`. All except `columns` stay as they are once they are known.
     std::uint8_t keyColumns = 0, partitionColumns = 0;
-    std::atomic<std::uint8_t> columns{0}; // number of columns; can increase
-    std::unique_ptr<bool[]> descending;   // by key column; null: all ascend
-    std::span<const bool> order() const { return {descending.get(), descending ? keyColumns : 0u}; }
+    std::atomic<std::uint8_t> columns{0};        // number of columns; can increase
     std::unique_ptr<DbTempPages> temporaryPages; // null: a persistent object
     std::shared_ptr<void> state;                 // for bit vectors: the vector in memory
 

@@ -232,7 +232,7 @@ static bool isKeptForBackups()
 
 // Waits for the end of a backup, which frees log space: a running one, or one that a checkpoint triggers. True: a
 // backup has ended since `wasExpected` was read.
-static bool awaitBackup(const dbTxnDesc& txn, bool wasExpected)
+static bool awaitBackup(dbTxnDesc& txn, bool wasExpected)
 {
     static constexpr int patienceMs = 60'000, stepMs = 20, lookMs = 1000;
     if (txn.neverWaitsForLog) return false;
@@ -248,7 +248,7 @@ static bool awaitBackup(const dbTxnDesc& txn, bool wasExpected)
     return true;
 }
 
-static bool reclaim(const dbTxnDesc& txn, logLsn keptFrom)
+static bool reclaim(dbTxnDesc& txn, logLsn keptFrom)
 {
     static pkMutex reclaiming("reclaiming of log space");
     const auto hasGained = [=] { return logKeptFrom() > keptFrom; };
@@ -265,7 +265,7 @@ static bool reclaim(const dbTxnDesc& txn, logLsn keptFrom)
     return hasGained();
 }
 
-bool dbReclaimLog(const dbTxnDesc& txn, logLsn keptFrom)
+bool dbReclaimLog(dbTxnDesc& txn, logLsn keptFrom)
 {
     bool wasExpected;
     do {

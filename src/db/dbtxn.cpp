@@ -195,8 +195,10 @@ DbWork::~DbWork() NO_THREAD_SAFETY_ANALYSIS
     DBV->works.releaseShared();
 }
 
-DbWorkPause::DbWorkPause(const dbTxnDesc& txn) NO_THREAD_SAFETY_ANALYSIS : isWorking(txn.workDepth > 0)
+DbWorkPause::DbWorkPause(dbTxnDesc& txn) NO_THREAD_SAFETY_ANALYSIS
 {
+    const Locked lock(txn.latch);
+    isWorking = txn.worker == me(); // another session can work in the transaction, too
     if (isWorking) DBV->works.releaseShared();
 }
 

@@ -325,7 +325,7 @@ public:
     // For tables that the caller has opened, and for temporary ones.
     [[nodiscard]] TbRc createTemporary(std::unique_ptr<tbHandle>& table) const
     {
-        return tbCreateTempTable({counts.columns, counts.keyColumns, 0}, {}, table);
+        return tbCreateTempTable({counts.columns, counts.keyColumns, 0}, table);
     }
     [[nodiscard]] int fetch(tbHandle& table, Row& row) const
     {

@@ -150,10 +150,8 @@ struct tbBounds {
 [[nodiscard]] TbRc tbDeleteAllRows(std::string_view name);                       // in transactions of its own
 [[nodiscard]] TbRc tbExtend(tmTxnDesc* txn, std::string_view name, int columns); // adds so many columns, which are null
 
-// Creates a table in memory and temporary pages, to sort or stage rows. It is sorted by its key; columns whose flag is
-// set are descending.
-[[nodiscard]] TbRc tbCreateTempTable(tbHandle::Counts counts, std::span<const bool> descending,
-                                     std::unique_ptr<tbHandle>& table);
+// Creates a table in memory and temporary pages, to sort or stage rows. It is sorted by its key.
+[[nodiscard]] TbRc tbCreateTempTable(tbHandle::Counts counts, std::unique_ptr<tbHandle>& table);
 // Opens another scan of the same temporary table.
 [[nodiscard]] TbRc tbOpenTempClone(tbHandle& table, std::unique_ptr<tbHandle>& clone);
 

@@ -94,10 +94,9 @@ inline constexpr std::uint64_t tbAllColumns = UINT64_MAX;
 
 // All routines below work on the compact encoding.
 
-// -1, 0 or +1: the first columns of a are below, equal to or above those of b. A column whose flag is set is sorted in
-// reverse. The comparison ends at a marker and at a damaged column, which is above all values.
-int tbCompareKeys(std::span<const std::byte> a, std::span<const std::byte> b, int columns,
-                  std::span<const bool> descending = {});
+// -1, 0 or +1: the first columns of a are below, equal to or above those of b. The comparison ends at a
+// marker and at a damaged column, which is above all values.
+int tbCompareKeys(std::span<const std::byte> a, std::span<const std::byte> b, int columns);
 
 std::uint32_t tbHashKey(std::span<const std::byte> key, int columns); // equal keys have the same hash
 

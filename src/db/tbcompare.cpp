@@ -69,19 +69,12 @@ static int compareColumns(const Column& a, const Column& b)
     }
 }
 
-static inline bool isSet(std::span<const bool> flags, int column)
-{
-    return static_cast<std::size_t>(column) < flags.size() && flags[column];
-}
-
-static int compareFrom(int column, std::span<const std::byte> a, std::span<const std::byte> b, int columns,
-                       std::span<const bool> descending)
+static int compareFrom(int column, std::span<const std::byte> a, std::span<const std::byte> b, int columns)
 {
     for (; column < columns; column++) {
         const Column left = firstColumn(a), right = firstColumn(b);
-        const bool hasMarker = isMarker(left) || isMarker(right);
         const int result = compareColumns(left, right);
-        if (result || hasMarker) return isSet(descending, column) && !hasMarker ? -result : result;
+        if (result || isMarker(left)) return result;
         a = a.subspan(left.size);
         b = b.subspan(right.size);
     }
@@ -127,18 +120,17 @@ static inline bool compareCommonColumns(std::span<const std::byte> a, std::span<
     return true;
 }
 
-int tbCompareKeys(std::span<const std::byte> a, std::span<const std::byte> b, int columns,
-                  std::span<const bool> descending)
+int tbCompareKeys(std::span<const std::byte> a, std::span<const std::byte> b, int columns)
 {
     int column = 0, result = 0;
     std::size_t size = 0;
     for (; column < columns && !a.empty() && !b.empty(); column++) {
         if (!compareCommonColumns(a, b, result, size)) break;
-        if (result) return isSet(descending, column) ? -result : result;
+        if (result) return result;
         a = a.subspan(size);
         b = b.subspan(size);
     }
-    return compareFrom(column, a, b, columns, descending);
+    return compareFrom(column, a, b, columns);
 }
 
 static std::uint64_t hashValue(const Column& column)

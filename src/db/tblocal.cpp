@@ -140,10 +140,7 @@ void tbSetScanLimits(tbHandle& table, std::span<const tbLimits> limits)
         if (local) local->position.limits.push_back({its.column, encodedLimit(its.low), encodedLimit(its.high)});
 }
 
-int LocalTable::side(const Bound& bound) const
-{
-    return tbCompareKeys(current.key(), bound.key, bound.columns, table->order());
-}
+int LocalTable::side(const Bound& bound) const { return tbCompareKeys(current.key(), bound.key, bound.columns); }
 
 TbRc LocalTable::answer(TbTreeRc rc, tbRow& row, bool isInside)
 {
@@ -191,8 +188,7 @@ try {
         rc = tbTreeSeek(*table, keyBytes, columns, match == Match::floor ? TbSeek::atOrBefore : TbSeek::atOrAfter,
                         encoded);
     if (rc != treeOk) return tbNotFound;
-    if (match == Match::abbreviated && tbCompareKeys(encoded.key(), keyBytes, columns, table->order()) != 0)
-        return tbNotFound;
+    if (match == Match::abbreviated && tbCompareKeys(encoded.key(), keyBytes, columns) != 0) return tbNotFound;
     return decode(encoded.bytes, table->columns, row);
 } catch (const DbPageLost&) {
     return tbNotAvailable;
@@ -440,7 +436,7 @@ TbRc tbExtend(tmTxnDesc* txn, std::string_view name, int columns)
 
 // ---- Temporary tables ----------------------------------------------------------------------------------------------
 
-TbRc tbCreateTempTable(tbHandle::Counts counts, std::span<const bool> descending, std::unique_ptr<tbHandle>& handle)
+TbRc tbCreateTempTable(tbHandle::Counts counts, std::unique_ptr<tbHandle>& handle)
 {
     static constexpr int mostColumns = 100;
     if (!areSound(counts, mostColumns)) return tbBadColumns;
@@ -449,9 +445,6 @@ TbRc tbCreateTempTable(tbHandle::Counts counts, std::span<const bool> descending
     auto table = std::make_shared<dbObjDesc>("TempTable", objTable, pages->take());
     table->temporaryPages = std::move(pages);
     setCounts(*table, counts);
-    table->descending = std::make_unique<bool[]>(static_cast<std::size_t>(counts.keyColumns));
-    std::copy_n(descending.begin(), std::min<std::size_t>(descending.size(), counts.keyColumns),
-                table->descending.get());
     {
         bufPage page = bufLatchPage(table->home, BufMode::temporaryFresh);
         formatRoot(page.data(), *table);

@@ -216,23 +216,22 @@ void TbNode::remove(int index, int count)
 
 // ---- Searches ------------------------------------------------------------------------------------------------------
 
-TbNode::Found TbNode::search(TbBytes key, int columns, std::span<const bool> descending) const
+TbNode::Found TbNode::search(TbBytes key, int columns) const
 {
     const int records = numRecs();
     if (isLeaf() && partCols() > 0 && !partitionKey().empty()) {
         const int shared = std::min<int>(partCols(), columns);
-        const int side = tbCompareKeys(key, partitionKey(), shared, descending);
+        const int side = tbCompareKeys(key, partitionKey(), shared);
         if (side != 0) return {side < 0 ? -1 : records, false};
         if (columns == shared) return {0, records > 0};
         key = key.subspan(static_cast<std::size_t>(tbEncodedLen(key, shared)));
         columns -= shared;
-        if (!descending.empty()) descending = descending.subspan(shared);
     }
     int low = 0, high = records;
     bool equal = false;
     while (low < high) {
         const int middle = (low + high) / 2;
-        const int side = tbCompareKeys(key, record(middle).key, columns, descending);
+        const int side = tbCompareKeys(key, record(middle).key, columns);
         if (side > 0) {
             low = middle + 1;
         } else {
@@ -243,10 +242,7 @@ TbNode::Found TbNode::search(TbBytes key, int columns, std::span<const bool> des
     return {low, equal && low < records};
 }
 
-int TbNode::childIndex(TbBytes key, int columns, std::span<const bool> descending) const
-{
-    return std::min(search(key, columns, descending).index, numRecs() - 1);
-}
+int TbNode::childIndex(TbBytes key, int columns) const { return std::min(search(key, columns).index, numRecs() - 1); }
 
 // ---- Damage --------------------------------------------------------------------------------------------------------
 

@@ -70,8 +70,8 @@ public:
         bool equal;
     };
     // Searches for a key, which includes the partition's columns; only its first `columns` are compared.
-    Found search(TbBytes key, int columns, std::span<const bool> descending = {}) const;
-    int childIndex(TbBytes key, int columns, std::span<const bool> descending = {}) const;
+    Found search(TbBytes key, int columns) const;
+    int childIndex(TbBytes key, int columns) const;
 
     // What is wrong with a node that was read from a volume; null: nothing. Never reads outside the page.
     const char* fault() const;

@@ -12,7 +12,7 @@ bufPage tbLatchNode(dbObjDesc& table, TbBytes key, int level)
     bufPage page = bufLatchPage(table.home, BufMode::shared);
     while (TbNode(page.data()).level() > level) {
         const TbNode node(page.data());
-        page = bufLatchPage(node.child(node.childIndex(key, columns, table.order())), BufMode::shared);
+        page = bufLatchPage(node.child(node.childIndex(key, columns)), BufMode::shared);
     }
     return page;
 }
@@ -42,7 +42,7 @@ int tbPrefetch(dbObjDesc& table, TbBytes key, int leavesOut, int step)
     std::array<PageAddr, tbPrefetchLeaves> missing;
     std::size_t count = 0;
     int leaves = 0;
-    int index = TbNode(page.data()).childIndex(key, key.empty() ? 0 : table.keyColumns, table.order());
+    int index = TbNode(page.data()).childIndex(key, key.empty() ? 0 : table.keyColumns);
     for (index += step * (leavesOut + 1); leaves < tbPrefetchLeaves && settle(page, index); index += step, leaves++) {
         const PageAddr leaf = TbNode(page.data()).child(index);
         if (!bufIsInPool(leaf)) missing[count++] = leaf;
@@ -68,7 +68,7 @@ void tbJoinBeside(dbObjDesc& table, TbBytes key, int step)
 {
     bufPage page = tbLatchNode(table, key, 1);
     if (TbNode(page.data()).isLeaf()) return;
-    int index = TbNode(page.data()).childIndex(key, key.empty() ? 0 : table.keyColumns, table.order()) + step;
+    int index = TbNode(page.data()).childIndex(key, key.empty() ? 0 : table.keyColumns) + step;
     if (!settle(page, index)) return;
     const TbNode node(page.data());
     dbJoinLater(table.name, node.child(index), node.fullKey(index));

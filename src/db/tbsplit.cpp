@@ -70,18 +70,18 @@ Level& Tree::latchPath(TbBytes key, int fromLevel)
     bufPage page = bufLatchPage(table.home, BufMode::shared);
     while (TbNode(page.data()).level() > fromLevel + 1) {
         const TbNode node(page.data());
-        page = bufLatchPage(node.child(node.childIndex(key, table.keyColumns, table.order())), BufMode::shared);
+        page = bufLatchPage(node.child(node.childIndex(key, table.keyColumns)), BufMode::shared);
     }
     Level* level = nullptr;
     if (TbNode(page.data()).level() == fromLevel + 1) {
         const TbNode node(page.data());
-        const PageAddr child = node.child(node.childIndex(key, table.keyColumns, table.order()));
+        const PageAddr child = node.child(node.childIndex(key, table.keyColumns));
         level = &latched(child, nullptr);
     }
     page.release();
     if (!level) level = &latched(table.home, nullptr); // the whole way from the root, also if the tree has just grown
     while (!level->node().isLeaf()) {
-        const PageAddr child = level->node().child(level->node().childIndex(key, table.keyColumns, table.order()));
+        const PageAddr child = level->node().child(level->node().childIndex(key, table.keyColumns));
         level = &latched(child, level);
         if (const PageAddr next = level->node().rightSib(); next != dbNullPage) latched(next, nullptr);
     }
@@ -96,7 +96,8 @@ Level& Tree::newNode(const TbNode& like, Level* above)
     else
         address = table.temporaryPages->take();
     Level& made = latched(bufLatchPage(address, txn ? BufMode::fresh : BufMode::temporaryFresh), above);
-    TbNode::format(made.page.data(), like.isLeaf() ? pageLeaf : pageInner, table.name, like.level(), !txn);
+    TbNode::format(made.page.data(), like.isLeaf() ? pageLeaf : pageInner, table.name, like.level(), !txn,
+                   like.inWords());
     made.node().setColumns(like.numCols(), like.keyCols(), like.isLeaf() ? like.partCols() : std::uint8_t{0});
     if (txn && like.isLeaf()) dbNoteLeafSplit();
     if (txn)
@@ -255,7 +256,7 @@ struct LeafSplit {
 // Whether two keys have several columns and are equal in all but the last.
 bool areOneGroup(TbBytes a, TbBytes b, const dbObjDesc& table)
 {
-    return table.keyColumns > 1 && tbCompareKeys(a, b, table.keyColumns - 1, table.order()) == 0;
+    return table.keyColumns > 1 && tbCompareKeys(a, b, table.keyColumns - 1) == 0;
 }
 
 // A bound above all keys that begin with the key's first columns.
@@ -296,7 +297,7 @@ Bytes endBefore(const Bytes& next, TbBytes key, const dbObjDesc& table)
     end.resize(shared + 9);
     const int size = tbEncodeCols({&below, 1}, std::span(end).subspan(shared));
     end.resize(shared + static_cast<std::size_t>(std::max(size, 0)));
-    const auto compare = [&](TbBytes a, TbBytes b) { return tbCompareKeys(a, b, table.keyColumns, table.order()); };
+    const auto compare = [&](TbBytes a, TbBytes b) { return tbCompareKeys(a, b, table.keyColumns); };
     return compare(key, end) <= 0 && compare(end, next) < 0 ? end : Bytes();
 }
 } // namespace
@@ -308,15 +309,15 @@ static LeafSplit planSplit(const TbNode& leaf, TbBytes key, const dbObjDesc& tab
 {
     const int records = leaf.numRecs();
     LeafSplit split;
-    if (!tbSharesPartition(leaf, key, table)) {
-        const bool isBelow = leaf.search(key, table.keyColumns, table.order()).index < 0;
+    if (!tbSharesPartition(leaf, key)) {
+        const bool isBelow = leaf.search(key, table.keyColumns).index < 0;
         split.at = isBelow ? 0 : records;
         split.leavesPartition = isBelow;
         split.newPartition = !isBelow;
         split.separator = groupEnd(isBelow ? key : leaf.partitionKey(), leaf.partCols());
         return split;
     }
-    const TbNode::Found found = leaf.search(key, table.keyColumns, table.order());
+    const TbNode::Found found = leaf.search(key, table.keyColumns);
     const int place = found.index;
     const bool continuesGroup = place > 0 && areOneGroup(leaf.fullKey(place - 1), key, table);
     if (place == records && place > 0 && (continuesGroup || leaf.partCols() > 0 || leaf.rightSib() == dbNullPage)) {
@@ -349,13 +350,12 @@ bool Tree::makeRoom(Level& found, TbBytes key, std::size_t dataSize)
 {
     const int partitionColumns = found.node().partCols();
     const TbBytes partition = key.first(static_cast<std::size_t>(tbEncodedLen(key, partitionColumns)));
-    if (found.node().numRecs() == 0 && !tbSharesPartition(found.node(), key, table)) {
+    if (found.node().numRecs() == 0 && !tbSharesPartition(found.node(), key)) {
         dropPartition(found);
         takePartition(found, partition);
         return true;
     }
-    if (tbSharesPartition(found.node(), key, table) &&
-        found.node().fits(tbStoredKey(found.node(), key).size(), dataSize))
+    if (tbSharesPartition(found.node(), key) && found.node().fits(tbStoredKey(found.node(), key).size(), dataSize))
         return true; // another thread has made room meanwhile
 
     const LeafSplit split = planSplit(found.node(), key, table);

@@ -19,7 +19,7 @@ void tbFreeNodes(dbTxnDesc& txn, PageAddr node);
 inline bool tbIsNearlyEmpty(const TbNode& node) { return node.usedSpace() < node.capacity() / 3; }
 
 BufMode tbChanging(const dbObjDesc& table); // the latch mode for changing a node of the table
-bool tbSharesPartition(const TbNode& node, TbBytes key, const dbObjDesc& table);
+bool tbSharesPartition(const TbNode& node, TbBytes key);
 TbBytes tbStoredKey(const TbNode& node, TbBytes key); // without the partition's columns
 bufPage tbLatchLeaf(dbObjDesc& table, TbBytes key);   // for changing the leaf that the key belongs to
 

@@ -13,10 +13,10 @@ static constexpr int needsRoom = 20;
 
 BufMode tbChanging(const dbObjDesc& table) { return table.isTemporary() ? BufMode::temporary : BufMode::exclusive; }
 
-bool tbSharesPartition(const TbNode& node, TbBytes key, const dbObjDesc& table)
+bool tbSharesPartition(const TbNode& node, TbBytes key)
 {
-    return node.partCols() == 0 || (!node.partitionKey().empty() &&
-                                    tbCompareKeys(key, node.partitionKey(), node.partCols(), table.order()) == 0);
+    return node.partCols() == 0 ||
+           (!node.partitionKey().empty() && tbCompareKeys(key, node.partitionKey(), node.partCols()) == 0);
 }
 
 TbBytes tbStoredKey(const TbNode& node, TbBytes key)
@@ -43,7 +43,7 @@ static bufPage descend(dbObjDesc& table, TbBytes key, int columns, BufMode leafM
     }
     for (;;) {
         const TbNode node(page.data());
-        const int index = node.childIndex(key, columns, table.order());
+        const int index = node.childIndex(key, columns);
         KORB_CHECK(index >= 0, "TBUTIL045");
         if (floor && index > 0) {
             const TbBytes before = node.record(index - 1).key;
@@ -80,8 +80,8 @@ static int insertIntoLeaf(dbTxnDesc* txn, dbObjDesc& table, TbBytes key, TbBytes
     const ObjectShared latch(table);
     bufPage page = descend(table, key, table.keyColumns, tbChanging(table));
     const TbNode node(page.data());
-    if (!tbSharesPartition(node, key, table)) return needsRoom;
-    const TbNode::Found found = node.search(key, table.keyColumns, table.order());
+    if (!tbSharesPartition(node, key)) return needsRoom;
+    const TbNode::Found found = node.search(key, table.keyColumns);
     if (found.equal) return treeExists;
     const TbBytes stored = tbStoredKey(node, key);
     if (!node.fits(stored.size(), data.size())) return needsRoom;
@@ -119,7 +119,7 @@ TbTreeRc tbTreeDelete(dbTxnDesc* txn, dbObjDesc& table, TbBytes key, std::vector
         const ObjectShared latch(table);
         bufPage page = descend(table, key, table.keyColumns, tbChanging(table));
         const TbNode node(page.data());
-        const TbNode::Found found = node.search(key, table.keyColumns, table.order());
+        const TbNode::Found found = node.search(key, table.keyColumns);
         if (!found.equal) return treeNotFound;
         if (removed) {
             const TbBytes data = node.record(found.index).data;
@@ -140,7 +140,7 @@ static int replaceInLeaf(dbTxnDesc* txn, dbObjDesc& table, TbBytes key, const Tb
     const ObjectShared latch(table);
     bufPage page = descend(table, key, table.keyColumns, tbChanging(table));
     const TbNode node(page.data());
-    const TbNode::Found found = node.search(key, table.keyColumns, table.order());
+    const TbNode::Found found = node.search(key, table.keyColumns);
     if (!found.equal) return treeNotFound;
     const TbRecord old = node.record(found.index);
     replacement(old.data, data);
@@ -238,7 +238,7 @@ static Place seek(dbObjDesc& table, TbBytes key, int columns, TbSeek seek)
     }
     std::vector<std::byte> floor;
     bufPage page = descend(table, key, columns, BufMode::shared, &floor);
-    const int index = std::max(0, TbNode(page.data()).search(key, columns, table.order()).index);
+    const int index = std::max(0, TbNode(page.data()).search(key, columns).index);
     if (seek == TbSeek::atOrAfter || seek == TbSeek::after) return findFrom(std::move(page), index);
     return findBefore(table, std::move(page), index, std::move(floor));
 }
@@ -361,7 +361,7 @@ TbTreeRc tbTreeFind(dbObjDesc& table, TbBytes key, TbRow& row)
     const ObjectShared latch(table);
     const bufPage page = descend(table, key, table.keyColumns, BufMode::shared);
     const TbNode node(page.data());
-    const TbNode::Found found = node.search(key, table.keyColumns, table.order());
+    const TbNode::Found found = node.search(key, table.keyColumns);
     if (!found.equal) return treeNotFound;
     copyRow(node, found.index, row);
     return treeOk;

@@ -150,7 +150,7 @@ std::size_t TbUndoBatch::putIntoLeaf(Rows wanted)
             tbLogRow(first.txn, table, page, actExtDelete, place.index, there, &undone);
             node.remove(place.index);
         }
-        if (!tbSharesPartition(node, key, table) || !node.fits(tbStoredKey(node, key).size(), data.size())) {
+        if (!tbSharesPartition(node, key) || !node.fits(tbStoredKey(node, key).size(), data.size())) {
             page.release();
             const TbTreeRc rc = tbTreeInsert(first.txn, table, key, data, &undone);
             if (rc == treeNoDbSpace) throw DbNoPageLeft(dbMegabytesToUndo(*first.txn));

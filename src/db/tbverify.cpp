@@ -34,7 +34,7 @@ private:
         figures.faults++;
         faults.push_back({page, what});
     }
-    int compare(TbBytes a, TbBytes b) const { return tbCompareKeys(a, b, table.keyColumns, table.order()); }
+    int compare(TbBytes a, TbBytes b) const { return tbCompareKeys(a, b, table.keyColumns); }
     void count(const TbNode& node);
     bool isInOrder(const TbNode& node, PageAddr address, const Bytes& above, const Bytes& upTo);
 

@@ -35,8 +35,7 @@ enum TmRc {
     tmProtocol = 4, // the transaction's state does not allow the call, or a storage agent's server has not ended it
 };
 
-// Begins a transaction. On a storage agent, `serverIndex` joins a transaction that another session has on the server.
-[[nodiscard]] TmRc tmBegin(SourceLine creator, tmTxnDesc*& txn, std::uint64_t serverIndex = 0);
+[[nodiscard]] TmRc tmBegin(SourceLine creator, tmTxnDesc*& txn);
 [[nodiscard]] TmRc tmEnd(tmTxnDesc* txn); // commits; can wait for the recovery log
 void tmAbort(tmTxnDesc* txn);
 

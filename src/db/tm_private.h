@@ -48,7 +48,6 @@ public:
     const ThreadContext owner; // the session and process that began it
     Tsn tsn;
     std::uint64_t tmidx = 0;
-    bool joined = false; // joins another session's transaction of the server: takes no locks there, and does not end it
     bool resurrected = false;
 
     std::array<TxnPart, tmPartCount> parts;

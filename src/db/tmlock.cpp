@@ -223,7 +223,6 @@ LockRc tmLock(SourceLine requester, tmTxnDesc* txn, std::uint32_t type, std::uin
               LockMode mode, bool waits)
 {
     KORB_CHECK(mode > LockMode::none && mode <= LockMode::exclusive, "TMLOCK001");
-    if (txn->joined) return lockGranted;
     if (TMV->remote) return TMV->remote->lock(txn, type, nameSpace, key, mode, waits);
 
     const LockName name{type, nameSpace, std::string(key)};
@@ -259,7 +258,6 @@ static bool unlock(tmTxnDesc& txn, const LockName& name) REQUIRES(tmMutex)
 
 void tmUnlock(tmTxnDesc* txn, std::uint32_t type, std::uint32_t nameSpace, std::string_view key)
 {
-    if (txn->joined) return;
     if (TMV->remote) return TMV->remote->unlock(txn, type, nameSpace, key);
 
     bool wasHeld;

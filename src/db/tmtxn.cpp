@@ -92,13 +92,11 @@ static void enter(std::unique_ptr<tmTxnDesc> txn) REQUIRES(tmMutex)
     TMV->txns.emplace_hint(TMV->txns.end(), tsn, std::move(txn));
 }
 
-TmRc tmBegin(SourceLine creator, tmTxnDesc*& txn, std::uint64_t serverIndex)
+TmRc tmBegin(SourceLine creator, tmTxnDesc*& txn)
 {
     if (!TMV) return tmNoTxn; // in a start mode without a database
     auto begun = std::make_unique<tmTxnDesc>(creator);
-    begun->joined = serverIndex != 0;
-    begun->tmidx = serverIndex;
-    if (TMV->remote && !begun->joined && !TMV->remote->begin(begun->tmidx)) return tmNoTxn;
+    if (TMV->remote && !TMV->remote->begin(begun->tmidx)) return tmNoTxn;
     txn = begun.get();
     {
         const Locked lock(tmMutex);
@@ -203,7 +201,7 @@ static TmVote prepare(tmTxnDesc& txn)
 
 static bool endAtServer(tmTxnDesc& txn, bool commits)
 {
-    if (!TMV->remote || txn.joined || TMV->remote->end(&txn, commits)) return true;
+    if (!TMV->remote || TMV->remote->end(&txn, commits)) return true;
     TRACE(TXN, "Tsn=%s remote cannot be closed.\n", tmFormatTsn(txn.tsn).c_str());
     return false;
 }

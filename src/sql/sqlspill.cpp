@@ -71,7 +71,7 @@ bool SqlSpill::fail(const char* what, TbRc rc)
 
 bool SqlSpill::open()
 {
-    const TbRc rc = tbCreateTempTable({4, 2, 0}, {}, table);
+    const TbRc rc = tbCreateTempTable({4, 2, 0}, table);
     return rc == tbOk || fail("creating", rc);
 }
 

@@ -418,21 +418,20 @@ TEST(Tables, ARowThatWasDeletedBeforeASavePointStaysDeleted)
     EXPECT_EQ(filespaces.fetch(txn, row), tbNotFound);
 }
 
-TEST(Tables, ATemporaryTableSortsAsItIsTold)
+TEST(Tables, ATemporaryTableIsSorted)
 {
     TestEngine engine;
     const std::uint64_t before = dbGetUsage().usedTempPages;
     {
         std::unique_ptr<tbHandle> table, clone;
-        const bool descending[] = {true, false};
-        ASSERT_EQ(tbCreateTempTable({3, 2, 0}, descending, table), tbOk);
+        ASSERT_EQ(tbCreateTempTable({3, 2, 0}, table), tbOk);
         std::mt19937 random(1);
-        std::map<std::pair<int, std::string>, std::uint32_t> model; // the number negated, so that it goes down
+        std::map<std::pair<std::uint32_t, std::string>, std::uint32_t> model;
         for (int i = 0; i < 20'000; i++) {
             const std::uint32_t number = random() % 300;
             const std::string text = std::to_string(random() % 1000);
             const tbColValue row[] = {number, text, static_cast<std::uint32_t>(i)};
-            const bool isNew = model.emplace(std::pair(-static_cast<int>(number), text), i).second;
+            const bool isNew = model.emplace(std::pair(number, text), i).second;
             ASSERT_EQ(tbInsert(*table, row), isNew ? tbOk : tbExists);
         }
         ASSERT_EQ(tbOpenTempClone(*table, clone), tbOk);
@@ -440,7 +439,7 @@ TEST(Tables, ATemporaryTableSortsAsItIsTold)
         tbRow row;
         for (const auto& [key, value] : model) {
             ASSERT_EQ(tbFetchNext(*clone, row), tbOk);
-            ASSERT_EQ(row[0].number(), static_cast<std::uint64_t>(-key.first));
+            ASSERT_EQ(row[0].number(), key.first);
             ASSERT_EQ(row[1].text(), key.second);
             ASSERT_EQ(row[2].number(), value);
         }

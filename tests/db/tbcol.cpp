@@ -28,9 +28,9 @@ static std::string sent(const Row& row)
     return length < 0 ? "refused" : hexDump({bytes.data(), static_cast<std::size_t>(length)}, dumpHex);
 }
 
-static int compare(const Row& a, const Row& b, std::span<const bool> descending = {})
+static int compare(const Row& a, const Row& b)
 {
-    return tbCompareKeys(encode(a), encode(b), static_cast<int>(a.size()), descending);
+    return tbCompareKeys(encode(a), encode(b), static_cast<int>(a.size()));
 }
 
 static std::uint16_t u16(int value) { return static_cast<std::uint16_t>(value); }
@@ -105,14 +105,10 @@ static const std::vector<Row>& samples()
 
 TEST(ColumnValues, EachTypeHasItsOrder)
 {
-    static constexpr bool descending[] = {true};
     for (const Row& values : samples())
         for (std::size_t i = 0; i < values.size(); i++)
-            for (std::size_t j = 0; j < values.size(); j++) {
-                const int expected = (i > j) - (i < j);
-                EXPECT_EQ(compare({values[i]}, {values[j]}), expected) << i << " " << j;
-                EXPECT_EQ(compare({values[i]}, {values[j]}, descending), -expected) << i << " " << j;
-            }
+            for (std::size_t j = 0; j < values.size(); j++)
+                EXPECT_EQ(compare({values[i]}, {values[j]}), (i > j) - (i < j)) << i << " " << j;
 }
 
 // Rows with random types and values. The places of the values among the samples tell the expected order.
@@ -124,18 +120,16 @@ TEST(ColumnValues, RandomRowsComeBackAndKeepTheirOrder)
     for (int round = 0; round < 20000; round++) {
         const std::size_t columns = 1 + random() % 6;
         Row a, b;
-        bool descending[6] = {};
         int expected = 0;
         for (std::size_t column = 0; column < columns; column++) {
             const Row& values = samples()[random() % samples().size()];
             const std::size_t i = random() % values.size(), j = random() % 3 ? i : random() % values.size();
             a.push_back(values[i]);
             b.push_back(values[j]);
-            descending[column] = random() % 2;
-            if (expected == 0) expected = descending[column] ? (i < j) - (i > j) : (i > j) - (i < j);
+            if (expected == 0) expected = (i > j) - (i < j);
         }
         const Bytes left = encode(a), right = encode(b);
-        ASSERT_EQ(tbCompareKeys(left, right, static_cast<int>(columns), descending), expected)
+        ASSERT_EQ(tbCompareKeys(left, right, static_cast<int>(columns)), expected)
             << tbFormatKey(left, dumpHex) << " " << tbFormatKey(right, dumpHex);
 
         char texts[tbMaxTextBytes];
@@ -188,13 +182,10 @@ TEST(ColumnValues, MarkersBoundTheOpenColumns)
     std::fill_n(low.end() - 2, 2, static_cast<std::byte>(tbColType::low));
     EXPECT_EQ(tbSetHighKey(high, 0), 0);
     EXPECT_EQ(tbSetHighKey(std::span(high).last(1), 2), -1);
-    static constexpr bool descending[] = {false, true, true};
-    for (const std::span<const bool> flags : {std::span<const bool>(), std::span<const bool>(descending)}) {
-        EXPECT_EQ(tbCompareKeys(high, key, 3, flags), 1);
-        EXPECT_EQ(tbCompareKeys(key, high, 3, flags), -1);
-        EXPECT_EQ(tbCompareKeys(low, encode({u32(5), nullptr}), 3, flags), -1);
-        EXPECT_EQ(tbCompareKeys(low, high, 3, flags), -1);
-    }
+    EXPECT_EQ(tbCompareKeys(high, key, 3), 1);
+    EXPECT_EQ(tbCompareKeys(key, high, 3), -1);
+    EXPECT_EQ(tbCompareKeys(low, encode({u32(5), nullptr}), 3), -1);
+    EXPECT_EQ(tbCompareKeys(low, high, 3), -1);
     const Bytes longer{high[0], high[1], high[2], std::byte{0x81}, std::byte{'a'}};
     EXPECT_EQ(tbCompareKeys(high, longer, 3), 0); // what follows a marker does not count
     EXPECT_EQ(tbCompareKeys(high, encode({u32(6)}), 3), -1);

@@ -39,23 +39,23 @@ private:
 };
 } // namespace
 
-static tmTxnDesc* begin(std::uint64_t serverIndex = 0)
+static tmTxnDesc* begin()
 {
     tmTxnDesc* txn = nullptr;
-    EXPECT_EQ(tmBegin(HERE, txn, serverIndex), tmOk);
+    EXPECT_EQ(tmBegin(HERE, txn), tmOk);
     return txn;
 }
 
 // Begins a transaction with participants for database, inventory and storage. Each letter is a vote; "." adds no
 // participant.
-static tmTxnDesc* beginWith(const std::string& votes, std::uint64_t serverIndex = 0)
+static tmTxnDesc* beginWith(const std::string& votes)
 {
     static constexpr struct {
         TmPart part;
         const char* name;
     } parts[] = {{tmPartDb, "DB"}, {tmPartIm, "IM"}, {tmPartSs, "SS"}};
     calls.clear();
-    tmTxnDesc* const txn = begin(serverIndex);
+    tmTxnDesc* const txn = begin();
     for (std::size_t i = 0; i < votes.size(); i++) {
         if (votes[i] == '.') continue;
         auto participant = std::make_unique<Participant>(parts[i].name, votes[i]);
@@ -70,7 +70,11 @@ static tmTxnDesc* beginWith(const std::string& votes, std::uint64_t serverIndex 
 
 struct Txns : StoreTest {
     Txns() { Participant::holdsLocks = engine != nullptr; }
-    ~Txns() override { expectSound(); }
+    ~Txns() override
+    {
+        expectSound();
+        Participant::holdsLocks = true;
+    }
 };
 INSTANTIATE_TEST_SUITE_P(Stores, Txns, testing::Values(Store::local, Store::agent), storeName);
 
@@ -281,12 +285,4 @@ TEST_F(TmAgent, EndsTheServersTransactionWithItsOwn)
         EXPECT_EQ(calls, c.calls);
     }
     EXPECT_FALSE(tmTxn(HERE)); // while the server does not answer
-}
-
-TEST_F(TmAgent, EndsNothingOfATransactionThatItJoined)
-{
-    EXPECT_EQ(tmEnd(beginWith("C", 7)), tmOk);
-    EXPECT_EQ(calls, "?DB flush7 +DB ");
-    tmAbort(beginWith("C", 7));
-    EXPECT_EQ(calls, "-DB ");
 }

@@ -25,9 +25,9 @@ void TocHistory::begin()
     files = written = 0;
     folder.reset();
     failure = tocOk;
-    int rc = tbCreateTempTable({3, 3, 0}, {}, names);
+    int rc = tbCreateTempTable({3, 3, 0}, names);
     const bool hasNames = !rc;
-    if (!rc) rc = tbCreateTempTable({9, 3, 0}, {}, contents);
+    if (!rc) rc = tbCreateTempTable({9, 3, 0}, contents);
     if (rc) static_cast<void>(fail(rc, hasNames ? contentTable : nameTable));
 }
 

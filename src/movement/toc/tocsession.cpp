@@ -275,8 +275,10 @@ void tocUnloadNodeSets(const std::string& node)
     {
         const Locked lock(tocMutex);
         for (const TocSessionPointer& session : sessions)
-            if (session->type == TocType::load && session->request.merges && session->request.nodeName == node)
+            if (session->type == TocType::load && session->request.merges && session->request.nodeName == node) {
                 session->lastUsed = noDate;
+                session->storage.cancel(); // it may still be loading
+            }
     }
     expireSessions();
 }

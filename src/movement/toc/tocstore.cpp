@@ -49,7 +49,7 @@ static constexpr std::uint32_t placePiece = INT32_MAX; // the piece with the ent
 
 void TocEntries::put(std::uint64_t number, std::uint32_t piece, std::string_view bytes)
 {
-    if (!table && !failure && tbCreateTempTable({3, 2, 0}, {}, table)) failure = tocNoDbSpace;
+    if (!table && !failure && tbCreateTempTable({3, 2, 0}, table)) failure = tocNoDbSpace;
     if (failure) return;
     const tbColValue row[] = {number, piece, bytes};
     if (const TbRc rc = tbInsert(*table, row)) failure = rc == tbNoDbSpace ? tocNoDbSpace : tocInternal;
