@@ -305,15 +305,20 @@ static bool haveOthersGoodCopies(const std::string& path)
     return true;
 }
 
+// Finds the pages from the volume's first to its last one. Pages of other volumes that lie between are restored, too.
 static bool findVolume(const std::string& name, Range& range)
 {
-    LvId volume = lvNone;
-    int number = 0;
     if (name.empty()) return true;
     const std::string path = psInInstance(name);
-    if (lvmDiskNumFromName(path, volume, number) == lvmOk && volume == lvDb &&
-        lvmPageRangeForDisk(lvDb, number, range.first, range.last) == lvmOk)
-        return haveOthersGoodCopies(path);
+    bool isFound = false;
+    std::vector<std::string> names;
+    for (int number = 1; !lvmDiskNamesFromNum(lvDb, number, names); number++, names.clear()) {
+        if (std::find(names.begin(), names.end(), path) == names.end()) continue;
+        PageAddr first = 0;
+        (void)lvmPageRangeForDisk(lvDb, number, first, range.last);
+        if (!std::exchange(isFound, true)) range.first = first;
+    }
+    if (isFound) return haveOthersGoodCopies(path);
     outMsgf(IC_RESTORE_RF_DBVOL_NOT_FOUND);
     return false;
 }

@@ -30,7 +30,11 @@ protected:
         run("BACKUP DB DEVCLASS=" + devClass + " TYPE=" + type);
         EXPECT_TRUE(server.says(complete));
         server.forget();
-        EXPECT_TRUE(untilTrue([] { // until the process of the command has ended
+        awaitProcesses();
+    }
+    static void awaitProcesses()
+    {
+        EXPECT_TRUE(untilTrue([] {
             procInfo process;
             return !procNextInfo(1, process);
         }));
@@ -313,6 +317,35 @@ TEST_F(RestoreDb, WithItsLogNothingIsLost)
     EXPECT_EQ(restore(), 0) << told;
     server.start();
     EXPECT_TRUE(has("ANN") && has("BOB") && has("CAROL") && has("DAVE"));
+}
+
+// After DELETE DBVOLUME the pages of a volume need not follow each other.
+TEST_F(RestoreDb, RestoresAllPartsOfAVolume)
+{
+    server.halt();
+    formatAnew("db=17");
+    server.start();
+    run("DEFINE DEVCLASS FILES DEVTYPE=FILE DIRECTORY=" + volumes);
+    for (const char* const change : {"DEFINE DBVOLUME second FORMATSIZE=5", "DEFINE DBVOLUME third FORMATSIZE=65",
+                                     "EXTEND DB 32", "DELETE DBVOLUME db"}) {
+        run(change);
+        awaitProcesses();
+    }
+    for (std::uint32_t time = 1; time <= 12; time++) storeMuch(time);
+    run("SET LOGMODE ROLLFORWARD");
+    backUp("FULL", IC_FULL_BACKUP_COMPLETE);
+    addNode("ANN");
+    server.halt();
+    lose({"third"});
+    EXPECT_EQ(restore({"DBVOL=third"}), 0) << told;
+    server.start();
+    EXPECT_TRUE(has("ANN"));
+    tmTxn txn(HERE);
+    int rc;
+    std::uint32_t rows = 0;
+    for (const VolHistRow& row : volumeHistory.scan(txn, rc)) rows += row.type == VolHistType::stgNew;
+    EXPECT_EQ(rows, 24'000);
+    EXPECT_EQ(rc, tbOk);
 }
 
 // RESTORE DB does not wait until the copy of the database volume is filled.
