@@ -24,7 +24,7 @@ LvmRc lvmClaimDisk(lvmDisk& disk) REQUIRES(LVMV->mutex)
     const Unlocked unlocked(LVMV->mutex);
     const std::uint64_t found = lvmReadArea(disk.name, false).own.configuration;
     const bool isKnown = disk.copyIndex >= 0; // the volume comes back online
-    if (found == configuration || (!found && (isKnown || lvmIsEmpty(disk.device)))) {
+    if (found ? found == configuration : isKnown || lvmIsEmpty(disk.device)) {
         (void)disk.device.file.makePrivate(); // fails for another user's file, which stays as it is
         return lvmReserveSpace(disk) ? lvmOk : lvmNotAvailable;
     }

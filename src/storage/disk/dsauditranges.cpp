@@ -172,7 +172,8 @@ bool RangeRepair::isInOrder()
             std::uint64_t blocks = 0;
             for (const BvRange& range : rangesOf(segment)) {
                 const std::uint64_t end = std::uint64_t{range.start} + range.count;
-                isGood = isGood && end <= taken.size() && !bvTestBits(*map, range, isGood);
+                bool isMarked = false;
+                isGood = isGood && end <= taken.size() && !bvTestBits(*map, range, isMarked) && isMarked;
                 for (std::uint64_t block = range.start; isGood && block < end; block++) {
                     isGood = !taken[block];
                     taken[block] = true;

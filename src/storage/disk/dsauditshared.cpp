@@ -79,6 +79,7 @@ bool SharedBlocks::isRight(std::uint32_t length, SsFrame& expected) const
     const bool isBlock = pvrReadBlock(at, block) && block.bytes == length;
     const bool isAnywhere = block.volume == 0 && block.number == 0; // older headers do not tell their place
     if (!isBlock || !(isAnywhere || (block.volume == volume.id && block.number == first))) return false;
+    if (length < ssFrameHeader) return true; // the rest of the end mark, which holds no data
     if (!ssIdentifyFrame(at + ssBlockHeader, found) || found.length > length - ssFrameHeader) return false;
     if (expected.sequence == 0) expected = found;
     const bool isNext = found.group == expected.group && found.sequence == expected.sequence++;
@@ -94,7 +95,7 @@ bool SharedBlocks::isWhole(const DiskSegment& segment)
     if (size <= ssFrameHeader || size > ssLargestFrame - ssBlockHeader) return true;
     for (std::uint64_t left = segment.size; left > 0;) {
         const auto length = static_cast<std::uint32_t>(std::min<std::uint64_t>(size, left));
-        if (length < ssFrameHeader || !readFrame(length) || !isRight(length, expected)) return false;
+        if (!readFrame(length) || !isRight(length, expected)) return false;
         left -= length;
     }
     return true;

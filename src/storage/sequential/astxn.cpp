@@ -87,6 +87,7 @@ bool AsTxn::isFlushed()
         const int rc = flushing.await(transfer);
         if (rc && rc != pvrEndOfVolume && rc != pvrUnreachable) asNoteError(volume, VolumeAccess::readOnly);
         if (rc) return false;
+        volumes.at(volume).flushed = volumes.at(volume).added;
     }
     return true;
 }
