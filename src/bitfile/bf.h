@@ -58,7 +58,6 @@ enum BfRc : int { // fixed: storage agents get these numbers
     bfNotRequired = 214, // there is nothing to do
     bfTimeOver = 215,
     bfNotReclaimed = 216, // reclamation of the pool is switched off
-    bfDeleting = 217,     // a filespace is being deleted
     bfRetained = 250,     // archives that must still be kept
 };
 
@@ -103,7 +102,7 @@ struct BfNewObject {
     std::uint64_t id = 0;
     std::uint64_t size = 0;                      // as the client announces it
     std::uint32_t node = 0, group = 0;           // the group: see bfGroupOf
-    std::string_view pool{};                     // the pool to be tried first; must be the same until BfEndObject
+    std::string_view pool{};                     // the pool to be tried first
     bool joinsOthers = true;                     // may be stored in an aggregate
     std::span<const std::int32_t> activePools{}; // the active-data pools that may get a copy
 };

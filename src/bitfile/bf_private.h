@@ -98,6 +98,7 @@ public:
         BfAgent* agent = nullptr;
         explicit operator bool() const { return store || byAgent; }
         std::uint64_t id = 0, size = 0;
+        std::string pool{}; // as policy has chosen it; a later pool may have taken the data
         BfCluster cluster{};
         bool takesMore = false;
         std::vector<AggregatedFile> files{};

@@ -708,6 +708,11 @@ BfRc BfMover::State::takeOver(const Made& one, BfMoved& moved) const
     Aggregate row{id};
     const BfRc found = bfFetch(txn, aggregates, row);
     if (found && found != bfNotFound) return found;
+    if (found && one.isUnwanted) {
+        bool is = false; // the other copies may have gone since the choice
+        const BfRc rc = isReplaced(id, is);
+        return rc ? rc : is ? BfEraseCopy(*part, *old, nullptr) : bfNotFound;
+    }
     std::vector<AggregatedFile> behind;
     const bool takesAll = !order.lost && poolTypeOf(order.to) != PoolType::activeData;
     const bool hasAll = takesAll && row.files == one.files.size(); // sufficient: aggregates never get new files

@@ -44,6 +44,7 @@ static BfRc beginBitfile(BfTxn& part, const BfNewObject& object, BfTxn::Open& op
 {
     if (const BfRc rc = BfCloseOpenAggr(part)) return rc;
     open.id = object.id;
+    open.pool = object.pool;
     open.takesMore = object.joinsOthers && object.size < largestAggregate;
     open.cluster.node = object.node;
     open.cluster.group = object.group;
@@ -71,9 +72,10 @@ static bool hasRoom(const BfTxn::Open& open, std::uint64_t size)
 
 static bool fits(const BfTxn::Open& open, const BfNewObject& object, const BfAgent* agent)
 {
-    return open && open.agent == agent && open.takesMore && object.joinsOthers && open.cluster.node == object.node &&
-           open.cluster.group == object.group && open.isActive == !object.activePools.empty() &&
-           open.size + object.size <= largestAggregate && hasRoom(open, object.size);
+    return open && open.agent == agent && open.takesMore && object.joinsOthers && open.pool == object.pool &&
+           open.cluster.node == object.node && open.cluster.group == object.group &&
+           open.isActive == !object.activePools.empty() && open.size + object.size <= largestAggregate &&
+           hasRoom(open, object.size);
 }
 
 // ---- The data ------------------------------------------------------------------------------------------------------

@@ -14,7 +14,7 @@
 namespace
 {
 struct OrphanState {
-    std::string key = "BFGAKEY"; // fixed
+    std::string key = "ORPHANS"; // fixed
     std::uint64_t last = 0;      // the last bitfile that was examined
 };
 } // namespace
@@ -163,13 +163,13 @@ static BfRc isWithin(tmTxnDesc* txn, std::uint64_t one, std::uint64_t other, boo
     return bfOk;
 }
 
-// Finds a better copy of all the data in the same pool: an undamaged one, or a newer one if both are equally good.
+// Finds a better copy of all the data in the same pool: an undamaged one, and the newest of several.
 BfRc OrphanStep::findBetter(const BfCopy& copy, const std::vector<BfCopy>& copies, const BfCopy*& better) const
 {
-    const auto worth = [](const BfCopy& one) { return std::pair(!one.isDamaged, one.id); };
     better = nullptr;
     for (const BfCopy& other : copies) {
-        if (other.cluster.pool != copy.cluster.pool || worth(other) <= worth(copy)) continue;
+        if (other.cluster.pool != copy.cluster.pool || !bfCanReadCopy(txn, other)) continue;
+        if (!copy.isDamaged && other.id <= copy.id) continue;
         bool is = false;
         if (const BfRc rc = isWithin(txn, copy.id, other.id, is)) return rc;
         if (is) better = &other;

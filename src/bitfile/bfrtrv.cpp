@@ -40,6 +40,7 @@ public:
         if (range.offset >= size) return size ? bfBeyondEnd : bfDamaged;
         if (range.length > size - range.offset) return bfPastEnd;
         const std::uint64_t wanted = range.length ? range.length : size - range.offset;
+        if (done == wanted) return bfOk; // only the end mark of an earlier copy could not be read
         if (!std::exchange(hasBegun, true) && sink.begin && sink.begin(wanted)) return bfSinkFailed;
         start += range.offset;
         if (sink.fetch) {

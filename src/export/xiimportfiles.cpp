@@ -76,7 +76,7 @@ bool XiFileImport::admit(XiNewFile& file, XiRc& rc)
 
 XiRc XiFileImport::assignId(XiNewFile& file)
 {
-    if (const XiRc rc = prepare(file)) return rc;
+    prepare();
     if (imAssignObjId(file.id)) return giveUp(xiInternal);
     if (!firstId) firstId = file.id;
     ownIds.resize(file.id - firstId + 1);
@@ -197,7 +197,7 @@ static bool takesBackup(const XiParms& parms, const XiBackupRecord& record, cons
 XiRc XiFileImport::mergeKnown(const XiBackupRecord& record, const XiNewFile& file, const ImImportDuplicate& known,
                               ImBackupImport change, const std::vector<ImSourceGroup>& sources)
 {
-    if (const XiRc rc = prepare(file)) return rc;
+    prepare();
     change.onlyDeactivates = true;
     if ((known.isActive || !known.exists) && !record.deactivated.isForever()) changes->add(std::move(change));
     if (!known.exists) return xiOk; // the change finds the version if this import has brought it

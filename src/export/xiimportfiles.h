@@ -78,7 +78,7 @@ private:
 
     XiRc begin();
     XiRc makeRoom(const XiNewFile& file);
-    XiRc prepare(const XiNewFile& file);
+    void prepare();
     XiRc commit();
     XiRc skipWholeTransaction();
     XiRc leaveOut(const XiNewFile& file, ImRc why);
@@ -141,7 +141,6 @@ private:
     std::vector<std::uint64_t> held; // archives of the transaction that are to be put on hold
     // For the open transaction: the files' ids on the exporting server, and how they are counted when left out.
     std::vector<std::pair<std::uint64_t, XiCount>> taken;
-    std::string pool;
     std::uint32_t files = 0; // in the transaction: stored, or found here already
     std::uint64_t bytes = 0;
     std::array<std::uint32_t, xiCountOf> counts{};

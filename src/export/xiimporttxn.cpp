@@ -22,7 +22,6 @@ XiRc XiFileImport::begin()
     leftOut.clear();
     held.clear();
     taken.clear();
-    pool.clear();
     files = 0;
     bytes = 0;
     counts = {};
@@ -143,13 +142,9 @@ XiRc XiFileImport::makeRoom(const XiNewFile& file)
     return giveUp(xiTxnFailed);
 }
 
-XiRc XiFileImport::prepare(const XiNewFile& file)
+void XiFileImport::prepare()
 {
     if (!changes) changes = std::make_unique<ImChanges>(ImRequester{.node = place.nodeId, .policy = place.policy});
-    if (!file.size || pool == file.binding.pool) return xiOk;
-    if (!pool.empty() && BfEndObject(storage, *txn)) return giveUp(xiTxnFailed); // this file goes to another pool
-    pool = file.binding.pool;
-    return xiOk;
 }
 
 // ---- Data ----------------------------------------------------------------------------------------------------------

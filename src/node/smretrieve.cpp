@@ -4,6 +4,7 @@
 #include "inventory/imarchivequery.h"
 #include "inventory/imbackupquery.h"
 #include "inventory/imresolve.h"
+#include "messages/admin.h"
 #include "messages/session.h"
 #include "node/smagentsend.h"
 #include "node/smmediamount.h"
@@ -38,6 +39,7 @@ static int reasonOfRetrieve(NodeSession& node, BfRc rc, std::uint64_t id)
         {bfBeyondEnd, nodeBeyondEnd},
         {bfPastEnd, nodePastEnd},
         {bfLockConflict, nodeDataUnavailable, SESS_RTRV_FAILED_INTERRUPT},
+        {bfAborted, nodeDataUnavailable, ADM_SESS_ABORTED}, // waiting for a volume would be a deadlock
         {bfNoMemory, nodeNoMemory, SESS_RTRV_FAILED_NO_MEMORY},
         {bfNoThread, nodeDataUnavailable, SESS_RTRV_FAILED_NO_THREAD},
     };
@@ -180,6 +182,7 @@ int nodeSendObject(NodeSession& node, const NodeObjectRequest& request, std::uin
     if (!reason) reason = SmRetrieveBitfile(node, {id, range, isPart, request.mountWait});
     if (reason < 0 || (isFramed && sendEnd(node, id, reason) < 0)) return nodeSessionLost;
     count(node, request, !reason, node.sess.objectBytes - before);
+    if (reason && !isFramed) return reason;
     if (!reason) SmReportObjRestored(node, id);
     return nodeOk;
 }

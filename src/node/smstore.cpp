@@ -66,7 +66,7 @@ int nodeStoreReason(NodeSession& node, BfRc rc, std::string_view pool)
         {bfNoThread, nodeInternal, SESS_TXN_FAILED_NO_THREAD},
         {bfNoLogSpace, nodeNoLogSpace, SESS_TXN_FAILED_NO_LOG_SPACE},
         {bfNoDbSpace, nodeNoDbSpace, SESS_TXN_FAILED_NO_DB_SPACE},
-        {bfAborted, nodeInternal, ADM_SESS_ABORTED},
+        {bfAborted, nodeUnavailable, ADM_SESS_ABORTED}, // waiting for a volume would be a deadlock
     };
     if (rc == bfNoMountPoint) {
         nodeTell(node, SESS_MP_LIMIT);
