@@ -193,6 +193,10 @@ ImObject imPartnerOf(ImObject type); // image bases and differences share names;
 enum class ImRank { older, lastOfSeveral, only };
 [[nodiscard]] ImRc imRankOf(tmTxnDesc* txn, const BackupObject& version, ImRank& rank);
 
+// Notes in the entries for expiration of a file's older versions that it has no active one any more. With `isForced`,
+// entries may be missing.
+[[nodiscard]] ImRc imClearHasActive(tmTxnDesc* txn, const BackupObject& active, bool isForced);
+
 // These change a version and its entry for expiration, and update `row`. `hasActive`: the file has an active version.
 [[nodiscard]] ImRc Deactivate(tmTxnDesc* txn, BackupObject& row, Date date, bool hasActive);
 [[nodiscard]] ImRc ResetDeactivationDate(tmTxnDesc* txn, BackupObject& row, Date date);

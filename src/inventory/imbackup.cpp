@@ -30,6 +30,8 @@ static ImRc insertEntry(tmTxnDesc* txn, const ExpiringObject& entry)
 
 ImRc Deactivate(tmTxnDesc* txn, BackupObject& row, Date date, bool hasActive)
 {
+    if (!hasActive)
+        if (const ImRc rc = imClearHasActive(txn, row, true)) return rc;
     if (const ImRc rc = removeBackup(txn, row)) return rc;
     row.state = ImState::inactive;
     row.deactivated = date;

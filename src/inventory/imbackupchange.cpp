@@ -59,23 +59,20 @@ static ImRc ActivateMostRecent(tmTxnDesc* txn, BackupObject name, bool& found)
 {
     Versions versions;
     name.copyGroup = 0;
-    if (const ImRc rc = imReadVersions(txn, name, ImState::inactive, versions.inactive)) return rc;
+    for (const ImObject type : {name.type, imPartnerOf(name.type)}) {
+        name.type = type;
+        if (type == ImObject::any) continue;
+        if (const ImRc rc = imReadVersions(txn, name, ImState::inactive, versions.inactive)) return rc;
+    }
     BackupObject* const newest = versions.newestInactive();
     found = newest;
     return found ? reactivate(txn, *newest) : imOk;
 }
 
-ImRc imReactivatePrevious(tmTxnDesc* txn, BackupObject deleted)
+ImRc imReactivatePrevious(tmTxnDesc* txn, const BackupObject& deleted)
 {
-    Versions versions;
-    if (deleted.state != ImState::active) return imOk;
-    for (const ImObject type : {deleted.type, imPartnerOf(deleted.type)}) {
-        deleted.type = type;
-        if (type == ImObject::any) continue;
-        if (const ImRc rc = imReadVersions(txn, deleted, ImState::inactive, versions.inactive)) return rc;
-    }
-    BackupObject* const newest = versions.newestInactive();
-    return newest ? reactivate(txn, *newest) : imOk;
+    bool found;
+    return deleted.state == ImState::active ? ActivateMostRecent(txn, deleted, found) : imOk;
 }
 
 ImRc imDeleteBackup(tmTxnDesc* txn, const ImRequester& requester, std::uint64_t id)

@@ -55,6 +55,6 @@ struct ImRowDeletion {
 };
 [[nodiscard]] ImRc ImDeleteBackupObject(tmTxnDesc* txn, std::uint64_t id, const ImRowDeletion& deletion, bool& hasData);
 // After the deletion of an active version, makes the newest inactive one active again.
-[[nodiscard]] ImRc imReactivatePrevious(tmTxnDesc* txn, BackupObject deleted);
+[[nodiscard]] ImRc imReactivatePrevious(tmTxnDesc* txn, const BackupObject& deleted);
 [[nodiscard]] ImRc ImDeleteArchiveObject(tmTxnDesc* txn, std::uint64_t id, bool isForced, bool& hasData); // sets, too
 [[nodiscard]] ImRc ImDeleteSpaceMgObject(tmTxnDesc* txn, std::uint64_t id, bool isForced, bool& hasData);

@@ -384,6 +384,7 @@ ImRc imUpdateFsName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, const 
     if (const ImRc rc = imFetchFsRow(txn, node, id, fs)) return rc;
     if (hasUnicodeTag(newName) != hasUnicodeTag(fs.name)) return imUnicodeDiffers;
     if (newName == fs.name) return imOk;
+    if (VirtualFilespace other; GetVFSEntry(txn, node, newName, other) == imOk) return imNameTaken;
     const ImTxn* const part = ImParticipate(txn);
     if (!part) return imNoMemory;
 

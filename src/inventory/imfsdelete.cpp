@@ -231,14 +231,13 @@ static bool deleteAll(const ImFsDeletion& deletion, procStatus& status)
     outTextLogf(out, startMessageOf(deletion), deletion.shownName, deletion.nodeName);
     ImRc rc = imOk;
     bool isAnyKept = false;
-    remember(deletion);
     for (const std::uint32_t id : deletion.ids) {
         if (rc || status.isCancelled()) break;
         rc = deleteWithRetries(deletion, id, status);
         isAnyKept = isAnyKept || rc == imRetained;
         if (rc == imRetained) rc = imOk; // continues with the other filespaces
     }
-    if (admIsHalting())
+    if (admIsHalting() && (!status.isCancelled() || status.isInterrupted()))
         hide(deletion.node, deletion.ids); // the next start continues
     else if (rc || status.isCancelled())
         forget(deletion, deletion.ids);
@@ -257,9 +256,13 @@ ProcRc imBeginFsDeletion(const ImFsDeletion& deletion, outStreamDesc* out, bool 
 {
     ProcessNumber number = 0;
     const auto work = [deletion](procStatus& status) { return deleteAll(deletion, status); };
+    remember(deletion);
     const ProcRc rc = procBeginProcess(outGetMsgText(RESP_DELETE_FILESPACE), std::make_shared<DeletionStatus>(deletion),
                                        work, &number, waits ? out : nullptr);
-    if (rc == procNoThread) outTextf(out, IMFS_DEL_PROCESS_NOT_STARTED, deletion.nodeName);
+    if (rc == procNoThread) {
+        forget(deletion, deletion.ids);
+        outTextf(out, IMFS_DEL_PROCESS_NOT_STARTED, deletion.nodeName);
+    }
     if (number) outTextf(out, IMFS_DEL_PROCESS_STARTED, deletion.shownName, deletion.nodeName, number);
     return rc;
 }

@@ -170,7 +170,7 @@ ImRc ImArchivedTrees::hasFiles(tmTxnDesc* txn, const ArchiveObject& directory, b
     if (known && !known->archives.contains(wanted)) return imOk;
 
     const char delimiter = directory.high.empty() ? '/' : directory.high[0];
-    ImRc rc = read(txn, imLongNameMark, true, wanted, tree, is);
+    ImRc rc = read(txn, imLongNameMark, false, wanted, tree, is);
     if (!rc && !is) rc = read(txn, tree.path + tree.tag, true, wanted, tree, is);
     if (!rc && !is) rc = read(txn, below(tree.path, delimiter), false, wanted, tree, is);
     if (rc || is || !isLocked || directory.high.empty()) return rc;

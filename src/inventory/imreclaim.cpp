@@ -142,21 +142,21 @@ static ImRc isWanted(tmTxnDesc* txn, const DamagedReclamation& suspect, const Im
 }
 
 // `is` false: a marked object has got its data back from a copy, so that only its entry is to be deleted.
-static ImRc isStillLost(tmTxnDesc* txn, const DamagedReclamation& suspect, const ImReclaimDeletion& wanted, bool& is)
+static ImRc isStillLost(tmTxnDesc* txn, const DamagedReclamation& suspect, bool& is)
 {
     is = true;
-    if (wanted.isMarked != true) return imOk;
+    if (!suspect.isMarked) return imOk;
     const BfRc rc = bfIsLogicalFileDamaged(txn, suspect.id, is);
     return rc == bfNotFound ? imOk : imRcOf(rc);
 }
 
-static ImRc removeSuspect(const DamagedReclamation& suspect, const ImReclaimDeletion& wanted, const procStatus& status)
+static ImRc removeSuspect(const DamagedReclamation& suspect, const procStatus& status)
 {
     tmSteps steps(HERE);
     bool isLost = true;
     std::uint32_t deleted = 0;
     if (!steps.txn()) return imNoMemory;
-    if (const ImRc rc = isStillLost(steps.txn(), suspect, wanted, isLost)) return rc;
+    if (const ImRc rc = isStillLost(steps.txn(), suspect, isLost)) return rc;
     const ImRc rc = isLost ? imDeleteWithDependents(steps, {.id = suspect.id, .process = &status}, deleted) : imOk;
     if (rc && rc != imNotFound) return rc;
     if (!steps.txn()) return imNoMemory;
@@ -175,7 +175,7 @@ static bool deleteSuspects(const ImReclaimDeletion& wanted, procStatus& status)
             bool is = false;
             if (status.isCancelled()) return false;
             rc = isWanted(txn, suspect, wanted, is);
-            if (!rc && is) rc = removeSuspect(suspect, wanted, status);
+            if (!rc && is) rc = removeSuspect(suspect, status);
             if (rc == imCancelled) return false;
             if (rc == imRetained) { // the object and its entry stay
                 rc = imOk;

@@ -136,8 +136,8 @@ ImRc imGetRemainingArchiveRetention(tmTxnDesc* txn, std::span<const std::uint64_
         ArchiveObject archive;
         int remaining = 0;
         ImRc rc = ImGetArchiveRow(txn, id, archive);
-        if (rc == imNotFound) continue;
         if (!rc) rc = remainingDays(txn, archive, remaining);
+        if (rc == imNotFound || rc == imNoRetention) continue;
         if (rc) return rc;
         longest = std::max(longest, remaining);
     }

@@ -50,8 +50,7 @@ ExpiringObject imExpiringEntry(const BackupObject& row)
             row.id};
 }
 
-// Clears `hasActive` in the entries for expiration of the file's older versions, since it has no active one any more.
-static ImRc clearHasActive(tmTxnDesc* txn, const BackupObject& active, bool isForced)
+ImRc imClearHasActive(tmTxnDesc* txn, const BackupObject& active, bool isForced)
 {
     int rc;
     for (const BackupObject& row : backupObjects.scan(txn, rc, active.node, active.fs, ImState::inactive, active.type,
@@ -67,7 +66,7 @@ static ImRc clearHasActive(tmTxnDesc* txn, const BackupObject& active, bool isFo
 static ImRc leaveExpiration(tmTxnDesc* txn, const BackupObject& row, const ImRowDeletion& deletion)
 {
     const bool mayLack = deletion.isForced || deletion.isOfGroup || imGetGroupMap(row) == imWasGrouped;
-    if (row.state == ImState::active) return clearHasActive(txn, row, mayLack);
+    if (row.state == ImState::active) return imClearHasActive(txn, row, mayLack);
     return imHasExpiringEntry(row) ? removeRow(txn, expiringObjects, imExpiringEntry(row), row.id, mayLack) : imOk;
 }
 

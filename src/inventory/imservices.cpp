@@ -42,9 +42,7 @@ class Services final : public BfInventory
     }
     BfRc remainingDays(tmTxnDesc* txn, std::span<const std::uint64_t> ids, std::uint16_t& days) override
     {
-        const ImRc rc = imGetRemainingArchiveRetention(txn, ids, days);
-        if (rc == imNoRetention) days = 0;
-        return !rc || rc == imNoRetention ? bfOk : rc == imLockConflict ? bfLockConflict : bfInternal;
+        return imBfRcOf(imGetRemainingArchiveRetention(txn, ids, days));
     }
 
     BfRc addSuspect(std::uint64_t id, bool isPossible, bool isMarked) override

@@ -74,6 +74,19 @@ TEST_F(DeletionTest, ABackupLeavesNothingBehind)
     EXPECT_EQ(countRows(), 0u);
 }
 
+TEST_F(DeletionTest, OlderVersionsOfADeletedFileLoseTheMarkOfTheActiveOne)
+{
+    const std::uint64_t older = store(backup(ImState::inactive)), active = store(backup(ImState::active));
+    {
+        tmTxn txn(HERE);
+        BackupObject row;
+        ASSERT_EQ(ImGetBackupRow(txn, active, row), imOk);
+        ASSERT_EQ(Deactivate(txn, row, LocalDate(), false), imOk);
+        ASSERT_EQ(txn.end(), tmOk);
+    }
+    EXPECT_FALSE(hasActive(older));
+}
+
 TEST_F(DeletionTest, AForcedDeletionTakesWhatIsLeft)
 {
     const std::uint64_t lost = store(backup(ImState::inactive)), expired = store(backup(ImState::inactive));

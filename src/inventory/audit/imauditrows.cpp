@@ -4,6 +4,7 @@
 #include "command/admdirectory.h"
 #include "inventory/audit/imaudit_private.h"
 #include "inventory/imdescription.h"
+#include "inventory/imlongtext.h"
 #include "inventory/imobjectset.h"
 #include "messages/inventory.h"
 #include "policy/policy.h"
@@ -279,7 +280,7 @@ BackupObject RowAudit::makeBackup(const AuditedObject& object)
     const bool hasActive = findVersion(ImState::active);
     if (hasActive || findVersion(ImState::inactive)) {
         row.managementClass = other.managementClass;
-        row.info = other.info;
+        if (!imIsLongObject(other.info)) row.info = other.info; // a long text has one owner
         row.owner = other.owner;
         row.attributeSize = other.attributeSize;
     }
