@@ -38,8 +38,7 @@ XiRc XiChosenFiles::open(bool isChosen)
     last.identifier = identifier;
     if (!lasts) return tellTable(HERE, exportObjects.createTemporary(temporary), DIAG_TB_CREATE);
     std::uint64_t deleted = 0;
-    return isChosen ? xiOk
-                    : tellTable(HERE, imDelExportObjects(identifier, XiWhichObjects::all, deleted), DIAG_TB_DELETE);
+    return isChosen ? xiOk : tellTable(HERE, imDelExportObjects(identifier, deleted), DIAG_TB_DELETE);
 }
 
 XiRc XiChosenFiles::beginTxn()
@@ -229,6 +228,8 @@ template <typename Row> XiRc Choice::add(tmTxnDesc* txn, const Row& row, ImCopy 
 {
     StoredObject stored;
     if (const ImRc rc = imGetObject(txn, row.id, stored)) return answerOf(rc);
+    if constexpr (std::is_same_v<Row, BackupObject>)
+        if (xiOnlyDeactivates(parms, row)) stored.size = 0; // goes before the versions that have replaced it
     BfOrder order;
     const BfRc found = stored.size ? orders.find(txn, row.id, order) : bfOk;
     if (found && found != bfNotFound) return xiInternal;
@@ -239,7 +240,7 @@ template <typename Row> XiRc Choice::add(tmTxnDesc* txn, const Row& row, ImCopy 
                       .size = stored.size,
                       .isGrouped = isGrouped};
     if constexpr (std::is_same_v<Row, BackupObject>)
-        file.wasActive = row.state == ImState::active || (row.deactivated && *row.deactivated >= parms.to);
+        file.wasActive = row.state == ImState::active || (row.deactivated && *row.deactivated > parms.to);
     if (!file.volume)
         file.position =
             kinds.try_emplace({node, fs, copy, row.managementClass}, static_cast<std::uint32_t>(kinds.size()) + 1)
@@ -275,7 +276,7 @@ XiRc Choice::isInRange(tmTxnDesc* txn, const BackupObject& row, bool& is) const
 {
     is = isWanted(row);
     if (!is || row.type == ImObject::directory) return xiOk;
-    if (!parms.to.isForever() && row.inserted >= parms.to) is = false;
+    if (row.inserted > parms.to) is = false;
     if (!is || row.inserted >= parms.from) return xiOk;
     is = row.deactivated && *row.deactivated >= parms.from;
     if (!is || imGetGroupMap(row)) return xiOk;
@@ -340,7 +341,7 @@ XiRc Choice::chooseBackups(tmTxnDesc* txn)
 
 static bool isBetween(const XiParms& parms, const Date& inserted)
 {
-    return inserted >= parms.from && (parms.to.isForever() || inserted < parms.to);
+    return inserted >= parms.from && inserted <= parms.to;
 }
 
 static bool isDeleted(const ArchiveObject& archive) // by its client

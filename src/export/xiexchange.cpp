@@ -234,9 +234,9 @@ int Exchange::prepare(const Verb& verb)
     wanted.kind = static_cast<XiKind>(kind);
     wanted.command = verb[V::command];
     wanted.allowShreddable = verb[V::allowShreddable] == 1;
-    const Date from = verb[V::fromDate], to = verb[V::toDate];
-    if (!from.isNone()) wanted.from = from;
-    if (!to.isNone()) wanted.to = to;
+    const Date to = verb[V::toDate];
+    wanted.from = verb[V::fromDate];
+    wanted.to = to.isNone() ? foreverDate : to;
     if (wanted.command.starts_with("IMPORT")) return nodeOk;
     return takeList(verb[V::listType], verb[V::pattern]);
 }

@@ -6,6 +6,7 @@
 #include "command/admrights.h"
 #include "command/admsettings.h"
 #include "export/xiexportdefs.h"
+#include "inventory/imaccess.h"
 #include "inventory/imfs.h"
 #include "kernel/pattern.h"
 #include "output/displayname.h"
@@ -212,15 +213,16 @@ static XiRc exportRules(XiExport& run, const std::vector<Node>& nodes)
 {
     static constexpr std::pair<ImCopy, std::uint8_t> copies[] = {{ImCopy::backup, 1}, {ImCopy::archive, 2}};
     for (const Node& node : nodes) {
-        const auto putRule = [&](const AccessRule& row) {
+        std::vector<AccessRule> rules;
+        if (const tmTxn txn(HERE); !txn || imGetAuthRules(txn, {node.id}, rules)) return xiInternal;
+        for (const AccessRule& row : rules) {
             XiAccessRule rule{node.name, row.owner, 0, row.accessNode, row.accessOwner, {}, row.high, row.low};
             for (const auto& [copy, code] : copies)
                 if (row.copy == copy) rule.copy = code;
             if (const XiAnnounced* const fs = run.announced(node.id, row.fs)) rule.filespace = fs->filespace;
-            const bool isOfOthers = row.fs && rule.filespace.empty();
-            return isOfOthers ? xiOk : xiPut(run, xiAccessRuleLayout, rule, node.name);
-        };
-        if (const XiRc rc = xiForEach(accessRules, putRule, node.id)) return rc;
+            if (row.fs && rule.filespace.empty()) continue; // of a filespace that is not exported
+            if (const XiRc rc = xiPut(run, xiAccessRuleLayout, rule, node.name)) return rc;
+        }
     }
     return xiOk;
 }

@@ -82,7 +82,7 @@ int xiUpdateExportSession(const std::string& identifier, const std::function<voi
     return txn.end() ? tbNotAvailable : tbOk;
 }
 
-int imDelExportObjects(const std::string& identifier, XiWhichObjects which, std::uint64_t& count)
+int imDelExportObjects(const std::string& identifier, std::uint64_t& count)
 {
     constexpr std::size_t piece = 8192;
     count = 0;
@@ -92,7 +92,7 @@ int imDelExportObjects(const std::string& identifier, XiWhichObjects which, std:
         tmTxn txn(HERE);
         if (!txn) return tbNotAvailable;
         for (const ExportObject& row : exportObjects.scan(txn, rc, identifier)) {
-            if (which == XiWhichObjects::all || (row.isExported && !row.isGrouped)) rows.push_back(row);
+            rows.push_back(row);
             if (rows.size() == piece) break;
         }
         found = rows.size();
@@ -111,7 +111,7 @@ int imDelExportObjects(const std::string& identifier, XiWhichObjects which, std:
 int xiDeleteExport(const std::string& identifier)
 {
     std::uint64_t count = 0;
-    if (const int rc = imDelExportObjects(identifier, XiWhichObjects::all, count)) return rc;
+    if (const int rc = imDelExportObjects(identifier, count)) return rc;
     int rc;
     std::vector<ExportFilespace> rows;
     tmTxn txn(HERE);

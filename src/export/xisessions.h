@@ -81,9 +81,8 @@ extern const Table<ExportObjectId> exportObjectIds;
                                         const std::function<void(ExportSession&)>& change); // gets the present row
 [[nodiscard]] int xiDeleteExport(const std::string& identifier);                            // with all its rows
 
-enum class XiWhichObjects { all, finished }; // finished: exported, and in no group
 // Deletes an export's list of files in several transactions, so that it cannot fill the log. Answers a TbRc.
-[[nodiscard]] int imDelExportObjects(const std::string& identifier, XiWhichObjects which, std::uint64_t& count);
+[[nodiscard]] int imDelExportObjects(const std::string& identifier, std::uint64_t& count);
 
 // Registers a new export, and gives it an identifier if it has none. RC_EXISTS: the identifier is in use.
 [[nodiscard]] AdmRc xiRegisterExportSession(XiParms& parms, ProcessNumber process);

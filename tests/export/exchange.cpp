@@ -380,7 +380,8 @@ TEST_F(ExchangedFiles, AnIncompleteGroupCostsNothingThatWasThere)
         for (const Date& one : activeDates())
             dates.push_back(static_cast<int>(std::min<std::int64_t>(SecondsFromTo(begin, one), 9)));
         EXPECT_EQ(dates, (std::vector{active, 1, 1}));
-        command("delete filespace ann /home wait=yes");
+        command("delete filespace ann /home");
+        EXPECT_TRUE(untilTrue([] { return !procIsRunning("Delete filespace"); }));
     }
 }
 

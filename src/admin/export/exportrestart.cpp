@@ -1,4 +1,6 @@
 // RESTART EXPORT: reads the original command again, with its relative dates as they were when the export began.
+#include <algorithm>
+
 #include "admin/export/exportoperands.h"
 #include "command/admnode.h"
 #include "export/xisessions.h"
@@ -11,26 +13,30 @@
 
 // ---- Dates ---------------------------------------------------------------------------------------------------------
 
-// Whether the operand was relative to the time of the command, such as "TODAY-2".
-static bool isRelative(const admCmdDesc& saved, const char* keyword)
+static std::string valueOf(const admCmdDesc& saved, const char* keyword)
 {
-    for (const admToken& token : saved.tokens) {
-        if (!admIsKeyword(saved, token, keyword)) continue;
-        const std::string value = strUpper(strTrim(token.value));
-        for (const char* const word : {"+", "-", "TODAY", "NOW", "EOLM", "BOTM"})
-            if (value.starts_with(word)) return true;
-    }
-    return false;
+    const auto token = std::find_if(saved.tokens.begin(), saved.tokens.end(),
+                                    [&](const admToken& one) { return admIsKeyword(saved, one, keyword); });
+    return token == saved.tokens.end() ? "" : strUpper(strTrim(token->value));
 }
 
-static std::int64_t secondsOfDay(const Date& date) { return (date.hour * 60 + date.minute) * 60 + date.second; }
+static bool beginsWithAny(const std::string& value, std::initializer_list<const char*> words)
+{
+    return std::any_of(words.begin(), words.end(), [&](const char* word) { return value.starts_with(word); });
+}
 
+// Counts relative dates and times, such as TODAY-2, from the moment at which the export began.
 static void moveBack(const admCmdDesc& saved, const char* dateWord, const char* timeWord, const Date& began, Date& date)
 {
-    const Date now = LocalDate();
+    const std::string day = valueOf(saved, dateWord);
+    Date now = LocalDate(), then = began;
     std::int64_t seconds = 0;
-    if (now > began && isRelative(saved, dateWord)) seconds += std::int64_t{DaysBetween(now, began)} * 24 * 3600;
-    if (isRelative(saved, timeWord)) seconds += secondsOfDay(now) - secondsOfDay(began);
+    if (beginsWithAny(valueOf(saved, timeWord), {"+", "-", "NOW"}))
+        seconds = ((now.hour - then.hour) * 60 + now.minute - then.minute) * 60 + now.second - then.second;
+    const bool isOfMonth = beginsWithAny(day, {"EOLM", "BOTM"});
+    if (isOfMonth) now.day = then.day = 1;
+    if (now > then && (isOfMonth || beginsWithAny(day, {"+", "-", "TODAY"})))
+        seconds += std::int64_t{DaysBetween(now, then)} * 24 * 3600;
     date = AddSeconds(date, -seconds);
 }
 
