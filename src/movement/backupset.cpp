@@ -295,6 +295,7 @@ bool BackupSet::isLeftOut(const BackupSetNode& node, const BackupObject& backup)
     if (imResolveObject(txn, backup.id, names)) names.object = outDisplayName(backup.low);
     outTextLogf(procListener(), IM_OBJSET_GEN_SKIP_SHREDDABLE, node.name, request.name, dataTypeOf(node), fsName,
                 static_cast<int>(backup.fs), names.object);
+    set.nodes.back().lacksFiles = true; // no differential set can be based on this one
     return true;
 }
 
@@ -511,6 +512,7 @@ bool BackupSet::writeReplaced(const BackupSetNode& node)
         });
         if (rc) return tellOutput(ssInternal);
     }
+    if (isCancelled()) return tellOutput(ssCancelled);
     for (const Chosen& one : chosen)
         if (isCancelled() ? !tellOutput(ssCancelled) : !writeObject(node, one)) return false;
     return true;

@@ -77,7 +77,7 @@ private:
         outTextLogf(shared.listener(), BF_MOVEDATA_DAMAGED_BITFILE_SKIPPED, job.volume.name, object.node, object.kind,
                     object.filespace, object.object);
     }
-    void tellEnd(BfRc rc) const;
+    void tellEnd(BfRc rc, const std::string& volume) const;
 
     NodeMove& shared;
     VolumeJob job;
@@ -128,13 +128,13 @@ BfRc NodeMoveProcess::moveVolume()
     return restored.resultOf(rc);
 }
 
-void NodeMoveProcess::tellEnd(BfRc rc) const
+void NodeMoveProcess::tellEnd(BfRc rc, const std::string& volume) const
 {
     const int process = static_cast<int>(pkGetThreadContext().process);
     if (!rc || rc == bfCancelled)
         return outTextLogf(shared.listener(), rc ? BF_MOVENODE_CANCELLED : BF_MOVENODE_ENDED, process,
                            shared.work.pool);
-    outTextLogf(shared.listener(), BfMessageOfMove(rc), job.volume.name);
+    outTextLogf(shared.listener(), BfMessageOfMove(rc), volume);
 }
 
 // Moves volume after volume. Unreadable volumes or files do not keep the process from the next volume.
@@ -143,14 +143,17 @@ BfRc NodeMoveProcess::work()
     const int process = static_cast<int>(pkGetThreadContext().process);
     outTextLogf(shared.listener(), BF_MOVENODE_STARTED, process);
     BfRc result = bfOk;
+    std::string unfinished; // the volume that `result` is about
     while ((!result || BfConcernsOnlySomeFiles(result)) && shared.volumes.next(job)) {
-        if (!*job.lease)
+        BfRc rc = bfLockConflict;
+        if (*job.lease)
+            rc = moveVolume();
+        else
             outTextLogf(shared.listener(), ADM_VOLUME_SKIPPED, shared.work.command, process, job.volume.name,
                         shared.work.pool);
-        else if (const BfRc rc = moveVolume())
-            result = rc;
+        if (rc) result = rc, unfinished = job.volume.name;
     }
-    tellEnd(result);
+    tellEnd(result, unfinished);
     return result;
 }
 

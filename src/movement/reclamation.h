@@ -10,6 +10,5 @@ struct ReclamationRequest : PoolWork {
     std::optional<std::uint32_t> offsiteLimit{}; // most offsite volumes to be reclaimed; null: as the pool says
 };
 // Begins to reclaim volumes of a pool. bfReclaiming, bfMigrating: the pool is busy. bfNotFound: no volume reaches the
-// threshold. bfNotReclaimed: the pool has reclamation switched off. bfDeleting: a filespace is being deleted. With
-// `waits` the result is that of the whole run.
+// threshold. bfNotReclaimed: the pool has reclamation switched off. With `waits` the result is that of the whole run.
 [[nodiscard]] BfRc bfBeginStgPoolReclamation(const ReclamationRequest& request);

@@ -150,7 +150,7 @@ void VolumeRunProcess::tellLoss(const ImObjectNames& object, std::uint64_t bitfi
     if (count <= mostTold)
         outTextLogf(shared.listener(), BF_RCLMVOL_UNAVAIL_ERROR, loss.pool, object.node, object.kind, object.filespace,
                     object.object, fs);
-    if (count == mostTold)
+    if (count == mostTold + 1)
         outTextLogf(shared.listener(), BF_RCLMVOL_UNAVAIL_ERROR_SUMMARY,
                     static_cast<int>(pkGetThreadContext().process));
 }
@@ -492,7 +492,6 @@ BfRc bfBeginStgPoolReclamation(const ReclamationRequest& request)
     std::uint32_t deleted = 0;
     std::uint32_t threshold = request.threshold;
     bool isAnyLeft = false;
-    if (procIsRunning("DELETE FILESPACE")) return bfDeleting;
     if (const BfRc rc = BfPrepareWormVolumes(request, request.threshold, deleted)) return rc;
     {
         tmTxn txn(HERE);

@@ -110,14 +110,8 @@ static AdmRc findSequential(const admCmdDesc& cmd, StoragePool& pool)
 
 static AdmRc tellReclamation(const admCmdDesc& cmd, BfRc rc, const ReclamationRequest& request)
 {
-    switch (rc) {
-    case bfNotReclaimed:
-        return admRefuse(cmd, RC_NOTFOUND, ADM_STGPOOL_RCLM_NOT_REQUIRED_INFO, request.pool);
-    case bfDeleting:
-        return admRefuse(cmd, RC_NOTAVAILABLE, ADM_STGPOOL_DELFS_INPROG);
-    default:
-        return bfReplyToRun(cmd, rc, request);
-    }
+    if (rc == bfNotReclaimed) return admRefuse(cmd, RC_NOTFOUND, ADM_STGPOOL_RCLM_NOT_REQUIRED_INFO, request.pool);
+    return bfReplyToRun(cmd, rc, request);
 }
 
 static AdmRc reclaimPool(admCmdDesc& cmd)
