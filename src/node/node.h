@@ -92,7 +92,7 @@ struct ObjectGroup { // objects that are kept and restored together; a group is 
     std::uint32_t fs = 0; // 0: not known yet
 };
 
-enum class NodeState : std::uint8_t { idle, begun, updates, filespaces, answered };
+enum class NodeState : std::uint8_t { idle, begun, updates, filespaces };
 
 struct NodeSession {
     NodeSession(SESSDESC& sess, SignOn& signOn) : sess(sess), signOn(signOn) {}

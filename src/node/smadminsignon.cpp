@@ -44,6 +44,7 @@ private:
     const std::string name;
     AdminOpen admin;
     std::uint16_t authority = 0;
+    bool mayOnlyRead = false;
     SignOnCode found = signOnAccepted;
     bool hasUser = true;   // false: only the node's own password can be proved
     std::string ownerName; // the node over which the administrator needs rights
@@ -64,6 +65,7 @@ SignOnCode AdminSignOn::findAuthority()
     if (!mayAct && admCheckProxyNode(*node.txn, sess.nodeId, id, mayAct)) return signOnInternal;
     if (!mayAct) return signOnNotAuthorized;
     if (const AdmAnswer answer = admGetNodeAuthority(name, id, authority)) return smRefusalFor(answer).code;
+    mayOnlyRead = authority == authAccess;
     if (authority && node.proxy) authority |= authOwner | authAccess;
     return authority ? signOnAccepted : signOnNotAuthorized;
 }
@@ -157,7 +159,7 @@ int AdminSignOn::accept()
             return nodeBadPassword;
         }
         admCloseAdmin(name);
-        node.signOn.mayOnlyRead &= authority == authAccess;
+        node.signOn.mayOnlyRead &= mayOnlyRead;
     }
     const Locked locked(sess.mutex);
     sess.userId = results.user == authOk ? name : "";

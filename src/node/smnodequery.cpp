@@ -1,6 +1,7 @@
 // Queries about nodes: their policy, their definitions, and their unfinished restores.
 #include "node/smnodequery.h"
 
+#include "bitfile/bfagent.h"
 #include "command/admadmin.h"
 #include "command/admnames.h"
 #include "db/tm.h"
@@ -17,7 +18,7 @@
 
 // ---- The policy of a node ------------------------------------------------------------------------------------------
 
-static bool encode(const Policy& policy, std::vector<std::string>& pieces)
+static bool encode(const SESSDESC& sess, const Policy& policy, std::vector<std::string>& pieces)
 {
     int rc = tbOk;
     tmTxn txn(HERE);
@@ -25,7 +26,10 @@ static bool encode(const Policy& policy, std::vector<std::string>& pieces)
     pieces = pmEncodePolicy(policy, [&](const std::string& name) {
         std::optional<PolicyPool> pool;
         if (!rc) rc = pmFindPool(txn, name, pool);
-        return PoolPath{.hasOwnFormat = pool && !pool->takesContents()};
+        StoragePool reached{name};
+        const bool isLanFree =
+            !sess.agentName.empty() && bfFindObstacle(txn, sess.agentName, false, reached) == BfObstacle::none;
+        return PoolPath{isLanFree, pool && !pool->takesContents()};
     });
     return rc == tbOk;
 }
@@ -52,7 +56,7 @@ int SmSendPSQryResp(SESSDESC& sess, const Verb& question)
         return queryNothing;
     }
     std::vector<std::string> pieces;
-    if (encode(*policy, pieces)) return sendPieces(sess, pieces);
+    if (encode(sess, *policy, pieces)) return sendPieces(sess, pieces);
     outMsgf(SESS_TXN_FAILED_INTERNAL_ERROR, static_cast<int>(sess.sessNum), sess.id, sess.platform);
     return queryFailed;
 }

@@ -4,6 +4,7 @@
 #include "command/admproxy.h"
 #include "kernel/strings.h"
 #include "node/node.h"
+#include "session/signon/smkind.h"
 
 // ---- Proxy nodes ---------------------------------------------------------------------------------------------------
 
@@ -96,6 +97,7 @@ static std::uint32_t registerAcceptor(NodeSession& node, const Verb& verb) // an
 {
     using namespace vb::RegCadInfo;
     const std::string_view told = verb[hlAddress];
+    if (node.signOn.mayOnlyRead) return nodeNotAuthorized;
     if (told == "127.0.0.1" || told == "::1") return acceptorLoopback;
     NodeAcceptor acceptor;
     acceptor.node = node.sess.id;
