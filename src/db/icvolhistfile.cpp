@@ -66,7 +66,7 @@ std::string icHistoryLine(const VolHistRow& entry)
                   date.day, date.hour, date.minute, date.second, icVolHistTypeName(entry.type),
                   isSet ? 0 : entry.series, isSet ? 0 : entry.number, entry.sequence);
     const bool isQuoted = entry.volume.find(' ') != std::string::npos;
-    return text + line + PadString(entry.deviceClass, 30, Pad::left) + " " +
+    return text + line + PadString(entry.deviceClass.empty() ? "-" : entry.deviceClass, 30, Pad::left) + " " +
            (isQuoted ? psQuoteString(entry.volume) : entry.volume) + "\n";
 }
 
@@ -151,6 +151,7 @@ static bool readLine(std::string_view line, VolHistRow& entry)
         return false;
     entry.stream = 1;
     entry.deviceClass = strUpper(strNextWord(line));
+    if (entry.deviceClass == "-") entry.deviceClass.clear();
     entry.volume = strNextToken(line);
     return !entry.volume.empty();
 }

@@ -32,7 +32,7 @@ int PvrBegun::reserve(const std::string& volume)
     if (fileExists(volume)) return EEXIST; // with a mark, the next start would delete the file
     const int error = mark.open(volume + std::string(ending), fileRead | fileWrite | fileCreate | fileExclusive);
     if (error) return error == EEXIST ? error : 0;
-    if (!mark.lock()) return EBUSY;
+    if (!mark.lock()) return errno == EWOULDBLOCK ? EEXIST : errno; // some file systems cannot lock at all
     return fileExists(mark.path()) ? 0 : EEXIST;
 }
 

@@ -307,6 +307,8 @@ static PvrRc makeIn(const std::string& directory, std::uint32_t seed, const char
         File file;
         int error = mark.reserve(name);
         if (!error) error = file.open(name, fileRead | fileWrite | fileCreate | fileExclusive);
+        if (!error && (error = file.sync())) // else a power failure could take the name, whoever writes the volume
+            (void)fileRemove(name);
         if (error == EEXIST) continue;
         if (!error) {
             (void)POINT("pvr.file.made");

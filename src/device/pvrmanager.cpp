@@ -206,9 +206,14 @@ static void takeDrive(Lent& one)
     if (MmsRecordDriveOwner(one.drive.definition(), {}, {}))
         outDiagf(HERE, "Error recording new drive owner for drive %s.", one.drive.definition().name.c_str());
     one.drive.liftReservation();
-    one.drive.release();
+    MmsDrive drive;
+    {
+        const Locked lock(mutex);
+        drive = std::move(one.drive);
+    }
+    drive.release();
     const Locked lock(mutex);
-    one.volume.clear();
+    one.volume.clear(); // only now: who wants the volume waits until it has left the drive
 }
 
 // Takes back a mount point. `isGiven`: the client has given it back, and takes care of a new volume that belongs to

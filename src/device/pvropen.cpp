@@ -182,6 +182,12 @@ private:
         return rc == pvrUnreachable && changeDrive() ? noted(work(*medium)) : rc;
     }
     bool changeDrive();
+    void close()
+    {
+        medium.reset();
+        drive.reset();
+        mountPoint.release();
+    }
 
     std::atomic<ThreadIndex> user = pkGetThreadIndex(); // the thread that lays the volume down before a wait
     PvrRequest request;
@@ -260,7 +266,7 @@ bool PvrOpenVolume::changeDrive()
     drive.reset();
     lost = open(std::move(mountPoint));
     if (!lost && !at.empty()) lost = medium->seek(at);
-    if (lost) medium.reset();
+    if (lost) close();
     if (lost)
         outMsgf(MMS_DDR_REMOUNT_FAILED, type->name, request.name);
     else
@@ -274,9 +280,7 @@ void PvrOpenVolume::layDown()
     isDown = true;
     place = request.mode == PvrMode::writeEmpty ? "" : medium->position();
     lost = request.mode == PvrMode::write ? medium->flush() : pvrOk;
-    medium.reset();
-    drive.reset();
-    mountPoint.release();
+    close();
 }
 
 void PvrOpenVolume::takeUp(PvrMountPoint on, PvrRc rc)
@@ -284,7 +288,7 @@ void PvrOpenVolume::takeUp(PvrMountPoint on, PvrRc rc)
     if (!lost) lost = rc;
     if (!lost) lost = open(std::move(on));
     if (!lost && !place.empty()) lost = medium->seek(place);
-    if (lost) medium.reset();
+    if (lost) close();
     const Locked lock(mutex);
     isDown = false;
     changed.broadcast();

@@ -140,7 +140,8 @@ static SpiRc call(const char* operation, CenteraInfo& info)
 {
     if (!spiHasCentera()) return spiFailed;
     if (!callOnce(operation, info)) return spiOk;
-    if (info.result == centeraStaleReference && reopen(info) && !callOnce(operation, info)) return spiOk;
+    if (info.result == centeraStaleReference && !info.session && reopen(info) && !callOnce(operation, info))
+        return spiOk;
     if (!info.isCancelled)
         outMsgf(CENTERA_ERROR, info.errorCode, info.errorText, operation, std::to_string(info.deviceClass));
     return spiFailed;

@@ -1,6 +1,7 @@
 // LABEL LIBVOLUME for libraries that people load: asks them to put the cartridge into a drive, and labels it there.
 #include "device/mms/mmslibrarywork.h"
 #include "device/mms/mmsrequest.h"
+#include "device/mms/mmsrobot.h"
 #include "device/mms/mmsvolumes.h"
 #include "device/pvr.h"
 #include "messages/device.h"
@@ -11,21 +12,10 @@ namespace
 struct InDrive {
     const MmsLabel& wanted;
     const PvrTypeRow& type;
+    const MmsDrive& drive;
     const std::string &device, name; // of the drive
 };
 } // namespace
-
-static MmsRc mayOverwrite(const InDrive& drive, const std::string& old)
-{
-    const MmsLabel& wanted = drive.wanted;
-    if (!wanted.overwrites) {
-        outMsgf(MMS_LABEL_ALREADY_EXISTS, wanted.volume, drive.name, wanted.library, old.empty() ? "?" : old);
-        return mmsTold;
-    }
-    if (old.empty() || !MmsIsVolumeUsed(old)) return mmsOk;
-    outMsgf(MMS_VOLUME_STILL_DEFINED, wanted.volume, drive.name, wanted.library, old);
-    return mmsTold;
-}
 
 // Labels the cartridge in the drive; `outcome` tells how that went. pvrNoVolume: there is no cartridge to label yet.
 static PvrRc labelOne(const InDrive& drive, MmsRc& outcome)
@@ -34,7 +24,7 @@ static PvrRc labelOne(const InDrive& drive, MmsRc& outcome)
     const std::string& volume = drive.wanted.volume;
     PvrRc rc = drive.type.readLabel(drive.device, old);
     if (rc == pvrNoVolume || rc == pvrUnreachable) return pvrNoVolume;
-    outcome = rc == pvrBlank ? mmsOk : mayOverwrite(drive, old);
+    outcome = MmsMayLabel(drive.wanted, drive.drive, volume, rc, old) ? mmsOk : mmsTold;
     if (outcome) return pvrOk;
     if ((rc = drive.type.writeLabel(drive.device, volume))) outcome = mmsTold;
     if (rc == pvrInUse) outMsgf(PVR_WRITE_PROTECT_ERROR, drive.type.name, volume);
@@ -59,7 +49,7 @@ static MmsRc labelSideB(const InDrive& drive)
         const PvrRc rc = drive.type.readLabel(drive.device, old);
         if (rc == pvrNoVolume || rc == pvrUnreachable) continue;
         if (rc || old != wanted.volume || drive.type.sides->isB(drive.device)) {
-            if (const MmsRc refused = rc == pvrBlank ? mmsOk : mayOverwrite(drive, old)) return refused;
+            if (!MmsMayLabel(wanted, drive.drive, wanted.volume, rc, old)) return mmsTold;
             return drive.type.sides->labelB(drive.device, wanted.volume) ? mmsTold : mmsOk;
         }
         drive.type.endUse(drive.device, true);
@@ -84,7 +74,7 @@ MmsRc MmsLabelByHand(MmsLabel& label)
                        .drive = MmsGetDriveName(drive.definition()),
                        .library = label.library,
                        .minutes = label.waitMinutes});
-    const InDrive place{label, *type, drive.device(), request.question.drive};
+    const InDrive place{label, *type, drive, drive.device(), request.question.drive};
     MmsRc outcome = mmsOk;
     do {
         if (!drive.works()) return mmsFailed;

@@ -55,20 +55,14 @@ static MmsRc load(Mounting& one)
     return rc;
 }
 
-static void countMount(LibVolume& row)
-{
-    static constexpr std::uint32_t more = 10; // the volume with the lowest priority leaves a full library first
-    row.mountCount = row.mountCount.value_or(0) + 1;
-    row.swapPriority = row.swapPriority.value_or(0) + more;
-}
-
 static MmsRc begin(Mounting& one, const std::function<void(LibVolume&)>& change = {})
 {
+    static constexpr std::uint32_t more = 10; // the volume with the lowest priority leaves a full library first
     return MmsUpdateInvEntry(one.library.name, one.volume, [&](LibVolume& row) {
         one.robot->noteInDrive(row);
         row.lastUse = one.mount.lastUse;
         one.hadLabel = row.mountCount.value_or(0) > 0;
-        countMount(row);
+        row.swapPriority = row.swapPriority.value_or(0) + more;
         if (change) change(row);
     });
 }
@@ -145,8 +139,8 @@ static bool isWritable(const Mounting& one, const LibVolume& row)
     });
 }
 
-// Chooses the free scratch volume with the fewest mounts; volumes that have failed come last. A volume that the server
-// uses is no scratch volume, whatever its row says.
+// Chooses the free scratch volume with the fewest mounts, of which late ones and late failures count more; volumes that
+// have failed come last. A volume that the server uses is no scratch volume, whatever its row says.
 static MmsRc selectScratch(Mounting& one, MmsVolReservation& reservation)
 {
     const std::string& library = one.library.name;
@@ -154,9 +148,9 @@ static MmsRc selectScratch(Mounting& one, MmsVolReservation& reservation)
     if (const MmsRc rc = MmsListLibVolumes(library, all)) return rc;
     std::erase_if(
         all, [&](const LibVolume& row) { return !isCandidate(row, *one.mount.devClass) || !isWritable(one, row); });
-    std::stable_sort(all.begin(), all.end(), [](const LibVolume& left, const LibVolume& right) {
-        return left.mountCount.value_or(0) < right.mountCount.value_or(0);
-    });
+    const auto wear = [](const LibVolume& row) { return row.mountCount.value_or(0) + row.swapPriority.value_or(0); };
+    std::stable_sort(all.begin(), all.end(),
+                     [&wear](const LibVolume& left, const LibVolume& right) { return wear(left) < wear(right); });
     std::stable_partition(all.begin(), all.end(), [&one](const LibVolume& row) {
         return !one.tried.contains(row.name) && !pvrIsDoubtful(row.name);
     });
@@ -258,6 +252,8 @@ MmsRc MmsMountByRobot(const Library& library, MmsMount& mount, MmsDrive& drive)
         one.robot->fetchBack(row);
     }
     if (const MmsRc rc = mountInAnyDrive(one, reservation)) return rc;
+    (void)MmsUpdateInvEntry(library.name, one.volume,
+                            [](LibVolume& used) { used.mountCount = used.mountCount.value_or(0) + 1; });
     reservation.keep();
     MmsCountMounted(library.name, 1);
     mount.volume = one.volume;

@@ -126,6 +126,9 @@ private:
     std::string volume{}; // the volume in the drive
 };
 
+// Whether LABEL LIBVOLUME may write a label, by what the present one was read as. False after a message.
+[[nodiscard]] bool MmsMayLabel(const MmsLabel& request, const MmsDrive& drive, const std::string& name, PvrRc read,
+                               const std::string& found, int slot = 0);
 // LABEL LIBVOLUME: labels the cartridge in the drive, unless its present label must not be overwritten. False after a
 // message. `slot`: where the cartridge was, for messages; 0: unknown.
 [[nodiscard]] bool MmsLabelInDrive(MmsLabel& request, const MmsDrive& drive, const std::string& name, int slot = 0);

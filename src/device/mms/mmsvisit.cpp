@@ -167,13 +167,12 @@ MmsRc MmsVisit::end()
 
 // ---- Labels --------------------------------------------------------------------------------------------------------
 
-static bool mayLabel(const MmsLabel& request, const MmsDrive& drive, const std::string& name, int slot)
+bool MmsMayLabel(const MmsLabel& request, const MmsDrive& drive, const std::string& name, PvrRc read,
+                 const std::string& found, int slot)
 {
     const std::string at = MmsGetDriveName(drive.definition());
-    std::string found;
-    const PvrRc rc = MmsReadLabel(drive, found);
-    if (rc == pvrBlank) return true;
-    if (rc && rc != pvrWrongBlock) {
+    if (read == pvrBlank) return true;
+    if (read && read != pvrWrongBlock) {
         if (slot)
             outMountMsgf(MMS_CANT_READ_LABEL, slot, request.library, at);
         else
@@ -181,7 +180,7 @@ static bool mayLabel(const MmsLabel& request, const MmsDrive& drive, const std::
         return false;
     }
     if (!request.overwrites) {
-        outMountMsgf(MMS_LABEL_ALREADY_EXISTS, name, at, request.library, rc ? "?" : found);
+        outMountMsgf(MMS_LABEL_ALREADY_EXISTS, name, at, request.library, read ? "?" : found);
         return false;
     }
     if (found.empty() || !MmsIsVolumeUsed(found)) return true;
@@ -191,7 +190,9 @@ static bool mayLabel(const MmsLabel& request, const MmsDrive& drive, const std::
 
 bool MmsLabelInDrive(MmsLabel& request, const MmsDrive& drive, const std::string& name, int slot)
 {
-    if (!mayLabel(request, drive, name, slot)) return false;
+    std::string found;
+    const PvrRc read = MmsReadLabel(drive, found);
+    if (!MmsMayLabel(request, drive, name, read, found, slot)) return false;
     const PvrRc rc = MmsWriteLabel(drive, name);
     if (rc == pvrInUse) outMountMsgf(PVR_WRITE_PROTECT_ERROR, drive.type()->name, name);
     if (rc) outMountMsgf(MMS_WRITE_LABEL_FAILED, name, request.library);

@@ -92,9 +92,9 @@ void mmsNoteAway(const Drive& drive, DriveHealth health)
         MmsDriveSlot* const slot = mmsFindSlot(drive.library, drive.name);
         if (!slot || slot->health == DriveHealth::broken) return;
         const bool wasAway = slot->isAway();
+        if (health == DriveHealth::taken || slot->health != health) slot->failsSinceNs = clockMonotonicNs();
         slot->health = health;
         if (wasAway) return;
-        slot->failsSinceNs = clockMonotonicNs();
         mmsChanged.broadcast();
     }
     outMsgf(MMS_DRIVE_UNAVAILABLE, MmsGetDriveName(drive));

@@ -33,7 +33,7 @@ bool LoadedTape::canReadFirstBlock()
     const std::uint32_t first = itsLabels.blocks;
     std::vector<std::byte> data(pvrBlockSize);
     std::size_t size = 0;
-    if (!reads || reads == first || drive->error().systemError || tmIsUnwanted()) return false;
+    if (!reads || isUnforced || reads == first || drive->error().systemError || tmIsUnwanted()) return false;
     const bool isRead = !moveTo(first) && !drive->read(data, size);
     place.reset();
     return isRead;
@@ -241,20 +241,26 @@ int LoadedTape::moveToWrite(std::uint32_t block, std::uint32_t volume)
     return place ? compOk : compOutOfRange;
 }
 
-void LoadedTape::guard()
+PvrRc LoadedTape::guard()
 {
     static pkMutex toldMutex("unguarded drives");
     static std::set<std::string> told GUARDED_BY(toldMutex);
     const bool isWanted = options.tapePositionCheck == tapeCheckBoth || options.tapePositionCheck == tapeCheckDrive;
-    if (!drive || isGuarded || !isWanted || !drive->info().guardsData || itsMedium.isWorm) return;
-    const int code = drive->guardData(true);
+    if (!drive || isGuarded || !isWanted || !drive->info().guardsData || itsMedium.isWorm) return pvrOk;
+    int code = compOk;
+    const PvrRc rc = perform("MODE SELECT", [&]() REQUIRES(mutex) {
+        code = drive->guardData(true);
+        return code == compUnitAttention ? code : int{compOk}; // the tape can be used without the guard
+    });
+    if (rc) return rc;
     isGuarded = !code;
     const Locked lock(toldMutex);
-    if (!code || !told.insert(device).second) return;
+    if (!code || !told.insert(device).second) return pvrOk;
     if (code == compIllegalRequest)
         outMsgf(PVR_APPEND_ONLY_NOT_SUPPORTED, device);
     else
         outMsgf(PVR_APPEND_ONLY_FAILED, device);
+    return pvrOk;
 }
 
 void LoadedTape::endGuard()
@@ -306,7 +312,7 @@ PvrRc LoadedTape::force()
         if (const int code = drive->writeTapemarks(0)) return code;
         return checks ? drive->position(now) : int{compOk};
     });
-    const bool isThere = !rc && (!checks || now == place);
+    const bool isThere = !rc && place && (!checks || now == *place);
     if (std::exchange(isUnforced, false) && !isThere) itsLosses++;
     if (rc || isThere) return rc;
     if (place) // else an earlier write has failed

@@ -46,7 +46,7 @@ public:
     bool makeWorm() REQUIRES(mutex);
     [[nodiscard]] PvrRc findEnd(std::uint32_t& block) REQUIRES(mutex);
     void useFormat(std::uint32_t wanted) REQUIRES(mutex) { dataFormat = wanted; } // for appended data
-    void guard() REQUIRES(mutex);                // has the drive refuse to write over data, if wanted and possible
+    [[nodiscard]] PvrRc guard() REQUIRES(mutex); // has the drive refuse to write over data, if wanted and possible
     TapeEncryption encryption() REQUIRES(mutex); // isOn: with a key that this server has not set
     bool endEncryption() REQUIRES(mutex);        // removes other systems' keys; false: none was removed
     bool hasLostKey() const REQUIRES(mutex) { return itsLostKey; } // reading labels has removed another system's key

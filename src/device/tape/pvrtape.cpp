@@ -229,7 +229,7 @@ PvrRc TapeVolume::prepare()
     lossesBefore = tape->losses();
     if (request.mode == PvrMode::write) {
         tape->useFormat(plainFormatOf(tape->type(), request.attributes));
-        tape->guard();
+        return tape->guard();
     }
     if (request.mode != PvrMode::writeEmpty) return pvrOk;
     itsCapacity =
@@ -287,8 +287,8 @@ static std::string dataSetOf(const DevClass& devClass, const PvrRequest& request
 PvrRc TapeVolume::writeLabels()
 {
     const TapeLabels labels = tapeMakeLabels(request.name, dataSetOf(devClass, request), pvrBlockSize);
-    const PvrRc rc = tape->label(labels, chooseFormat(), devClass.scalePercent);
-    if (!rc) tape->guard();
+    PvrRc rc = tape->label(labels, chooseFormat(), devClass.scalePercent);
+    if (!rc) rc = tape->guard();
     needsLabels = rc != pvrOk;
     return rc;
 }

@@ -201,7 +201,7 @@ static void deleteVolume(const std::string& library, const std::string& volume)
     MmsDoLater([library, volume] {
         if (ExtMarkForRelease({library, volume}))
             (void)MmsDismountIdleVolume(library, volume); // if it is in use, its user dismounts it
-        else
+        else if (!MmsIsVolumeUsed(volume))                // it may have been defined again
             ExtReleaseScratchVolume(library, volume);
     });
 }

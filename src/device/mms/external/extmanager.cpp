@@ -57,26 +57,35 @@ MmsRc ExtManager::answerOf(const char* request, int code) const
 
 // ---- Messages to and from the manager ------------------------------------------------------------------------------
 
-// Sends a request and waits for the answer: some minutes for work of the manager, and `minutes` more for work of
-// people. Only a wait for people ends when the caller is cancelled: all other requests complete what was begun. During
-// a halt of the server each request gets some seconds.
-int ExtManager::exchange(const std::string& request, std::string& told, std::uint32_t minutes)
+// Waits for an answer: some minutes for work of the manager, and `minutes` more for work of people. Only a wait for
+// people ends when the caller is cancelled: all other requests complete what was begun. During a halt of the server it
+// takes some seconds.
+int ExtManager::await(std::string& answer, std::uint32_t minutes)
 {
     static constexpr std::uint32_t lookAgainMs = 500, ownMinutes = 15;
     static constexpr std::uint64_t minuteNs = 60'000'000'000, haltNs = 5'000'000'000;
     static constexpr std::size_t longest = 1023;
-    static constexpr std::string_view separator = ", RESULT=";
-    TRACE(MMSLIB, "To the manager of library %s: %s", library.c_str(), request.c_str());
-    if (program.write(request + "\n")) return isNotSaid;
     std::uint64_t end = clockMonotonicNs() + (minutes + ownMinutes) * minuteNs;
-    std::string answer;
     int error = 0;
     while ((error = program.readLine(answer, longest, lookAgainMs)) == ETIMEDOUT) {
         const std::uint64_t now = clockMonotonicNs();
         if (admIsHalting()) end = std::min(end, now + haltNs);
         if (now > end || (minutes && tmIsUnwanted())) break;
     }
-    if (error) return isNotAnswered;
+    owesAnswer = error != 0;
+    return error;
+}
+
+// Sends a request and reads its answer. A late answer to the request before is awaited first, as it would be taken for
+// that of this one.
+int ExtManager::exchange(const std::string& request, std::string& told, std::uint32_t minutes)
+{
+    static constexpr std::string_view separator = ", RESULT=";
+    std::string answer;
+    if (owesAnswer && await(answer, 0)) return isNotAnswered;
+    TRACE(MMSLIB, "To the manager of library %s: %s", library.c_str(), request.c_str());
+    if (program.write(request + "\n")) return isNotSaid;
+    if (await(answer, minutes)) return isNotAnswered;
     TRACE(MMSLIB, "The manager of library %s: %s", library.c_str(), answer.c_str());
     const std::string_view line = strTrim(answer);
     const std::size_t at = line.find(separator);

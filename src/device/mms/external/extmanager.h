@@ -33,12 +33,14 @@ public:
 private:
     explicit ExtManager(std::string library) : library(std::move(library)) {}
     int exchange(const std::string& request, std::string& told, std::uint32_t minutes = 0);
+    int await(std::string& answer, std::uint32_t minutes); // 0, or the system's error number
     MmsRc order(const char* request, const std::string& subject, const std::string& details = {});
     MmsRc orderFor(const char* request, const std::string& volume, const std::string& details = {});
     MmsRc answerOf(const char* request, int code) const;
 
     const std::string library;
     Program program{};
+    bool owesAnswer = false; // the last request was given up; its answer can still come
 };
 
 // The media that drives of this type read or write in this format (0: any), as managers call them. Empty: none.

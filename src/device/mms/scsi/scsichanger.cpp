@@ -82,14 +82,14 @@ MmsRc ScsiChanger::open()
     return openDevice(std::string(device)); // `device` becomes the one that answers
 }
 
-// Opens the first of the path's devices that answers.
+// Opens the first of the path's devices that leads to the defined library; if none does, perhaps the last one.
 int ScsiChanger::openAny(std::string_view devices)
 {
     int error = 0;
     for (std::string_view name; strNextCommaItem(devices, name);) {
         device = name;
         const int one = Changer::open(device, changer);
-        if (!one) return 0;
+        if (!one && (isDefinedOne() || devices.empty())) return 0;
         if (error != EBUSY) error = one;
     }
     return error;

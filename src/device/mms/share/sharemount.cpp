@@ -5,6 +5,7 @@
 #include "command/admsettings.h"
 #include "db/tmwaits.h"
 #include "device/mms/mmsmounted.h"
+#include "device/mms/mmsvolumes.h"
 #include "device/mms/share/sharelibrary.h"
 #include "device/pvropen.h"
 #include "device/pvrshare.h"
@@ -442,7 +443,7 @@ void ShareDeleteVolume(const std::string& name, const std::string& volume)
 {
     MmsDoLater([name, volume] {
         const LibraryPointer library = MmsFindLibDesc(name);
-        if (!library) return;
+        if (!library || MmsIsVolumeUsed(volume)) return; // it may have been defined again
         int rc = libShareLost;
         if (ShareInitializeSharedLibrary(*library))
             if (ShareManager manager(*library); manager) rc = smReleaseSharedLibVol(*manager, name, volume);
