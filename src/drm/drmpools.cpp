@@ -173,14 +173,20 @@ DrmPrRc drmPrCopiesAvailable(DrmPlan& plan, tmTxnDesc*, std::string& body)
         if (!robot.empty()) body += " audit library " + robot + " checklabel=barcode\n";
     for (const DrmPrPool& pool : plan.copyPools) {
         if (!pool.isForRecovery || pool.offsite.empty()) continue;
+        static constexpr std::size_t most = admCommandLimit - 300; // characters of a command's list of names
         std::string names, updates;
+        const std::string robot = scsiLibraryOf(pool.className);
+        const auto checkIn = [&] {
+            if (!robot.empty())
+                body += " checkin libvolume " + robot +
+                        " search=yes status=private checklabel=barcode vollist=" + std::exchange(names, {}) + "\n";
+        };
         for (const DrmPrVolume& volume : pool.offsite) {
+            if (names.size() + volume.name.size() > most) checkIn();
             names += (names.empty() ? "" : ",") + volume.name;
             updates += update(pool, volume, "READO");
         }
-        if (const std::string robot = scsiLibraryOf(pool.className); !robot.empty())
-            body +=
-                " checkin libvolume " + robot + " search=yes status=private checklabel=barcode vollist=" + names + "\n";
+        checkIn();
         body += updates;
     }
     return drmPrOk;

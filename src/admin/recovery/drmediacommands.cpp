@@ -184,12 +184,9 @@ bool MediaMove::commit(M media, State next, const std::string& newPlace)
     tmTxn txn(HERE);
     const SsRc rc = txn ? drmMoveMedia(txn, cmd.administrator, media, next, newPlace) : ssNoMemory;
     if (rc && rc != ssVolDeleted) return report(media, rc, next);
-    if (!request.text.empty()) {
-        if ((!file.isOpen() && file.open(cmd, fileOf(request, settings), request.appends)) ||
-            file.write(cmd, request.text, describe(media, newPlace))) {
-            hasFailed = true;
-            return false;
-        }
+    if (!request.text.empty() && file.write(cmd, request.text, describe(media, newPlace))) {
+        hasFailed = true;
+        return false;
     }
     return report(media, txn.end() == tmOk ? rc : ssInternal, next);
 }
@@ -205,6 +202,10 @@ MmsRc MediaMove::takeOut(M media, const std::string& newPlace)
 
 bool MediaMove::move(M listed)
 {
+    if (!request.text.empty() && !file.isOpen() && file.open(cmd, fileOf(request, settings), request.appends)) {
+        hasFailed = true;
+        return false;
+    }
     DrmMedia media;
     {
         tmTxn txn(HERE);

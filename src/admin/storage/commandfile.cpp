@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <set>
+#include <utility>
 
 #include "kernel/listfile.h"
 #include "kernel/options.h"
@@ -107,11 +108,12 @@ AdmRc AdmCommandFile::open(const admCmdDesc& cmd, const std::string& wanted, boo
         outTextLogf(cmd.out, DRM_CMD_FILE_LOCK_FAILURE, cmd.name, path);
         return RC_INUSE;
     }
-    if (psCheckList(path, psIsText) ||
-        file.open(path, fileWrite | fileCreate | fileAppend | (appends ? 0U : unsigned{fileTruncate}))) {
+    if (psCheckList(path, psIsText) || file.open(path, fileWrite | fileCreate | fileAppend)) {
         outTextLogf(cmd.out, DRM_CMD_FILE_OPEN_ERROR, cmd.name, path);
         return RC_IOERROR;
     }
+    std::uint64_t before = 0;
+    replaces = !appends && !file.size(before) && before; // pipes cannot be cut
     name = path;
     beingWritten.insert(name);
     return RC_OK;
@@ -121,7 +123,7 @@ AdmRc AdmCommandFile::write(const admCmdDesc& cmd, std::string_view text, const 
 {
     std::string lines;
     if (const AdmRc rc = admAddCommand(cmd, text, volume, lines)) return rc;
-    if (file.write(std::as_bytes(std::span(lines)))) {
+    if ((std::exchange(replaces, false) && file.resize(0)) || file.write(std::as_bytes(std::span(lines)))) {
         outTextLogf(cmd.out, DRM_CMD_FILE_WRITE_ERROR, cmd.name, name, volume.name);
         return RC_IOERROR;
     }

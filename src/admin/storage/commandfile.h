@@ -42,7 +42,7 @@ public:
     AdmCommandFile(const AdmCommandFile&) = delete;
     AdmCommandFile& operator=(const AdmCommandFile&) = delete;
 
-    // open() and write() report errors. The previous contents of the file are lost unless `appends`.
+    // open() and write() report errors. Unless `appends`, the first write() replaces what the file had.
     [[nodiscard]] AdmRc open(const admCmdDesc& cmd, const std::string& name, bool appends);
     [[nodiscard]] AdmRc write(const admCmdDesc& cmd, std::string_view text, const AdmCommandVolume& volume);
     bool isOpen() const { return file.isOpen(); }
@@ -51,5 +51,5 @@ public:
 private:
     std::string name{};
     File file;
-    bool hasLines = false;
+    bool hasLines = false, replaces = false;
 };

@@ -228,6 +228,10 @@ MmsRc MediaMove::takeOut(M medium, const std::string& newPlace)
 
 bool MediaMove::move(M medium)
 {
+    if (!request.text.empty() && !file.isOpen() && file.open(cmd, fileOf(request), request.appends)) {
+        hasFailed = true;
+        return false;
+    }
     const bool leaves = medium.state == MediaState::inLibrary;
     const std::string newPlace = placeFor(medium);
     const MediaState next = leaves ? MediaState::outside : MediaState::checkin;
@@ -242,12 +246,9 @@ bool MediaMove::move(M medium)
     tmTxn txn(HERE);
     const SsRc rc = txn ? ssUpdateVolume(txn, cmd.administrator, medium.name, change) : ssNoMemory;
     if (rc && rc != ssVolDeleted) return fail(medium, rc);
-    if (!request.text.empty()) {
-        if ((!file.isOpen() && file.open(cmd, fileOf(request), request.appends)) ||
-            file.write(cmd, request.text, describe(medium, newPlace))) {
-            hasFailed = true;
-            return false;
-        }
+    if (!request.text.empty() && file.write(cmd, request.text, describe(medium, newPlace))) {
+        hasFailed = true;
+        return false;
     }
     if (txn.end() != tmOk) return fail(medium, ssInternal);
     items++;
