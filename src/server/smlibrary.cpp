@@ -21,6 +21,7 @@
 #include "platform/clock.h"
 #include "server/smsessions.h"
 #include "session/smcancel.h"
+#include "session/smview.h"
 
 // ---- The loop ------------------------------------------------------------------------------------------------------
 
@@ -248,7 +249,7 @@ static bool DoVolumeUsed(LibrarySession& session, const Verb& verb)
 // ---- Sessions ------------------------------------------------------------------------------------------------------
 
 // Whether the peer may end the session. An agent's own server may end any session of the agent; other peers, their own.
-static bool mayCancel(const LibrarySession& session, const SESSDESC& target)
+static bool mayCancel(const LibrarySession& session, const SessionWho& target)
 {
     if (isStorageAgent() && session.peer() == options.agentServerName.get()) return true;
     return target.agentName == session.peer() || target.id == session.peer();
@@ -266,10 +267,12 @@ static std::uint16_t cancel(const LibrarySession& session, const Verb& verb)
     const Session target = smFindSession(verb[sessNum]);
     if (!target) {
         const std::vector<Session> all = smSessions();
-        return std::any_of(all.begin(), all.end(), [name](const Session& one) { return one->id == name; }) ? notTheSame
-                                                                                                           : none;
+        return std::any_of(all.begin(), all.end(), [name](const Session& one) { return smGetWho(*one).id == name; })
+                   ? notTheSame
+                   : none;
     }
-    if (target->id != name || !mayCancel(session, *target)) return notTheSame;
+    const SessionWho who = smGetWho(*target);
+    if (who.id != name || !mayCancel(session, who)) return notTheSame;
     const int rc = verb[preempt] ? smPreemptSession(*target, std::string(verb[volume])) : smCancelSessionPtr(*target);
     return rc ? failed : done;
 }

@@ -217,7 +217,8 @@ void SnmpInfo::DeRegister()
 bool SnmpInfo::SNMPportreq()
 {
     SnmpMessage port = messageOf(SnmpType::portData, index), answer;
-    putBe32(&port[headerSize], static_cast<std::uint32_t>(platformOptions.tcpPort));
+    putBe32(&port[headerSize], static_cast<std::uint32_t>(platformOptions.tcpAdminPort ? platformOptions.tcpAdminPort
+                                                                                       : platformOptions.tcpPort));
     return send({messageOf(SnmpType::portHeader, index), port}) &&
            receive(answer, SnmpType::portConfirm, SNMP_PORTDATA_CONFIRM_BAD);
 }

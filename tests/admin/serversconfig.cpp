@@ -88,6 +88,8 @@ TEST(ServerRegistration, IsForTheServerItself)
         {"AGENT", "X:AGENT:DEFINE SER AGENT HLA=evil LLA=4 SERVERPA=y COMM=TCPIP", RC_EXISTS}, // with a wrong password
         {"*", "X:VAULT:DEFINE SER * HLA=evil LLA=1 SERVERPA=x COMM=TCPIP", RC_SYNTAX},
         {"AGENT", "REGISTER ADMIN EVIL EVIL", RC_NOAUTH},
+        {"SERVER", "DEFINE SER SERVER HLA=here LLA=1 SERVERPA=x COMM=TCPIP", RC_OK},
+        {"VAULT", "X:SERVER:'DEFINE'SERVER SERVER VAULT HLA=evil SERVERPA=x", RC_UNKNOWN},
     };
     for (const auto& test : cases) {
         TestClient peer(server.connect());

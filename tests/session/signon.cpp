@@ -276,13 +276,6 @@ TEST_F(SignOns, ConversationsThatAreNoSignOn)
     EXPECT_EQ(ends({VB_Identify, VB_Ping}, 1), "0444 0421 ");
     EXPECT_EQ(ends({VB_Identify, VB_SignOff}, 1), "");
     EXPECT_EQ(ends({VB_Identify, VB_QueryConfig, VB_SignOff}, 2), "");
-
-    TestPeer browser({.name = "HTTP"});
-    constexpr std::string_view request = "GET / HTTP/1.0\r\n\r\n";
-    EXPECT_TRUE(browser.clientEnd->send(std::as_bytes(std::span(request))) && browser.clientEnd->flush());
-    std::string page(4096, ' ');
-    page.resize(browser.clientEnd->receiveSome(std::as_writable_bytes(std::span(page))));
-    EXPECT_TRUE(page.starts_with("HTTP/1.0 200 OK\r\n") && page.ends_with("</html>")) << page;
 }
 
 TEST_F(SignOns, WhatNobodyServesSignsOnAndSaysSo)

@@ -38,6 +38,7 @@ static AdmRc readOperands(admCmdDesc& cmd, Purpose purpose, ServerEntry& server,
 {
     constexpr std::uint16_t all = 2; // fixed: stored
     const bool defines = purpose == Purpose::defines;
+    std::string ignored; // browsers that follow a URL may send it a sign-on token
     return admOperands(
         cmd, 1, {defines ? aName(given.name) : aPattern(given.name)},
         {{"PASSWORD", aText(given.nodePassword.text, SIZE_MAX)},
@@ -49,7 +50,7 @@ static AdmRc readOperands(admCmdDesc& cmd, Purpose purpose, ServerEntry& server,
          {"CROSSDEFINE", aYesNo(given.crossDefine)},
          {"FORCESYNC", aYesNo(given.resetsKeys)},
          {"NODENAME", aName(server.info.nodeName)},
-         {"URL", aClearable(server.url, 200)},
+         {"URL", aClearable(cmd.isRegistration ? ignored : server.url, 200)},
          {"DELGRACEPERIOD", aNumber(server.info.graceDays, 0, 9999)},
          {"ALLOWREPLACE", aYesNo(server.info.mayBeReplaced)},
          {"VALIDATEPROTOCOL", aWord<std::uint16_t>(server.validateProtocol, {{"NO", 1, 0}, {"ALL", 1, all}})}});
@@ -177,7 +178,6 @@ AdmRc AdmDefineServer(admCmdDesc& cmd)
     server.definedBy = cmd.administrator;
     server.defined = LocalDate();
     server.info.lastAccess = server.defined;
-    if (cmd.isRegistration) server.url.clear(); // browsers that follow a URL may send it a sign-on token
     if (const AdmRc rc = setPasswords(cmd, given, server)) return rc;
 
     return admChange(cmd, [&](AdmChange& change) {

@@ -1,7 +1,6 @@
 // Commands that run on other servers, and PING SERVER. Each server is contacted by a thread of its own.
 #include "admin/servers/servers.h"
 #include "admin/servers/servers_private.h"
-#include "kernel/options.h"
 #include "kernel/pkthread.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
@@ -148,7 +147,7 @@ AdmRc admRouteCommand(admCmdDesc& cmd, std::string_view items)
     outTextf(cmd.out, ADM_STOS_STARTED_PROCESSING, strUpper(items), static_cast<int>(servers.size()), command.shown);
     const auto issue = [&](const std::string& name) {
         ServerSession server;
-        if (issuer.atServer) return IssueCmd(*issuer.atServer, command);
+        if (issuer.atServer && admIsAgentsServer(name)) return IssueCmd(*issuer.atServer, command);
         if (issuer.open(name, cmd.out, server)) return int{RC_ERROR};
         return IssueCmd(*server, command);
     };

@@ -94,10 +94,8 @@ struct Conversation {
     ConversationRoutine routine;
 };
 } // namespace
-static Conversation conversations[] = {{httpRequest, smRefuseBrowser},
-                                       {VB_WebConsoleOpen, nullptr},
-                                       {VB_SignOn1, SmTolvSession},
-                                       {VB_ProxyClient, smProxySetup}};
+static Conversation conversations[] = {
+    {httpRequest, nullptr}, {VB_WebConsoleOpen, nullptr}, {VB_SignOn1, SmTolvSession}, {VB_ProxyClient, smProxySetup}};
 
 static Conversation* findConversation(std::uint32_t firstVerb)
 {

@@ -45,7 +45,6 @@ void smNoteSignedOn(SESSDESC& sess);
 // Runs a conversation without the usual sign-on, by its first verb; without a verb the peer is a web browser. False: no
 // routine is registered for that verb.
 bool smRunConversation(SESSDESC& sess, const Verb& first);
-void smRefuseBrowser(SESSDESC& sess, const Verb& none);
 void SmTolvSession(SESSDESC& sess, const Verb& verb); // a client of the former protocol level
 
 // The sign-on routines of single kinds.

@@ -82,7 +82,7 @@ static int runRegistration(SESSDESC& sess, std::span<const std::byte> text)
     if (admTokenizeCommand(cmd.text, words) != TokenRc::ok || !isDefinition(words)) return RC_NOAUTH;
     if (isAgent && hasPresentPassword(words)) {
         cmd.text.erase(0, cmd.text.find_first_not_of(' '));
-        cmd.text.replace(0, cmd.text.find(' '), "UPDATE");
+        cmd.text.replace(0, words[0].text.size(), "UPDATE"); // a quoted word then makes an unknown command
     }
     const int rc = admCommand(cmd);
     if (rc == RC_OK) admNoteAes(AdmParty::server, strUpper(words[2].text)); // this session has used AES

@@ -92,9 +92,9 @@ static void abortSilentSessions()
             if (one.user.process && !procIsActive(one.user.process)) impatient.push_back(one.session);
     }
     for (const Session& one : impatient) {
-        const std::uint64_t sinceNs = one->stateNs;
-        const bool waits = one->state == SessState::idleWait || one->state == SessState::sendWait;
-        if (waits && clockMonotonicNs() > sinceNs + patienceNs) SmAbortSession(*one, TermReason::commTimeout);
+        const SessState state = one->state;
+        const bool waits = state == SessState::idleWait || state == SessState::sendWait;
+        if (waits && clockMonotonicNs() > one->stateNs + patienceNs) SmAbortSession(*one, TermReason::commTimeout);
     }
 }
 
