@@ -98,14 +98,14 @@ void CheckAutoId(const PathTo& to, std::string& device)
     const LibraryPointer library = MmsFindLibDesc(to.library);
     const std::string serial = library ? library->serial.value_or("") : "";
     if (serial.empty() || platformOptions.sanDiscovery != sanOn) return;
-    std::string now = device.substr(0, device.find(','));
-    const int error = scsiIdentify(now, identity);
+    if (device.find(',') != device.npos) return; // the next device of the list is used
+    const int error = scsiIdentify(device, identity);
     if (error ? !isElsewhere(error) : identity.serial == serial || identity.serial.empty()) return;
     std::string found;
-    if (PvrCheckNewDevicePath(serial, scsiChanger, now, found))
+    if (PvrCheckNewDevicePath(serial, scsiChanger, device, found))
         outMountMsgf(CAN_NOT_FIND_LIB_PATH, to.library);
-    else if (!follow(to, serial, found, now))
-        device = now;
+    else
+        (void)follow(to, serial, found, device);
 }
 
 // ---- Drives of library clients -------------------------------------------------------------------------------------

@@ -89,8 +89,7 @@ static std::vector<std::byte> answer(const RpcProgram& program, RpcKept& kept, c
     call.program = reader.number();
     call.version = reader.number();
     call.procedure = reader.number();
-    if (!reader.isComplete()) return {};
-    if (kind != isCall) return acceptedReply(call.id, garbageArguments);
+    if (!reader.isComplete() || kind != isCall) return {};
     if (version != rpcVersion) return deniedReply(call.id, {rpcMismatch, rpcVersion, rpcVersion});
     if (call.program != program.number) return acceptedReply(call.id, programUnavailable);
     if (call.version < program.lowVersion || call.version > program.highVersion) return versionsReply(call.id, program);

@@ -152,8 +152,9 @@ BfRc Restore::run()
     bool isAnythingThere = false, isAnythingLost = false;
     for (const Image& image : images) {
         if (isCancelled()) return bfCancelled;
+        if (image.files.empty() && isOfFiles(*restore)) continue;
         const BfRc rc = bringBack(image);
-        if (rc && rc != bfNotFound && rc != bfFilesLost) return rc;
+        if (rc && rc != bfFilesLost) return rc;
         isAnythingThere |= !rc;
         isAnythingLost |= rc == bfFilesLost;
     }

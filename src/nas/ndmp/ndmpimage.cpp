@@ -210,7 +210,7 @@ static BfRc send(BfSession& storage, std::uint64_t object, std::uint32_t headerS
     if (offset < wish.offset) failure = ndmpFailed;
     if (failure) return bfSinkFailed;
     BfRc rc = wish.length == ndmpUnknown ? bfPastEnd : bfRtrv(storage, object, {offset, wish.length}, sink);
-    if (rc != bfPastEnd) return rc;
+    if (rc != bfPastEnd && rc != bfBeyondEnd) return rc;
     rc = bfRtrv(storage, object, {offset, 0}, sink);
     if (!rc || rc == bfBeyondEnd) data.endSending();
     return rc == bfBeyondEnd ? bfOk : rc;

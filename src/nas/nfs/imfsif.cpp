@@ -98,7 +98,7 @@ static std::int64_t secondsOf(std::uint64_t windowsTime) // since 1970
 
 static void takeAttributes(const KvsStored& stored, KvsObject& object)
 {
-    constexpr std::uint32_t nobody = 1'000'000, windowsMode = 04, windowsPart = 7;
+    constexpr std::uint32_t nobody = 1'000'000, windowsPart = 7;
     const KvsAttributes attributes(stored.info);
     object.accessed = object.modified = object.changed = DateToTime(stored.inserted);
     if (attributes.form() == KvsAttributes::unixForm) {
@@ -110,7 +110,7 @@ static void takeAttributes(const KvsStored& stored, KvsObject& object)
         object.accessed = attributes.number32(29);
     }
     if (attributes.form() == KvsAttributes::windowsForm && attributes.number32(0) >> 24 == windowsPart) {
-        object.mode = windowsMode;
+        object.mode = stored.object.type == ImObject::directory ? 05 : 04;
         object.uid = object.gid = nobody;
         object.accessed = secondsOf(attributes.time(33));
         object.modified = object.changed = secondsOf(attributes.time(41));
