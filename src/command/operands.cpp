@@ -39,7 +39,8 @@ bool admIsKeyword(const admCmdDesc& cmd, const admToken& token, std::string_view
     return isKeyword(admKeywordsOf(cmd.name), token, keyword);
 }
 
-static AdmRc takeKeyword(const admCmdDesc& cmd, const admToken& token, std::span<const AdmKeyword> keywords)
+static AdmRc takeKeyword(const admCmdDesc& cmd, const admToken& token, std::span<const AdmKeyword> keywords,
+                         bool areTimes)
 {
     const std::span<const AdmKeywordInfo> known = admKeywordsOf(cmd.name);
     if (!token.isKeyword) { // a word too many, such as the rest of a value with blanks
@@ -48,7 +49,7 @@ static AdmRc takeKeyword(const admCmdDesc& cmd, const admToken& token, std::span
     }
     for (const AdmKeyword& keyword : keywords) {
         if (!isKeyword(known, token, keyword.name)) continue;
-        if (keyword.value(token.value)) return RC_OK;
+        if (std::string_view(keyword.name).ends_with("TIME") != areTimes || keyword.value(token.value)) return RC_OK;
         const AdmRefusal& refusal = keyword.refusal;
         if (refusal.withKeyword.number)
             outTextf(cmd.out, refusal.withKeyword, cmd.name, keyword.name, token.value);
@@ -80,8 +81,9 @@ AdmRc admOperands(admCmdDesc& cmd, std::size_t required, std::initializer_list<A
         if (hasControls(token->text) || hasControls(token->value)) return isInvalid(cmd, token->text);
     for (auto token = begin; token != firstKeyword; ++token)
         if (!positional.begin()[token - begin](token->text)) return isInvalid(cmd, token->text);
-    for (auto token = firstKeyword; token != cmd.tokens.end(); ++token)
-        if (const AdmRc rc = takeKeyword(cmd, *token, keywords)) return rc;
+    for (const bool areTimes : {false, true}) // a time can be relative to its date, which must be known
+        for (auto token = firstKeyword; token != cmd.tokens.end(); ++token)
+            if (const AdmRc rc = takeKeyword(cmd, *token, keywords, areTimes)) return rc;
     return RC_OK;
 }
 
@@ -169,11 +171,7 @@ AdmValue aTime(Date& to)
 
 AdmValue anEndTime(Date& to)
 {
-    return [&to](std::string_view text) {
-        if (ParseTime(text, to)) return false;
-        if (text.size() < std::string_view("23:59:59").size()) to.second = 59;
-        return true;
-    };
+    return [&to](std::string_view text) { return ParseEndTime(text, to) == 0; };
 }
 
 AdmValue aFormat(AdmFormat& to)

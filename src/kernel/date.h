@@ -55,3 +55,4 @@ Date TimeToDate(std::int64_t seconds);
 // 23:05:09 or 11:05 PM; NOW may be followed by + or - hours or hours:minutes, which can also change the day.
 [[nodiscard]] int ParseDate(std::string_view text, Date& date);
 [[nodiscard]] int ParseTime(std::string_view text, Date& date);
+[[nodiscard]] int ParseEndTime(std::string_view text, Date& date); // 12:30 means the end of that minute

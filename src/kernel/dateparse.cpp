@@ -1,4 +1,5 @@
 // Dates and times as operands of commands: absolute if they start with a digit, else relative to now, such as TODAY-7.
+#include <algorithm>
 #include <charconv>
 #include <ctime>
 
@@ -76,11 +77,12 @@ static void setTimeOfDay(Date& date, int hour, int minute, int second)
     date.second = static_cast<std::uint8_t>(second);
 }
 
-static bool parseTimeOfDay(const std::string& text, Date& date)
+static bool parseTimeOfDay(const std::string& text, Date& date, int second)
 {
     const std::string formats[] = {outTimeFormat(), "%H:%M:%S", "%H:%M", "%I:%M %p"};
     for (const std::string& format : formats) {
         std::tm time{};
+        time.tm_sec = second; // stays if the text has none
         if (!parseAs(format, text, time)) continue;
         setTimeOfDay(date, time.tm_hour, time.tm_min, time.tm_sec);
         return time.tm_sec < 60;
@@ -99,25 +101,28 @@ static bool parseDuration(std::string_view text, std::int64_t& seconds)
     return true;
 }
 
-static bool parseRelativeTime(std::string_view text, Date& date)
+static bool parseRelativeTime(std::string_view text, Date& date, int second)
 {
     const auto [word, sign, amount] = splitRelative(text);
     std::int64_t seconds = 0;
     if ((word != "NOW" && !word.empty()) || !parseDuration(amount, seconds)) return false;
     const Date now = LocalDate();
     Date moment = date.isNone() ? now : date;
-    setTimeOfDay(moment, now.hour, now.minute, now.second);
+    setTimeOfDay(moment, now.hour, now.minute, std::max<int>(now.second, second));
     moment = AddSeconds(moment, sign * seconds);
     if (!date.isNone()) date = moment;
     setTimeOfDay(date, moment.hour, moment.minute, moment.second);
     return true;
 }
 
-int ParseTime(std::string_view text, Date& date)
+static int parseTime(std::string_view text, Date& date, int second)
 {
     const std::string operand(strTrim(text));
     if (operand.empty()) return 1;
-    const bool isTime =
-        startsWithDigit(operand) ? parseTimeOfDay(operand, date) : parseRelativeTime(strUpper(operand), date);
+    const bool isTime = startsWithDigit(operand) ? parseTimeOfDay(operand, date, second)
+                                                 : parseRelativeTime(strUpper(operand), date, second);
     return isTime ? 0 : 1;
 }
+
+int ParseTime(std::string_view text, Date& date) { return parseTime(text, date, 0); }
+int ParseEndTime(std::string_view text, Date& date) { return parseTime(text, date, 59); }

@@ -112,7 +112,8 @@ void admEndWaitingBackup()
 {
     static constexpr std::uint32_t nearlyFullPct = 90;
     const LogSpace log = logQuerySpace();
-    const std::uint32_t percent = log.pagesInUse * 100 / std::max(log.usablePages, 1U);
+    const auto percent =
+        static_cast<std::uint32_t>(std::uint64_t{log.pagesInUse} * 100 / std::max(log.usablePages, 1U));
     const ProcessNumber process = Writing::whoAwaitsVolume();
     if (!process || percent < nearlyFullPct || icRollForwardBackupExists()) return;
     if (procCancelProcess(process) == procOk) outMsgf(IC_BACKUP_GIVES_WAY, static_cast<int>(process), percent);

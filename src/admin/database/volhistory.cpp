@@ -129,7 +129,7 @@ namespace
 {
 struct Deletion {
     Types types = 0;
-    Date until{};
+    Date until{0, 0, 0, 23, 59, 59};
     std::string deviceClass{}, volume{};
     std::optional<bool> deletesLatest{}, isForced{};
 };
@@ -252,10 +252,9 @@ static AdmRc deleteOwned(admCmdDesc& cmd, Deletion& wanted)
 static AdmRc deleteHistory(admCmdDesc& cmd)
 {
     Deletion wanted;
-    Date time{1, 1, 1, 23, 59, 59};
     if (const AdmRc rc = admOperands(cmd, 0, {},
                                      {{"TODATE", aDate(wanted.until), CS_INV_DATE},
-                                      {"TOTIME", aTime(time), CS_INV_TIME},
+                                      {"TOTIME", aTime(wanted.until), CS_INV_TIME},
                                       {"TYPE", aType(wanted.types), ADM_IC_INV_TYPE},
                                       {"DELETELATEST", aYesNo(wanted.deletesLatest)},
                                       {"DEVCLASS", aName(wanted.deviceClass, ssLongestName), DRM_INVALID_DEVCL},
@@ -263,9 +262,6 @@ static AdmRc deleteHistory(admCmdDesc& cmd)
                                       {"FORCE", aYesNo(wanted.isForced)}}))
         return rc;
     if (const AdmRc rc = checkDeletion(cmd, wanted)) return rc;
-    wanted.until.hour = time.hour;
-    wanted.until.minute = time.minute;
-    wanted.until.second = time.second;
     if (!wanted.volume.empty()) return deleteOwned(cmd, wanted);
     return admChange(cmd, [&](AdmChange& change) {
         std::uint32_t count = 0;

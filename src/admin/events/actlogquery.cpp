@@ -67,7 +67,6 @@ static AdmValue aSearch(Pattern& to)
 // Reads the time span of the query. By default it begins an hour ago.
 static AdmRc readTimes(const admCmdDesc& cmd, const Words& words, Question& question)
 {
-    constexpr std::size_t withSeconds = 8;
     question.begin = question.end = LocalDate();
     if (words.beginDate && ParseDate(*words.beginDate, question.begin))
         return admRefuse(cmd, RC_SYNTAX, ACT_INV_BEGINDATE, *words.beginDate);
@@ -76,9 +75,8 @@ static AdmRc readTimes(const admCmdDesc& cmd, const Words& words, Question& ques
     if (!words.beginTime) question.begin = AddSeconds(question.begin, -3600);
     if (words.endDate && ParseDate(*words.endDate, question.end))
         return admRefuse(cmd, RC_SYNTAX, ACT_INV_ENDDATE, *words.endDate);
-    if (words.endTime && ParseTime(*words.endTime, question.end))
+    if (words.endTime && ParseEndTime(*words.endTime, question.end))
         return admRefuse(cmd, RC_SYNTAX, ACT_INV_ENDTIME, *words.endTime);
-    if (words.endTime && words.endTime->size() < withSeconds) question.end.second = 59;
     if (!words.endDate && !words.endTime) question.end = foreverDate; // includes entries made while the clock was ahead
     if (question.begin <= question.end) return RC_OK;
     return admRefuse(cmd, RC_SYNTAX, ACT_INV_TIMERANGE, FmtDateStr(question.begin), FmtTimeStr(question.begin),
