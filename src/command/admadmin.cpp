@@ -30,6 +30,7 @@ static AdmAnswer describe(const AdminEntry& admin, AdminOpen& open)
         return answer;
     open.id = admin.id;
     open.passwordExpired = admHasExpired(admin.passwordDate, admin.passwordDays);
+    if (open.passwordExpired) open.managedBy = admWatch.managerOf(admin.name);
     open.passwordDate = admin.passwordDate.value_or(noDate);
     open.lastAccess = admin.lastAccess.value_or(noDate);
     return admOk;

@@ -30,8 +30,7 @@ struct Entry : ResourceWaiter {
     }
     bool waitsForSame(const Entry& other) const
     {
-        return other.txn != Tsn{} && lockType == other.lockType && nameSpace == other.nameSpace &&
-               resource == other.resource;
+        return lockType && lockType == other.lockType && nameSpace == other.nameSpace && resource == other.resource;
     }
 };
 } // namespace

@@ -10,5 +10,6 @@ struct AdmWatch {
     AdmRc (*mayChange)(const admCmdDesc& cmd, tmTxnDesc* txn); // RC_OK, or another code after a message
     AdmRc (*note)(const admCmdDesc& cmd, tmTxnDesc* txn);      // after the change, which commits only with RC_OK
     AdmAnswer (*notePassword)(tmTxnDesc* txn, const std::string& administrator);
+    std::string (*managerOf)(const std::string& administrator); // who alone may change the administrator; empty: nobody
 };
 extern const AdmWatch admWatch;

@@ -15,13 +15,6 @@ std::string admTakeServers(std::string& text)
     return servers;
 }
 
-// SHOW is meant for administrators who work at the server itself.
-static bool isShow(const std::string& command)
-{
-    const std::size_t begin = std::min(command.find_first_not_of(' '), command.size());
-    return strUpper(command.substr(begin, command.find(' ', begin) - begin)) == "SHOW";
-}
-
 AdmRc admRoute(admCmdDesc& cmd, const std::string& servers)
 {
     std::string command = cmd.text;
@@ -29,7 +22,8 @@ AdmRc admRoute(admCmdDesc& cmd, const std::string& servers)
         outTextf(cmd.out, ADM_INV_ROUTE_PREFIX, servers, admMaskPasswords(command));
         return RC_SYNTAX;
     }
-    if (!isShow(command)) return admRunElsewhere(cmd, servers);
+    // SHOW is meant for administrators who work at the server itself.
+    if (!strAbbrevMatch(strUpper(cmd.tokens[0].text), "SHOW", 2)) return admRunElsewhere(cmd, servers);
     outTextf(cmd.out, ADM_UNKNOWN_CMD, servers + ":" + admMaskPasswords(command));
     return RC_SYNTAX;
 }

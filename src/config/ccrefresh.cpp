@@ -62,10 +62,9 @@ static void refreshNow() REQUIRES(mutex)
         const Unlocked unlocked(mutex);
         role = roleNow();
         if (!role.manager.empty()) rc = refresh(role.manager);
-        if (rc == servUnreachable) role.refreshMinutes = retryMinutes;
     }
     const bool triesAgain = rc == servUnreachable && retries++ < mostRetries;
-    if (triesAgain) outMsgf(CC_REFRESH_FAILED_RETRY, role.manager, retryMinutes);
+    if (triesAgain) outMsgf(CC_REFRESH_FAILED_RETRY, role.manager, role.refreshMinutes = retryMinutes);
     if (rc && !triesAgain) outMsgf(CC_REFRESH_FAILED, role.manager);
     if (!triesAgain) retries = 0;
     refreshAtNs = nextRefresh(role);

@@ -149,10 +149,11 @@ static int sendProfiles(SESSDESC& sess, bool hasSubscriptions, bool& isWhole)
     for (const Offer& offer : offers) {
         bool isApplied = false;
         if (offer.isTooOld) outMsgf(CC_CONFIG_UPLEVEL, sess.id, offer.profile.name);
-        if (offer.profile.isLocked()) outMsgf(CC_CONFIG_PROFILE_IS_LOCKED, offer.profile.name, sess.id);
+        if (offer.isWanted && offer.profile.isLocked())
+            outMsgf(CC_CONFIG_PROFILE_IS_LOCKED, offer.profile.name, sess.id);
         if (const int rc = sendOffer(sess, offer, true, true)) return rc;
         if (const int rc = takeConfirmation(sess, isApplied)) return rc;
-        isWhole = isWhole && isApplied;
+        isWhole = isWhole && (isApplied || !offer.isWanted);
     }
     return servOk;
 }

@@ -234,8 +234,8 @@ int Refresh::takeProfile(const Verb& offer)
     objects.clear();
     left.clear();
     if (!isSent) {
-        isLocked = true;
-        outMsgf(CC_REF_PROFILE_IS_LOCKED, profile.name, manager);
+        isLocked |= isWanted;
+        if (isWanted) outMsgf(CC_REF_PROFILE_IS_LOCKED, profile.name, manager);
         if (const int rc = noteLocked(profile)) return rc;
     }
     if (isWanted) {

@@ -226,7 +226,7 @@ static AdmAnswer removeTraces(tmTxnDesc* txn, const Administrator& admin)
     return admSetAdminDays(txn, admin.name, std::nullopt);
 }
 
-AdmAnswer admDeleteAdminObj(tmTxnDesc* txn, const std::string& name, CcDeletion, CcFate& fate)
+AdmAnswer admDeleteAdminObj(tmTxnDesc* txn, const std::string& name, CcFate& fate)
 {
     Administrator admin;
     bool isLast = false, isFree = false;
@@ -264,8 +264,7 @@ AdmRc AdmRemoveAdmin(admCmdDesc& cmd)
         CcFate fate = ccGone;
         if (const AdmRc rc = refuseOwner(cmd, change, name)) return rc;
         if (const AdmRc rc = admConfirm(cmd, ADM_ADMIN_REMOVE_CONF, name)) return rc;
-        if (const AdmAnswer answer = admDeleteAdminObj(change, name, CcDeletion::byCommand, fate))
-            return admReply(cmd, answer);
+        if (const AdmAnswer answer = admDeleteAdminObj(change, name, fate)) return admReply(cmd, answer);
         change.tell(ADM_ADMIN_REMOVED, name);
         return admReply(cmd, fate,
                         {{ccAbsent, ADM_ADMIN_NOT_DEFINED, RC_NOTFOUND},

@@ -1,6 +1,7 @@
 // Recognises commands that change objects in configuration profiles. A configuration manager gives new versions to the
 // objects' profiles, so that managed servers fetch the change. Managed servers refuse most changes of managed objects.
 #include <algorithm>
+#include <cstring>
 
 #include "command/admchange.h"
 #include "command/admnames.h"
@@ -117,8 +118,11 @@ static std::vector<Change> read(const admCmdDesc& cmd)
         if (!token.isKeyword) operands.push_back(strUpper(token.text));
         isPart = isPart || (token.isKeyword && strUpper(token.text).starts_with("L")); // LINE
     }
+    std::string name = cmd.name; // administrators can also be called USERID
+    for (const char* const other : {"USERID", "ADMINX"})
+        if (name.ends_with(other)) name.replace(name.size() - std::strlen(other), std::string::npos, "ADMIN");
     for (const ChangeRow& row : changes) {
-        if (row.command != cmd.name || row.operand >= operands.size()) continue;
+        if (row.command != name || row.operand >= operands.size()) continue;
         Change change{row.type, operands[row.operand], row.change};
         if (row.type == adminSchedule && operands.size() > row.operand + 1) change = ofDomain(operands, row);
         if (row.type == script && row.change == deleted && isPart) change.change = updated;
@@ -245,4 +249,13 @@ AdmAnswer ccNotePassword(tmTxnDesc* txn, const std::string& admin)
     if (const int rc = ccReadRole(txn, role); rc || !role.isManager) return admAnswerOfTable(rc);
     if (ccLockUniverse(txn, LockMode::exclusive)) return admLockConflict;
     return admAnswerOfTable(ccChangeObject(txn, administrator, admin, updated));
+}
+
+std::string ccManagerOf(const std::string& admin)
+{
+    tmTxn txn(HERE);
+    CcRole role;
+    std::vector<std::string> managing;
+    if (!txn || ccReadRole(txn, role) || ccManagingProfiles(txn, administrator, admin, managing)) return {};
+    return managing.empty() ? "" : role.manager;
 }

@@ -168,7 +168,7 @@ static AdmAnswer takeAdmin(CcReceived& object, const Verb& verb)
 static AdmAnswer removeAdmin(tmTxnDesc* txn, const std::string& name, CcDeletion reason, CcFate& fate)
 {
     Administrator row;
-    if (!ccReplaces(reason)) return admDeleteAdminObj(txn, name, reason, fate);
+    if (!ccReplaces(reason)) return admDeleteAdminObj(txn, name, fate);
     const AdmAnswer answer = admLockAdmin(txn, name, row);
     fate = answer == admNoAdmin ? ccAbsent : ccGone;
     return answer == admNoAdmin ? admOk : answer;

@@ -14,6 +14,7 @@ extern const CcObjectKind ccKinds[7];
 [[nodiscard]] AdmRc ccMayChange(const admCmdDesc& cmd, tmTxnDesc* txn);
 [[nodiscard]] AdmRc ccNoteChange(const admCmdDesc& cmd, tmTxnDesc* txn);
 [[nodiscard]] AdmAnswer ccNotePassword(tmTxnDesc* txn, const std::string& admin);
+std::string ccManagerOf(const std::string& admin);
 
 AdmValue aProfile(std::string& to);
 [[nodiscard]] AdmRc ccCheckProfile(const admCmdDesc& cmd, const std::string& name);       // checks the length

@@ -160,7 +160,7 @@ static int beginDiscard(const std::string& profile, std::vector<ProfileObject>& 
     int rc = ccReadRole(txn, role);
     Subscription mine{role.manager, ccLocalServer, profile};
     if (!rc) rc = subscriptions.fetch(txn, mine);
-    mine.version = 1;
+    mine.version = 0;
     if (!rc) rc = subscriptions.replace(txn, mine);
     if (!rc) rc = ccListObjects(txn, role.manager, profile, objects);
     return rc ? rc : txn.end() == tmOk ? int{tbOk} : int{tbInUse};
