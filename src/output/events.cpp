@@ -54,13 +54,6 @@ static bool isEndOfLogging(int number)
     return number == EVENTLOG_ENDED.number || number == EVENTLOG_ENDED_ALL.number;
 }
 
-bool admIsEventEnabled(int receiver, bool clientEvent, int number)
-{
-    if (!isReceiver(receiver)) return false;
-    if (clientEvent) return admGetActiveReceivers() >> receiver & 1;
-    return admGetEventReceivers(number) >> receiver & 1;
-}
-
 ReceiverSet admGetEventReceivers(int number)
 {
     if (isEndOfLogging(number)) return (1 << receiverCount) - 1;

@@ -29,8 +29,6 @@ enum EventReceiver : int { // fixed: stored in tables and known to other servers
 
 using ReceiverSet = unsigned; // bit n: receiver n
 
-// Whether a receiver gets this server's message with that number, 0 to 9999. With `clientEvent`: whether it is active.
-bool admIsEventEnabled(int receiver, bool clientEvent, int number);
 ReceiverSet admGetEventReceivers(int number);
 ReceiverSet admGetActiveReceivers();
 

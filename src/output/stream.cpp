@@ -448,7 +448,6 @@ static bool isCaught(const outStreamDesc& stream, const ServerMessage& message, 
 {
     if (stream.type == StreamType::eventServer) return false; // that stream gets events instead
     if (message.forOperators && stream.catches & catchMounts) return true;
-    if (stream.type == StreamType::console && stream.catches & catchEverything) return true;
     return stream.catches & catchConsole && isFor(stream, receivers);
 }
 
@@ -476,7 +475,7 @@ void outCatchEvent(ReceiverSet receivers, std::span<const std::byte> record)
     const std::string_view bytes(reinterpret_cast<const char*>(record.data()), record.size());
     const Locked lock(registry.mutex);
     for (outStreamDesc* const stream : registry.streams)
-        if (stream->catches & (catchPeerEvents | catchEverything) && isFor(*stream, receivers)) stream->keep(bytes);
+        if (stream->catches & catchPeerEvents && isFor(*stream, receivers)) stream->keep(bytes);
 }
 
 void outShowStreams(outStreamDesc* out)

@@ -19,7 +19,6 @@ enum CatchOptions : unsigned { // the server's own messages that a stream gets b
     catchConsole = 0x80,    // messages that the rules give to the stream's reader
     catchPeerEvents = 0x10, // events of clients and of other servers
     catchMounts = 0x20,     // requests to operators
-    catchEverything = 0x08, // for a console: also messages that its rules leave out
 };
 
 // Values from 2 on are the number of the event receiver that reads the stream.

@@ -184,7 +184,7 @@ bool SqlSorter::spill()
         if (run.isCancelled()) return false;
         if (!spilled->add(runs.size(), entry.row)) return false;
     }
-    entries = {};
+    entries = decltype(entries)();
     memory.clear(sqlKeptBytes / 2048); // a large block: many short runs would take long to merge
     share.clear();
     return true;
@@ -253,7 +253,7 @@ bool SqlSorter::isRepeated(const SqlValue* row)
 
 void SqlSorter::clear()
 {
-    entries = {};
+    entries = decltype(entries)();
     previous.clear();
     nextEntry = 0;
     firstContent = SqlContent::null;
@@ -285,7 +285,7 @@ bool SqlRowIndex::hasRoom()
     if (entries.size() < before) return true;
     if (!share.take(now * bytes)) return false;
     entries.reserve(now);
-    chains = {};
+    chains = decltype(chains)();
     chains.resize(now);
     share.give(before * bytes);
     for (Entry& entry : entries) entry.next = 0;
@@ -321,8 +321,8 @@ bool SqlRowIndex::spill()
         if (run.isCancelled()) return false;
         if (!spilled->add(entry.hash, entry.row)) return false;
     }
-    entries = {};
-    chains = {};
+    entries = decltype(entries)();
+    chains = decltype(chains)();
     memory.clear();
     share.clear();
     return true;
@@ -351,8 +351,8 @@ SqlFetch SqlRowIndex::next(const SqlValue*& row)
 
 void SqlRowIndex::clear()
 {
-    entries = {};
-    chains = {};
+    entries = decltype(entries)();
+    chains = decltype(chains)();
     reader.reset();
     spilled.reset();
     memory.clear();

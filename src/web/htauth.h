@@ -12,7 +12,6 @@ enum HtRc : int { // fixed
     htOk = 0,
     htSignedOff = 232, // a sign-on is needed
     htLocked = 233,
-    htExpired = 234, // the password must be changed first
     htInternal = 235,
     htRefused = 236, // unknown administrator, or wrong password
     htTimedOut = 237,

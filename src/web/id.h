@@ -164,7 +164,6 @@ struct IdEntry { // a group, a class or a task, as a page lists it
     IdMember type{};
     std::string name{};
     std::uint32_t title = idNoTitle;
-    std::string icon{};
 };
 // Find the members of a group, and the classes in a class, as far as they exist and are shown on this server.
 [[nodiscard]] int idGetGroupMembers(tmTxnDesc* txn, std::string_view group, std::vector<IdEntry>& members);

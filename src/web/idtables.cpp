@@ -112,24 +112,20 @@ int idGetOp(tmTxnDesc* txn, std::string_view ofClass, std::string_view name, IdC
 
 static int fetchEntry(tmTxnDesc* txn, IdEntry& entry)
 {
-    const auto take = [&entry](int rc, std::uint32_t title, const std::string& icon) {
+    const auto take = [&entry](int rc, std::uint32_t title) {
         entry.title = title;
-        entry.icon = icon;
         return rc;
     };
     if (entry.type == IdMember::group) {
         IdGroup group;
-        const int rc = idGetGroup(txn, entry.name, group);
-        return take(rc, group.title, group.icon);
+        return take(idGetGroup(txn, entry.name, group), group.title);
     }
     if (entry.type == IdMember::ofClass) {
         IdClass found;
-        const int rc = idClassQuery(txn, entry.name, found);
-        return take(rc, found.title, found.classIcon);
+        return take(idClassQuery(txn, entry.name, found), found.title);
     }
     IdTask task;
-    const int rc = idTaskQuery(txn, entry.name, task);
-    return take(rc, task.title, task.icon);
+    return take(idTaskQuery(txn, entry.name, task), task.title);
 }
 
 bool idIsManagedServer(tmTxnDesc* txn)

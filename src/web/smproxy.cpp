@@ -61,6 +61,19 @@ static bool replyPage(SESSDESC& sess, std::string& text)
 
 // ---- Requests ------------------------------------------------------------------------------------------------------
 
+// Whether each value has its closing quote: long forms come in pieces. A stray quote inside a URL begins no value.
+static bool isWhole(std::string_view text)
+{
+    std::size_t quote = text.find('"');
+    while (quote != text.npos) {
+        const bool begins = quote > 0 && (text[quote - 1] == ' ' || text[quote - 1] == '=');
+        if (begins) quote = text.find('"', quote + 1);
+        if (quote == text.npos) return false;
+        quote = text.find('"', quote + 1);
+    }
+    return true;
+}
+
 static bool receive(SESSDESC& sess, std::string& request)
 {
     static constexpr std::size_t longest = 1'024'000;
@@ -71,10 +84,13 @@ static bool receive(SESSDESC& sess, std::string& request)
             const std::size_t more = sess.connection->receiveSome(std::span(sent).subspan(size));
             if (!more) return false;
             size += more;
-        } while (size % desKeySize && size < longest); // the rest of a cipher block is still to come
+            if (size % desKeySize) continue;
+            if (!smDecrypt(sess.key, std::span(sent).first(size), clear)) return false;
+        } while (size < longest &&
+                 (size % desKeySize || !isWhole({reinterpret_cast<const char*>(clear.data()), clear.size()})));
         return true;
     });
-    if (!isReceived || !smDecrypt(sess.key, std::span(sent).first(size), clear)) return false;
+    if (!isReceived) return false;
     request.assign(reinterpret_cast<const char*>(clear.data()), clear.size());
     wipeMemory(clear);
     request.resize(std::min(request.find('\0'), request.size()));

@@ -33,6 +33,8 @@ protected:
     }
 };
 
+static bool gets(int receiver, int number) { return admGetEventReceivers(number) >> receiver & 1; }
+
 TEST_F(EventRules, SayWhatAllOfThemSaidOneAfterTheOther)
 {
     const std::vector<std::string> nodes{"ANN", "ABE", "BOB"}, partners{"ANN", "A*", "A??", "*", "BOB"},
@@ -71,14 +73,14 @@ TEST_F(EventRules, RouteTheServersOwnMessages)
     const int error = DIAG_TB_OPEN.number;
     admElSetActive(receiverFile, true);
     add(EventSource::server, {{}, 0, "FILE", "ALL", 255, "*"});
-    EXPECT_FALSE(admIsEventEnabled(receiverFile, false, error)) << "that rule is for other servers";
+    EXPECT_FALSE(gets(receiverFile, error)) << "that rule is for other servers";
     EXPECT_TRUE(admElReceiversOf(EventSource::server, "OTHER", "KVQ0101") >> receiverFile & 1);
     add(EventSource::server, {{}, 0, "FILE", "ERROR", 255, admElOwnEvents});
     add(EventSource::server, {{}, 0, "CONSOLE", "KVQ0101", 0, admElOwnEvents});
     for (const bool isNew : {true, false}) {
-        EXPECT_TRUE(admIsEventEnabled(receiverFile, false, error));
-        EXPECT_FALSE(admIsEventEnabled(receiverConsole, false, error));
-        EXPECT_TRUE(admIsEventEnabled(receiverConsole, false, error + 1));
+        EXPECT_TRUE(gets(receiverFile, error));
+        EXPECT_FALSE(gets(receiverConsole, error));
+        EXPECT_TRUE(gets(receiverConsole, error + 1));
         if (!isNew) break;
         admElInit(); // as at a start
         restart();

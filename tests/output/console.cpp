@@ -101,7 +101,7 @@ TEST_F(OutputService, AThousandThreadsLoseNoLineAndMixNone)
 
 TEST_F(OutputService, NoMessageWaitsForAFullPipe)
 {
-    const OutStream log = outOpenStream("", catchConsole | catchEverything, StreamType::activityLog);
+    const OutStream log = outOpenStream("", catchConsole, StreamType::activityLog);
     for (int i = 0; i < 5000; i++) outMsgf(START_READY, std::string(100, 'x'));
     StreamRecord record;
     for (int i = 0; i < 5000; i++) ASSERT_EQ(outReadRecord(*log, record), 0) << "the log has them all";
@@ -127,7 +127,7 @@ static std::string heard(const OutStream& stream)
 TEST_F(OutputService, EachStreamHearsWhatItCatches)
 {
     beginReading();
-    const OutStream log = outOpenStream("", catchConsole | catchPeerEvents | catchEverything, StreamType::activityLog);
+    const OutStream log = outOpenStream("", catchConsole | catchPeerEvents, StreamType::activityLog);
     const OutStream console = outOpenStream("", catchConsole, StreamType::console);
     const OutStream operators = outOpenStream("", catchMounts, StreamType::command);
     const OutStream command = outOpenStream("", catchNothing, StreamType::command);

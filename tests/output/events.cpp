@@ -25,6 +25,8 @@ protected:
     }
 };
 
+static bool gets(int receiver, int number) { return admGetEventReceivers(number) >> receiver & 1; }
+
 TEST_F(EventRulesTest, ReceiversGetWhatTheirVectorsSayWhileTheyAreActive)
 {
     const int info = PROC_USING_INPUT_VOL.number, error = DIAG_TB_OPEN.number;
@@ -38,14 +40,14 @@ TEST_F(EventRulesTest, ReceiversGetWhatTheirVectorsSayWhileTheyAreActive)
 
     admElEnableVector(receiverFile, admElSeverityVector("I"));
     admElDisableVector(receiverConsole, admElSeverityVector("I"));
-    EXPECT_TRUE(admIsEventEnabled(receiverFile, false, info));
-    EXPECT_FALSE(admIsEventEnabled(receiverFile, false, error));
-    EXPECT_FALSE(admIsEventEnabled(receiverConsole, false, info));
+    EXPECT_TRUE(gets(receiverFile, info));
+    EXPECT_FALSE(gets(receiverFile, error));
+    EXPECT_FALSE(gets(receiverConsole, info));
 
     admElSetActive(receiverActlog, false);
     EXPECT_TRUE(receivers(info) & 1 << receiverActlog) << "the activity log gets its messages all the same";
-    EXPECT_FALSE(admIsEventEnabled(receiverConsole, false, 10'000));
-    EXPECT_TRUE(admIsEventEnabled(receiverSnmp, false, EVENTLOG_ENDED.number)) << "everybody hears of an end";
+    EXPECT_FALSE(gets(receiverConsole, 10'000));
+    EXPECT_TRUE(gets(receiverSnmp, EVENTLOG_ENDED.number)) << "everybody hears of an end";
 }
 
 TEST_F(EventRulesTest, CommandsFindReceiversByName)

@@ -156,8 +156,7 @@ static int keepLog()
 void admOpenActivityLog()
 {
     if (!stream)
-        stream = outOpenStream(options.language.get(), catchConsole | catchPeerEvents | catchEverything,
-                               StreamType::activityLog);
+        stream = outOpenStream(options.language.get(), catchConsole | catchPeerEvents, StreamType::activityLog);
 }
 
 int admStartActivityLog()
