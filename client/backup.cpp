@@ -123,7 +123,8 @@ void Backup::compare()
         const auto file = files.find(version.name);
         const bool isThere = file != files.end() && S_ISDIR(file->second.mode) == version.isFolder;
         if (!isThere && (file != files.end() || isSeen(version.name))) gone.push_back(std::move(version));
-        if (isThere && file->second.text() == version.attributes) files.erase(file);
+        // A folder that was not read keeps its old version, so that a restore knows how old the files in it are.
+        if (isThere && (file->second.text() == version.attributes || unseen.contains(version.name))) files.erase(file);
     });
 }
 
@@ -297,7 +298,7 @@ Outcome Backup::run()
     const std::size_t stored = outcome.files;
     forget();
     outcome.files = stored;
-    note(isComplete);
+    if (!unseen.contains("")) note(isComplete); // else nothing was read, and a restore must not prefer this folder
     return outcome;
 }
 } // namespace

@@ -22,6 +22,7 @@ struct Attributes { // kept with each version; the server does not look at them
 struct Folder {
     std::string name;
     std::uint32_t number = 0;
+    Date lastBackup{};                                           // its end
     std::string root() const { return name == "/" ? "" : name; } // root() + the name of a file is its path
 };
 std::vector<Folder> keptFolders(ClientSession& session);

@@ -53,6 +53,7 @@ private:
     ClientSession& session;
     const std::string to;
     std::vector<Version> versions; // what is to be restored; the names are paths in the folder `to`
+    Date newest{};                 // of what was found, and of the folder that it is in
     std::atomic<std::size_t> troubles{0};
     std::uint64_t bytes = 0;
     Batch batch;
@@ -74,7 +75,9 @@ void Restore::find(const Folder& folder, const std::string& name, Date at)
 {
     const auto take = [&](Version version) {
         const bool isItself = version.name == name;
-        if (isItself ? version.isFolder : !version.name.starts_with(name + "/")) return;
+        if (!isItself && !version.name.starts_with(name + "/")) return;
+        newest = std::max(newest, version.stored);
+        if (isItself && version.isFolder) return;
         version.name.erase(0, isItself ? name.rfind('/') : name.size());
         versions.push_back(std::move(version));
     };
@@ -86,18 +89,19 @@ void Restore::find(const Folder& folder, const std::string& name, Date at)
 }
 
 // A path can lie in several folders that were backed up, such as /home and /home/ann. It is restored from the one with
-// the newest version of the path or of what is in it, since the others may not be backed up any more.
+// the newest version of the path or of what is in it, since the others may not be backed up any more, or no longer see
+// what is there: another disk may be mounted in them. A folder backed up by itself is as new as its last backup.
 void Restore::find(const std::string& path, Date at)
 {
     std::vector<Version> latest;
     Date latestDate;
     for (const Folder& folder : keptFolders(session)) {
         if (!(path + "/").starts_with(folder.root() + "/")) continue;
+        const std::string name = path == "/" ? "" : path.substr(folder.root().size());
         versions.clear();
-        find(folder, path == "/" ? "" : path.substr(folder.root().size()), at);
-        Date date;
-        for (const Version& version : versions) date = std::max(date, version.stored);
-        if (date > latestDate) latest = std::exchange(versions, {}), latestDate = date;
+        newest = name.empty() && at.isNone() ? folder.lastBackup : noDate;
+        find(folder, name, at);
+        if (!versions.empty() && newest > latestDate) latest = std::exchange(versions, {}), latestDate = newest;
     }
     versions = std::move(latest);
     if (versions.empty())
@@ -241,7 +245,9 @@ Outcome Restore::run(const std::string& path, Date at)
     std::vector<Version> files, folders;
     for (Version& version : versions) {
         const Attributes as = Attributes::of(version.attributes);
-        if (version.isFolder) {
+        if (!as.mode) {
+            if (!version.isFolder) tell(to + version.name, "another program has stored it; it is left out");
+        } else if (version.isFolder) {
             folders.push_back(std::move(version));
         } else if (S_ISREG(as.mode) && as.size) {
             files.push_back(std::move(version));

@@ -88,6 +88,18 @@ sleep 1.1
 echo newer >"$folder/deep/er/file"
 runs 0 "$folder"
 comes_back "$folder/deep" "$folder/deep"
+sleep 1.1
+rm "$folder/deep/er/file" # a deletion stores no version
+runs 0 "$folder"
+comes_back "$folder/deep" "$folder/deep"
+# A part that is backed up by itself, since the backup of the folder around it cannot read it any more.
+echo now >"$folder/locked/file"
+runs 0 "$folder/locked"
+chmod 0 "$folder/locked"
+runs 2 "$folder"
+chmod 755 "$folder/locked"
+comes_back "$folder/locked" "$folder/locked"
+runs 0 "$folder"
 runs 1 "$folder" "" # an empty target must not mean /
 runs 1 "$folder/never" "$here/client/back"
 says 'Nothing is stored'
