@@ -100,7 +100,8 @@ static constexpr std::uint16_t oldKeepForever = 10000; // "forever" in the older
 
 static std::uint16_t archiveDaysFor(VerbCode code, const CopyGroup& group)
 {
-    if (code != VB_CopyGroupDef || group.archiveDays < oldKeepForever) return group.archiveDays;
+    if (code != VB_CopyGroupDef) return group.archiveDays;
+    if (group.archiveDays < oldKeepForever && !group.beginsWithEvent) return group.archiveDays;
     if (group.archiveDays != pmKeepForever)
         outMsgf(SM_ARCHRETVER_NOT_PROPAGATED, group.domain, group.set, group.className, group.name);
     return oldKeepForever;

@@ -2,6 +2,7 @@
 
 #include "command/admdate.h"
 #include "command/admdirectory.h"
+#include "command/rc.h"
 #include "db/tmwaits.h"
 #include "kernel/pkthread.h"
 #include "messages/schedule.h"
@@ -86,7 +87,7 @@ int csWaitForScheduleEvents(const std::vector<AwaitedEvent>& events, outStreamDe
             while (!(result = resultOf(awaited, node, leftSince)))
                 if (pkDelayThread(oftenMs) || !isAwaited()) return highest;
             tell(out, awaited, node, *result);
-            highest = std::max(highest, *result);
+            highest = std::max(highest, *result == csMissed ? std::int32_t{RC_ERROR} : *result);
         }
     return highest;
 }

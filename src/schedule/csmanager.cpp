@@ -171,8 +171,9 @@ static int readSchedule(tmTxnDesc* txn, const PendingEntry& entry, Schedule& sch
 static int rollForward(tmTxnDesc* txn, const PendingEntry& entry)
 {
     Schedule schedule;
-    int rc = pendingEntries.remove(txn, entry);
-    if (!rc) rc = readSchedule(txn, entry, schedule);
+    if (const int rc = pendingEntries.remove(txn, entry)) return rc;
+    const int rc = readSchedule(txn, entry, schedule);
+    if (rc == tbNotFound) return tbOk; // an audit of the database has deleted the schedule
     return rc ? rc : csAddPendingEntry(txn, schedule, entry.node, entry.start);
 }
 

@@ -19,6 +19,8 @@ const Table<Schedule> schedules{
                      &Schedule::options,       &Schedule::objects,     &Schedule::changed,      &Schedule::changedBy,
                      &Schedule::months,        &Schedule::daysOfMonth, &Schedule::weeksOfMonth, &Schedule::daysOfWeek}};
 
+static const bool isHidden = schedules.hide(&Schedule::objects); // commands can have passwords
+
 const Table<Association> associations{"Schedule.Assocation",
                                       3,
                                       {&Association::domain, &Association::schedule, &Association::node,

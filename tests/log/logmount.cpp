@@ -248,9 +248,9 @@ TEST_F(LogMount, DamageIsNotTheEnd)
     while (logGetHeadLsn() < first + (300 << 12)) logForce(logWriteRecord(logDb, logTestBody(2000, 0)));
     stop();
     const std::string whole = volume();
-    for (const std::uint64_t page : {100, 256, 291, 298, 299}) {
+    for (const std::uint64_t page : {100, 256, 291, 298, 300}) {
         std::string damaged = whole;
-        if (page == 299) // only one wrong bit
+        if (page == 300) // only one wrong bit
             damaged[placeOf(page) + 1000] ^= 4;
         else
             damaged.replace(placeOf(page), lvmPageSize, lvmPageSize, '\0');

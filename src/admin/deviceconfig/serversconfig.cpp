@@ -94,9 +94,8 @@ AdmRc admDefineServerFromConfig(admCmdDesc& cmd)
                                       {"SERVERPASSWORD", aText(password, SIZE_MAX)},
                                       {"SERVERKEY", aText(key, SIZE_MAX)}}))
         return rc;
-    if (const AdmRc rc = admNeed(cmd, {{!server->highAddress.empty(), "HLADDRESS"},
-                                       {!server->lowAddress.empty(), "LLADDRESS"},
-                                       {!(password + nodePassword).empty(), "SERVERPASSWORD"}}))
+    if (const AdmRc rc =
+            admNeed(cmd, {{!server->highAddress.empty(), "HLADDRESS"}, {!server->lowAddress.empty(), "LLADDRESS"}}))
         return rc;
     AdmAnswer answer = takePassword(password, *server, server->password, server->cipher);
     if (!answer) answer = takePassword(nodePassword, *server, server->info.nodePassword, server->info.cipher);

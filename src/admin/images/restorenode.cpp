@@ -17,7 +17,8 @@
 namespace
 {
 struct Operands {
-    std::string node{}, source{}, destination{}, files{};
+    std::string node{}, source{}, destination{};
+    std::optional<std::string> files{};
     TextForm form = TextForm::local; // of file names
     Date pointInTime = LatestDate();
     bool isSnapMirror = false, waits = false;
@@ -40,7 +41,7 @@ static AdmRc readOperands(admCmdDesc& cmd, Operands& operands)
                          {"TYPE", aMirrorType(operands.isSnapMirror)}}))
         return rc;
     if (operands.destination.empty()) operands.destination = operands.source;
-    if (operands.isSnapMirror && !operands.files.empty()) return admRefuse(cmd, RC_INVALIDUSE, ADM_NASSMT_FILELIST_ERR);
+    if (operands.isSnapMirror && operands.files) return admRefuse(cmd, RC_INVALIDUSE, ADM_NASSMT_FILELIST_ERR);
     return admMayWait(cmd, operands.waits);
 }
 
@@ -96,18 +97,24 @@ static AdmRc readList(const admCmdDesc& cmd, TextForm form, const std::string& n
         outTextf(cmd.out, ADM_LIST_FILE_TOO_BIG, name, static_cast<int>(most));
         return RC_SYNTAX;
     }
-    return RC_OK;
+    if (!file.close()) return RC_OK;
+    outTextf(cmd.out, ADM_LIST_FILE_OPEN_FAILED, name);
+    return RC_IFILEOPEN;
 }
 
 static AdmRc readFiles(const admCmdDesc& cmd, const Operands& operands, std::vector<NasFile>& files)
 {
     static constexpr std::string_view inFile = "FILE:";
-    if (strUpper(operands.files.substr(0, inFile.size())) == inFile)
-        return readList(cmd, operands.form, operands.files.substr(inFile.size()), files);
-    std::string_view rest = operands.files;
-    for (std::string_view name; psNextListItem(rest, name);)
-        if (const AdmRc rc = addFile(cmd, operands.form, name, {}, files)) return rc;
-    return RC_OK;
+    if (!operands.files) return RC_OK;
+    std::string_view rest = *operands.files;
+    if (strUpper(rest.substr(0, inFile.size())) == inFile) {
+        if (const AdmRc rc = readList(cmd, operands.form, std::string(rest.substr(inFile.size())), files)) return rc;
+    } else {
+        for (std::string_view name; psNextListItem(rest, name);)
+            if (const AdmRc rc = addFile(cmd, operands.form, name, {}, files)) return rc;
+    }
+    // Without any name all files would be restored.
+    return files.empty() ? admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG_VALUE, "FILELIST", *operands.files) : RC_OK;
 }
 
 // ---- Source and destination ----------------------------------------------------------------------------------------

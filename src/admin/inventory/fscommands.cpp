@@ -6,6 +6,7 @@
 #include "inventory/imfsdelete.h"
 #include "kernel/convert.h"
 #include "messages/admin.h"
+#include "messages/command.h"
 #include "messages/inventory.h"
 #include "messages/node.h"
 #include "messages/output.h"
@@ -158,6 +159,9 @@ static AdmRc readDeletion(admCmdDesc& cmd, Deletion& given)
              {"NAMETYPE", aFsNameType(given.names)},
              {"CODETYPE", aFsCodeType(given.names)}}))
         return rc;
+    if (const AdmRc rc = admMayWait(cmd, given.waits)) return rc;
+    if (given.data != Data::any && given.kind == Kind::any) given.kind = Kind::backup; // spares archives
+    if (given.data == Data::images && given.kind != Kind::backup) return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, "DATA");
     return admReadFsNames(cmd, given.names);
 }
 

@@ -81,7 +81,7 @@ static std::vector<std::string> piecesOf(const StoredNames& names)
     std::vector<std::string> pieces;
     for (std::string_view rest(whole); !rest.empty();) {
         std::size_t size = std::min(rest.size(), pieceSize - tag.size());
-        while (!tag.empty() && size < rest.size() && isInsideCharacter(rest[size])) size--;
+        while (!tag.empty() && size > 1 && size < rest.size() && isInsideCharacter(rest[size])) size--;
         pieces.push_back(outDisplayName(std::string(rest.substr(0, size)) + tag));
         rest.remove_prefix(size);
     }

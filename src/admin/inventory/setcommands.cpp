@@ -127,7 +127,7 @@ static AdmRc deleteSets(admCmdDesc& cmd)
 // ---- UPDATE BACKUPSET ----------------------------------------------------------------------------------------------
 
 // A set's name is the name of its series, a dot and a number.
-static std::string seriesOf(const AdmFoundSet& one) { return one.set.high.substr(0, one.set.high.find('.')); }
+static std::string seriesOf(const AdmFoundSet& one) { return one.set.high.substr(0, one.set.high.rfind('.')); }
 
 static AdmRc keepLatest(const admCmdDesc& cmd, const AdmSets& wanted, std::vector<AdmFoundSet>& found)
 {

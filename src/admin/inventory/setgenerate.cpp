@@ -53,9 +53,9 @@ static AdmRc readOperands(admCmdDesc& cmd, Operands& operands, BackupSetRequest&
     request.description = "No Description";
     const Date now = LocalDate();
     Date& until = request.pointInTime;
-    std::optional<Date> day, time;
-    const auto given = [now](std::optional<Date>& to, AdmValue (*value)(Date&)) -> AdmValue {
-        return [&to, now, value](std::string_view text) { return value(to.emplace(now))(text); };
+    const auto aTimeOfDay = [&until, now](std::string_view text) { // without a date, it is of today
+        if (until.isNone()) until = now;
+        return ParseTime(text, until) == 0;
     };
     if (const AdmRc rc = admOperands(cmd, 2,
                                      {aPatternList(operands.nodes), aName(request.name, admLongestSetPrefix),
@@ -69,8 +69,8 @@ static AdmRc readOperands(admCmdDesc& cmd, Operands& operands, BackupSetRequest&
                                       {"VOLUMENAMES", admVolumeList(request.volumes.names), ADM_INV_VOLUME_NAME},
                                       {"VOLUMES", admVolumeList(request.volumes.names), ADM_INV_VOLUME_NAME},
                                       {"WAIT", aYesNo(operands.waits)},
-                                      {"PITDATE", given(day, aDate), CS_INV_BEGINDATE},
-                                      {"PITTIME", given(time, aTime), CS_INV_BEGINTIME},
+                                      {"PITDATE", aDate(until), CS_INV_BEGINDATE},
+                                      {"PITTIME", aTimeOfDay, CS_INV_BEGINTIME},
                                       {"BASEDATATYPE",
                                        aWord<BackupSetData>(operands.baseData, {{"FILE", 4, BackupSetData::files},
                                                                                 {"IMAGE", 5, BackupSetData::images}}),
@@ -81,10 +81,6 @@ static AdmRc readOperands(admCmdDesc& cmd, Operands& operands, BackupSetRequest&
                                       {"DATATYPE", aSetData(operands.data), ADM_INV_ARG_VALUE},
                                       {"ALLOWSHREDDABLE", aYesNo(request.takesShreddable)}}))
         return rc;
-    if (day || time) {
-        const Date start = day.value_or(now), clock = time.value_or(noDate);
-        until = {start.year, start.month, start.day, clock.hour, clock.minute, clock.second};
-    }
     if (until > now) return admRefuse(cmd, RC_SYNTAX, CS_INV_BEGINDATE, DateTimeStr(until));
     if (const AdmRc rc = admReadVolumeList(cmd, request.volumes.names)) return rc;
     request.hasBase = !operands.base.empty();
@@ -135,8 +131,8 @@ static ImRc findBase(tmTxnDesc* txn, const Operands& operands, const Node& node,
     if (const ImRc rc = admFindSetsOfNode(txn, node, wanted, found)) return rc;
     for (const AdmFoundSet& candidate : found) {
         const ArchiveObject& set = candidate.set;
-        const bool isOther =
-            set.type != ImObject::objectSet || set.setData.value_or(1) != static_cast<int>(data) || imLacksFiles(set);
+        const bool isOther = set.high.rfind('.') != operands.base.size() || set.type != ImObject::objectSet ||
+                             set.setData.value_or(1) != static_cast<int>(data) || imLacksFiles(set);
         if (isOther || std::tie(set.inserted, set.id) <= std::tie(one.since, one.base)) continue;
         bool is;
         if (const ImRc rc = isBase(txn, set, one, is)) return rc;

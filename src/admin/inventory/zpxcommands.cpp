@@ -68,7 +68,7 @@ bool ZpxConversion::setLocks(bool locks) const
         if (locks ? node.isLocked : found != tbOk) continue;
         node.isLocked = locks;
         if (admUpdateNode(txn, node, &Node::isLocked)) return false;
-        if (const int rc = locks ? fsConversions.insert(txn, mark) : fsConversions.remove(txn, mark); rc) return false;
+        if (locks ? found && fsConversions.insert(txn, mark) : fsConversions.remove(txn, mark)) return false;
     }
     return txn.end() == tmOk;
 }

@@ -110,9 +110,9 @@ AdmRc pmDeleteMgmtClass(admCmdDesc& cmd)
     ManagementClass one;
     if (const AdmRc rc = admOperands(cmd, 3, {aPattern(one.domain), aPattern(one.set), aPattern(one.name)})) return rc;
     return pmChangePolicy(cmd, {one.domain, one.set, one.name}, classChanged, [&](AdmChange& change) {
-        if (const AdmRc rc = forgetDefault(cmd, change, one)) return rc;
         if (const AdmRc rc = pmFind(cmd, change, one)) return rc;
         if (const AdmRc rc = admConfirm(cmd, PM_MGMTCLASS_DELETE_CONF, one.name, one.domain, one.set)) return rc;
+        if (const AdmRc rc = forgetDefault(cmd, change, one)) return rc;
         change.tell(PM_MGMTCLASS_DELETED, one.name, one.domain, one.set);
         return admReply(cmd, pmDelete(change, one));
     });

@@ -102,7 +102,7 @@ static AdmRc takeDayOfWeek(const admCmdDesc& cmd, const std::string& text, bool 
         schedule.daysOfWeek = set;
         return RC_OK;
     }
-    const unsigned bit = *bitOfDay(text);
+    const unsigned bit = *bitOfDay(strTrim(text));
     schedule.dayOfWeek = bit < csSun ? csAnyDay + bit : bit - csSun;
     return RC_OK;
 }

@@ -37,6 +37,7 @@ static admCmdDesc lineOf(const admCmdDesc& run, const std::string& text)
     line.text = text;
     line.name = run.name; // until the command's own name is known
     line.session->mayWait = run.session->mayWait;
+    line.session->mustAcceptDate = run.session->mustAcceptDate;
     return line;
 }
 
@@ -120,10 +121,7 @@ struct RunOperands {
 class ScriptRun
 {
 public:
-    ScriptRun(const admCmdDesc& cmd, const RunOperands& given) : cmd(cmd), given(given)
-    {
-        session->mayWait = cmd.session->mayWait;
-    }
+    ScriptRun(const admCmdDesc& cmd, const RunOperands& given) : cmd(cmd), given(given) {}
     AdmRc checkParameters(const std::vector<ScriptCommand>& commands) const;
     int run(const std::vector<ScriptCommand>& commands);
 
@@ -151,7 +149,7 @@ private:
     std::string target{};       // label to jump to; empty: none
     bool hasEnded = false;
     std::unique_ptr<ThreadGroup> parallel{};
-    const std::shared_ptr<AdmSessionState> session = std::make_shared<AdmSessionState>(); // for the script's commands
+    const std::shared_ptr<AdmSessionState> session = lineOf(cmd, {}).session; // for the script's commands
 };
 } // namespace
 

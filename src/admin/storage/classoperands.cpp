@@ -433,7 +433,7 @@ static AdmRc changeType(const admCmdDesc& cmd, const std::string& typed, const D
 {
     const DeviceTypeRow* const wanted = typeByName(typed);
     if (wanted == type) return RC_OK;
-    if (!wanted || type->device.type != DeviceType::genericTape || !wanted->device.writeLabel)
+    if (!wanted || type->device.type != DeviceType::genericTape || !wanted->device.writeLabel || wanted->device.sides)
         return admRefuse(cmd, RC_SYNTAX, ATTRIB_CANT_UPDATE, deviceType);
     type = wanted;
     to.set(&DeviceClass::deviceType, ssClassNumber(static_cast<std::uint32_t>(type->device.type)));

@@ -272,13 +272,10 @@ Reconciling::Result Reconciling::reconcileServer(const std::string& name, const 
         return Result::serverFailed;
     }
     beingMade = asListSdVolumes();
-    std::set<std::string> known;
-    for (const DevClassPointer& one : classes) {
-        known.insert(one->name);
+    for (const DevClassPointer& one : classes)
         if (const Result result = AdmReconcileClass(*one); result != Result::ok) return result;
-    }
     for (const ReconcileVolume& remote : opened->volumes) {
-        if (remote.isMarked || known.count(remote.deviceClass) || !wanted.fits(remote.deviceClass)) continue;
+        if (remote.isMarked || pvrFindDevClass(remote.deviceClass) || !wanted.fits(remote.deviceClass)) continue;
         if (isCancelled()) return Result::failed;
         outMsgf(ADM_RECONCILE_VOLUME_NOCLASS, command, remote.name, remote.deviceClass);
         if (const Result result = removeRemote(remote); result != Result::ok) return result;

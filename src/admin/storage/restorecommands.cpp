@@ -56,7 +56,7 @@ static AdmRc checkSource(const admCmdDesc& cmd, tmTxnDesc* txn, const StoragePoo
     if (!request.isInActivePools && type != PoolType::copy)
         return admRefuse(cmd, RC_SYNTAX, ADM_STGPOOL_NOT_VALID, pool.name, outGetMsgText(HD_COPY_POOLTYPE));
     if (request.isInActivePools && !ssIsNative(primary))
-        return admRefuse(cmd, RC_SYNTAX, ADM_STGPOOL_NOT_NATIVE, pool.name);
+        return admRefuse(cmd, RC_SYNTAX, ADM_STGPOOL_NOT_NATIVE, primary.name);
     return ssCheckFormats(cmd, primary, pool);
 }
 

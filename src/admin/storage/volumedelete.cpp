@@ -2,6 +2,7 @@
 // commits in between, so that an interrupted deletion keeps what it has done.
 #include "admin/fsnames.h"
 #include "admin/storage/storagecommands.h"
+#include "bitfile/bfaudit.h"
 #include "bitfile/bfdelvol.h"
 #include "bitfile/bfquery.h"
 #include "bitfile/bfshred.h"
@@ -101,6 +102,8 @@ ImRc VolumeDeletion::takeOff(const BfContent& bitfile)
         const ImRc rc = imDeleteWithDependents(steps, {.id = id, .process = this}, deleted);
         files += deleted;
         if (rc && rc != imNotFound) return rc;
+        if (rc && steps.txn()) // the inventory does not know it
+            if (const BfRc failed = bfDestroyUnknown(steps.txn(), id)) return inventoryRc(failed);
     }
     return imOk;
 }

@@ -90,7 +90,8 @@ AdmRc ssFindVolumes(const admCmdDesc& cmd, std::string name, const VolumeFilter&
     if (name.size() > ssLongestVolName) return admRefuse(cmd, RC_SYNTAX, ADM_INV_VOLUME_NAME, name);
     tmTxn txn(HERE);
     if (!txn) return admReply(cmd, admNoMemory);
-    if (!TextHasWildcards(name))
+    const bool isOne = !TextHasWildcards(name);
+    if (isOne)
         if (const SsRc rc = ssResolveVolName(txn, name))
             return ssReply(
                 cmd, rc,
@@ -100,7 +101,8 @@ AdmRc ssFindVolumes(const admCmdDesc& cmd, std::string name, const VolumeFilter&
     int rc;
     for (const PoolVolume& volume : poolVolumes.scan(txn, rc)) {
         VolumeView view;
-        if (names.fits(volume.name) && look(txn, volume, view) && fits(view, filter)) found.push_back(view);
+        const bool isNamed = isOne ? volume.name == name : names.fits(volume.name);
+        if (isNamed && look(txn, volume, view) && fits(view, filter)) found.push_back(view);
     }
     return admReply(cmd, admAnswerOfTable(rc));
 }
