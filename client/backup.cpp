@@ -1,5 +1,5 @@
 // A backup has three steps: the client looks at all files, asks the server which versions it has, and sends the
-// differences. Each file is sent as it is when its turn comes.
+// differences.
 #include "client/backup.h"
 
 #include <fcntl.h>
@@ -65,7 +65,7 @@ void Backup::tell(const std::string& name, const std::string& what)
 
 // ---- Looking -------------------------------------------------------------------------------------------------------
 
-bool canComeBack(std::uint32_t mode) // whether a restore can make it again: not sockets and devices
+bool canComeBack(std::uint32_t mode) // whether a restore can make the file again
 {
     return S_ISREG(mode) || S_ISDIR(mode) || S_ISLNK(mode) || S_ISFIFO(mode);
 }
@@ -123,7 +123,7 @@ void Backup::compare()
         const auto file = files.find(version.name);
         const bool isThere = file != files.end() && S_ISDIR(file->second.mode) == version.isFolder;
         if (!isThere && (file != files.end() || isSeen(version.name))) gone.push_back(std::move(version));
-        // A folder that was not read keeps its old version, so that a restore knows how old the files in it are.
+        // A folder that was not read keeps its old version.
         if (isThere && (file->second.text() == version.attributes || unseen.contains(version.name))) files.erase(file);
     });
 }
@@ -166,7 +166,7 @@ int Backup::open(const std::string& name, Attributes& attributes)
     return file;
 }
 
-// Sends as many bytes as the server was told. Zeros fill up a file that has become shorter. False: a read error.
+// Sends as many bytes as the server was told. False: a read error.
 bool Backup::sendContents(int file, const std::string& name, std::uint64_t size)
 {
     bool isShort = false;
@@ -187,8 +187,8 @@ bool Backup::sendContents(int file, const std::string& name, std::uint64_t size)
     return true;
 }
 
-// Sends a file in the open transaction. False: its data could not be read to the end. The transaction must then be
-// undone, so that the incomplete version does not replace a good one.
+// Sends a file in the open transaction. False: its data could not be read to the end, and the transaction must be
+// undone.
 bool Backup::store(const std::string& name)
 {
     Attributes attributes = files.at(name);
@@ -225,7 +225,7 @@ void Backup::send(const std::string& name)
         endTxn(commits);
 }
 
-// Ends the transaction, but does not wait for the answer: awaitAnswer() takes it before the next transaction ends.
+// Ends the transaction, but does not wait for its answer.
 void Backup::endTxn(Vote vote)
 {
     if (inTxn.empty()) return;
@@ -236,8 +236,7 @@ void Backup::endTxn(Vote vote)
     outcome.bytes += std::exchange(bytesInTxn, 0);
 }
 
-// Takes the server's answer to the last transaction. If one of several files made it fail, all of them are sent
-// again later, each in a transaction of its own.
+// Takes the server's answer to the ended transaction.
 void Backup::awaitAnswer()
 {
     if (awaited.empty()) return;
@@ -298,7 +297,7 @@ Outcome Backup::run()
     const std::size_t stored = outcome.files;
     forget();
     outcome.files = stored;
-    if (!unseen.contains("")) note(isComplete); // else nothing was read, and a restore must not prefer this folder
+    if (!unseen.contains("")) note(isComplete); // sets Folder::lastBackup, by which a restore chooses a folder
     return outcome;
 }
 } // namespace

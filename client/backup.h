@@ -1,4 +1,4 @@
-// Backup and restore of files. A file that fails is named on stderr and counted, and the work goes on with the others.
+// Backup and restore of files. A file that fails is named on stderr and counted.
 #pragma once
 
 #include "client/kept.h"

@@ -8,11 +8,11 @@
 #include "client/session.h"
 #include "kernel/pattern.h"
 
-struct Attributes { // kept with each version; the server does not look at them
+struct Attributes { // kept with each version
     std::uint32_t mode = 0, owner = 0, group = 0;
     std::int64_t changedNs = 0;
     std::uint64_t size = 0;
-    std::string more{}; // of a link: its target; of a file: its ctime, as programs can set the mtime back
+    std::string more{}; // of a link: its target; of a file: its ctime
 
     std::string text() const;
     static Attributes of(std::string_view text);
@@ -40,7 +40,7 @@ struct VersionsWanted {
     std::string high{anyCharacters}, low{anyCharacters}; // patterns
     bool all = false;                                    // also versions that were replaced or deleted
     Date at{};                                           // the versions of that time; none: the present ones
-    bool hasPlaces = false;                              // fills in Version::place, which costs the server a search
+    bool hasPlaces = false;                              // fills in Version::place
 };
 void keptVersions(ClientSession& session, const Folder& folder, const VersionsWanted& wanted,
                   const std::function<void(Version)>& take);

@@ -1,5 +1,4 @@
 // korb-backup, the small client: it backs up one folder, restores files and folders, and lists what the server keeps.
-// It runs where it is copied to and needs no other file.
 #include <unistd.h>
 
 #include <cstdio>

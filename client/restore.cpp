@@ -1,5 +1,5 @@
-// Restoring: one thread reads what the server sends, and leaves the writing of small files to others. Each file is
-// written under a temporary name and renamed when it is complete, so an existing file is replaced whole or not at all.
+// Restoring: one thread reads what the server sends, and leaves the writing of small files to other threads. Each file
+// is written under a temporary name and renamed when it is complete.
 #include "client/backup.h"
 
 #include <fcntl.h>
@@ -53,7 +53,7 @@ private:
     ClientSession& session;
     const std::string to;
     std::vector<Version> versions; // what is to be restored; the names are paths in the folder `to`
-    Date newest{};                 // of what was found, and of the folder that it is in
+    Date newest{};
     std::atomic<std::size_t> troubles{0};
     std::uint64_t bytes = 0;
     Batch batch;
@@ -89,8 +89,7 @@ void Restore::find(const Folder& folder, const std::string& name, Date at)
 }
 
 // A path can lie in several folders that were backed up, such as /home and /home/ann. It is restored from the one with
-// the newest version of the path or of what is in it, since the others may not be backed up any more, or no longer see
-// what is there: another disk may be mounted in them. A folder backed up by itself is as new as its last backup.
+// the newest version of the path or of what is in it. A folder backed up by itself is as new as its last backup.
 void Restore::find(const std::string& path, Date at)
 {
     std::vector<Version> latest;
@@ -111,8 +110,7 @@ void Restore::find(const std::string& path, Date at)
 
 // ---- Making --------------------------------------------------------------------------------------------------------
 
-// Makes all folders, also those of which no version is kept any more. A link in a folder's place is removed: it could
-// lead out of the target.
+// Makes all folders. A link in a folder's place is removed: it could lead out of the target.
 void Restore::makeFolders()
 {
     std::set<std::string> names;

@@ -1,5 +1,4 @@
-// The client's side of a node's session with a server. Errors that end the session are thrown as a Failure, with a text
-// for the user.
+// The client's side of a node's session with a server. Errors that end the session are thrown as a Failure.
 #pragma once
 
 #include <optional>
@@ -19,8 +18,8 @@ struct Failure : std::runtime_error {
 class ClientSession
 {
 public:
-    // The certificate is a file: the server's own one, or that of the authority that signed it. With it the connection
-    // is enciphered or fails; without it everything but the password travels in clear text.
+    // The certificate is a file: the server's own one, or that of the authority that signed it. Without it everything
+    // but the password travels in clear text.
     ClientSession(const std::string& host, const std::string& port, const std::string& certificate);
     void signOn(const std::string& node, const std::string& password);
 
@@ -36,8 +35,8 @@ public:
 
     void flush();
 
-    std::string node;          // in upper case
-    std::size_t mostInTxn = 0; // files in a transaction, at most
+    std::string node; // in upper case
+    std::size_t mostInTxn = 0;
 
 private:
     void sendBytes(std::span<const std::byte> bytes, std::span<const std::byte> more = {});
@@ -48,7 +47,7 @@ private:
     Socket socket;
     TlsContext context;
     std::optional<TlsConnection> tls;
-    std::vector<std::byte> sent, received;        // `sent` waits for the next flush()
+    std::vector<std::byte> sent, received;
     std::size_t begin = 0, end = 0, lastVerb = 0; // the used part of `received`, and the size of the last verb
     std::uint64_t lastHeardNs = 0;
 };

@@ -1,12 +1,12 @@
-// Operands that several commands take: passwords, texts that can be cleared, and lists of files and volumes.
+// Operands that several commands take.
 #pragma once
 
 #include "command/admsettings.h"
 #include "command/operands.h"
 
-// For commands with name and password: refuses more words without showing them, as they may be part of the password.
+// For commands with name and password: refuses more words without showing them.
 [[nodiscard]] AdmRc admOneWordAtMost(const admCmdDesc& cmd);
-// Reports the rule that a new password breaks. An empty one is accepted: it means that none is set.
+// Reports the rule that a new password breaks. An empty one is accepted.
 [[nodiscard]] AdmRc admCheckNewPassword(const admCmdDesc& cmd, std::string_view password);
 
 AdmValue aClearable(std::string& to, std::size_t longest); // blanks clear the text
@@ -15,6 +15,6 @@ inline constexpr std::size_t ssLongestName = 30; // of storage pools, device cla
 inline constexpr std::size_t ssLongestVolName = 1024;
 AdmValue aFileList(std::vector<std::string>& to); // at least one file
 // Volumes outside of pools: names separated by commas, or FILE: and a file with one name per line. admReadVolumeList
-// reads that file, if the administrator may use the server's files. RC_IFILEOPEN: it cannot be read.
+// reads that file.
 AdmValue admVolumeList(std::vector<std::string>& names);
 [[nodiscard]] AdmRc admReadVolumeList(const admCmdDesc& cmd, std::vector<std::string>& names);

@@ -1,5 +1,4 @@
-// The result tables of queries. A query defines its columns once, with the formats that include them. A table is only
-// begun with its first row, so an empty result shows no table.
+// The result tables of queries. A query defines its columns once, with the formats that include them.
 #pragma once
 
 #include <optional>

@@ -1,4 +1,4 @@
-// Names of filespaces in commands: a name or a pattern, which may be in Unicode, or the filespaces' ids.
+// Names of filespaces in commands: a name or a pattern, or the filespaces' ids.
 //
 //     AdmFsNames names;
 //     admOperands(cmd, 1, {aText(names.text, SIZE_MAX)}, {{"NAMETYPE", aFsNameType(names)}, ...});

@@ -1,4 +1,4 @@
-// Fills the catalogue of SELECT at the start, after the components that own the tables.
+// Fills the catalogue of SELECT at the start.
 #include "admin/sqlcatalog.h"
 
 #include <cmath>

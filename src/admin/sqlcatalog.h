@@ -6,8 +6,8 @@
 //         ...}};
 //     return sets.declare(db);
 //
-// An empty date is null, and so is an empty text in a column that can be null; a bool is a value of YESNO_TYPE. Only
-// the requested columns are computed. No column shows a password, enciphered or not.
+// An empty date is null, and so is an empty text in a column that can be null. No column shows a password, enciphered
+// or not.
 #pragma once
 
 #include <functional>
@@ -64,8 +64,8 @@ std::string sqlNameList(const std::vector<std::string>& names, std::size_t room)
 // For columns that are always null.
 inline constexpr auto sqlNothingYet = [](const auto&) { return nullptr; };
 
-// For fields that need other tables. The transaction is only for the current row, so that a long SELECT holds no locks.
-// A field sets `hasFailed` if it cannot read a table.
+// For fields that need other tables. The transaction is only for the current row. A field sets `hasFailed` if it cannot
+// read a table.
 struct SqlMore {
     tmTxnDesc* txn;
     bool hasFailed = false;
@@ -142,7 +142,7 @@ private:
     std::optional<typename TableScan<Row>::Iterator> at;
 };
 
-// Reads the entries of a directory in portions of growing size, the first of which is a single entry.
+// Reads the entries of a directory in portions of growing size.
 template <typename Entry> class SqlDirectoryReader final : public SqlReader<Entry>
 {
 public:
@@ -359,8 +359,8 @@ private:
     const char* const name;
     const Open open;
     const Fields fields;
-    const std::vector<int> limited{};                     // columns whose limits the reader observes
-    bool (*isWanted)(const Row&) = nullptr;               // null: all rows
+    const std::vector<int> limited{}; // columns whose limits the reader observes
+    bool (*isWanted)(const Row&) = nullptr;
     MayRead* mayRead = nullptr;                           // null: every administrator
     std::function<bool(const Field&, int)> isKeyColumn{}; // whether the field is this column of the stored key, if any
     bool seeks = true;

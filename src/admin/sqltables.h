@@ -1,4 +1,4 @@
-// Functions that declare the SQL tables, one for each group of tables. They return 0, or an error after a diagnostic.
+// Functions that declare the SQL tables. They return 0, or an error after a diagnostic.
 #pragma once
 
 class SqlDb;

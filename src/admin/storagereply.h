@@ -5,8 +5,7 @@
 #include "command/admchange.h"
 #include "storage/ss.h"
 
-// Reports a result: with the command's own message if `replies` has one, else with the one that all commands share.
+// Reports a result, with the command's own message if `replies` has one.
 [[nodiscard]] AdmRc ssReply(const admCmdDesc& cmd, SsRc rc, std::initializer_list<AdmReply> replies = {},
                             std::string_view object = {});
-// As ssReply, for results of the bitfile services.
 [[nodiscard]] AdmRc bfReply(const admCmdDesc& cmd, BfRc rc);

@@ -7,7 +7,7 @@
 #include "db/table.h"
 
 struct BackupTrigger {
-    std::string name{"DBBACKUP"}; // the key; the table has other triggers, too
+    std::string name{"DBBACKUP"};                                                        // the key
     std::uint32_t logFullPct = 50, incrementals = 6, minInterval = 0, minLogFreePct = 0; // minInterval in minutes
     std::string fullClass{}, incrementalClass{};
     Date changed{};

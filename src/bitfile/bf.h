@@ -21,9 +21,9 @@ class tmTxnDesc;
 enum BfRc : int { // fixed: storage agents get these numbers
     bfOk = 0,
     bfNotFound = 1,
-    bfNoSpace = 2,  // no pool that could take the object has room
-    bfTooLarge = 3, // the object is too large for every pool that could take it
-    bfMoved = 4,    // the copy was moved or deleted while it was read
+    bfNoSpace = 2,
+    bfTooLarge = 3,
+    bfMoved = 4, // the copy was moved or deleted while it was read
     bfReadFailed = 5,
     bfBadSource = 6,
     bfWriteFailed = 7,
@@ -39,12 +39,12 @@ enum BfRc : int { // fixed: storage agents get these numbers
     bfAggregateFull = 24,
     bfBeyondEnd = 25,
     bfPastEnd = 26,
-    bfCopying = 30,   // the pool is already being copied to the same copy pool
-    bfRestoring = 31, // the pool is being restored already
-    bfMigrating = 32, // the pool is being migrated already
+    bfCopying = 30, // the pool is already being copied to the same copy pool
+    bfRestoring = 31,
+    bfMigrating = 32,
     bfReclaiming = 33,
     bfNoPool = 40,
-    bfInUse = 43, // also for a copy that is still needed
+    bfInUse = 43,
     bfLockConflict = 82,
     bfNoMemory = 83,
     bfNoThread = 84,
@@ -52,10 +52,10 @@ enum BfRc : int { // fixed: storage agents get these numbers
     bfNoDbSpace = 86,
     bfInternal = 87,
     bfAborted = 88,
-    bfMovingNodes = 120, // data of one of the nodes is being moved already
-    bfCopyFailed = 130,  // a copy pool has failed that must not be left out: see bfFailedCopyPool
+    bfMovingNodes = 120,
+    bfCopyFailed = 130, // a copy pool has failed: see bfFailedCopyPool
     bfNoNextPool = 213,
-    bfNotRequired = 214, // there is nothing to do
+    bfNotRequired = 214,
     bfTimeOver = 215,
     bfNotReclaimed = 216, // reclamation of the pool is switched off
     bfRetained = 250,     // archives that must still be kept
@@ -83,7 +83,7 @@ enum class BfWork : std::uint8_t { // fixed; the work that uses a session
     shredding = 14,
 };
 
-class BfSession // used by one thread; only cancel() may be called by others
+class BfSession // used by one thread; only cancel() may be called by other threads
 {
 public:
     explicit BfSession(BfWork work);
@@ -109,13 +109,11 @@ struct BfNewObject {
 // Fills the buffer; fewer bytes mean the end of the object. An answer other than 0 is a failure of the source.
 using BfSource = std::function<int(std::span<std::byte> buffer, std::size_t& received)>;
 
-// Stores an object, and in the same transaction its copies in the pool's copy pools. When a copy pool fails and the
-// pool may continue without it, the session copies no more objects of this pool to it. The caller may go on with the
-// transaction after bfNoSpace, bfTooLarge and bfNoPool if `source` was not called yet. After any other failure, even
-// bfNoData (the object is empty), the caller aborts the transaction.
+// Stores an object, and in the same transaction its copies in the pool's copy pools. The caller may go on with the
+// transaction after bfNoSpace, bfTooLarge and bfNoPool if `source` was not called yet. After any other failure, the
+// caller aborts the transaction.
 [[nodiscard]] BfRc bfCreate(BfSession& session, tmTxnDesc* txn, const BfNewObject& object, const BfSource& source);
-// Announces how many bytes will be stored together, so that a pool with room for all of them is preferred. Without this
-// call the session estimates the number from what it stored before.
+// Announces how many bytes will be stored together, so that a pool with room for all of them is preferred.
 void bfExpect(BfSession& session, std::uint64_t bytes);
 // Ends a group of objects: the next object is not stored together with the earlier ones.
 [[nodiscard]] BfRc BfEndObject(BfSession& session, tmTxnDesc* txn);
@@ -140,16 +138,16 @@ struct BfSink {
     // No value: the data is delivered through `take`.
     std::function<std::optional<BfRc>(const BfPlace& place, std::uint64_t& taken)> fetch = nullptr;
 };
-// Reads an object and passes its data to `sink`, each byte once. When one copy fails, the next one continues. Runs in
-// its own transaction. The bitfile and its volume stay open for the next objects in it; bfEndRtrv closes them.
+// Reads an object and passes its data to `sink`. Runs in its own transaction. The bitfile and its volume stay open;
+// bfEndRtrv closes them.
 [[nodiscard]] BfRc bfRtrv(BfSession& session, std::uint64_t id, const BfRange& range, const BfSink& sink);
 void bfEndRtrv(BfSession& session);
 
 // ---- Places of objects ---------------------------------------------------------------------------------------------
 
-struct BfOrder {                            // objects are read fastest in this order
-    std::uint32_t volume = 0;               // 0: on disk
-    std::uint64_t position = 0, offset = 0; // place on the volume (disk: the bitfile's id); offset in the aggregate
+struct BfOrder {              // objects are read fastest in this order
+    std::uint32_t volume = 0; // 0: on disk
+    std::uint64_t position = 0, offset = 0;
 };
 [[nodiscard]] BfRc bfGetRtrvOrder(tmTxnDesc* txn, std::uint64_t id, BfOrder& order); // bfNotFound: no copy
 
@@ -158,12 +156,12 @@ struct BfOrder {                            // objects are read fastest in this 
 
 // ---- Active-data pools ---------------------------------------------------------------------------------------------
 
-// Takes a backup version that is no longer active out of the active-data pools, if other pools have it. In an aggregate
-// it stays until a rebuild, but no longer counts as wanted. AfIncrActiveLogOcc: the version becomes active again.
+// Takes a backup version that is no longer active out of the active-data pools, if other pools have it.
+// AfIncrActiveLogOcc: the version becomes active again.
 [[nodiscard]] BfRc AfDecrInactiveLogOcc(tmTxnDesc* txn, std::uint64_t id);
 [[nodiscard]] BfRc AfIncrActiveLogOcc(tmTxnDesc* txn, std::uint64_t id);
 
 // ---- Deleting ------------------------------------------------------------------------------------------------------
 
-// Deletes an object with all its copies. Forced, for the audit of the database: ignores missing or inconsistent rows.
+// Deletes an object with all its copies. Forced: ignores missing or inconsistent rows.
 [[nodiscard]] BfRc bfDestroy(tmTxnDesc* txn, std::uint64_t id, bool isForced);

@@ -1,4 +1,4 @@
-// Shared by the files of the bitfile services: the transaction's participant, and the operations of each pool strategy.
+// Shared by the files of the bitfile services.
 #pragma once
 
 #include <atomic>
@@ -22,7 +22,7 @@ struct BfObjectNames;
 struct BfReads;      // the bitfile that is open for reading
 struct BfCopyPools { // the state of a session's simultaneous writes to copy pools
     std::set<std::pair<std::int32_t, std::int32_t>> lost{}; // a pool, and a copy pool that failed and is left out
-    std::string failed{};                                   // the copy pool whose failure made a store fail
+    std::string failed{};
     bool toldNextPool = false;
 };
 struct BfSession::State {
@@ -47,7 +47,7 @@ struct BfCopy { // one copy of a bitfile, in one pool
     std::uint64_t id = 0;
     BfCluster cluster{};
     SsStored stored{};
-    bool isCached = false; // kept after a migration; not counted in the pool's usage
+    bool isCached = false; // kept after a migration
     bool isDamaged = false;
     std::uint64_t takes() const // bytes on the volumes
     {
@@ -64,7 +64,7 @@ struct BfUsage { // of a cluster
 
 // ---- Transactions --------------------------------------------------------------------------------------------------
 
-class DfAddedBitfiles // the bitfiles that a transaction adds to disk pools, for the pools' backups
+class DfAddedBitfiles // the bitfiles that a transaction adds to disk pools
 {
 public:
     DfAddedBitfiles() = default;
@@ -90,15 +90,15 @@ public:
     bool hasFailed = false; // a change was made only in part: the transaction must not commit
     bool leavesToShred = false;
     std::uint32_t shredCount = 0;          // least number of times that deleted data is overwritten
-    std::set<std::int32_t> lessCopiedTo{}; // pools that lost copies, which the next backup must make again
+    std::set<std::int32_t> lessCopiedTo{}; // pools that lost copies
 
-    struct Open {                                // the bitfile that is being stored
-        std::unique_ptr<SsStore> store{};        // null: no bitfile is open, or an agent writes it
-        std::shared_ptr<AsAgentStore> byAgent{}; // set while a storage agent writes the bitfile
+    struct Open {                         // the bitfile that is being stored
+        std::unique_ptr<SsStore> store{}; // null: no bitfile is open, or an agent writes it
+        std::shared_ptr<AsAgentStore> byAgent{};
         BfAgent* agent = nullptr;
         explicit operator bool() const { return store || byAgent; }
         std::uint64_t id = 0, size = 0;
-        std::string pool{}; // as policy has chosen it; a later pool may have taken the data
+        std::string pool{}; // as policy has chosen it
         BfCluster cluster{};
         bool takesMore = false;
         std::vector<AggregatedFile> files{};
@@ -107,7 +107,7 @@ public:
         bool isActive = false;    // active-data pools may get a copy
     } open;
 
-    std::map<std::uint64_t, BfUsage> deletedFrom{}; // by aggregate: its deleted objects, if others remain
+    std::map<std::uint64_t, BfUsage> deletedFrom{}; // by aggregate: its deleted objects
     struct Change {
         BfUsage more{}, less{};
         std::map<std::uint32_t, std::int64_t> bytesOnVolumes{}; // on sequential volumes
@@ -136,7 +136,7 @@ enum class BfLock : std::uint32_t { // fixed
     sequentialPool = 48001,
     sequentialCluster = 48002,
 };
-// Locks until the transaction ends or bfUnlockId was called as often as bfLockId. Can answer bfLockConflict.
+// Locks until the transaction ends or bfUnlockId was called as often as bfLockId.
 [[nodiscard]] BfRc bfLockId(tmTxnDesc* txn, BfLock lock, std::uint64_t id, LockMode mode, bool waits = true);
 void bfUnlockId(tmTxnDesc* txn, BfLock lock, std::uint64_t id);
 [[nodiscard]] BfRc bfLockCluster(tmTxnDesc* txn, const BfCluster& cluster);
@@ -170,7 +170,7 @@ template <typename Row> [[nodiscard]] BfRc bfFetch(tmTxnDesc* txn, const Table<R
 // object as a bitfile of its own. In exclusive mode, the object and these bitfiles stay locked; else no lock remains.
 [[nodiscard]] BfRc bfGetSubBitfileInfo(tmTxnDesc* txn, std::uint64_t id, LockMode mode,
                                        std::vector<AggregatedFile>& places);
-// The places of an object's data, without locks: in the aggregates that still contain it, or in a bitfile of its own.
+// The places of an object's data, without locks.
 [[nodiscard]] BfRc bfFindPlaces(tmTxnDesc* txn, std::uint64_t id, std::vector<AggregatedFile>& places);
 // Checks an object that is in no aggregate. bfNotFound: it was deleted, and its id now stands for the aggregate of
 // which it was the first object.
@@ -196,7 +196,7 @@ public:
     // Reads the `count` segments of the copy, and its mark of damage. If a segment is missing, the answer is bfNotFound
     // with `mayChange`; without it, the copy counts as damaged.
     BfRc read(tmTxnDesc* txn, std::uint32_t count, BfCopy& copy, bool mayChange = false) const;
-    // Adds the copies that have a row in `rows`. Callers need no lock: a copy that is being replaced is read again.
+    // Adds the copies that have a row in `rows`. Callers need no lock.
     template <typename Row>
     BfRc find(tmTxnDesc* txn, const Table<Row>& rows, std::uint64_t id, std::optional<BfCopy> (*copyOf)(const Row& row),
               std::vector<BfCopy>& copies) const;
@@ -227,7 +227,7 @@ BfRc BfPlaces::find(tmTxnDesc* txn, const Table<Row>& rows, std::uint64_t id,
     return bfTableRc(HERE, rc, DIAG_TB_FETCH, rows);
 }
 
-// Deletes the bitfile's rows by reading the whole table: for the audit of a damaged database.
+// Deletes the bitfile's rows by reading the whole table.
 template <typename Row> BfRc bfEraseByForce(tmTxnDesc* txn, const Table<Row>& table, std::uint64_t id, bool& found)
 {
     int rc;
@@ -257,15 +257,14 @@ struct BfLayer { // the operations on copies in pools of one strategy
     // Inserts the rows of a copy: its own row after those of its segments, so that readers need no lock.
     BfRc (*add)(tmTxnDesc* txn, const BfCopy& copy);
     BfRc (*find)(tmTxnDesc* txn, std::uint64_t id, std::vector<BfCopy>& copies); // adds the strategy's copies
-    BfRc (*erase)(tmTxnDesc* txn, const BfCopy& copy,
-                  bool keepsData); // the data keeps its space, for a later add()
+    BfRc (*erase)(tmTxnDesc* txn, const BfCopy& copy, bool keepsData); // `keepsData`: the data keeps its space
     BfRc (*setDamaged)(tmTxnDesc* txn, const BfCopy& copy, bool isDamaged);
     BfRc (*changeCluster)(tmTxnDesc* txn, const BfCluster& cluster, const BfTxn::Change& change);
-    BfRc (*eraseByForce)(tmTxnDesc* txn, std::uint64_t id); // all rows with this id
+    BfRc (*eraseByForce)(tmTxnDesc* txn, std::uint64_t id);
     // The deleted files' part of the copy changes from `before` to `now`, both 0 to 1.
     BfRc (*changeDeadPart)(tmTxnDesc* txn, const BfCopy& copy, double before, double now);
 };
-inline constexpr std::int32_t bfAnyActivePool = INT32_MIN; // stands for all active-data pools
+inline constexpr std::int32_t bfAnyActivePool = INT32_MIN;
 // Lets the next backup into these pools examine all volumes from their beginning.
 [[nodiscard]] BfRc AfResetBackupOptimization(tmTxnDesc* txn, const std::set<std::int32_t>& pools);
 bool AfIsActive(tmTxnDesc* txn, std::uint64_t id); // the object is the active version of a backup
@@ -290,12 +289,11 @@ struct BfCandidate {
 bool BfMeansDamage(BfRc rc); // the copy is damaged, unless it was moved or deleted meanwhile
 // Marks the copy as damaged, in its own transaction. False: the copy may no longer exist.
 bool BfMarkDamaged(const BfCopy& copy);
-void bfTellDamaged(tmTxnDesc* txn, std::int32_t pool, const BfObjectNames& names); // reports the damaged object
+void bfTellDamaged(tmTxnDesc* txn, std::int32_t pool, const BfObjectNames& names);
 // The volumes that have this part of the copy; length 0: those of the whole copy.
 std::set<std::uint32_t> BfVolumesOf(const BfCopy& copy, const AggregatedFile& place = {});
-bool BfAreVolumesReadable(tmTxnDesc* txn, const BfCopy& copy,
-                          const AggregatedFile& place = {}); // whether these volumes can be read now
-bool bfCanReadCopy(tmTxnDesc* txn, const BfCopy& copy);      // the whole copy; false if it is marked as damaged
+bool BfAreVolumesReadable(tmTxnDesc* txn, const BfCopy& copy, const AggregatedFile& place = {});
+bool bfCanReadCopy(tmTxnDesc* txn, const BfCopy& copy); // false if the copy is marked as damaged
 // Whether primary or copy pools have readable copies of all objects of a bitfile. The caller has locked the bitfile.
 [[nodiscard]] BfRc BfHasLastingCopies(tmTxnDesc* txn, std::uint64_t id, bool& is);
 
@@ -308,8 +306,8 @@ BfUsage bfUsageOf(const BfCopy& copy, const Aggregate* aggregate);
 void bfAdd(BfUsage& sum, const BfUsage& more);
 
 struct BfPlaceWanted {
-    std::string_view pool{}; // the first pool to be tried; its next pools follow
-    std::int32_t source = 0; // the pool that has the bitfile now; no pool behind it is tried; 0: none
+    std::string_view pool{}; // the first pool to be tried
+    std::int32_t source = 0; // the pool that has the bitfile now; 0: none
     std::uint64_t id = 0, size = 0;
     std::uint64_t copied = 0;                        // the bitfile that is copied, if any
     std::uint64_t together = 0;                      // pools with this much free space are preferred
@@ -318,16 +316,17 @@ struct BfPlaceWanted {
 // Opens a store in the first pool that takes the bitfile; `cluster` gets the pool. bfNoSpace, bfTooLarge: none does.
 [[nodiscard]] BfRc BfOpenStore(tmTxnDesc* txn, const BfPlaceWanted& wanted, BfCluster& cluster,
                                std::unique_ptr<SsStore>& store);
-[[nodiscard]] BfRc BfKeepCopied(tmTxnDesc* txn, std::uint64_t bitfile); // extends the retention of the target's volumes
+// Extends the retention of the new copy's volumes.
+[[nodiscard]] BfRc BfKeepCopied(tmTxnDesc* txn, std::uint64_t bitfile);
 
 // ---- Restoring -----------------------------------------------------------------------------------------------------
 
 using BfUnreadable = std::set<std::pair<std::int32_t, std::uint64_t>>;   // a pool, and an unreadable bitfile in it
 bool BfIsSource(tmTxnDesc* txn, const BfCopy& copy, const BfLost& lost); // lost copies may be restored from `copy`
-// Finds a readable copy of the whole bitfile. bfNotFound: there is none. bfLockConflict: it is being changed.
+// Finds a readable copy of the whole bitfile. bfLockConflict: it is being changed.
 [[nodiscard]] BfRc BfFindWhole(tmTxnDesc* txn, std::uint64_t id, const BfLost& lost, const BfUnreadable& without,
                                BfCopy& good);
-// Whether a restore may leave out this file: active-data pools have active versions only.
+// Whether a restore may leave out this file.
 bool BfMaySkipFile(tmTxnDesc* txn, const BfCopy& copy, const BfLost& lost, const AggregatedFile& file);
 bool BfIsLost(const BfCopy& copy, const BfLost& lost);
 bool BfLiesOnLost(const BfCopy& copy, const BfLost& lost); // on a lost volume
@@ -352,8 +351,8 @@ extern const BfPlaces dfPlaces;
 DiskBitfile dfRowOf(const BfCopy& copy);
 // How often data that the transaction deletes in the pool must be overwritten; 0: never.
 [[nodiscard]] BfRc dfGetShredCount(tmTxnDesc* txn, std::int32_t pool, std::uint32_t& times);
-// Puts the copy on the shred list under an id of its own, so that the bitfile can return to the pool meanwhile.
+// Puts the copy on the shred list under an id of its own.
 [[nodiscard]] BfRc dfLeaveToShred(tmTxnDesc* txn, BfCopy copy, std::uint32_t times);
-void dfNoteLostCopies(const std::set<std::int32_t>& pools); // called after a commit: these pools lost copies
+void dfNoteLostCopies(const std::set<std::int32_t>& pools); // called after a commit
 void dfTellShredder();                                      // called when the shred list has new entries
 [[nodiscard]] BfRc dfChangeDeadPart(tmTxnDesc* txn, const BfCopy& copy, double before, double now);

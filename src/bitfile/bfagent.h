@@ -1,5 +1,4 @@
-// Objects that a storage agent writes for its client, on volumes that this server can access, too. The server
-// chooses the place and keeps the rows as usual; this interface transfers the data.
+// Objects that a storage agent writes for its client, on volumes that this server can access.
 #pragma once
 
 #include <string>
@@ -12,7 +11,7 @@ struct StoragePool;
 
 struct BfAgentObject {                  // an object that is added to a bitfile
     std::uint64_t bitfile = 0;          // the id of its first object
-    bool isFirst = true, isLast = true; // in the bitfile; isLast false: others may follow
+    bool isFirst = true, isLast = true; // in the bitfile
     std::uint32_t node = 0, group = 0;
     std::span<const std::byte> header{}; // stored in front of the client's data
 };
@@ -22,7 +21,7 @@ class BfAgent
 public:
     virtual ~BfAgent() = default;
     virtual const std::string& name() const = 0;
-    virtual bool canWrite() const = 0; // false: the agent could not access the volumes, although paths are defined
+    virtual bool canWrite() const = 0; // false: the agent could not access the volumes
     // Receives the object from the client and appends it to the bitfile; `bytes` gets its size with the header.
     // After a failure the transaction can only be aborted.
     [[nodiscard]] virtual BfRc store(AsAgentStore& store, const BfAgentObject& object, std::uint64_t& bytes) = 0;

@@ -1,4 +1,4 @@
-// Objects in aggregates: which aggregates contain an object, and what remains of an aggregate when objects are deleted.
+// Objects in aggregates.
 #include "bitfile/bf_private.h"
 
 static BfRc readPlaces(tmTxnDesc* txn, std::uint64_t id, std::vector<AggregatedFile>& places)
@@ -26,8 +26,7 @@ bool bfAreSamePlaces(const std::vector<AggregatedFile>& some, const std::vector<
                       [](const auto& one, const auto& other) { return one.aggregate == other.aggregate; });
 }
 
-// Locks the bitfiles that have an object. Its aggregates are only known after a read without locks, so their list is
-// compared again once they are locked.
+// Locks the bitfiles that have an object.
 static BfRc lockBitfiles(tmTxnDesc* txn, std::uint64_t id, std::vector<AggregatedFile>& places)
 {
     if (places.empty()) return bfLockId(txn, BfLock::bitfile, id, LockMode::exclusive);

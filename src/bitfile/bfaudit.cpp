@@ -1,5 +1,4 @@
-// Audits copies of bitfiles. Objects are read one by one in the order of their places, so that objects behind a damaged
-// part are still found to be good.
+// Audits copies of bitfiles.
 #include "bitfile/bfaudit.h"
 
 #include "bitfile/bf_private.h"
@@ -59,7 +58,7 @@ private:
 BfRc CopyAudit::findCopy(const BfContent& content, BfCopy& copy) const
 {
     std::vector<BfCopy> copies;
-    if (const BfRc rc = bfFindCommitted(txn, content.id, copies)) return rc; // waits for a transaction storing it
+    if (const BfRc rc = bfFindCommitted(txn, content.id, copies)) return rc;
     for (BfCopy& one : copies) {
         if (one.cluster.pool != content.pool) continue;
         copy = std::move(one);
@@ -132,7 +131,7 @@ BfRc CopyAudit::run(const BfContent& content, std::vector<BfAudited>& objects)
     if (std::any_of(objects.begin(), objects.end(), [](const BfAudited& object) { return object.isBad(); })) {
         BfCopy now;
         const BfRc rc = findCopy(content, now);
-        return rc || now.stored.segments == copy.stored.segments ? rc : bfNotFound; // the copy was moved meanwhile
+        return rc || now.stored.segments == copy.stored.segments ? rc : bfNotFound;
     }
     return depth.readsGaps ? readGaps(copy) : bfOk;
 }
@@ -207,7 +206,6 @@ BfRc bfDestroyUnknown(tmTxnDesc* txn, std::uint64_t id)
 
 // ---- Space without files -------------------------------------------------------------------------------------------
 
-// Space whose owner cannot be determined is treated as owned.
 BfRc bfRepairVolume(const PoolVolume& volume, std::uint32_t& removed)
 {
     tmTxn txn(HERE);

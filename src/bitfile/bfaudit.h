@@ -1,4 +1,4 @@
-// The audit of volumes: reads copies object by object. Copies with damaged objects are marked; readers prefer others.
+// The audit of volumes: reads copies object by object.
 #pragma once
 
 #include <vector>
@@ -7,7 +7,7 @@
 #include "storage/sstables.h"
 
 enum class BfHealth : std::uint8_t { good, wrongHeaderSize, damaged, unreadable, unknown };
-struct BfAudited { // an object
+struct BfAudited {
     std::uint64_t id = 0;
     BfHealth health = BfHealth::good;
     std::uint16_t headerSize = 0;                              // the correct one, if the inventory's is wrong
@@ -16,7 +16,7 @@ struct BfAudited { // an object
 struct BfAuditDepth {
     bool asksInventory = false; // whether the inventory has the objects
     bool readsData = true;
-    bool readsGaps = false; // also reads the space of deleted objects; damage there is only reported
+    bool readsGaps = false; // also reads the space of deleted objects
     bool reports = false;   // reports wrong headers
 };
 // Checks the objects in a copy of a bitfile. bfNotFound: the copy was moved or deleted, so `objects` is void.
@@ -31,8 +31,8 @@ struct BfAuditDepth {
 // Whether the aggregate is large enough for its files.
 [[nodiscard]] BfRc bfFitsAggregate(tmTxnDesc* txn, const Aggregate& aggregate, bool& fits);
 
-// Deletes the data of an object that the inventory does not have. An object that is just being stored is kept.
+// Deletes the data of an object that the inventory does not have.
 [[nodiscard]] BfRc bfDestroyUnknown(tmTxnDesc* txn, std::uint64_t object);
 
-// Frees the space on a volume that belongs to no file. `removed` stays 0 if there was none.
+// Frees the space on a volume that belongs to no file.
 [[nodiscard]] BfRc bfRepairVolume(const PoolVolume& volume, std::uint32_t& removed);

@@ -1,4 +1,4 @@
-// The audit of aggregates. Each file in one has rows in two tables; a third table has the totals of each aggregate.
+// The audit of aggregates. Each file in an aggregate has rows in two tables.
 #include "bitfile/bfauditdb.h"
 
 #include "bitfile/bfauditdb_private.h"
@@ -90,7 +90,7 @@ bool AggregateAudit::findCopy(std::uint64_t bitfile, BfCopy& found)
     return !copies.empty();
 }
 
-// Whether the file need not be in this aggregate: the inventory does not have it, or it also lies elsewhere.
+// Whether the file need not be in this aggregate.
 bool AggregateAudit::isElsewhere(std::uint64_t file)
 {
     BfCopy alone;
@@ -101,7 +101,7 @@ bool AggregateAudit::isElsewhere(std::uint64_t file)
 }
 
 // Corrects a wrong file id, when one file of the aggregate has no place and one place belongs to a file that the
-// aggregate does not list. False: nothing was corrected.
+// aggregate does not list.
 bool AggregateAudit::exchange(const AggregatedFile& stranger)
 {
     const AggregateMember member = lost.front();
@@ -156,7 +156,7 @@ static bool findGap(const Places& places, std::uint64_t size, AggregatedFile& ga
     return look(size) && gap.length;
 }
 
-// Whether no file was deleted from the aggregate, so that its files lie side by side.
+// Whether no file was deleted from the aggregate.
 bool AggregateAudit::isWhole() const
 {
     return hasAttributes && attributes.logicalSize == copy.stored.bytes &&
@@ -226,7 +226,7 @@ void AggregateAudit::remove()
 
 // ---- Places of files in aggregates ---------------------------------------------------------------------------------
 
-// Corrects the only place for which all others leave a single gap with the same offset or the same length.
+// Corrects the only place for which all other places leave a single gap with the same offset or the same length.
 bool AggregateAudit::correctPlace()
 {
     std::vector<std::pair<std::size_t, AggregatedFile>> candidates;
@@ -245,7 +245,7 @@ bool AggregateAudit::correctPlace()
     return true;
 }
 
-// Checks that the files' places do not overlap and lie within the aggregate. A single wrong one may be corrected.
+// Checks that the files' places do not overlap and lie within the aggregate.
 bool AggregateAudit::checkPlaces()
 {
     std::uint64_t end = 0;
@@ -303,7 +303,7 @@ void AggregateAudit::run(const std::vector<AggregateMember>& members, const Plac
 void bfAuditAggregates(AuditControl& control, AuditTables& tables, AuditOwners& owners,
                        const RemoveCopies& removeCopies)
 {
-    std::map<std::uint64_t, Places> strangers; // by aggregate
+    std::map<std::uint64_t, Places> strangers;
     tables.each(aggregatedFiles, [&](const AggregatedFile& place) {
         AggregateMember member{place.aggregate, place.file};
         if (!tables.find(aggregateMembers, member)) strangers[place.aggregate].push_back(place);

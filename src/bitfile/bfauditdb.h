@@ -1,5 +1,4 @@
-// The audit of stored files in the database, while the server does nothing else. It never deletes objects, even
-// if their data is lost.
+// The audit of stored files in the database, while the server does nothing else.
 #pragma once
 
 #include "db/audit.h"

@@ -1,4 +1,4 @@
-// The steps of the audit of stored files. bfAudit calls them in the order in which they depend on each other.
+// The steps of the audit of stored files.
 #pragma once
 
 #include <functional>
@@ -15,7 +15,7 @@ using RemoveCopies = std::function<void(std::uint64_t id)>; // removes a bitfile
 void bfAuditAggregates(AuditControl& control, AuditTables& tables, AuditOwners& owners,
                        const RemoveCopies& removeCopies);
 void bfAuditCollocation(AuditControl& control, AuditTables& tables);
-void dfAuditShredList(AuditControl& control, AuditTables& tables); // checks that deleted data to be shredded is listed
+void dfAuditShredList(AuditControl& control, AuditTables& tables);
 
 template <typename Row> struct FileTables { // the tables of one strategy
     Strategy strategy;
@@ -32,8 +32,8 @@ public:
         : control(control), tables(tables), owners(owners), in(in)
     {
     }
-    void restore();       // restores rows of files and of segments from each other
-    void checkFiles();    // each with its segments
+    void restore(); // restores rows of files and of segments from each other
+    void checkFiles();
     void checkClusters(); // the pools' totals; needs correct aggregates
     void checkReferences();
     void removeRows(const Row& row);
@@ -76,7 +76,7 @@ template <> void SequentialFileAudit::checkClusters();
 template <> void SequentialFileAudit::checkReferences();
 template <>
 void SequentialFileAudit::correctCluster(SequentialBitfile& row, const std::vector<BitfileSegment>& segments);
-// Restores rows of segments that files have on sequential volumes, if the storage pools have lost these rows.
+// Restores rows of segments that files have on sequential volumes.
 void afRestoreSegments(AuditControl& control, AuditTables& tables);
-// Audits the rows that note how far each volume is backed up. Rows of missing volumes and pools are deleted.
+// Audits the rows that note how far each volume is backed up.
 void afAuditBackupOptimization(AuditControl& control, AuditTables& tables);

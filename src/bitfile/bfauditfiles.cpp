@@ -1,5 +1,5 @@
 // The audit of files in storage pools. A file has a row of its own, one per segment, and one per segment's place on a
-// volume; each of these can be restored from the others.
+// volume.
 #include "bitfile/bfauditdb_private.h"
 #include "bitfile/bfquery.h"
 #include "bitfile/bfshred.h"
@@ -102,8 +102,8 @@ static void setDate(SequentialBitfile& row) { row.created = LocalDate(); }
 
 // ---- Rows of other servers -----------------------------------------------------------------------------------------
 
-// Every row has a server number, which must be 0 and has no field in the row's struct. A row with another number is
-// corrected, or deleted if the correct row exists already.
+// Every row has a server number, which must be 0. A row with another number is corrected, or deleted if the correct row
+// exists already.
 static int correctServer(tmTxnDesc* txn, const TableBase& table, tbRow& row, std::size_t column)
 {
     tbHandle* handle;
@@ -155,8 +155,8 @@ template <typename Row> bool FileAudit<Row>::isThere(const BitfileSegment& segme
     return tables.find(in.contents, place) && isSame(place, segment);
 }
 
-// Compares a segment's row with the row of its place on the volume, and corrects the latter if it is the wrong one. If
-// the segment's row is wrong, checkPlace corrects it.
+// Compares a segment's row with the row of its place on the volume, and corrects the place's row if it is the wrong
+// one.
 template <typename Row> void FileAudit<Row>::checkSegmentRow(const BitfileSegment& segment)
 {
     SsKnownSegment known;
@@ -247,7 +247,6 @@ template <typename Row> void FileAudit<Row>::tellObjects(const Row& row)
     if (members.empty()) bfAuditTellLost(tables, row.id, row.pool);
 }
 
-// Marks the copy as damaged, so that readers prefer another one. AUDIT VOLUME finds what can still be read of it.
 template <typename Row> void FileAudit<Row>::mark(const File& file)
 {
     DamagedCopy damage{file.row.id, file.row.pool};
@@ -274,7 +273,7 @@ template <typename Row> bool FileAudit<Row>::checkSegment(const File& file, cons
     return true;
 }
 
-// Checks that no segment is missing. The segments behind a missing one are removed, since their data cannot be read.
+// Checks that no segment is missing. The segments behind a missing one are removed.
 template <typename Row> void FileAudit<Row>::checkNumbers(File& file)
 {
     std::size_t good = 0;

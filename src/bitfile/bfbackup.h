@@ -1,4 +1,4 @@
-// How far a volume's data has been copied to another pool: the next backup continues at that place.
+// How far a volume's data has been copied to another pool.
 #pragma once
 
 #include "bitfile/bf.h"
@@ -16,11 +16,11 @@ struct BackupOptimization {
 extern const Table<BackupOptimization> backupOptimizations;
 
 // Read and record the place where the next backup of the volume begins. Only one process at a time calls these
-// for a volume and a pool. The place is not recorded if a copy was lost since AfGetBackupOptimization.
+// functions for a volume and a pool.
 [[nodiscard]] BfRc AfGetBackupOptimization(std::uint32_t volume, std::int32_t pool, BfVolumePlace& place);
 [[nodiscard]] BfRc AfCheckSetBackupOptimization(std::uint32_t volume, std::int32_t pool, const BfVolumePlace& place);
-// Remembers in memory how far a disk pool has been copied to a copy pool. A backup constructs it before it looks for
-// bitfiles to copy, and calls succeeded() at a successful end.
+// Remembers how far a disk pool has been copied to a copy pool. A backup constructs it before it looks for bitfiles to
+// copy, and calls succeeded() at a successful end.
 class DfBackup
 {
 public:

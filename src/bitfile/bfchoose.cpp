@@ -1,6 +1,4 @@
-// The copies of an object are read in this order: those on FILE volumes of active-data pools, those in disk pools, then
-// those with the nearest volumes and the fewest of them. Copies on volumes that cannot be read now follow. Damaged
-// copies are also tried, at last, since most objects of a damaged aggregate can still be read.
+// The order in which the copies of an object are read.
 #include <tuple>
 
 #include "bitfile/bf_private.h"
@@ -26,7 +24,7 @@ static VolumeAccess asRead(VolumeAccess access)
 
 static constexpr int speedOfDisks = 1;
 
-// The rank by speed of a copy on sequential volumes; 0 is the fastest. `distance`: that of the farthest volume.
+// The rank by speed of a copy on sequential volumes; 0 is the fastest.
 static int speedOf(PoolType type, AsDistance distance)
 {
     const bool isActive = type == PoolType::activeData;

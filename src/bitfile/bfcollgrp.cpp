@@ -1,4 +1,4 @@
-// The rows of collocation groups. The last assigned id is kept in the attributes row of the bitfile services.
+// The rows of collocation groups.
 #include "bitfile/bfcollgrp.h"
 
 #include "bitfile/bf_private.h"
@@ -36,7 +36,7 @@ static BfRc lock(tmTxnDesc* txn, GroupLock type, LockMode mode)
 
 BfRc bfLockCollGrpUniverse(tmTxnDesc* txn, LockMode mode) { return lock(txn, allGroups, mode); }
 
-// Assigns the id of a new group, in a transaction of its own: no id is assigned twice, even if the definition fails.
+// Assigns the id of a new group, in a transaction of its own.
 BfRc bfAssignCollGrpId(std::uint32_t& id)
 {
     tmTxn txn(HERE);

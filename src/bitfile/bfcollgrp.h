@@ -10,7 +10,7 @@
 #include "kernel/date.h"
 
 struct CollocationGroup {
-    std::string name{}; // the key
+    std::string name{};
     std::uint32_t id = 0;
     std::string description{};
     Date changed{};
@@ -25,7 +25,7 @@ struct CollocationGroupName {
 extern const Table<CollocationGroupName> collocationGroupNames;
 
 struct CollocatedNode {
-    std::uint32_t node = 0, group = 0; // the node is the key
+    std::uint32_t node = 0, group = 0;
     Date joined{};
     std::string changedBy{};
 };
@@ -36,13 +36,13 @@ struct CollocationMember { // a node's membership, found by the group
 };
 extern const Table<CollocationMember> collocationMembers;
 
-struct LastCollocationGroup {    // a single row with the last id, since ids are never reused
+struct LastCollocationGroup {    // a single row with the last id
     std::string key = "BFGAKEY"; // fixed
     std::uint32_t id = 0;
 };
 extern const Table<LastCollocationGroup> lastCollocationGroups;
 
-// Locks all groups until the transaction ends, for callers that read or change several of these rows.
+// Locks all groups until the transaction ends.
 [[nodiscard]] BfRc bfLockCollGrpUniverse(tmTxnDesc* txn, LockMode mode);
 [[nodiscard]] BfRc bfAssignCollGrpId(std::uint32_t& id);                        // never reused
 [[nodiscard]] BfRc bfRemoveNodeFromCollGrp(tmTxnDesc* txn, std::uint32_t node); // bfOk also for a node without group

@@ -1,4 +1,4 @@
-// The audit of collocation groups. Each row can be restored from another; a group whose name is lost gets a new name.
+// The audit of collocation groups.
 #include "bitfile/bfauditdb_private.h"
 #include "bitfile/bfcollgrp.h"
 #include "command/admadmin.h"
@@ -67,7 +67,7 @@ void CollocationAudit::checkMember(const CollocationMember& row)
     CollocatedNode node{row.node};
     const bool isNode = nodeDirectory.find(row.node) != nullptr;
     const bool hasRow = tables.find(collocatedNodes, node);
-    if (hasRow && node.group == row.group) return; // checkNode checks whether the group exists
+    if (hasRow && node.group == row.group) return;
     if (isNode && (!hasRow || !isGroup(node.group))) {
         if (control.found(BF_AUDIT_BAD_COLLOCGRP, BF_AUDIT_BAD_COLLOCGRP_FIX))
             tables.replace(collocatedNodes, {row.node, row.group, LocalDate(), serverConsole});

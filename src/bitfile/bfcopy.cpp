@@ -1,4 +1,4 @@
-// Adds, deletes and moves copies of bitfiles, and keeps the pools' usage. No bitfile is locked during its transfer.
+// Adds, deletes and moves copies of bitfiles, and keeps the pools' usage.
 #include "bitfile/bfcopy.h"
 
 #include <atomic>
@@ -56,8 +56,7 @@ static bool isRefusal(SsRc rc)
     return std::find(std::begin(refusals), std::end(refusals), rc) != std::end(refusals);
 }
 
-// Opens the store in one pool. MAXSIZE limits the files as clients store them: a larger aggregate is accepted if each
-// of its files is small enough, and so is a bitfile that returns to the pool it came from.
+// Opens the store in one pool. MAXSIZE limits the files as clients store them.
 static SsRc openIn(tmTxnDesc* txn, const StoragePool& pool, const BfPlaceWanted& wanted, const SsWish& wish,
                    SsStore& store)
 {
@@ -95,7 +94,7 @@ static BfRc openFirst(tmTxnDesc* txn, const BfPlaceWanted& wanted, const SsWish&
         const bool isLast =
             pool.next == 0 || (wanted.source && (pool.id == wanted.source || pool.next == wanted.source));
         if (!isLast) continue;
-        if (wish.insists && pool.next == 0) // the last attempt, and no other pool can take it
+        if (wish.insists && pool.next == 0)
             for (const std::string& one : full) BfCheckTrigger(one, spcNoRoom);
         return refusal;
     }
@@ -118,7 +117,7 @@ static bool hasGoodCopy(const std::vector<BfCopy>& copies, const BfIsAsked& isAs
                        [&](const BfCopy& copy) { return isAsked(copy) && !copy.isDamaged; });
 }
 
-// Whether an undamaged copy accepted by `isAsked` has the file. After a rebuild, the file can be in several aggregates.
+// Whether an undamaged copy accepted by `isAsked` has the file.
 static BfRc hasFile(tmTxnDesc* txn, std::uint64_t file, const BfIsAsked& isAsked, bool& has)
 {
     int rc;
@@ -159,7 +158,7 @@ static BfRc hasCopy(tmTxnDesc* txn, std::uint64_t id, const BfIsAsked& isAsked, 
 
 BfRc bfHasCopy(tmTxnDesc* txn, std::uint64_t id, std::int32_t pool, bool& has)
 {
-    SequentialBitfile own{id, pool}; // the usual case, without further reads
+    SequentialBitfile own{id, pool}; // the usual case
     DamagedCopy damaged{id, pool};
     if (sequentialBitfiles.fetch(txn, own) == tbOk && damagedSequentialCopies.fetch(txn, damaged) == tbNotFound) {
         has = true;
@@ -205,7 +204,7 @@ struct Made {
     std::vector<AggregatedFile> unread{}; // files of the old aggregate that cannot be read from any copy
     std::set<std::uint64_t> staying{};    // of the old aggregate: unread, or already in the target pool
     std::size_t copies = 0;               // number of copies of the old bitfile
-    bool hasCached = false;               // one of these copies is cached
+    bool hasCached = false;
     bool isRebuilt() const { return isUnwanted || !files.empty(); }
     std::uint64_t size() const // of the new bitfile
     {
@@ -226,8 +225,8 @@ struct BfMover::State {
     BfUnreadable unreadable{};     // copies that could not be read during a restore
     std::set<std::int32_t> full{}; // pools that ran out of space
     bool isBroken = false;
-    const bool isRemote;            // the data is on tapes of file servers, which this server cannot read
-    std::vector<BfUnread> unread{}; // objects that were not copied
+    const bool isRemote; // the data is on tapes of file servers
+    std::vector<BfUnread> unread{};
 
     BfRc find(std::uint64_t id, Made& one) const;
     BfRc findGood(std::uint64_t id, Made& one) const;
@@ -269,7 +268,7 @@ static bool isOfFilers(tmTxnDesc* txn, const std::string& pool)
     return !ssFindPool(txn, row) && !ssIsNative(row);
 }
 
-// Decides whether aggregates are rebuilt: always if they are in a shredding pool, so that no deleted data is copied.
+// Decides whether aggregates are rebuilt: always if they are in a shredding pool.
 static BfMoveOrder allowed(tmTxnDesc* txn, BfMoveOrder order)
 {
     std::uint32_t times = 0;
@@ -299,8 +298,7 @@ static BfRc liesElsewhere(tmTxnDesc* txn, const AggregatedFile& file, bool& does
     return bfTableRc(HERE, rc, DIAG_TB_FETCH, aggregatedFiles);
 }
 
-// Removes inactive versions from the list. An active-data pool keeps those that no other pool has, since the new copy
-// may replace the last one.
+// Removes inactive versions from the list. An active-data pool keeps those that no other pool has.
 BfRc BfMover::State::dropInactive(std::vector<AggregatedFile>& files) const
 {
     const bool isForActive = poolTypeOf(order.to) == PoolType::activeData;
@@ -387,7 +385,7 @@ BfRc BfMover::State::prepare(Made& one) const
 
 // ---- File by file --------------------------------------------------------------------------------------------------
 
-// The files that should be moved; for a bitfile that is no aggregate, the object itself.
+// The files that should be moved.
 BfRc BfMover::State::listFiles(Made& one, std::vector<AggregatedFile>& files) const
 {
     const std::uint64_t id = one.from.id;
@@ -414,8 +412,7 @@ BfRc BfMover::State::isReplaced(std::uint64_t id, bool& is) const
     return hasCopy(txn, id, isOther, false, is);
 }
 
-// Finds for each file of a damaged bitfile a copy from which it can be read. Copies marked as damaged are tried, too,
-// since most of their files are intact, and damage in the space of deleted files does not matter.
+// Finds for each file of a damaged bitfile a copy from which it can be read.
 BfRc BfMover::State::findReadable(Made& one) const
 {
     std::vector<AggregatedFile> files;
@@ -438,9 +435,9 @@ BfRc BfMover::State::findReadable(Made& one) const
         }
         BfCandidate good;
         const BfRc found = trial.find(file.file, good);
-        const BfRc rc = BfMeansDamage(found) ? bfDamaged : found; // the next file may be readable
+        const BfRc rc = BfMeansDamage(found) ? bfDamaged : found;
         if (rc == bfCancelled || rc == bfLockConflict) return rc;
-        if (rc == bfNotFound && !order.lost) return bfLockConflict; // the file was moved or deleted
+        if (rc == bfNotFound && !order.lost) return bfLockConflict;
         if (rc == bfNotFound && BfMaySkipFile(txn, one.from, *order.lost, file)) continue;
         if (rc && rc != bfDamaged && rc != bfNotFound) answer = rc;
         if (rc) {
@@ -459,8 +456,7 @@ BfRc BfMover::State::findReadable(Made& one) const
     return canGo && !one.files.empty() ? bfOk : answer;
 }
 
-// Whether the readable files can be moved without the others. A cached copy in a disk pool may prevent that, since it
-// belongs to the whole aggregate.
+// Whether the readable files can be moved without the unreadable ones.
 bool BfMover::State::maySplit(const Made& one, BfRc why) const
 {
     if (mayStay()) return !order.lost;
@@ -553,7 +549,7 @@ BfRc BfMover::State::makeOfReadable(Made& one)
 
 BfRc BfMover::State::write(Made& one)
 {
-    if (!one.size()) return bfDamaged; // the data of all its files is lost
+    if (!one.size()) return bfDamaged;
     std::unique_ptr<SsStore> store;
     const BfPlaceWanted wanted{pool, order.from, one.to.id, one.size(), one.from.id, 0, &full};
     for (;;) {
@@ -578,8 +574,7 @@ BfRc BfMover::copy(std::uint64_t id)
 
 BfRc BfMover::State::giveBack(const BfCopy& copy) const { return bfStorageRc(ssGiveBack(txn, copy.stored.segments)); }
 
-// The files that the old aggregate has and the new one does not. bfNotFound: the new one cannot replace it, since files
-// were deleted meanwhile, or needed ones are missing.
+// The files that the old aggregate has and the new one does not. bfNotFound: the new one cannot replace the old one.
 BfRc BfMover::State::findMissingFiles(const Made& one, std::vector<AggregatedFile>& behind) const
 {
     std::vector<AggregatedFile> now;
@@ -601,7 +596,7 @@ BfRc BfMover::State::findMissingFiles(const Made& one, std::vector<AggregatedFil
     return taken.empty() && missed.empty() ? bfOk : bfNotFound;
 }
 
-// Records the new aggregate in place of the old one. If other copies of the old one remain, the files are in both.
+// Records the new aggregate in place of the old one.
 BfRc BfMover::State::replaceAggregate(const Made& one, const Aggregate& old, const std::vector<AggregatedFile>& behind,
                                       bool isLast) const
 {
@@ -624,7 +619,7 @@ BfRc BfMover::State::replaceAggregate(const Made& one, const Aggregate& old, con
     return bfForgetAggregate(txn, old, files);
 }
 
-// Adds to `leaving` the files that were not copied, except those that a restore from active-data pools deletes here.
+// Adds to `leaving` the files that were not copied, except those that a restore from active-data pools deletes.
 BfRc BfMover::State::removeMissingFiles(const std::vector<AggregatedFile>& behind,
                                         std::vector<AggregatedFile>& leaving) const
 {
@@ -632,7 +627,7 @@ BfRc BfMover::State::removeMissingFiles(const std::vector<AggregatedFile>& behin
     for (const AggregatedFile& file : behind) {
         bool isElsewhere = false;
         if (const BfRc rc = liesElsewhere(txn, file, isElsewhere)) return rc;
-        if (!isElsewhere && !isRestore) return bfAborted; // the file's other copy was deleted meanwhile
+        if (!isElsewhere && !isRestore) return bfAborted;
         const BfRc gone = isElsewhere ? bfNotFound : bfInventory().remove(txn, file.file);
         if (gone == bfNotFound)
             leaving.push_back(file);
@@ -649,7 +644,6 @@ BfRc BfMover::State::change(const Made& one, const std::vector<BfCopy>& copies, 
     for (const BfCopy& copy : copies) {
         if (!one.staying.empty() && !one.isUnwanted) break; // the copies still have the files that stay
         const bool isOld = copy.cluster.pool == order.from && !copy.isCached;
-        // a copy in the target pool, or a cached copy of an aggregate that was rebuilt
         const bool isInTheWay =
             !isOld && (copy.cluster.pool == one.to.cluster.pool || (copy.isCached && one.isRebuilt()));
         if (isOld && order.oldCopy == BfOldCopy::isCached && !one.isRebuilt()) {
@@ -664,8 +658,8 @@ BfRc BfMover::State::change(const Made& one, const std::vector<BfCopy>& copies, 
 }
 
 // Separates the files that could be read from those that could not, which stay in their place. The readable files are
-// removed from the aggregate. But if other pools have copies of the aggregate, it remains complete for them, and what
-// is left in this pool becomes an aggregate of its own.
+// removed from the aggregate. But if other pools have copies of the aggregate, what is left in this pool becomes an
+// aggregate of its own.
 BfRc BfMover::State::separateUnreadFiles(const Made& one, const BfCopy& old, const Aggregate& aggregate,
                                          bool isElsewhere, std::uint64_t& bitfile) const
 {
@@ -709,7 +703,7 @@ BfRc BfMover::State::takeOver(const Made& one, BfMoved& moved) const
     const BfRc found = bfFetch(txn, aggregates, row);
     if (found && found != bfNotFound) return found;
     if (found && one.isUnwanted) {
-        bool is = false; // the other copies may have gone since the choice
+        bool is = false;
         const BfRc rc = isReplaced(id, is);
         return rc ? rc : is ? BfEraseCopy(*part, *old, nullptr) : bfNotFound;
     }

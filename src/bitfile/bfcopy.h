@@ -18,22 +18,21 @@ struct SpaceStatus;
 struct BfLost {                            // what a pool restores, besides its damaged copies
     BfVolumes volumes{};                   // everything on these volumes
     std::int32_t copyPool = 0;             // the source; 0: any copy pool
-    bool isInActivePools = false;          // restores from active-data pools instead
+    bool isInActivePools = false;          // restores from active-data pools
     std::set<std::int32_t> otherFormats{}; // pools with another data format
-    bool isOffsite = false; // the volumes are not lost, but offsite: their data is read from any available copy
+    bool isOffsite = false;                // the volumes are not lost, but offsite
 };
 VolumeAccess bfAccessOf(tmTxnDesc* txn, std::uint32_t volume); // unavailable: also if the volume is offline or gone
-bool bfCanReadVolume(tmTxnDesc* txn, std::uint32_t volume);    // the volume is present, and its access allows reading
+bool bfCanReadVolume(tmTxnDesc* txn, std::uint32_t volume);
 
 enum class BfOldCopy { goes, isCached, stays }; // isCached: kept in a disk pool until the space is needed
 
 struct BfMoveOrder {
     std::int32_t from = 0, to = 0; // pools; `to` also stands for its next pools. Equal: to other volumes of the pool
     BfOldCopy oldCopy = BfOldCopy::goes;
-    bool rebuilds = false;        // aggregates are written without their deleted files; for active-data pools always,
-                                  // and also without inactive versions that other pools have
-    const BfLost* lost = nullptr; // only moves lost copies, restored from others; must outlive the BfMover
-    bool endsEach = false;        // closes each bitfile before the next one, so that a lack of space affects only one
+    bool rebuilds = false;        // aggregates are written without their deleted files
+    const BfLost* lost = nullptr; // only moves lost copies; must outlive the BfMover
+    bool endsEach = false;        // closes each bitfile before the next one
 };
 
 struct BfUnread { // an object that could not be read, and its bitfile
@@ -56,7 +55,6 @@ public:
 
     // Transfers a bitfile. bfNotFound: it is no longer in the pool, or is not lost. bfLockConflict: another transaction
     // is changing it. bfDamaged: it could not be read and is now marked as damaged, or a restore found no good copy.
-    // The readable files of a damaged aggregate can be moved while the others stay.
     [[nodiscard]] BfRc copy(std::uint64_t id);
     bool canGoOn() const; // after a failed copy(): whether other bitfiles can be copied
     [[nodiscard]] BfRc finish(BfMoved& moved);
@@ -66,11 +64,11 @@ private:
     const std::unique_ptr<State> state;
 };
 
-// Whether a pool has an undamaged copy of the bitfile, or of all its objects (active-data pools: of all active ones).
+// Whether a pool has an undamaged copy of the bitfile, or of all its objects.
 [[nodiscard]] BfRc bfHasCopy(tmTxnDesc* txn, std::uint64_t id, std::int32_t pool, bool& has);
 [[nodiscard]] BfRc bfIsCopied(tmTxnDesc* txn, std::uint64_t id, bool& is); // whether copy pools have it
 
-// Numbers the pool's collocation units: data with the same number is kept together. Without collocation there is one.
+// Numbers the pool's collocation units: data with the same number is kept together.
 class BfClusters
 {
 public:
@@ -82,7 +80,7 @@ public:
 
 private:
     Collocation how = Collocation::none;
-    std::map<std::pair<std::uint32_t, std::uint32_t>, std::uint64_t> known{}; // by node and group
+    std::map<std::pair<std::uint32_t, std::uint32_t>, std::uint64_t> known{};
 };
 
 struct BfRestorable {
@@ -104,16 +102,15 @@ struct BfRestorable {
 
 // The bytes in a disk pool that can migrate, without cached copies.
 std::uint64_t bfMigratableBytes(std::int32_t pool);
-// The fill level that decides about migration, for pools of any kind. For tapes it is the share of volumes in use,
-// since collocation can use all of them long before they are full.
+// The fill level that decides about migration. For tapes it is the share of volumes in use.
 double bfMigratablePct(const StoragePool& pool, const SpaceStatus& space);
 
-// Calls `take` with nodes that have data to migrate, those with the largest filespaces first, until it accepts one. It
-// may get a node several times. bfNotFound: it accepted none.
+// Calls `take` with nodes that have data to migrate, those with the largest filespaces first, until it accepts one.
+// `take` may get a node several times. bfNotFound: it accepted none.
 [[nodiscard]] BfRc bfFindMigratable(tmTxnDesc* txn, std::int32_t pool, const std::function<bool(std::uint32_t)>& take);
 
 // Reads a node's bitfiles in a disk pool, filespace by filespace, until `take` answers false. Begins behind `last`, and
-// sets it so that the next call continues there. Ids below `first` are skipped.
+// sets it for the next call. Ids below `first` are skipped.
 [[nodiscard]] BfRc bfReadMigratable(tmTxnDesc* txn, MigrationBitfile& last,
                                     const std::function<bool(const DiskBitfile&)>& take, std::uint64_t first = 0);
 

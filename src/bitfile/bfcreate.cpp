@@ -1,5 +1,4 @@
-// Storing objects. The data is read directly into the storage's frames. An aggregate is a bitfile that takes further
-// objects of the same cluster until it is large enough.
+// Storing objects. An aggregate is a bitfile that takes further objects of the same cluster until it is large enough.
 #include "bitfile/bf_private.h"
 #include "bitfile/bfagent.h"
 #include "device/pvrlanfree.h"
@@ -20,11 +19,11 @@ BfRc BfCloseOpenAggr(BfTxn& part)
 {
     if (!part.open) return bfOk;
     BfTxn::Open open = std::exchange(part.open, {});
-    part.hasFailed = true; // cleared when all is done
+    part.hasFailed = true;
     BfCopy copy{open.id, open.cluster};
     if (const BfRc rc = closeData(part.txn, open, copy.stored)) return rc;
     const Aggregate aggregate{open.id, open.size, open.size, static_cast<std::uint32_t>(open.files.size())};
-    const Aggregate* const row = aggregate.files > 1 ? &aggregate : nullptr; // a single object is no aggregate
+    const Aggregate* const row = aggregate.files > 1 ? &aggregate : nullptr;
     if (const BfRc rc = BfAddCopy(part, copy, row)) return rc;
     const std::span<const SsCopied> copies = open.store ? open.store->copies() : std::span<const SsCopied>();
     for (const SsCopied& copied : copies) {
@@ -54,7 +53,7 @@ static BfRc beginBitfile(BfTxn& part, const BfNewObject& object, BfTxn::Open& op
 static BfRc openBitfile(BfSession& session, BfTxn& part, const BfNewObject& object)
 {
     BfTxn::Open open;
-    bfEndRtrv(session); // frees the drive: the last bitfile read may be on the volume that is needed now
+    bfEndRtrv(session); // frees the drive
     if (const BfRc rc = beginBitfile(part, object, open)) return rc;
     const std::uint64_t together = session.state->together;
     const BfPlaceWanted wanted{.pool = object.pool, .id = object.id, .size = object.size, .together = together};
@@ -105,7 +104,6 @@ static BfRc join(tmTxnDesc* txn, BfTxn*& part)
     return bfInternal;
 }
 
-// Adds the object to the open bitfile, depending on the result `rc` of its transfer.
 static BfRc addFile(BfTxn& part, const BfNewObject& object, BfRc rc, std::uint64_t length)
 {
     BfTxn::Open& open = part.open;
@@ -145,7 +143,7 @@ BfObstacle bfFindObstacle(tmTxnDesc* txn, const std::string& agent, bool hasActi
     return devClass && pvrReachesNewVolumes(agent, *devClass) ? BfObstacle::none : BfObstacle::noPath;
 }
 
-// Opens a bitfile written by the storage agent. No value: the agent cannot store it, for example for lack of space.
+// Opens a bitfile written by the storage agent. No value: the agent cannot store it.
 static std::optional<BfRc> openAtAgent(BfTxn& part, const BfNewObject& object, const StoragePool& pool, BfAgent& agent)
 {
     BfTxn::Open open;
@@ -174,7 +172,7 @@ std::optional<BfRc> bfCreateByAgent(BfSession& session, tmTxnDesc* txn, const Bf
         return rc ? std::optional(rc) : std::nullopt;
     }
     if (!fits(part->open, object, &agent)) {
-        bfEndRtrv(session); // frees the drive, which the agent may need
+        bfEndRtrv(session); // frees the drive
         if (const std::optional<BfRc> rc = openAtAgent(*part, object, pool, agent); rc != bfOk) return rc;
     }
     BfTxn::Open& open = part->open;

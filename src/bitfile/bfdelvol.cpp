@@ -22,7 +22,6 @@ BfRc bfDeleteCachedCopy(tmTxnDesc* txn, std::int32_t pool, std::uint64_t id, boo
     return goes ? bfLayerOf(copy->cluster.strategy)->erase(txn, *copy, false) : bfInUse;
 }
 
-// Deletes a copy of a bitfile. With the last copy of an aggregate, the rows that say which files it contains go, too.
 static BfRc eraseCopy(BfTxn& part, const BfCopy& copy, bool isLast)
 {
     Aggregate row{copy.id};
@@ -35,8 +34,6 @@ static BfRc eraseCopy(BfTxn& part, const BfCopy& copy, bool isLast)
     return rc ? rc : bfForgetAggregate(part.txn, row, files);
 }
 
-// Whether copies of the bitfile may be deleted. bfRetained: it has an archive whose retention has not ended. All copies
-// are kept, since any of them may be needed.
 static BfRc checkRetention(tmTxnDesc* txn, std::uint64_t id)
 {
     std::vector<std::uint64_t> objects;
@@ -54,7 +51,7 @@ BfRc bfDeleteBitfileCopy(tmTxnDesc* txn, std::int32_t pool, std::uint64_t id)
     BfTxn* const part = BfParticipate(txn);
     std::vector<BfCopy> copies;
     if (!part) return bfNoMemory;
-    if (poolTypeOf(pool) == PoolType::primary) return bfInternal; // this may be the only copy
+    if (poolTypeOf(pool) == PoolType::primary) return bfInternal;
     if (const BfRc rc = lockCopies(txn, id, copies)) return rc;
     if (const BfRc rc = checkRetention(txn, id)) return rc;
     for (const BfCopy& copy : copies)

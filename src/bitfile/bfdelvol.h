@@ -6,5 +6,5 @@
 // Deletes the cached copy of a migrated bitfile. bfInUse: other pools lack readable copies of some of its files; with
 // `isOrdered` it is deleted all the same.
 [[nodiscard]] BfRc bfDeleteCachedCopy(tmTxnDesc* txn, std::int32_t pool, std::uint64_t id, bool isOrdered = false);
-// Deletes a copy in a copy pool or active-data pool; the objects remain. bfRetained: one of them must be kept.
+// Deletes a copy in a copy pool or active-data pool. bfRetained: one of its objects must be kept.
 [[nodiscard]] BfRc bfDeleteBitfileCopy(tmTxnDesc* txn, std::int32_t pool, std::uint64_t id);

@@ -1,4 +1,4 @@
-// Deletes objects. An object is removed from every aggregate that has it; empty ones are deleted with their copies.
+// Deletes objects. An object is removed from every aggregate that has it.
 #include "bitfile/bf_private.h"
 
 static BfRc eraseBitfile(BfTxn& part, std::uint64_t id, const Aggregate* aggregate)
@@ -10,7 +10,6 @@ static BfRc eraseBitfile(BfTxn& part, std::uint64_t id, const Aggregate* aggrega
     return copies.empty() ? bfNotFound : bfOk;
 }
 
-// Deletes an aggregate with its copies. Its row goes, too, so the files deleted from it need not be subtracted there.
 static BfRc eraseAggregate(BfTxn& part, std::uint64_t id)
 {
     Aggregate row{id};

@@ -1,5 +1,5 @@
 // Most verbs of a backup set have a checksum in five bytes that clients ignore: a 1, and the CRC-32 of the stream up to
-// the end of the verb, calculated with these bytes as zeros. Reading a verb sets them to zero again.
+// the end of the verb, calculated with these bytes as zeros.
 #include "bitfile/bfgenset.h"
 
 #include "bitfile/bf_private.h"
@@ -10,7 +10,7 @@
 
 static constexpr std::size_t frameSize = 32'768, frameHead = vb::FramedData::data.offset;
 
-static constexpr std::size_t noRoom = 1; // the verb has no place for a checksum: the next verb's covers it
+static constexpr std::size_t noRoom = 1; // the verb has no place for a checksum
 
 static std::size_t checkPlace(std::uint32_t code) // 0: the verb is not part of backup sets
 {
@@ -36,7 +36,6 @@ static std::size_t checkPlace(std::uint32_t code) // 0: the verb is not part of 
     }
 }
 
-// The header that each volume of the set gets, to identify the set.
 static std::vector<std::byte> volumeHeader(std::uint64_t set)
 {
     static constexpr std::uint32_t mark = 0x5445534F, version = 1;
@@ -120,8 +119,7 @@ SsRc BfSetOutput::writeIndex(VerbCode code, std::uint64_t length)
     return put(verb);
 }
 
-// Writes the data of one object as frames. Stored data begins with the verb that describes it, which is left out of the
-// set, except for a header that the client wants to have in front of the data.
+// Writes the data of one object as frames. Stored data begins with the verb that describes it.
 class BfSetFrames
 {
 public:
@@ -145,7 +143,7 @@ public:
     std::uint64_t bytes = 0;
 
 private:
-    std::size_t headerSize() const // 0: no header
+    std::size_t headerSize() const
     {
         const bool isShort = start.size() >= shortVerbHeader && start[2] != std::byte{8};
         if (!isShort) return 0;
@@ -198,7 +196,7 @@ private:
     const std::uint64_t object;
     BfSetPlace* const place;
     bool hasBegun = false;
-    std::vector<std::byte> start; // collected until the stored verb is complete
+    std::vector<std::byte> start;
     std::vector<std::byte> frame;
     std::size_t filled = frameHead;
 };
@@ -253,8 +251,7 @@ static bool isOfSet(const VerbHeader& header)
     return header.size >= form->fixedSize && header.size <= longVerbLimit;
 }
 
-// Compares the verb's checksum, which covers the stream up to its end. On a mismatch the written checksum is used from
-// here on, so that the following verbs can be checked.
+// Compares the verb's checksum. On a mismatch the written checksum is used from here on.
 static bool isSound(std::span<std::byte> verb, std::uint32_t& crc)
 {
     const std::size_t place = checkPlace(verbReadHeader(verb.data()).code);
@@ -268,8 +265,7 @@ static bool isSound(std::span<std::byte> verb, std::uint32_t& crc)
     return hasCheck && Crc32Update(before, verb) == written;
 }
 
-// Whether the block begins with verbs of the set. A file in the set may itself contain a backup set. So more bytes of
-// valid verbs are required than a frame with file data can hold, unless the block ends before.
+// Whether the block begins with verbs of the set. A file in the set may itself contain a backup set.
 static bool areVerbs(std::span<const std::byte> block)
 {
     std::uint32_t crc = 0;
@@ -285,10 +281,10 @@ static bool areVerbs(std::span<const std::byte> block)
     return sound >= frameSize || block.empty();
 }
 
-// Finds the next verb after a damaged part. The first verb found cannot be checked, but those behind it can.
+// Finds the next verb after a damaged part.
 SsRc BfSetInput::findVerb()
 {
-    static constexpr int mostBlocks = 64; // consecutive unreadable blocks
+    static constexpr int mostBlocks = 64;
     std::span<const std::byte> block;
     for (int unread = 0; unread < mostBlocks;) {
         const SsRc rc = stream.peek(block);
@@ -359,7 +355,7 @@ SsRc BfSetInput::nextOfPart(std::vector<std::byte>& verb, BfSetDamage& spot)
         const bool isObject = read.code() == VB_ObjectInsNorm && read[vb::ObjectInsNorm::node] == node;
         const std::uint64_t before = std::exchange(number, isObject ? read[vb::ObjectInsNorm::sequence] : 0);
         if (std::exchange(mayLack, false) && number != before + 1) spot = BfSetDamage::ofObjects;
-        if (!isObject) return give(VerbBuilder(VB_ObjectSetTOCIndex), verb); // ends the part, even if its end was lost
+        if (!isObject) return give(VerbBuilder(VB_ObjectSetTOCIndex), verb); // ends the part
         object = read[vb::ObjectInsNorm::objId];
         return ssOk;
     }

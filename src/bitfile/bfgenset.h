@@ -1,12 +1,11 @@
-// Backup sets on their volumes: one stream of verbs. Most verbs have a checksum of the whole stream up to their end, so
-// that any change is noticed.
+// Backup sets on their volumes: one stream of verbs. Most verbs have a checksum of the whole stream up to their end.
 //
 //     BfSetOutput output(volumes, set);
 //     if (SsRc rc = output.open()) return rc;
 //     output.write(header);                           // the header of each node
 //     output.writeObject(storage, entry, id, bytes);  // for each object
 //     output.endNode();
-//     output.settle();                                // now the places of all verbs are known, for a table of contents
+//     output.settle();                                // now the places of all verbs are known
 //     if (SsRc rc = output.close()) return rc;
 //     ... add output.volumes() to the volume history, and commit ...
 //     output.keep();
@@ -16,10 +15,10 @@
 #include "session/verbs/verbs.h"
 #include "storage/sequential/assdstream.h"
 
-struct BfSetPlace { // the place of a verb, at which reading can begin
+struct BfSetPlace { // the place of a verb
     AsSdPlace at{};
-    std::uint32_t crc = 0;         // of the stream before it
-    std::uint64_t bytesBefore = 0; // length of the stream before it; known only while writing, not stored
+    std::uint32_t crc = 0;         // of the stream before the verb
+    std::uint64_t bytesBefore = 0; // length of the stream before the verb; known only while writing
 };
 std::string bfPutSetPlace(const BfSetPlace& place); // in the form that is stored
 BfSetPlace bfTakeSetPlace(std::string_view kept);   // the beginning of the set if `kept` is invalid
@@ -37,7 +36,7 @@ public:
     [[nodiscard]] SsRc write(VerbBuilder& verb, BfSetPlace* place = nullptr);
     [[nodiscard]] SsRc writeWithoutData(VerbBuilder& entry, std::uint64_t object, BfSetPlace* place = nullptr);
     // Writes an object and counts its bytes. After bfSinkFailed (see failure()) and bfCancelled, the set cannot be
-    // continued. After any other failure it has the object, marked as incomplete.
+    // continued. After any other failure the set has the object, marked as incomplete.
     [[nodiscard]] BfRc writeObject(BfSession& from, VerbBuilder& entry, std::uint64_t object, std::uint64_t& bytes,
                                    BfSetPlace* place = nullptr);
     [[nodiscard]] SsRc endNode() { return writeIndex(VB_ObjectSetTOCIndex, 0); }
@@ -67,8 +66,8 @@ class BfSetInput
 public:
     BfSetInput(DevClassPointer devClass, std::vector<std::string> volumes, std::uint64_t set);
 
-    // Opens the backup set at the place of a verb; next() reads this verb, then those behind it. ssPastEnd: there are
-    // no more. After ssDamaged and ssReadFailed, next() can be called again and continues behind the damage.
+    // Opens the backup set at the place of a verb. After ssDamaged and ssReadFailed, next() can be called again and
+    // continues behind the damage.
     [[nodiscard]] SsRc open(const BfSetPlace& from = {});
     BfSetPlace place() const { return {stream.place(), crc}; } // the place of the next verb
     [[nodiscard]] SsRc next(std::vector<std::byte>& verb);
@@ -87,16 +86,15 @@ private:
     const std::vector<std::byte> itsHeader;
     std::uint32_t crc = 0;
     bool isInNode = true;
-    bool isLost = false;                   // the place of the next verb is unknown
-    std::string node{};                    // the node whose part is read
-    std::optional<std::uint64_t> object{}; // the object whose data is read
-    std::uint64_t number = 0;              // sequence number of the last object
-    bool mayLack = false;                  // after damage: objects may be missing
+    bool isLost = false; // the place of the next verb is unknown
+    std::string node{};
+    std::optional<std::uint64_t> object{};
+    std::uint64_t number = 0; // sequence number of the last object
+    bool mayLack = false;     // after damage: objects may be missing
 };
 
 // The id of the set on the volume. ssDamaged, after a message: the volume belongs to no set.
 [[nodiscard]] SsRc bfReadSetId(const DevClassPointer& devClass, const std::string& volume, std::uint64_t& set);
 
-// The pools that shred deleted data. Backup sets and exports of their data would not be shredded.
 [[nodiscard]] BfRc bfFindShreddingPools(tmTxnDesc* txn, std::vector<std::int32_t>& pools);
 [[nodiscard]] BfRc bfIsInPools(tmTxnDesc* txn, std::uint64_t id, const std::vector<std::int32_t>& pools, bool& is);

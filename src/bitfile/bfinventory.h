@@ -10,7 +10,7 @@
 
 class AuditTables;
 
-struct BfObjectNames { // as messages show them
+struct BfObjectNames {
     std::string node{}, filespace{}, object{}, kind{};
 };
 
@@ -24,7 +24,7 @@ public:
     virtual bool findCluster(std::uint64_t bitfile, std::uint32_t& node, std::uint32_t& group) = 0;
 };
 
-class BfInventory // bfNotFound: the inventory has no such object
+class BfInventory // bfNotFound: the inventory does not have the object
 {
 public:
     virtual ~BfInventory() = default;

@@ -1,4 +1,4 @@
-// Finds the places of many objects, so that they can be read in the fastest order.
+// Finds the places of many objects.
 #pragma once
 
 #include <array>
@@ -15,8 +15,8 @@ private:
     struct Place { // in an aggregate
         std::uint64_t aggregate = 0, offset = 0;
     };
-    // Objects stored together have consecutive ids, but are requested in the order of their names. After a few requests
-    // for neighbouring ids, the places of all of them are read at once.
+    // Objects stored together have consecutive ids. After a few requests for neighbouring ids, the places of all of
+    // them are read at once.
     static constexpr std::uint64_t idsTogether = 64;
     struct Neighbours {
         std::uint32_t asked = 0;

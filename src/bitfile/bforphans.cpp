@@ -1,5 +1,4 @@
-// Several bitfiles are examined per transaction. Copies in existing pools are only deleted after their bitfile was
-// locked and read again. A bitfile that another transaction has locked is skipped.
+// Several bitfiles are examined per transaction. A bitfile that another transaction has locked is skipped.
 #include "bitfile/bforphans.h"
 
 #include "bitfile/bf_private.h"
@@ -15,7 +14,7 @@ namespace
 {
 struct OrphanState {
     std::string key = "ORPHANS"; // fixed
-    std::uint64_t last = 0;      // the last bitfile that was examined
+    std::uint64_t last = 0;
 };
 } // namespace
 static const Table<OrphanState> orphanStates{
@@ -147,7 +146,7 @@ BfRc OrphanStep::lockAll(const std::vector<std::uint64_t>& bitfiles) const
     return bfOk;
 }
 
-// Whether the other aggregate also has all files of this one.
+// Whether the other aggregate has all files of this one.
 static BfRc isWithin(tmTxnDesc* txn, std::uint64_t one, std::uint64_t other, bool& is)
 {
     std::vector<AggregatedFile> files;
@@ -163,7 +162,7 @@ static BfRc isWithin(tmTxnDesc* txn, std::uint64_t one, std::uint64_t other, boo
     return bfOk;
 }
 
-// Finds a better copy of all the data in the same pool: an undamaged one, and the newest of several.
+// Finds a better copy of all the data in the same pool.
 BfRc OrphanStep::findBetter(const BfCopy& copy, const std::vector<BfCopy>& copies, const BfCopy*& better) const
 {
     better = nullptr;
@@ -196,7 +195,7 @@ static bool isPrimary(const BfCopy& copy)
 }
 
 // Removes a copy of the bitfile from a copy pool when a better copy in the same pool has its data, or when neither a
-// primary pool nor the inventory has the bitfile any more. `copies`: all copies of the bitfile and of its aliases.
+// primary pool nor the inventory has the bitfile. `copies`: all copies of the bitfile and of its aliases.
 BfRc OrphanStep::checkCopies(std::uint64_t id, const std::vector<BfCopy>& copies)
 {
     bool isNeeded = std::any_of(copies.begin(), copies.end(), isPrimary);

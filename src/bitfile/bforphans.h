@@ -8,8 +8,8 @@
 #include "bitfile/bf.h"
 
 struct BfOrphanSearch {
-    bool repairs = false;                    // false: only reports what it would do
-    std::function<bool()> mustEnd = nullptr; // asked between steps
+    bool repairs = false; // false: only reports what it would do
+    std::function<bool()> mustEnd = nullptr;
     std::atomic<std::uint32_t> removed{0};
 };
 // Searches the pools and reports in the server's log. A repair continues where the last one stopped.

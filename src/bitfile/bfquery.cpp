@@ -1,4 +1,4 @@
-// Queries on bitfiles. They may or may not see what is changed meanwhile.
+// Queries on bitfiles.
 #include "bitfile/bfquery.h"
 
 #include <array>

@@ -1,4 +1,4 @@
-// Queries on stored data: how much a node occupies, the contents of a volume, and the volumes of an object.
+// Queries on stored data.
 #pragma once
 
 #include <map>
@@ -16,11 +16,11 @@ struct BfOccupancy {
     std::uint64_t bytes = 0, logicalBytes = 0; // logicalBytes: without deleted objects in aggregates
 };
 using BfOccupancies = std::map<std::uint32_t, std::vector<BfOccupancy>>; // by group, see bfGroupOf
-// The space that a node's data occupies in the given pools, in their order.
+// The space that a node's data occupies in the given pools.
 [[nodiscard]] BfRc bfQueryOccupancy(tmTxnDesc* txn, std::uint32_t node, const std::vector<std::int32_t>& pools,
                                     BfOccupancies& found);
 
-// How much of a pool's data is still needed, in percent: all but deleted files in aggregates. 100 for an empty pool.
+// How much of a pool's data is still needed, in percent. 100 for an empty pool.
 double bfQueryLogicalPct(tmTxnDesc* txn, std::int32_t pool);
 
 // ---- Volumes -------------------------------------------------------------------------------------------------------
@@ -30,18 +30,18 @@ using BfVolumes = std::set<std::uint32_t>; // ids
                                        BfVolumes& found);
 // The other volumes on which bitfiles of this volume begin or continue.
 [[nodiscard]] BfRc AfGetSpanningVolumes(tmTxnDesc* txn, std::uint32_t volume, BfVolumes& found);
-// The volumes of all copies of an object, also of copies within aggregates.
+// The volumes of all copies of an object.
 [[nodiscard]] BfRc bfQueryObjectVolumes(tmTxnDesc* txn, std::uint64_t id, BfVolumes& found);
 
 // ---- Contents ------------------------------------------------------------------------------------------------------
 
 struct BfContent {
-    std::uint64_t id = 0; // of the bitfile
+    std::uint64_t id = 0;
     std::int32_t pool = 0;
-    std::uint64_t size = 0;                  // of all its data
+    std::uint64_t size = 0;                  // of the whole bitfile
     std::uint32_t segment = 0, segments = 0; // the first segment on this volume, from 0, and the number of segments
     bool isCached = false, isDamaged = false, isOnDisk = false;
-    std::uint32_t node = 0, group = 0; // see BfNewObject
+    std::uint32_t node = 0, group = 0;
     BfVolumePlace place{};
 };
 class BfContents // the bitfiles on a volume, each once, in the order of their places
@@ -62,7 +62,7 @@ private:
     std::optional<TableScan<VolumeContent>::Iterator> at{};
 };
 
-// Finds a primary pool that has the bitfile's first object, perhaps in another aggregate. bfNotFound: none has it.
+// Finds a primary pool that has the bitfile's first object. bfNotFound: none has it.
 [[nodiscard]] BfRc bfGetPrimaryPool(tmTxnDesc* txn, std::uint64_t id, std::int32_t& pool, bool& isDamaged);
 // Lists the objects in an aggregate. bfNotFound: `id` is not an aggregate, and the list has only `id` itself.
 [[nodiscard]] BfRc bfResolveSuperBitfile(tmTxnDesc* txn, std::uint64_t id, std::vector<std::uint64_t>& objects);

@@ -56,7 +56,7 @@ BfRc BfReadTest::read(const BfCandidate& one, std::uint64_t& done)
 {
     const BfCopy& copy = one.copy;
     const std::pair now(copy.cluster.pool, copy.id);
-    if (done && done == (one.place.length ? one.place.length : copy.stored.bytes)) return bfOk; // as in Delivery
+    if (done && done == (one.place.length ? one.place.length : copy.stored.bytes)) return bfOk;
     if (!BfAreVolumesReadable(txn, copy, one.place)) return bfUnavailable;
     if (!reader || open != now) {
         for (const std::uint32_t id : BfVolumesOf(copy))

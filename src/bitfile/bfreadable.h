@@ -1,5 +1,5 @@
-// Finds out by reading whether an object has a good copy. The marks of damage do not tell: they apply to a whole
-// aggregate, although often only one file is damaged. Disk volumes are read from the disk, not from the system's cache.
+// Finds out by reading whether an object has a good copy. Disk volumes are read from the disk, not from the system's
+// cache.
 #pragma once
 
 #include <functional>
@@ -12,18 +12,17 @@ struct BfCandidate;
 struct BfCopy;
 using BfIsAsked = std::function<bool(const BfCopy& copy)>;
 
-class BfReadTest // reads objects and discards the data
+class BfReadTest
 {
 public:
     // With `isAsked`, only copies that it accepts are read, each from the object's beginning. Without it, the next copy
-    // continues when one fails, as for clients. `marks`: copies that turn out to be damaged are marked.
+    // continues when one fails. `marks`: copies that turn out to be damaged are marked.
     BfReadTest(BfSession& session, tmTxnDesc* txn, BfIsAsked isAsked, bool marks = true);
     ~BfReadTest();
     BfReadTest(const BfReadTest&) = delete;
     BfReadTest& operator=(const BfReadTest&) = delete;
 
-    // Reads the object; `good` gets the copy that was read last. bfNotFound, bfDamaged: no copy can be read. After
-    // another answer a copy may be readable later.
+    // Reads the object; `good` gets the copy that was read last. bfNotFound, bfDamaged: no copy can be read.
     [[nodiscard]] BfRc find(std::uint64_t object, BfCandidate& good);
     [[nodiscard]] BfRc find(std::uint64_t object);
 

@@ -1,5 +1,5 @@
 // Compares the size of every copy with that of its aggregate. A faulty reclamation may have cut off the ends of
-// aggregates, so some files are certainly lost, and others possibly.
+// aggregates.
 #include "bitfile/bfreclaim.h"
 
 #include "bitfile/bf_private.h"
@@ -86,7 +86,6 @@ static BfRc findAggregate(tmTxnDesc* txn, std::uint64_t id, std::optional<Aggreg
     return rc == bfNotFound ? bfOk : rc;
 }
 
-// Whether the segments of the copy, its own row and that of its aggregate agree on its size.
 static bool hasRightSize(const BfCopy& copy, const std::optional<Aggregate>& aggregate)
 {
     const std::uint64_t size = copy.stored.bytes;
@@ -121,7 +120,7 @@ namespace
 {
 struct Tail { // of a cut aggregate: files that reach `lost` are lost, those that only reach `doubtful` may be
     std::uint64_t lost = 0, doubtful = 0;
-    bool isLost = false; // the aggregate reaches `lost`, so some of its data is missing
+    bool isLost = false;
 };
 } // namespace
 
@@ -135,7 +134,7 @@ static Tail tailOf(std::uint64_t size, SsFormat format, bool onlyDefinite)
     return tail;
 }
 
-// Whether the aggregate may have been rebuilt, which gives it a new id, higher than the ids of its files.
+// Whether the aggregate may have been rebuilt, which gives it a new id.
 static bool isRebuilt(const Aggregate& aggregate, const std::vector<AggregatedFile>& files)
 {
     return std::any_of(files.begin(), files.end(), [&](const auto& file) { return file.file < aggregate.id; });
@@ -159,7 +158,7 @@ struct Claim { // allows only one audit at a time
     Claim& operator=(const Claim&) = delete;
 };
 
-struct Finding { // about one bitfile
+struct Finding {
     std::vector<BfCopy> copies{};
     std::optional<Aggregate> aggregate{};
     std::vector<AggregatedFile> files{}; // by place; for a bitfile that is no aggregate, the object itself
@@ -193,8 +192,8 @@ private:
     std::string counts() const;
 
     const BfReclaimAudit wanted;
-    std::unique_ptr<Claim> claim; // held until the audit ends
-    const tmTxn txn{HERE};        // for reading
+    std::unique_ptr<Claim> claim;
+    const tmTxn txn{HERE};
     ReclaimAuditState state{};
     const Date started = LocalDate();
     std::uint64_t position = 0; // the last bitfile examined
@@ -223,7 +222,6 @@ BfRc ReclaimAudit::look(std::uint64_t id, Finding& finding) const
     return bfOk;
 }
 
-// Whether the file has an undamaged copy of the right size from which the primary copy can be restored.
 BfRc ReclaimAudit::hasSoundCopy(const Finding& finding, const AggregatedFile& file, bool& has) const
 {
     std::vector<AggregatedFile> places;
@@ -244,8 +242,7 @@ BfRc ReclaimAudit::hasSoundCopy(const Finding& finding, const AggregatedFile& fi
     return bfOk;
 }
 
-// Marks bad copies as damaged if all files have good copies elsewhere, so that RESTORE STGPOOL and BACKUP STGPOOL
-// replace them. Otherwise nothing is marked, since a bad copy may still have most of the data.
+// Marks bad copies as damaged if all files have good copies elsewhere.
 BfRc ReclaimAudit::examineCopies(Finding& finding, bool& isSuspect) const
 {
     for (const AggregatedFile& file : finding.files) {

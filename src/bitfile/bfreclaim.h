@@ -1,5 +1,4 @@
-// AUDIT RECLAIM: finds files that a faulty reclamation lost when it rebuilt aggregates, and copies of a wrong size. The
-// inventory keeps the list of these files. Nothing is deleted; bad copies can be marked as damaged if good ones exist.
+// AUDIT RECLAIM: finds files that a faulty reclamation lost when it rebuilt aggregates, and copies of a wrong size.
 #pragma once
 
 #include <optional>
@@ -12,22 +11,21 @@
 
 class outStreamDesc;
 
-struct ReclaimAuditState {                         // the progress of the audit, in a single row
+struct ReclaimAuditState {                         // the progress of the audit
     std::string key = "BFGAKEY";                   // fixed
     std::optional<std::uint8_t> isSafe{};          // whether aggregates may be rebuilt; null: yes
     std::optional<std::uint64_t> lastSuspicious{}; // the last aggregate a faulty reclamation may have made; null: none
-    std::optional<std::uint64_t> completeUntil{};  // the last bitfile that the complete audit examined
-    std::optional<Date> finished{};                // start of the last audit that was completed
+    std::optional<std::uint64_t> completeUntil{};
+    std::optional<Date> finished{}; // start of the last audit that was completed
     std::optional<std::uint8_t> isNeeded{}, isShortNeeded{};
     std::optional<std::uint64_t> shortUntil{};
 };
 extern const Table<ReclaimAuditState> reclaimAuditStates;
 [[nodiscard]] BfRc bfReadReclaimAudit(tmTxnDesc* txn, ReclaimAuditState& state);
 
-// Whether aggregates may be rebuilt.
 bool bfMayRebuild(tmTxnDesc* txn);
 
-// For CLEANUP RECLAIM: from now on aggregates may be rebuilt again, and no audit is required.
+// For CLEANUP RECLAIM: from now on aggregates may be rebuilt again.
 [[nodiscard]] BfRc bfSetReclaimSafe();
 
 struct BfReclaimAudit {

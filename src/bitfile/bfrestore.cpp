@@ -1,5 +1,4 @@
-// Finds the copies from which lost bitfiles can be restored. If there is no good copy of an aggregate, a copy of each
-// of its files is searched for.
+// Finds the copies from which lost bitfiles can be restored.
 #include "bitfile/bf_private.h"
 #include "bitfile/bfcopy.h"
 
@@ -59,7 +58,7 @@ static void addSource(const BfCandidate& from, BfRestorable& found)
     found.sources.merge(BfVolumesOf(from.copy, from.place));
 }
 
-// Notes the volumes from which a file can be restored. Damaged copies count, too: the file may be intact there.
+// Notes the volumes from which a file can be restored. Damaged copies count, too.
 static BfRc describeSource(tmTxnDesc* txn, const std::vector<AggregatedFile>& places, const BfLost& lost,
                            BfRestorable& found, std::uint32_t& files)
 {

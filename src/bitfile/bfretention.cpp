@@ -3,7 +3,6 @@
 #include "bitfile/bfinventory.h"
 #include "kernel/options.h"
 
-// Declares for how many days the bitfile must be kept: at least options.retentionExtensionDays.
 BfRc BfKeepCopied(tmTxnDesc* txn, std::uint64_t bitfile)
 {
     std::vector<AggregatedFile> files;

@@ -1,5 +1,4 @@
-// Reading objects. When a copy fails, the next one continues at the first byte that was not delivered. The bitfile
-// stays open for the next object, since clients usually read the objects of an aggregate one after the other.
+// Reading objects. When a copy fails, the next one continues at the first byte that was not delivered.
 #include "bitfile/bf_private.h"
 #include "bitfile/bfinventory.h"
 #include "messages/bitfile.h"
@@ -40,7 +39,7 @@ public:
         if (range.offset >= size) return size ? bfBeyondEnd : bfDamaged;
         if (range.length > size - range.offset) return bfPastEnd;
         const std::uint64_t wanted = range.length ? range.length : size - range.offset;
-        if (done == wanted) return bfOk; // only the end mark of an earlier copy could not be read
+        if (done == wanted) return bfOk;
         if (!std::exchange(hasBegun, true) && sink.begin && sink.begin(wanted)) return bfSinkFailed;
         start += range.offset;
         if (sink.fetch) {
@@ -66,13 +65,12 @@ private:
     const BfSink& sink;
     const std::atomic<bool>& isCancelled;
     bool hasBegun = false;
-    std::uint64_t done = 0; // bytes
+    std::uint64_t done = 0;
 };
 } // namespace
 
 // ---- Damage --------------------------------------------------------------------------------------------------------
 
-// Whether the copy still exists: it may have been moved or deleted while it was read.
 static bool isThere(tmTxnDesc* txn, const BfCopy& copy, bool& isMarked)
 {
     std::vector<BfCopy> copies;
@@ -105,7 +103,6 @@ bool BfMarkDamaged(const BfCopy& copy)
     return true;
 }
 
-// Reports which volume is damaged, if that is known.
 static void tellVolume(tmTxnDesc* txn, const OpenCopy& open)
 {
     const std::vector<SsSegment>& segments = open.copy.stored.segments;
@@ -123,7 +120,6 @@ void bfTellDamaged(tmTxnDesc* txn, std::int32_t pool, const BfObjectNames& names
             names.kind);
 }
 
-// Marks the copy as damaged and reports that, unless the object or the copy is gone.
 static void reportDamaged(const OpenCopy& open, std::uint64_t id)
 {
     tmTxn txn(HERE);
@@ -197,7 +193,7 @@ static BfRc read(BfReads& reads, std::uint64_t id, Delivery& delivery)
     }
     const BfRc rc = readAny(reads, id, places, delivery);
     if (rc != bfNotFound || found || findPlaces(reads, id, later)) return rc;
-    return bfAreSamePlaces(places, later) ? rc : bfMoved; // moved to another aggregate
+    return bfAreSamePlaces(places, later) ? rc : bfMoved;
 }
 
 BfRc bfRtrv(BfSession& session, std::uint64_t id, const BfRange& range, const BfSink& sink)

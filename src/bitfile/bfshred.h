@@ -1,5 +1,4 @@
-// Shredding: data deleted from a disk pool with a shred count keeps its space until it has been overwritten. The
-// database has a list of such data, so that shredding continues after a restart.
+// Shredding: data deleted from a disk pool with a shred count keeps its space until it has been overwritten.
 #pragma once
 
 #include <atomic>
@@ -13,19 +12,19 @@ struct ShredEntry {
     std::uint64_t id = 0;       // the bitfile; UINT64_MAX, also in `file`: a volume that is to be deleted
     std::uint32_t strategy = 0; // always disk
     std::int32_t pool = 0;
-    std::uint32_t volume = 0, offset = 0; // the offset is always 0
-    std::uint64_t length = 0;             // of the deleted files
-    std::uint32_t times = 1;              // how often the data is overwritten
-    std::uint32_t action = 0;             // fixed: 2 for a whole bitfile
+    std::uint32_t volume = 0, offset = 0;
+    std::uint64_t length = 0; // of the deleted files
+    std::uint32_t times = 1;  // how often the data is overwritten
+    std::uint32_t action = 0; // fixed: 2 for a whole bitfile
     std::uint32_t segments = 0;
 };
 extern const Table<ShredEntry> shredList;
 struct PoolVolume;
 class outStreamDesc;
 
-struct BfShredding {                         // one pass over the list; other threads may read its figures
-    bool ignoresErrors = false;              // frees data also after write errors, and on destroyed volumes
-    std::function<bool()> mustEnd = nullptr; // asked between steps
+struct BfShredding {            // one pass over the list; other threads may read its figures
+    bool ignoresErrors = false; // frees data also after write errors, and on destroyed volumes
+    std::function<bool()> mustEnd = nullptr;
     std::atomic<std::uint64_t> files{0}, bytes{0};
     std::atomic<std::uint64_t> skippedFiles{0}, skippedBytes{0}; // left for the next pass
     bool hadConflicts = false;                                   // other transactions were changing some of the data
@@ -37,10 +36,10 @@ struct BfShredStatus {
     std::uint64_t bytes = 0, bytesToWrite = 0;
 };
 [[nodiscard]] BfRc bfQueryShredStatus(tmTxnDesc* txn, BfShredStatus& status);
-// Whether a disk volume has deleted bitfiles that wait for shredding.
 bool bfAwaitsShredding(tmTxnDesc* txn, std::uint32_t volume);
 
-// Lets the shredder delete the volume when its data is shredded. False: there is none to shred, or an error occurred.
+// Lets the shredder delete the volume when its data is shredded. False: there is no data to shred, or an error
+// occurred.
 [[nodiscard]] bool bfLeaveToShredder(const PoolVolume& volume, outStreamDesc* out);
 
 // Sets the routine that is called, on any thread, when a committed transaction has left data to shred.

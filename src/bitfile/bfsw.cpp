@@ -8,7 +8,6 @@
 
 const std::string& bfFailedCopyPool(const BfSession& session) { return session.state->copyPools->failed; }
 
-// Whether the failure concerns only the copy pool, and not the whole transaction.
 static bool isFaultOfPool(SsRc rc)
 {
     static constexpr SsRc faults[] = {ssTooLarge,    ssNoSpace,    ssPoolNotWritable, ssNoMountPoint,
@@ -44,7 +43,7 @@ static bool isFor(const BfNewObject& object, std::int32_t pool)
     return poolTypeOf(pool) != PoolType::activeData || std::find(active.begin(), active.end(), pool) != active.end();
 }
 
-// Also stores the object in a copy pool, even if that has no room for the objects expected after it.
+// Stores the object in a copy pool, even if that has no room for the objects expected after it.
 static SsRc addCopy(SsStore& store, std::int32_t pool, std::uint64_t size, std::uint64_t together)
 {
     const SsRc rc = store.addCopy(pool, size, {together});

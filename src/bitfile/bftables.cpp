@@ -1,7 +1,7 @@
 // The tables of bitfiles. The order of their columns is fixed: stored.
 #include "bitfile/bftables.h"
 
-static constexpr std::uint32_t thisServer = 0; // always 0: a server keeps only its own files
+static constexpr std::uint32_t thisServer = 0;
 
 const Table<AggregatedFile> aggregatedFiles{
     "BF.Aggregated.Bitfiles",

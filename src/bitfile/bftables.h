@@ -1,4 +1,4 @@
-// The rows of bitfiles. Tables for disk pools have names with "DF", tables for sequential pools have names with "AF".
+// The rows of bitfiles.
 #pragma once
 
 #include <cstdint>
@@ -23,7 +23,7 @@ extern const Table<AggregateMember> aggregateMembers;
 struct Aggregate {
     std::uint64_t id = 0;
     std::uint64_t size = 0, logicalSize = 0; // logicalSize: without deleted objects
-    std::uint32_t files = 0;                 // without deleted ones
+    std::uint32_t files = 0;                 // without deleted objects
 };
 extern const Table<Aggregate> aggregates;
 
@@ -32,7 +32,7 @@ extern const Table<Aggregate> aggregates;
 struct BitfileSegment {    // a part of a copy, on one volume
     std::int32_t pool = 0; // the key, up to the number
     std::uint64_t id = 0;
-    std::uint32_t number = 0; // from 0
+    std::uint32_t number = 0;
     std::uint32_t volume = 0, start = 0, offset = 0;
     std::uint64_t size = 0;
 };
@@ -110,7 +110,7 @@ struct SequentialBitfile {
     std::int32_t pool = 0;
     std::uint32_t node = 0, group = 0;
     std::uint32_t format = 0; // SsFormat
-    std::uint64_t size = 0;   // of the data
+    std::uint64_t size = 0;
     std::uint32_t segments = 0;
     Date created{};
     std::optional<std::uint64_t> writtenAs{}; // see SsStored

@@ -80,7 +80,7 @@ void bfUnlockId(tmTxnDesc* txn, BfLock lock, std::uint64_t id)
     tmUnlock(txn, static_cast<std::uint32_t>(lock), 0, imFormatId(id));
 }
 
-// Locks a cluster. Several clusters must be locked in the order of BfCluster, or transactions could deadlock.
+// Locks a cluster. Several clusters must be locked in the order of BfCluster.
 BfRc bfLockCluster(tmTxnDesc* txn, const BfCluster& in)
 {
     const bool isDisk = in.strategy == Strategy::disk;

@@ -4,7 +4,7 @@
 #include "command/admtables.h"
 
 // Adds a row in a transaction of its own. Without an end time in `summary`, the activity ends now. Errors are only
-// reported. Does nothing while the summary is off.
+// reported.
 void admInsertActivitySummary(ActivitySummary summary);
 
 // Reads the row of the process or session with this number and start. TbRc; tbNotFound: there is none.

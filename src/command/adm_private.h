@@ -23,7 +23,7 @@ template <typename Work> [[nodiscard]] AdmAnswer admInTxn(SourceLine place, Work
     return admAnswerOfTxn(txn.end());
 }
 
-// Turns a lack of space in the database or the log into admOk: a sign-on succeeds even if it cannot be noted.
+// Turns a lack of space in the database or the log into admOk.
 inline AdmAnswer admNoted(AdmAnswer answer)
 {
     return answer == admNoLogSpace || answer == admNoDbSpace ? admOk : answer;
@@ -66,17 +66,16 @@ template <typename Entry, typename Row>
 
 inline std::string admCut(std::string_view text, std::size_t most) { return std::string(text.substr(0, most)); }
 
-bool admIsName(std::string_view name); // of a node, an administrator or a server
+bool admIsName(std::string_view name);
 
 // Whether a password has expired. `ownDays`: its owner's password period; null: the server's applies.
 bool admHasExpired(const std::optional<Date>& passwordDate, std::optional<std::uint32_t> ownDays);
 // Counts a wrong password, up to the limit or to 100, whichever is more. False: the count was that high already.
 bool admCountMistake(std::uint16_t& badPasswords);
 bool admCountMistake(std::uint16_t& badPasswords, std::optional<Date>& lockedUntil); // counts from 1 after a lock
-// How long too many wrong passwords lock a name.
 inline constexpr int admLockMinutes = 10;
 inline Date admLockEnd() { return AddSeconds(LocalDate(), admLockMinutes * 60); }
-// Checks a new password and enciphers it in capitals; an empty one is stored as none. admBadPassword.
+// Checks a new password and enciphers it in capitals; an empty one is stored as none.
 [[nodiscard]] AdmAnswer admNewPassword(std::string_view password, std::uint32_t seed, StoredPassword& stored);
 
 [[nodiscard]] int admInstallAdmins(tmTxnDesc* txn, const Date& today); // creates the built-in administrators; TbRc

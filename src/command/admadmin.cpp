@@ -112,7 +112,7 @@ static AdmAnswer countWrongPassword(tmTxnDesc* txn, std::string_view name, Wrong
                            admUpdateAdmin(txn, admin, &Administrator::badPasswords, &Administrator::lockedUntil));
 }
 
-// Slows down guessing at the password of the last administrator, who is never locked.
+// Slows down guessing at the password of the last administrator.
 static void delayWrongPassword()
 {
     constexpr std::uint32_t pauseMs = 5000;
@@ -142,7 +142,7 @@ AdmAnswer admUpdateAdminSignOn(std::string_view name, bool success)
 
 AdmAnswer admSetAdminPassword(tmTxnDesc* txn, std::string_view name, std::string_view password)
 {
-    if (name == serverConsole || password.empty()) return admBadPassword; // the server's console never signs on
+    if (name == serverConsole || password.empty()) return admBadPassword;
     Administrator admin;
     if (const AdmAnswer answer = admLockAdmin(txn, name, admin)) return answer;
     if (const AdmAnswer answer = admPutPassword(admin, password)) return answer;
@@ -212,7 +212,7 @@ AdmAnswer admRegisterAdmin(tmTxnDesc* txn, const AdminRegistration& registration
     return registration.ownedNode.empty() ? admOk : makeOwner(txn, admin, registration.ownedNode);
 }
 
-// The built-in administrators get no password, so nobody can sign on as one of them.
+// The built-in administrators get no password.
 int admInstallAdmins(tmTxnDesc* txn, const Date& today)
 {
     Administrator console{serverConsole, 1}, webCenter{"ADMIN_CENTER", 2, "Web administration"};

@@ -1,4 +1,4 @@
-// Administrators: the people and programs that give commands, and the classes of rights that they hold.
+// Administrators: the people and programs that give commands.
 #pragma once
 
 #include <cstdint>
@@ -14,7 +14,7 @@ class tmTxnDesc;
 
 inline constexpr const char* serverConsole = "SERVER_CONSOLE"; // the server's own console; nobody signs on as it
 
-struct AdminOpen { // what a session needs of its administrator
+struct AdminOpen {
     std::uint32_t id = 0;
     std::string password; // the caller wipes it; empty: nobody can sign on with this name
     bool passwordExpired = false;
@@ -22,18 +22,16 @@ struct AdminOpen { // what a session needs of its administrator
     std::string managedBy; // the configuration manager that alone may change the administrator; empty: none
 };
 // Opens an administrator for a session, and counts a use until admCloseAdmin: a used administrator cannot be removed or
-// renamed. admNoAdmin, admAdminLocked, ...
+// renamed.
 [[nodiscard]] AdmAnswer admOpenAdmin(std::string_view name, AdminOpen& admin);
 void admCloseAdmin(std::string_view name);
-// Notes a sign-on or a wrong password, in a transaction of its own. Too many wrong passwords in a row lock the
-// administrator, but never the last one who could unlock others.
+// Notes a sign-on or a wrong password, in a transaction of its own.
 [[nodiscard]] AdmAnswer admUpdateAdminSignOn(std::string_view name, bool success);
 
 [[nodiscard]] AdmAnswer admSetAdminPassword(tmTxnDesc* txn, std::string_view name, std::string_view password);
 
-// Whether only administrators in `names` can sign on with system authority; false also if nobody can. To be asked
-// before an administrator is locked, removed or loses this authority. Other transactions that ask it wait until this
-// one has ended, so the answer stays true.
+// Whether only administrators in `names` can sign on with system authority. To be asked before an administrator is
+// locked, removed or loses this authority. Other transactions that ask it wait until this one has ended.
 using AdminNames = std::set<std::string, std::less<>>;
 [[nodiscard]] AdmAnswer admAreLastSystemAdmins(tmTxnDesc* txn, const AdminNames& names, bool& areLast);
 
@@ -41,13 +39,13 @@ struct AdminRegistration {
     std::string name{}, password{}, contact{}, by{};
     std::string ownedNode{}; // the administrator becomes its owner; empty: none
 };
-[[nodiscard]] AdmAnswer admRegisterAdmin(tmTxnDesc* txn, const AdminRegistration& admin); // admAdminExists
+[[nodiscard]] AdmAnswer admRegisterAdmin(tmTxnDesc* txn, const AdminRegistration& admin);
 
 // Rights over a node, as bits; 0: none.
 enum NodeAuthority : std::uint16_t { authAccess = 1, authOwner = 2, authPolicy = 4, authSystem = 8 }; // fixed: sent
 [[nodiscard]] AdmAnswer admGetNodeAuthority(std::string_view admin, std::uint32_t nodeId, std::uint16_t& authority);
 
-// Checks a class of rights: admOk, admNotAuthorized, admNoAdmin, ... An empty domain or pool: the unrestricted class.
+// Checks a class of rights. An empty domain or pool: the unrestricted class.
 [[nodiscard]] AdmAnswer admAuthSystem(std::string_view admin);
 [[nodiscard]] AdmAnswer admAuthPolicy(std::string_view admin, std::string_view domain = {});
 [[nodiscard]] AdmAnswer admAuthAnyPolicy(std::string_view admin);

@@ -6,7 +6,7 @@
 namespace
 {
 struct AesUser {
-    std::uint32_t kind = ofNode; // stored; databases can also have rows of the old kinds 103 to 105, which are ignored
+    std::uint32_t kind = ofNode; // stored; databases can also have rows of the old kinds 103 to 105
     std::string name{};
     static constexpr std::uint32_t ofNode = 101, ofAdmin = 102;
 };
@@ -71,7 +71,7 @@ void admNoteAes(AdmParty party, std::string_view name)
         const AesUser row = rowOf(party, name);
         int rc = find(txn, row);
         if (rc == tbNotFound) rc = aesUsers.insert(txn, row);
-        return rc == tbExists ? admOk : admAnswerOfTable(rc); // another session has inserted it meanwhile
+        return rc == tbExists ? admOk : admAnswerOfTable(rc);
     });
     (void)answer; // the next sign-on tries again
 }
@@ -84,5 +84,5 @@ AdmAnswer admFollowSignOns(tmTxnDesc* txn, AdmParty party, const std::string& na
     if (rc || newName.empty()) return rc == tbNotFound ? admOk : admAnswerOfTable(rc);
     row.name = newName;
     rc = aesUsers.insert(txn, row);
-    return rc == tbExists ? admOk : admAnswerOfTable(rc); // left by an earlier owner of the new name
+    return rc == tbExists ? admOk : admAnswerOfTable(rc);
 }

@@ -1,5 +1,5 @@
 // Nodes, administrators and servers that have signed on with AES. From then on the server refuses to sign them on with
-// DES, since a recorded sign-on with DES is enough to find the password.
+// DES.
 #pragma once
 
 #include <cstdint>

@@ -1,4 +1,4 @@
-// Translates results of tables and transactions into answers. Unexpected results of tables are reported.
+// Translates results of tables and transactions into answers.
 #include "command/admanswer.h"
 
 #include "db/tb.h"

@@ -1,10 +1,10 @@
-// Administrators' rights. System authority covers every class. An empty domain or pool stands for all of them.
+// Administrators' rights. System authority covers every class.
 #include "command/admadmin.h"
 #include "command/admdirectory.h"
 #include "command/admmanaged.h"
 #include "command/admremote.h"
 
-// The server's console and the configuration manager have all rights, which nobody can take away.
+// The server's console and the configuration manager have all rights.
 static bool isBuiltIn(std::string_view name) { return name == serverConsole || name == admConfigManager; }
 
 template <typename Right> static AdmAnswer check(std::string_view name, Right holds)

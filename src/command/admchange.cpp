@@ -1,4 +1,4 @@
-// Runs the changes that commands make. Transactions that belong to a single command begin and end here.
+// Runs the changes that commands make.
 #include "command/admchange.h"
 
 #include "command/admdirectory.h"

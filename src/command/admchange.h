@@ -6,8 +6,8 @@
 //         return RC_OK;
 //     });
 //
-// All changes commit together or not at all, and the messages are written only after the commit. When the session keeps
-// a transaction open, the work joins it: the messages are written at once, and later commands see the changes.
+// All changes commit together, and the messages are written only after the commit. When the session keeps a transaction
+// open, the work joins it: the messages are written at once.
 #pragma once
 
 #include <functional>
@@ -51,7 +51,7 @@ private:
 // Runs the work. Its changes only count if it answers RC_OK.
 AdmRc admChange(const admCmdDesc& cmd, const std::function<AdmRc(AdmChange&)>& work);
 
-// Asks for confirmation, if the session wants that. RC_OK: go on; other codes end the command before any change.
+// Asks for confirmation, if the session wants that. RC_OK: go on; other codes end the command.
 template <typename... I>
 [[nodiscard]] AdmRc admConfirm(const admCmdDesc& cmd, Message<I...> question, const std::type_identity_t<I>&... inserts)
 {
@@ -60,7 +60,6 @@ template <typename... I>
     return RC_CONFIRM;
 }
 
-// Reports an error of the command, and returns the code.
 template <typename... I>
 AdmRc admRefuse(const admCmdDesc& cmd, AdmRc rc, Message<Text, I...> message, const std::type_identity_t<I>&... inserts)
 {
@@ -72,7 +71,6 @@ struct AdmGiven {
     bool isThere;
     const char* keyword;
 };
-// Refuses a command that lacks a required keyword, and names the first one missing.
 [[nodiscard]] AdmRc admNeed(const admCmdDesc& cmd, std::initializer_list<AdmGiven> needed);
 
 // ---- Rights --------------------------------------------------------------------------------------------------------
@@ -83,5 +81,5 @@ struct AdmGiven {
 [[nodiscard]] AdmRc admDemandStorage(const admCmdDesc& cmd, std::string_view pool = {});
 // Demands authority over one node: policy authority over its domain; for the node of a server, system authority.
 [[nodiscard]] AdmRc admDemandNode(const admCmdDesc& cmd, const struct Node& node);
-// Demands the right to name files on the server's machine, since the server may read and write them all.
+// Demands the right to name files on the server's machine.
 [[nodiscard]] AdmRc admDemandFiles(const admCmdDesc& cmd);

@@ -1,6 +1,5 @@
 // Compares the machine's clock with the counted time. The row DATE_CHECK keeps two dates for the next start: the last
-// confirmed date, in GMT, and the date that was noted last, in local time. ACCEPT DATE confirms the clock's date, and
-// so does an hour without doubt about it. A new server has no confirmed date.
+// confirmed date, in GMT, and the date that was noted last, in local time.
 #include "command/admdate.h"
 
 #include "command/adm_private.h"
@@ -23,9 +22,8 @@ namespace
 struct RightDate {
     pkMutex mutex{"right date"};
     Date gmt GUARDED_BY(mutex) = GmtDate();
-    std::int64_t passed GUARDED_BY(mutex) = clockPassedSeconds(); // the counted time at the date `gmt`
-    // The limits in seconds by which the clock may be behind or ahead of the counted time. Administrators adjust clocks
-    // by hours, and a machine can have been suspended.
+    std::int64_t passed GUARDED_BY(mutex) = clockPassedSeconds(); // the machine's uptime at the date `gmt`
+    // The limits in seconds by which the clock may be behind or ahead of the counted time.
     std::int64_t mostBehind GUARDED_BY(mutex) = withoutLimit, mostAhead GUARDED_BY(mutex) = withoutLimit;
 };
 } // namespace
@@ -83,8 +81,7 @@ static AdmAnswer note(int column, Date date)
                     [=](tmTxnDesc* txn) { return admAnswerOfTable(admUpdateAttribute(txn, notedKey, column, date)); });
 }
 
-// Until a date is confirmed, the clock may go back by any time: it can have been wrong at the set-up.
-int admLoadServerDate(tmTxnDesc* txn)
+int admLoadServerDate(tmTxnDesc* txn) // valid dates: a day before the confirmed one to 30 days after the noted one
 {
     Date local, gmt;
     tbRow row;
@@ -108,7 +105,7 @@ AdmAnswer admAcceptServerDate()
     return admOk;
 }
 
-// For a server that never runs for an hour: the date of one halt is confirmed if the next halt is an hour later.
+// Confirms the date noted last if it is an hour old, for servers that never run for an hour.
 void admNoteHalt()
 {
     if (!admCheckServerDate()) return;

@@ -1,5 +1,4 @@
-// Keeps the entries in memory equal to the tables. A transaction's changed entries are read just before its commit,
-// while that can still be refused.
+// Keeps the entries in memory equal to the tables. A transaction's changed entries are read just before its commit.
 #include "command/admdirectory.h"
 
 #include <atomic>
@@ -62,8 +61,8 @@ public:
 private:
     using Change = std::pair<AdmRefresh, std::string>;
     std::map<Change, AdmShow> changes;
-    std::set<const Change*> unseen;              // not yet in the transaction's own view
-    std::vector<std::function<void()>> releases; // run after the commit or the abort
+    std::set<const Change*> unseen; // not yet in the transaction's own view
+    std::vector<std::function<void()>> releases;
 };
 } // namespace
 
@@ -262,7 +261,6 @@ AdmAnswer admReplaceNode(tmTxnDesc* txn, const Node& node) { return replace(txn,
 
 AdmAnswer admReplaceAdmin(tmTxnDesc* txn, const Administrator& admin) { return replace(txn, administrators, admin); }
 
-// Reads each table once, not once for each node, since there can be many nodes.
 static int loadNodes(tmTxnDesc* txn)
 {
     int rc;

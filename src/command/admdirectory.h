@@ -1,5 +1,5 @@
-// Nodes, administrators and servers in memory, for sign-ons and checks of rights. Memory follows the tables: an entry
-// is read again when any transaction commits that has changed a row of it.
+// Nodes, administrators and servers in memory, for sign-ons and checks of rights. An entry is read again when any
+// transaction commits that has changed a row of it.
 //
 //     Node node;
 //     if (const AdmAnswer answer = admLockNode(txn, name, node)) return answer;
@@ -20,12 +20,11 @@
 
 // ---- Changes -------------------------------------------------------------------------------------------------------
 
-// Locks a node or administrator against changes until the transaction ends, and reads the row. admNoNode, admNoAdmin.
+// Locks a node or administrator against changes until the transaction ends, and reads the row.
 [[nodiscard]] AdmAnswer admLockNode(tmTxnDesc* txn, std::string_view name, Node& node);
 [[nodiscard]] AdmAnswer admLockAdmin(tmTxnDesc* txn, std::string_view name, Administrator& admin);
 
-// Adds a node or an administrator, and sets the id, the password and the registration date in the record. admBadName,
-// admBadPassword, admNodeExists, admAdminExists, admNoDomain, ...
+// Adds a node or an administrator, and sets the id, the password and the registration date in the record.
 [[nodiscard]] AdmAnswer admAddNode(tmTxnDesc* txn, Node& node, std::string_view password);
 [[nodiscard]] AdmAnswer admAddAdmin(tmTxnDesc* txn, Administrator& admin, std::string_view password);
 // Renames a node or an administrator that the caller has locked. The caller changes the name in rows of other tables.
@@ -33,17 +32,16 @@
 [[nodiscard]] AdmAnswer admMoveAdmin(tmTxnDesc* txn, Administrator& admin, const std::string& newName);
 
 // Puts a password into the record in memory, not yet into the table. An empty one means none.
-[[nodiscard]] AdmAnswer admPutPassword(Node& node, std::string_view password); // admBadPassword
+[[nodiscard]] AdmAnswer admPutPassword(Node& node, std::string_view password);
 [[nodiscard]] AdmAnswer admPutPassword(Administrator& admin, std::string_view password);
 // Puts a password into the record of a locked node, not yet into the table. Administrators who own only this node and
 // had the same password get the new one, too.
 [[nodiscard]] AdmAnswer admChangePassword(tmTxnDesc* txn, Node& node, std::string_view password);
-[[nodiscard]] AdmAnswer admPutDomain(tmTxnDesc* txn, Node& node,
-                                     std::string_view domain); // admNoDomain, admNoPolicySet
+[[nodiscard]] AdmAnswer admPutDomain(tmTxnDesc* txn, Node& node, std::string_view domain);
 
 std::vector<std::string> admAllDomains();
 
-// Assigns nodes to policy domains. The policy component, in a layer above, provides the routines while it runs.
+// Assigns nodes to policy domains. The policy component provides the routines while it runs.
 struct AdmDomains {
     AdmAnswer (*put)(tmTxnDesc* txn, std::uint32_t nodeId, std::string_view domain); // the node may have had no domain
     std::vector<std::string> (*all)();
@@ -82,7 +80,7 @@ void admRefreshAtCommit(tmTxnDesc* txn, AdmRefresh refresh, std::string_view nam
 // Publishes the transaction's changes to its own commands now.
 [[nodiscard]] AdmAnswer admRefreshOwnView(tmTxnDesc* txn);
 
-// The transaction's own version of an object that exists only once, such as the settings; null: it is unchanged.
+// The transaction's own version of an object that exists only once; null: it is unchanged.
 template <typename T> std::shared_ptr<const T> admOwnValue(const void* place)
 {
     const AdmOwnEntries& own = admOwnEntries(place);
@@ -90,7 +88,7 @@ template <typename T> std::shared_ptr<const T> admOwnValue(const void* place)
 }
 
 // Sets the routine that is called after each commit that has changed a node.
-void admOnNodeChange(void (*routine)(const std::string& name, bool exists)); // null: none
+void admOnNodeChange(void (*routine)(const std::string& name, bool exists));
 
 // Reserves a node or an administrator that the caller has locked, to remove or rename it: until the transaction ends,
 // no session or command can begin to use it. isFree false: it is in use, and must not be removed or renamed.
@@ -153,7 +151,7 @@ public:
         (void)look(name, entry);
         return entry;
     }
-    // As find(). Other answers than admOk: it is unknown whether there is such an entry.
+    // As find(). Other answers than admOk: it is unknown whether there is an entry.
     [[nodiscard]] AdmAnswer look(std::string_view name, Pointer& entry) const
     {
         const AdmOwnEntries& own = admOwnEntries(this);
@@ -167,9 +165,9 @@ public:
         }
         return entry || !elsewhere ? admOk : elsewhere(name, entry);
     }
-    // A storage agent asks its server for each name that is not in memory, every time.
+    // A storage agent asks its server for each name that is not in memory.
     using Ask = AdmAnswer (*)(std::string_view name, Pointer& entry);
-    void askElsewhere(Ask ask) { elsewhere = ask; } // null: no other server is asked
+    void askElsewhere(Ask ask) { elsewhere = ask; }
     Pointer find(std::uint32_t id) const
     {
         const AdmOwnEntries& own = admOwnEntries(this);
@@ -180,7 +178,7 @@ public:
         return at == byId.end() || own.contains(at->second->name) ? nullptr : at->second;
     }
     std::vector<Pointer> all() const { return from({}, SIZE_MAX); } // by name
-    // At most so many entries from this name on. Long lists are read in pieces, so that the latch is held only briefly.
+    // At most so many entries from this name on.
     std::vector<Pointer> from(std::string_view name, std::size_t most) const
     {
         std::vector<Pointer> entries;

@@ -45,7 +45,7 @@ static void writeLines(outStreamDesc* out, Line from, Line to)
     for (; from != to; ++from) outWriteText(out, *from);
 }
 
-// False for the heading of a command that this server lacks: section 2 of the help file has some of these.
+// False for the heading of a command that this server lacks.
 static bool isAvailable(std::string_view heading)
 {
     const std::vector<std::string> words = upperWords(heading);
@@ -61,7 +61,6 @@ static Line endOfContents(const Lines& sections)
     return first == sections.end() ? first : std::find_if(first + 1, sections.end(), isFirstHeading);
 }
 
-// Whether the heading is the wanted one. Its number must be given in full; its words can be abbreviated.
 static bool headingFits(std::string_view heading, const std::vector<std::string>& wanted)
 {
     const std::vector<std::string> words = upperWords(heading);
@@ -72,7 +71,6 @@ static bool headingFits(std::string_view heading, const std::vector<std::string>
     return true;
 }
 
-// A command's heading, and the first sentence after the syntax in its section.
 static std::string summaryOf(Line section, Line end)
 {
     std::string text = std::string(*section) + ": ";
@@ -82,7 +80,7 @@ static std::string summaryOf(Line section, Line end)
 }
 
 // Shows a line for each command that begins with the verb, or for COMMANDS, each command except SHOW. False: fewer than
-// two commands fit, and nothing was shown.
+// two commands fit.
 static bool listCommands(outStreamDesc* out, const Lines& sections, const std::string& verb)
 {
     std::vector<std::string> found;

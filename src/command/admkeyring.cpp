@@ -5,7 +5,7 @@
 
 namespace
 {
-struct Keyring { // one row
+struct Keyring {
     std::string key = "ADKYKEYSSLTCP", file{}, password{};
     std::uint8_t cipher = 0;
 };

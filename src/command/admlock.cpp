@@ -1,5 +1,5 @@
-// Locks on names, and new ids. Ids are taken from blocks. The mark above which no id was used is raised in a
-// transaction of its own before the ids below it are given out, so a restart skips a few ids and repeats none.
+// Locks on names, and new ids. The mark above which no id was used is raised in a transaction of its own before the ids
+// below it are given out.
 #include "command/admlock.h"
 
 #include "command/adm_private.h"
@@ -47,7 +47,7 @@ namespace
 struct IdBlock {
     const char* const key; // of the attribute row that stores the mark
     const int column;
-    const std::uint32_t first;
+    const std::uint32_t first; // the mark in a new database
     const AdmLock lock;
     std::uint32_t last = 0, mark = 0; // last id given out; the stored mark. Both are guarded by idMutex
     XLatch refill{};

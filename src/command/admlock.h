@@ -24,12 +24,12 @@ enum class AdmLock : std::uint32_t { // fixed: storage agents ask for them, too
     lastServerId = 17012,
     server = 17013,
 };
-// Locks a name until the transaction ends. Objects that exist only once have no name. admLockConflict.
+// Locks a name until the transaction ends. Objects that exist only once have no name.
 [[nodiscard]] AdmAnswer admLock(tmTxnDesc* txn, AdmLock lock, std::string_view name = {},
                                 LockMode mode = LockMode::exclusive, bool waits = true);
 void admRegisterLocks();
 
-// A new id, which is never given out again, even when the caller's transaction aborts.
+// A new id, which is never given out again.
 [[nodiscard]] AdmAnswer admGetNextNodeId(std::uint32_t& id);
 [[nodiscard]] AdmAnswer admGetNextAdminId(std::uint32_t& id);
 [[nodiscard]] AdmAnswer admGetNextOptSetId(std::uint32_t& id);

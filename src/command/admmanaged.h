@@ -1,13 +1,12 @@
 // Deleting objects that a configuration manager distributes: the reasons, and what becomes of the object.
 #pragma once
 
-// The configuration manager as an administrator: objects that it distributes have this name as their last changer. The
-// name has system authority, and nobody can sign on with it.
+// The configuration manager as an administrator: objects that it distributes have this name as their last changer.
 inline constexpr const char* admConfigManager = "$$CONFIG_MANAGER$$"; // fixed: stored
 
 enum class CcDeletion {
-    replacesLocal,   // a managed object takes the place of a local one
-    replacesManaged, // a newer version takes the place of a managed object
+    replacesLocal,
+    replacesManaged,
     leftProfile,
     discarded, // the object is deleted with the subscription
     byCommand,
@@ -15,8 +14,8 @@ enum class CcDeletion {
 constexpr bool ccReplaces(CcDeletion reason) { return reason <= CcDeletion::replacesManaged; }
 
 enum CcFate : int {
-    ccGone = 0,        // the object is deleted, or ready to be replaced in place
-    ccAbsent,          // there was no such object
+    ccGone = 0, // the object is deleted, or ready to be replaced in place
+    ccAbsent,
     ccLeavesSchedules, // deleted; schedules that ran with the administrator's rights remain
     ccReplacedGroup,   // there was no such server, but a server group of that name, which is deleted
     // The object stays:
@@ -24,7 +23,7 @@ enum CcFate : int {
     ccLastSystemAdmin,
     ccEventServer,
     ccHasPaths,
-    ccNotReplaceable, // the object's definition does not allow it
-    ccNameTaken,      // a server has the name, so there can be no group
+    ccNotReplaceable,
+    ccNameTaken, // a server has the name
 };
 constexpr bool ccStays(CcFate fate) { return fate >= ccInUse; }

@@ -1,4 +1,4 @@
-// Command lines as logs show them: readers of a log must not learn passwords.
+// Command lines as logs show them.
 #include <algorithm>
 
 #include "command/adm_private.h"
@@ -12,8 +12,7 @@ static bool fits(const admToken& token, const char* name, std::size_t least)
     return strAbbrevMatch(strUpper(token.text), name, least);
 }
 
-// Commands that take a secret without a keyword: words without a keyword are hidden from `place` on. The lines and
-// parameters of scripts can contain secrets, too.
+// Commands that take a secret without a keyword: words without a keyword are hidden from `place` on.
 static constexpr struct {
     std::string_view command;
     std::size_t place;
@@ -23,7 +22,7 @@ static constexpr struct {
     {"DEFINE SCRIPT", 3},   {"UPDATE SCRIPT", 3}, {"SET SERVERPASSWORD", 2}, {"RUN", 2},
 };
 
-// Whether the word is the value of a secret option. An unknown option counts as secret: it may be a mistyped one.
+// Whether the word is the value of a secret option. An unknown option counts as secret.
 static bool isOfSecretOption(const std::vector<admToken>& tokens, std::size_t place)
 {
     std::string_view option = tokens[1].text;
@@ -56,7 +55,6 @@ std::string admShownWord(const admCmdDesc& cmd, const admToken& token)
     return isSecret[static_cast<std::size_t>(&token - cmd.tokens.data())] ? admPasswordMark : token.text;
 }
 
-// Whether the value of a keyword is a command itself, as that of CMD= in a schedule.
 static bool isCommand(const std::string& command, const admToken& token)
 {
     return command.ends_with(" SCHEDULE") && token.isKeyword && fits(token, "CMD", 3);

@@ -21,7 +21,7 @@ AdmNames admNames(const std::string& item);
 // As admNames, for nodes; a node group stands for its members.
 [[nodiscard]] AdmRc admReadNodeNames(const admCmdDesc& cmd, const std::vector<std::string>& items, AdmNames& names);
 
-// Reports a name that no object has. The command can go on with other names, but scripts and schedules see a failure.
+// Reports a name that no object has. Scripts and schedules see a failure.
 void admReportUnknownName(const admCmdDesc& cmd, Message<Text, Text> message, const std::string& name);
 
 // Calls the work for each fitting entry, by name, until it answers false. No latch is held meanwhile.
@@ -48,8 +48,8 @@ void admForEach(const Directory<Entry>& directory, const AdmNames& wanted, Work 
 
 AdmRc admNothingFits(const admCmdDesc& cmd); // reports that no object matches; RC_NOTFOUND
 
-// Finds the names of the fitting entries. RC_NOTFOUND after a message: none fits, or a name in the list has no entry.
-// `missing`: the message about such a name, with the command and the name as inserts.
+// Finds the names of the fitting entries. RC_NOTFOUND after a message: none fits, or a name in the list has no entry,
+// which `missing` reports.
 template <typename Entry>
 [[nodiscard]] AdmRc admFind(const admCmdDesc& cmd, const Directory<Entry>& directory, const AdmNames& wanted,
                             Message<Text, Text> missing, std::vector<std::string>& found)

@@ -250,7 +250,7 @@ template <typename Row> static bool hasPassword(const Row& row, std::string_view
 }
 
 // Gives an owner of the node the new password, too, if the old ones were the same. An owner with more rights keeps the
-// old one, and a message reports that.
+// old one.
 static AdmAnswer followPassword(tmTxnDesc* txn, const Node& node, const std::string& owner, std::string_view before,
                                 std::string_view password)
 {

@@ -1,5 +1,5 @@
-// Nodes: the machines, servers and file servers whose data is kept here. People know a node by its name; most
-// tables know it by its id, which is never used again.
+// Nodes: the machines, servers and file servers whose data is kept here. Most tables know a node by its id, which is
+// never used again.
 #pragma once
 
 #include <cstdint>
@@ -17,9 +17,9 @@ enum class NodeType : std::uint32_t { client = 1, server = 3, nas = 4 }; // fixe
 
 // ---- Signing on ----------------------------------------------------------------------------------------------------
 
-struct NodeOpen { // what a session needs of its node
+struct NodeOpen {
     std::uint32_t id = 0;
-    std::string password; // empty: the node has no password, and nobody can sign on as it; the caller wipes the text
+    std::string password; // the caller wipes it; empty: nobody can sign on with this name
     bool passwordExpired = false;
     Date passwordDate, lastAccess;
     NodeType type = NodeType::client;
@@ -36,19 +36,19 @@ struct NodeOpen { // what a session needs of its node
     bool lastSessionCancelled = false; // by an administrator; the client is informed once
 };
 
-// Opens a node for a session, and counts a use until admCloseNode. admNoNode, admNodeLocked, admBadPassword, ...
+// Opens a node for a session, and counts a use until admCloseNode.
 [[nodiscard]] AdmAnswer admOpenNode(std::string_view name, std::string_view platform, std::uint32_t sessNum,
                                     NodeOpen& node);
 void admCloseNode(std::string_view name, std::uint32_t sessNum);
 
-struct SignOnNote { // of a client that has signed on
+struct SignOnNote {
     std::string platform{}, osLevel{}, hostName{}, hostAddress{}, guid{};
     ClientLevel level{};
 };
 // Notes a sign-on or a wrong password, in a transaction of its own. Too many wrong passwords in a row lock the node.
 [[nodiscard]] AdmAnswer admUpdateNodeSignOn(std::string_view name, const SignOnNote& note, bool success);
 
-struct NodeSessionStats { // what a node's last session did
+struct NodeSessionStats {
     std::string method{};
     std::uint64_t bytesReceived = 0, bytesSent = 0, durationMs = 0, idleMs = 0, commMs = 0, mediaMs = 0;
 };
@@ -60,7 +60,7 @@ struct NodeSessionStats { // what a node's last session did
 
 // ---- Changes -------------------------------------------------------------------------------------------------------
 
-// Checks the password and stores it in upper case. Clears the count of wrong ones, but does not unlock. admBadPassword.
+// Checks the password and stores it in upper case. Clears the count of wrong passwords, but does not unlock the node.
 [[nodiscard]] AdmAnswer admSetNodePassword(tmTxnDesc* txn, std::string_view name, std::string_view password);
 
 struct NodeRegistration {
@@ -69,14 +69,11 @@ struct NodeRegistration {
     std::uint16_t conversionState = 0;
     std::string by = "OPEN_REGISTRATION", domain = "STANDARD";
 };
-// Registers a node. admNodeExists, admBadName, admBadPassword, admNoDomain, admNoPolicySet, ...
 [[nodiscard]] AdmAnswer admRegisterNode(tmTxnDesc* txn, const NodeRegistration& node);
 [[nodiscard]] AdmAnswer admSetNodeSessCanceled(tmTxnDesc* txn, std::string_view name,
                                                std::string_view owner); // txn may be null
-// Notes that the node has stored a delta, which only newer clients can restore.
 [[nodiscard]] AdmAnswer admSetDeltaStored(tmTxnDesc* txn, std::string_view name);
-[[nodiscard]] AdmAnswer admUpdateNodeKey(tmTxnDesc* txn, std::string_view name,
-                                         std::string_view key); // see admserver.h
+[[nodiscard]] AdmAnswer admUpdateNodeKey(tmTxnDesc* txn, std::string_view name, std::string_view key);
 
 // Services of the inventory for nodes.
 struct AdmInventory {

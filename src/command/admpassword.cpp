@@ -1,6 +1,5 @@
 // Stored passwords, and the rules for new ones. A password is enciphered with a number from its row and the server's
-// key, which the option PASSWORDKEY or the file password.key has. On a server without a key, anybody who has this
-// program and the database can read the passwords.
+// key, which the option PASSWORDKEY or the file password.key has.
 #include <array>
 
 #include "command/adm_private.h"
@@ -189,7 +188,6 @@ template <typename Row> static AdmAnswer put(Row& row, std::string_view password
 AdmAnswer admPutPassword(Node& node, std::string_view password) { return put(node, password); }
 AdmAnswer admPutPassword(Administrator& admin, std::string_view password) { return put(admin, password); }
 
-// The sum of every second byte of the name, counted back from the last but one.
 std::uint32_t admNameSum(std::string_view name)
 {
     std::uint32_t sum = 0;
@@ -207,7 +205,7 @@ void admKeepPasswordKeys()
     AdmSecret text;
     // Only the owner of the instance creates the file: the server could not read that of another user.
     if (fileExists(file) ? optReadKeys(file, "", kept) : !folderIsOwn(psGetInstancePath())) return;
-    if (kept.size() == keys.size()) return; // the file has all of them
+    if (kept.size() == keys.size()) return;
     for (const std::string& key : keys) text.text += key + "\n";
     const int error = fileReplace(file, text.text);
     error ? outMsgf(START_FILE_ERROR, file, fileErrorText(error)) : outMsgf(PASSWORD_KEY_FOUND, file);
@@ -239,8 +237,7 @@ template <typename Entry> void PasswordCount::add(const Directory<Entry>& direct
     }
 }
 
-// Puts the key that opens this server's passwords first, so that new ones get it. Device configuration files in the
-// folder can have brought keys of other servers.
+// Puts the key that opens this server's passwords first, so that new ones get it.
 static void preferOwnKeys(std::size_t first)
 {
     std::vector<std::string> keys = secretOptions.passwordKeys.get();

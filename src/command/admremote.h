@@ -23,6 +23,6 @@ public:
     virtual AdmAnswer sessionKey(std::string_view admin, std::string_view owner, SecretKey& key) = 0;
     virtual AdmAnswer nodeAuthority(std::string_view admin, std::uint32_t nodeId, std::uint16_t& authority) = 0;
 };
-// Sets the server that a storage agent asks, also for names that its directories lack. Null: none.
+// Sets the server that a storage agent asks. Null: none.
 void admSetRemote(AdmRemote* server);
 AdmRemote* admRemote();

@@ -36,7 +36,7 @@ struct Entry : ResourceWaiter {
 } // namespace
 
 static pkMutex mutex("&RESV->mutex");
-static std::map<std::uint64_t, Entry> waiters GUARDED_BY(mutex); // by a number that is never used again
+static std::map<std::uint64_t, Entry> waiters GUARDED_BY(mutex);
 static std::uint64_t lastNumber GUARDED_BY(mutex) = 0;
 
 static std::uint64_t add(const ResourceWaiter& waiter)

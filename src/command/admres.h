@@ -1,5 +1,4 @@
-// Limits waits for something that may never come: a reply, a lock, the next verb of a storage agent's transaction. The
-// waits are kept in a list, and one that lasts too long is ended:
+// Limits waits for something that may never come. A wait that lasts too long is ended:
 //
 //     const ResourceWait wait({.kind = WaitKind::lock, .txn = tmGetTsn(txn), .abort = [tsn] { tmLockAbort(tsn); }});
 #pragma once
@@ -26,7 +25,7 @@ struct ResourceWaiter {
     std::function<void()> abort{};
 };
 
-class ResourceWait // one wait, in the list while this object exists
+class ResourceWait // one wait, while this object exists
 {
 public:
     explicit ResourceWait(const ResourceWaiter& waiter);
@@ -41,7 +40,7 @@ private:
 };
 
 // Restarts the time of a session's waits after a sign of life. For a session of a storage agent, also that of the waits
-// for the agent's next steps in any session. False: there are no such waits.
+// for the agent's next steps in any session. False: there are none.
 bool admResUpdateSess(std::uint32_t session, std::string_view agent = {});
-void admResCheckStatus(std::uint64_t nowNs = clockMonotonicNs()); // ends waits that last too long; for the monitor
+void admResCheckStatus(std::uint64_t nowNs = clockMonotonicNs()); // ends waits that last too long
 void admResShowWaiters(outStreamDesc* out);

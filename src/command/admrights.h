@@ -1,4 +1,4 @@
-// The classes of rights, with the words that commands have for them.
+// The classes of rights.
 #pragma once
 
 #include <string>
@@ -27,6 +27,6 @@ inline constexpr AdmClassWord admClassWords[] = {
     {"ANALYST", 1, classAnalyst, "Analyst"}, {"NODE", 1, classNode, "Node"},
 };
 
-// Reads the words of CLASSES as bits, and reports the first one that is no class.
+// Reads the words of CLASSES as bits.
 [[nodiscard]] AdmRc admReadClasses(const admCmdDesc& cmd, const std::vector<std::string>& words, unsigned& classes);
 bool admHolds(const AdminEntry& admin, unsigned classes); // whether the administrator has one of the classes

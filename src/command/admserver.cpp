@@ -1,4 +1,4 @@
-// Definitions of other servers. Their two rows are changed together or not at all; sessions take them from memory.
+// Definitions of other servers.
 #include "command/admserver.h"
 
 #include <array>
@@ -16,10 +16,10 @@
 
 // ---- Keys of a storage agent ---------------------------------------------------------------------------------------
 
-// A storage agent reads the definitions of other servers from its own server, but not their keys, which hold for that
-// server only. It agrees with each on a key of its own, and forgets it at the halt.
+// A storage agent reads the definitions of other servers from its own server, but not their keys. It agrees with each
+// on a key of its own.
 static pkMutex agentKeysMutex("keys of agents");
-static std::map<std::string, std::string, std::less<>> agentKeys GUARDED_BY(agentKeysMutex); // by server
+static std::map<std::string, std::string, std::less<>> agentKeys GUARDED_BY(agentKeysMutex);
 
 static bool hasAgentKey(std::string_view server) { return isStorageAgent() && server != options.agentServerName.get(); }
 
@@ -73,7 +73,7 @@ void admReleaseServer(std::string_view name) { serverDirectory.endUse(name); }
 
 // ---- Defining ------------------------------------------------------------------------------------------------------
 
-// Locks a server's name and reads its rows. If there is no such server: admNoServer, and rows with only the name.
+// Locks a server's name and reads its rows.
 static AdmAnswer lockServer(tmTxnDesc* txn, std::string_view name, ServerConnect& connect, ServerInfo& info)
 {
     if (const AdmAnswer answer = admLock(txn, AdmLock::server, name)) return answer;
@@ -149,7 +149,7 @@ AdmAnswer admDefineServer(tmTxnDesc* txn, const ServerDefinition& definition)
 
 // ---- Data of sessions ----------------------------------------------------------------------------------------------
 
-// Reads both rows of a server for a change. `work` changes the records, and writes the rows that it has changed.
+// Reads both rows of a server for a change. `work` writes the rows that it has changed.
 template <typename Work> static AdmAnswer changeServer(tmTxnDesc* txn, std::string_view name, Work work)
 {
     ServerConnect connect;
@@ -206,7 +206,7 @@ void admRecordServerStats(std::string_view name, const ServerSessionStats& stats
             txn, info, &ServerInfo::lastBytesReceived, &ServerInfo::lastBytesSent, &ServerInfo::lastDurationMs,
             &ServerInfo::lastIdleMs, &ServerInfo::lastCommMs, &ServerInfo::lastMediaMs));
     });
-    (void)answer; // only statistics; the next session brings new ones
+    (void)answer;
 }
 
 static void setKey(ServerConnect& connect, ServerInfo& info, std::string_view key, bool ofNode)
@@ -278,7 +278,7 @@ static constexpr std::pair<char, std::uint8_t> fileMarks[] = {{'\x18', 1}, {'!',
 
 std::string admFilePassword(std::string_view password, std::string_view server)
 {
-    const bool isShared = secretOptions.passwordKeys.get().empty(); // then other servers can read the file, too
+    const bool isShared = secretOptions.passwordKeys.get().empty();
     StoredPassword stored;
     if (password.empty() || AdmEncryptPassword(password, admNameSum(server), stored, isShared)) return {};
     const auto* const mark = std::find_if(std::begin(fileMarks), std::end(fileMarks),

@@ -1,5 +1,5 @@
-// Definitions of other servers and storage agents: where to reach them, the password that proves who they are, and the
-// verification key by which both sides see that they still mean the same partner. Definitions are read from memory.
+// Definitions of other servers and storage agents. A verification key shows both sides that they still mean the same
+// partner.
 #pragma once
 
 #include <cstdint>
@@ -15,32 +15,32 @@ class tmTxnDesc;
 struct ServerDefinition {
     std::string name{};
     std::string method = "TCPIP", highAddress{}, lowAddress{};
-    std::string password{};       // the password with which the partner signs on here; the caller wipes it
-    std::string nodeName{};       // the node that owns this server's data on the partner
-    std::string nodePassword{};   // the password of that node
-    std::string key{}, nodeKey{}; // verification keys, of server sessions and of that node; empty: none
+    std::string password{}; // the password with which the partner signs on here; the caller wipes it
+    std::string nodeName{}; // the node that owns this server's data on the partner
+    std::string nodePassword{};
+    std::string key{}, nodeKey{};                // verification keys; empty: none
     bool keyReset = false, nodeKeyReset = false; // the next sign-on makes a new key
-    std::uint32_t graceDays = 5;                 // how long the partner keeps deleted data
+    std::uint32_t graceDays = 5;
     bool isLocked = false;
     std::string definedBy{}, description{}, url{};
 };
 
-// Reads a server's definition, and counts a use of it until admReleaseServer. admNoServer, admNodeLocked, ...
+// Reads a server's definition, and counts a use of it until admReleaseServer.
 [[nodiscard]] AdmAnswer admLookupServer(std::string_view name, ServerDefinition& server);
 void admReleaseServer(std::string_view name);
-void admReadServerKeys(ServerDefinition& server); // reads the keys again: they can have changed
-// Whether this is the server of this storage agent, which is defined in files and has no row.
+void admReadServerKeys(ServerDefinition& server);
+// Whether this is the server of this storage agent.
 bool admIsAgentsServer(std::string_view name);
 
 [[nodiscard]] AdmAnswer admDefineServer(tmTxnDesc* txn, const ServerDefinition& server); // or replaces it
 
 [[nodiscard]] AdmAnswer admSetServerKey(tmTxnDesc* txn, std::string_view name, std::string_view key, bool ofNode);
-// As admSetServerKey, in its own transaction. On a storage agent, both only keep the key in memory.
+// As admSetServerKey, in its own transaction.
 [[nodiscard]] AdmAnswer admKeepServerKey(std::string_view name, std::string_view key, bool ofNode);
 
 // Record data of a session with the server, each in a transaction of its own.
 [[nodiscard]] AdmAnswer admRecordServerSignOn(std::string_view name, const ClientLevel& level, const FunctionMap& map,
-                                              bool success); // a wrong password counts for the server, not for a node
+                                              bool success);
 struct ServerSessionStats {
     std::uint64_t bytesReceived = 0, bytesSent = 0;
     std::uint32_t durationMs = 0, idleMs = 0, commMs = 0, mediaMs = 0;
@@ -48,9 +48,9 @@ struct ServerSessionStats {
 void admRecordServerStats(std::string_view name, const ServerSessionStats& stats);
 [[nodiscard]] AdmAnswer admSetServerPassword(std::string_view name, std::string_view password, bool ofNode);
 
-// Passwords in files are enciphered. A plain one that a user has written is read, too. admBadPassword.
+// Passwords in files are enciphered.
 std::string admFilePassword(std::string_view password, std::string_view server);
 [[nodiscard]] AdmAnswer admReadFilePassword(std::string_view text, std::string_view server, std::string& password);
 
-// The key that this server gives its partners. A reinstalled server has another one.
+// The key that this server gives its partners.
 std::string admGetDefaultServerKey();

@@ -1,5 +1,4 @@
-// The server's settings: they are stored in two rows, and kept in memory for all readers. The password in the row is
-// enciphered with the server's name as the seed, so a new name has it enciphered anew.
+// The server's settings: they are stored in two rows, and kept in memory for all readers.
 #include "command/admsettings.h"
 
 #include <array>
@@ -21,7 +20,7 @@ ServerIdentity::~ServerIdentity() { admWipe(serverPassword); }
 
 static pkRwLatch latch;
 static ServerSettings current GUARDED_BY(latch) = [] {
-    ServerSettings before; // the settings before the start
+    ServerSettings before;
     before.serverName = "$$LOCALSERVER$$";
     return before;
 }();
@@ -259,7 +258,7 @@ AdmAnswer admChangeSettings(tmTxnDesc* txn, const ServerSettings& settings)
 
 // ---- Start ---------------------------------------------------------------------------------------------------------
 
-// The key by which partners recognise this installation: a server installed anew under the same name has another one.
+// The key by which partners recognise this installation.
 static std::string newServerKey()
 {
     std::array<std::byte, 14> random{};

@@ -1,4 +1,4 @@
-// The settings of the server as a whole, which the SET commands change. They are read from memory.
+// The settings of the server as a whole.
 #pragma once
 
 #include <cstdint>
@@ -12,10 +12,10 @@ class tmTxnDesc;
 
 struct ServerIdentity { // of this process: a storage agent takes all other settings from its server
     std::string serverName = "SERVER1", highAddress, lowAddress;
-    std::string serverPassword; // empty: none is set
-    std::string eventServer;    // the server that gets this server's events; empty: none
+    std::string serverPassword;
+    std::string eventServer; // the server that gets this server's events
 
-    ~ServerIdentity(); // wipes the password
+    ~ServerIdentity();
 };
 
 struct ServerSettings : ServerIdentity {
@@ -32,17 +32,16 @@ struct ServerSettings : ServerIdentity {
     Date installDate;
 };
 
-// Start step after the database: creates missing tables and first rows, and loads what is kept in memory.
+// Start step after the database: creates missing tables and first rows.
 int admInit();
 void admHaltSettings();
 
-// For a storage agent, which has no database: admInitAgent adds the administrator of its console, and admTakeIdentity
-// sets its name, addresses and password. The agent reads all other settings from its server, after connecting and again
-// at each sign-on.
+// For a storage agent: admInitAgent adds the administrator of its console, and admTakeIdentity sets its name, addresses
+// and password.
 void admInitAgent();
 void admTakeIdentity(const ServerIdentity& identity);
 [[nodiscard]] AdmAnswer admReadSettings();
-[[nodiscard]] AdmAnswer admReadSettingsAgain();     // for a storage agent, whose server does not report changes
+[[nodiscard]] AdmAnswer admReadSettingsAgain();     // for a storage agent
 [[nodiscard]] AdmAnswer admInstall(tmTxnDesc* txn); // inserts the first rows of a new server
 
 ServerSettings admGetSettings();
@@ -57,8 +56,7 @@ bool admIsSubfileOn();
 bool admIsAccountingOn();
 bool admIsArchRetProt();
 
-// Changes settings in a transaction; others see them when it commits. The first routine locks the settings until the
-// transaction ends, and reads them with the transaction's own changes.
+// Changes settings in a transaction. admGetSettingsForChange locks them until the transaction ends.
 [[nodiscard]] AdmAnswer admGetSettingsForChange(tmTxnDesc* txn, ServerSettings& settings);
 [[nodiscard]] AdmAnswer admChangeSettings(tmTxnDesc* txn, const ServerSettings& settings);
 
@@ -69,18 +67,18 @@ struct AdmSecret { // a password that is wiped from memory at the end of its sco
     std::string text{};
     ~AdmSecret();
 };
-std::string admCheckPassword(std::string_view password); // empty, or what is wrong with it, written for people
-// A password as a row keeps it. It is read with the seed that it was enciphered with, such as the id of its node.
+std::string admCheckPassword(std::string_view password); // empty, or what is wrong with it
+// A password as a row keeps it. It is read with the seed that it was enciphered with.
 struct StoredPassword {
-    std::string bytes;       // empty: none
-    std::uint8_t cipher = 0; // 1 DES, 2 to 4 AES, with different keys
+    std::string bytes;
+    std::uint8_t cipher = 0; // 1 DES, 2 to 4 AES
 };
 // Enciphers a password. With `forFile`, other servers can decipher it, too.
 [[nodiscard]] AdmAnswer AdmEncryptPassword(std::string_view password, std::uint32_t seed, StoredPassword& stored,
                                            bool forFile = false);
 [[nodiscard]] AdmAnswer AdmDecryptPassword(const StoredPassword& stored, std::uint32_t seed, std::string& password);
 // Start step: checks whether the known keys open the stored passwords, and keeps the keys in the server's own file.
-// False after a message: no password can be read, and only the console could sign on.
+// False after a message: no password can be read.
 [[nodiscard]] bool admCheckPasswordKeys();
 void admKeepPasswordKeys(); // writes all keys to the server's own file
 std::uint32_t admNameSum(std::string_view name);

@@ -1,4 +1,4 @@
-// Defines the tables of the administration, so that each database gets them. The header has no structs for `others`.
+// Defines the tables of the administration, so that each database gets them.
 #include "command/admtables.h"
 
 const TableBase serverAttributes{"Administrative.Attributes", {30, 1, 0}};

@@ -1,4 +1,4 @@
-// The tables of the administration. Nodes, administrators and servers are also kept in memory, in directories.
+// The tables of the administration.
 #pragma once
 
 #include <cstdint>
@@ -10,14 +10,14 @@
 #include "kernel/date.h"
 
 struct Node {
-    std::string name{}; // the key
+    std::string name{};
     std::uint32_t id = 0;
     std::string platform{}, contact{}, registeredBy{};
     std::string password{}; // enciphered, with the id as the seed
     std::uint8_t cipher = 0;
     std::optional<Date> passwordDate{};
-    std::uint16_t badPasswords = 0; // consecutive ones
-    bool isLocked = false;          // by an administrator
+    std::uint16_t badPasswords = 0;
+    bool isLocked = false;
     std::uint8_t compression = 0;
     bool mayDeleteArchives = true, mayDeleteBackups = false;
     NodeType type = NodeType::client;
@@ -49,37 +49,36 @@ struct Node {
 };
 extern const Table<Node> nodes;
 
-struct DomainMember { // changed only by the policy component, which counts the nodes of its domains
+struct DomainMember { // changed only by the policy component
     std::uint32_t node = 0;
     std::string domain{};
 };
 extern const Table<DomainMember> domainMembers;
 
 struct Administrator {
-    std::string name{}; // the key
+    std::string name{};
     std::uint32_t id = 0;
     std::string contact{};
     std::string password{}; // enciphered, with the id as the seed
     std::uint8_t cipher = 0;
     std::optional<Date> passwordDate{}, lastAccess{};
-    bool isLocked = false;          // by another administrator
-    std::uint16_t badPasswords = 0; // consecutive ones
+    bool isLocked = false;
+    std::uint16_t badPasswords = 0;
     Date registered{};
     std::string registeredBy{};
     std::optional<Date> lockedUntil{}; // after too many wrong passwords
 };
 extern const Table<Administrator> administrators;
 
-bool admIsOver(Date lock); // whether a lock after wrong passwords has ended, or the clock was set back since
-// Whether a node or an administrator cannot sign on now, whatever the password.
+bool admIsOver(Date lock); // whether a lock after wrong passwords has ended
 template <typename Party> bool admIsLocked(const Party& party)
 {
     return party.isLocked || (party.lockedUntil && !admIsOver(*party.lockedUntil));
 }
 
-// The classes of rights that administrators have. A row gives its administrator the class of its table.
+// The classes of rights that administrators have.
 struct ClassHolder {
-    std::uint32_t admin = 0; // the key
+    std::uint32_t admin = 0;
     Date granted{};
     std::string grantedBy{};
 };
@@ -106,7 +105,7 @@ enum class ExtendedKind : std::uint32_t { nodeAddress = 1, adminPasswordDays = 2
 struct NodeAddress {
     ExtendedKind kind = ExtendedKind::nodeAddress;
     std::string node{};
-    std::string hostName{}, hostAddress{}, guid{}; // noted when the node signs on
+    std::string hostName{}, hostAddress{}, guid{};
 };
 extern const Table<NodeAddress> nodeAddresses;
 struct AdminPasswordDays {
@@ -117,13 +116,13 @@ struct AdminPasswordDays {
 extern const Table<AdminPasswordDays> adminPasswordDays;
 
 struct EmailAddress {
-    std::uint32_t id = 0; // of the node or the administrator
+    std::uint32_t id = 0;
     std::string address{};
     std::uint8_t one = 1;
 };
 extern const Table<EmailAddress> nodeEmails, adminEmails;
 
-// Proxy nodes: two rows for each pair, so that it can be found from both nodes.
+// Proxy nodes: two rows for each pair.
 enum class ProxySide : std::uint32_t { target = 1, agent = 2 }; // fixed: stored; what ProxyNode::node is
 struct ProxyNode {
     ProxySide side = ProxySide::target;
@@ -144,7 +143,7 @@ extern const Table<NodeGroup> nodeGroups;
 
 // Options that the server gives to the clients of a node.
 struct OptionSet {
-    std::string name{}; // the key
+    std::string name{};
     std::uint32_t id = 0;
     std::string description{}, changedBy{};
     Date changed{};
@@ -152,22 +151,21 @@ struct OptionSet {
 extern const Table<OptionSet> optionSets;
 struct ClientOption {
     std::string set{}, name{};
-    std::uint32_t number = 0; // numbers the values of an option that can be given several times
+    std::uint32_t number = 0; // numbers the values of an option
     std::string value{};
-    bool isForced = false; // the client cannot override it
+    bool isForced = false;
     std::string changedBy{};
     Date changed{};
 };
 extern const Table<ClientOption> clientOptions;
 
-// A defined server has a row in each of two tables: ServerConnect has its address and its password, and ServerInfo the
-// node as which this server stores data there, and data about its sessions.
+// A defined server has a row in each of two tables: ServerConnect and ServerInfo.
 struct ServerConnect {
-    std::string name{}; // the key
+    std::string name{};
     std::string method{}, highAddress{}, lowAddress{};
     std::string password{}; // enciphered, with admNameSum of the name as the seed
     std::optional<Date> passwordDate{};
-    std::uint16_t badPasswords = 0; // consecutive ones
+    std::uint16_t badPasswords = 0;
     std::string definedBy{};
     Date defined{};
     std::string changedBy{};
@@ -184,9 +182,9 @@ extern const Table<ServerConnect> serverConnects;
 
 enum KeyReset : std::uint8_t { resetNodeKey = 4, resetServerKey = 8 }; // fixed: stored
 struct ServerInfo {
-    std::string name{}; // the key
+    std::string name{};
     std::uint32_t id = 0;
-    std::string nodeName{}, nodePassword{}; // the password: enciphered like the one in ServerConnect
+    std::string nodeName{}, nodePassword{};
     std::optional<Date> passwordDate{};
     std::uint16_t badPasswords = 0;
     std::optional<std::uint32_t> graceDays{};
@@ -207,13 +205,13 @@ enum class LogOrigin : std::uint16_t { server = 0, client = 1 }; // fixed: store
 struct LogEntry {
     Date date{};
     std::uint16_t sequence = 0; // numbers the rows of the same second
-    std::uint32_t number = 0;   // of the message; 0: a line without one
-    std::string text{};         // with its identifier
+    std::uint32_t number = 0;   // of the message; 0: none
+    std::string text{};
     LogOrigin origin = LogOrigin::server;
-    std::optional<std::uint32_t> peerSession{}; // only for events of clients and other servers
+    std::optional<std::uint32_t> peerSession{};
     std::optional<std::uint8_t> severity{};
     std::string node{}, owner{}, schedule{}, domain{}, server{};
-    std::optional<std::uint32_t> session{}, process{}; // for which the message was issued
+    std::optional<std::uint32_t> session{}, process{};
 };
 extern const Table<LogEntry> activityLog;
 
@@ -222,23 +220,23 @@ struct ActivitySummary {
     Date start{};
     std::uint16_t sequence = 0;
     Date end{};
-    std::uint32_t number = 0; // of the process or the session
+    std::uint32_t number = 0;
     std::string activity{}, entity{};
     std::uint64_t examined = 0, affected = 0, failed = 0, bytes = 0;
     std::uint32_t idleSeconds = 0, mediaWaitSeconds = 0, processes = 0;
-    std::optional<std::uint32_t> hasFailed{}; // 0: it succeeded
+    std::optional<std::uint32_t> hasFailed{};
     std::string method{}, address{}, schedule{}, volume{}, library{}, drive{}, lastUse{};
     std::uint32_t commWaitSeconds = 0; // for moves and reclamations: the number of offsite volumes
 };
 extern const Table<ActivitySummary> activitySummaries;
 
-// Event rules say which receivers get which events. One table is for events of servers, one for those of clients.
+// Event rules say which receivers get which events.
 struct EventRule {
     Date date{};
     std::uint16_t sequence = 0;
     std::string receiver{}, event{};
     std::uint32_t operation = 0; // 255: the receiver gets the event, 0: it does not
-    std::string partner{};       // the server or node with the events, or a pattern of names
+    std::string partner{};       // the server or node, or a pattern of names
 };
 extern const Table<EventRule> serverEventRules, clientEventRules;
 
@@ -252,4 +250,4 @@ struct StoredCommand {
 };
 extern const Table<StoredCommand> storedCommands;
 
-extern const TableBase serverAttributes; // rows of different kinds, such as the server's settings
+extern const TableBase serverAttributes; // rows of different kinds

@@ -1,5 +1,5 @@
 // The transactions of commands. One that a session keeps open counts as failed while a command runs in it, so that half
-// of a command is never committed, however the command ends.
+// of a command is never committed.
 #include "command/admtxn.h"
 
 #include <utility>
@@ -45,7 +45,7 @@ static AdmRc begin(admCmdDesc& cmd)
 {
     const auto txn = std::make_shared<AdmCmdTxn>();
     if (*txn) cmd.session->txn = txn;
-    if (*txn || cmd.name == "HALT") return RC_OK; // HALT runs without one
+    if (*txn || cmd.name == "HALT") return RC_OK;
     return admReply(cmd, admServerAway);
 }
 

@@ -1,5 +1,4 @@
-// The transaction of a command. A session can keep one open for several commands: each sees the changes of those before
-// it, and everybody else sees them after the commit.
+// The transaction of a command. A session can keep one open for several commands.
 #pragma once
 
 #include "command/command.h"
@@ -13,24 +12,23 @@ public:
     operator tmTxnDesc*() const { return txn; }
     [[nodiscard]] TmRc end(); // commits, and writes the device configuration files if changesDevices is set
 
-    bool hasFailed = false;      // the transaction can only be rolled back; also set while a command runs
+    bool hasFailed = false;      // the transaction can only be rolled back
     bool changesDevices = false; // something that the device configuration files record
 
 private:
     tmTxn txn;
 };
 
-// Sets the routine that writes the device configuration files. It runs after commits with `changesDevices`.
+// Sets the routine that writes the device configuration files.
 void admOnDeviceChange(void (*write)());
-void admTellDeviceChange(); // runs that routine, for a change that is committed already
+void admTellDeviceChange();
 
-// Joins a command to its session's open transaction, or without `impliedCommit` begins one. RC_OK: the command can run.
+// Joins a command to its session's open transaction, or without `impliedCommit` begins one.
 [[nodiscard]] AdmRc admJoinTxn(admCmdDesc& cmd);
 // Called when the command has ended with this code; returns the code for its issuer.
 [[nodiscard]] AdmRc admLeaveTxn(admCmdDesc& cmd, AdmRc rc);
 
-// While an AdmSight exists, directories and settings show its thread the uncommitted changes of this transaction, too.
-// Several can be nested, since commands can give other commands.
+// While an AdmSight exists, directories and settings show its thread the uncommitted changes of this transaction.
 class AdmSight
 {
 public:
@@ -38,7 +36,7 @@ public:
     ~AdmSight();
     AdmSight(const AdmSight&) = delete;
     AdmSight& operator=(const AdmSight&) = delete;
-    static tmTxnDesc* txn(); // null: none
+    static tmTxnDesc* txn();
 
 private:
     const std::shared_ptr<const AdmCmdTxn> seen;

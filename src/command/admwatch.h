@@ -1,5 +1,4 @@
-// The component for configuration profiles is asked before each change by a command, and told of it in the transaction
-// of the change.
+// The component for configuration profiles is asked before each change by a command, and told of it.
 #pragma once
 
 #include "command/command.h"
@@ -10,6 +9,6 @@ struct AdmWatch {
     AdmRc (*mayChange)(const admCmdDesc& cmd, tmTxnDesc* txn); // RC_OK, or another code after a message
     AdmRc (*note)(const admCmdDesc& cmd, tmTxnDesc* txn);      // after the change, which commits only with RC_OK
     AdmAnswer (*notePassword)(tmTxnDesc* txn, const std::string& administrator);
-    std::string (*managerOf)(const std::string& administrator); // who alone may change the administrator; empty: nobody
+    std::string (*managerOf)(const std::string& administrator); // who alone may change the administrator
 };
 extern const AdmWatch admWatch;

@@ -1,4 +1,4 @@
-// Marks commands that a web page repeats by itself. The queries among them are not written to the log.
+// Marks commands that a web page repeats by itself.
 #pragma once
 
 #include <utility>

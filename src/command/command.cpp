@@ -1,5 +1,4 @@
-// Runs command lines: splits them, finds what the shortened words mean in the catalogue of all commands, sees that the
-// administrator may give the command, and calls its handler.
+// Runs command lines.
 #include "command/command.h"
 
 #include <algorithm>
@@ -55,7 +54,7 @@ void admRegisterCommands(Rows rows)
     const auto isSame = [rows](Rows other) { return other.data() == rows.data(); };
     std::vector<Rows>& commands = allCommands();
     if (std::any_of(commands.begin(), commands.end(), isSame)) return;
-    for (const AdmCommandRow& row : rows) KORB_CHECK(!findHandler(row.name), "ADMCMD01"); // registered twice
+    for (const AdmCommandRow& row : rows) KORB_CHECK(!findHandler(row.name), "ADMCMD01");
     commands.push_back(rows);
 }
 
@@ -75,7 +74,7 @@ static const AdmCommandInfo* findFullName(std::string_view verb, std::string_vie
     return nullptr;
 }
 
-// Finds the first command that two words in capitals can mean. A complete second word means only itself.
+// Finds the first command that two words in capitals can mean.
 static const AdmCommandInfo* findInfo(std::string_view verb, std::string_view object)
 {
     if (const AdmCommandInfo* const info = findFullName(verb, object)) return info;
@@ -142,14 +141,11 @@ AdmRc admSplitCommand(admCmdDesc& cmd)
     return RC_ERROR;
 }
 
-static std::string objectOf(const admCmdDesc& cmd) // in capitals; empty: it has only its verb
-{
-    return cmd.tokens.size() > 1 ? strUpper(cmd.tokens[1].text) : "";
-}
+static std::string objectOf(const admCmdDesc& cmd) { return cmd.tokens.size() > 1 ? strUpper(cmd.tokens[1].text) : ""; }
 
 namespace
 {
-struct Command { // what the words of a command mean
+struct Command {
     const AdmCommandInfo* info = nullptr;
     const AdmCommandRow* row = nullptr; // null: the command has no handler yet
     explicit operator bool() const { return info || row; }
@@ -195,8 +191,8 @@ static AdmRc demandQueryRight(const admCmdDesc& cmd)
     return looks ? admDemand(cmd, admMayQuery) : RC_OK;
 }
 
-// Checks the right to keywords that name files or programs: the server can read, write and run more on its machine than
-// the administrator may. Keywords that take a list or a file with the list are checked where they are read.
+// Checks the right to keywords that name files or programs. Keywords that take a list or a file with the list are
+// checked where they are read.
 static AdmRc demandOperands(const admCmdDesc& cmd, const AdmCommandInfo& info)
 {
     for (const AdmKeywordInfo& keyword : info.keywords) {
@@ -237,7 +233,7 @@ static AdmRc demandOneOf(const admCmdDesc& cmd, std::uint8_t rights)
 
 static bool isForwarded(const AdmCommandInfo& info) { return isStorageAgent() && info.agentUse == forwardedByAgent; }
 
-// Whether the administrator may run a known command on this server: RC_OK, or the code after a message.
+// Whether the administrator may run a known command on this server.
 static AdmRc checkCommand(const admCmdDesc& cmd, const AdmCommandInfo& info, const AdmCommandRow* row)
 {
     if (const AdmRc rc = demandQueryRight(cmd)) return rc;
@@ -249,7 +245,7 @@ static AdmRc checkCommand(const admCmdDesc& cmd, const AdmCommandInfo& info, con
         outTextf(cmd.out, DBCLIENT_CMD_NOTSUPP);
         return RC_NOTAVAILABLE;
     }
-    if (!cmd.isRegistration) // a server that defines itself needs no rights
+    if (!cmd.isRegistration)
         if (const AdmRc rc = demandOneOf(cmd, info.rights)) return rc;
     if (const AdmRc rc = demandOperands(cmd, info)) return rc;
     if (row || isForwarded(info)) return RC_OK;
@@ -262,13 +258,13 @@ static void echo(const admCmdDesc& cmd, const std::string& text)
     const bool isQuery = cmd.name.starts_with("QUERY ") || cmd.name == "HELP";
     const bool isForPage =
         (AdmAutoRefresh::isAutoRefreshed() && isQuery) || cmd.name == "HTML" || cmd.name == "GETFILE";
-    const bool isAtStart = cmd.administrator.empty(); // HELP of the program, without a sign-on
+    const bool isAtStart = cmd.administrator.empty(); // HELP of the program
     if (!isForPage && !isAtStart) outMsgf(ADM_CMD_ECHO, cmd.administrator, admMaskPasswords(text));
 }
 
 static AdmRc run(admCmdDesc& cmd, const Command& command)
 {
-    if (cmd.name.empty()) return RC_SYNTAX; // an empty line
+    if (cmd.name.empty()) return RC_SYNTAX;
     if (!command && lacksObject(cmd)) return RC_SYNTAX;
     if (!command) {
         outTextf(cmd.out, ADM_UNKNOWN_CMD, cmd.name);
@@ -284,8 +280,7 @@ static AdmRc run(admCmdDesc& cmd, const Command& command)
     return rc;
 }
 
-// Refuses commands of schedules, and of sessions that must accept the date first: all but ACCEPT DATE while the clock
-// is behind, and those that delete while it is ahead.
+// Refuses commands of schedules, and of sessions that must accept the date first, while the server's date is in doubt.
 static AdmRc checkDate(const admCmdDesc& cmd)
 {
     const bool isFree = !cmd.session->mustAcceptDate || cmd.administrator == serverConsole;
@@ -297,8 +292,8 @@ static AdmRc checkDate(const admCmdDesc& cmd)
     return RC_NOAUTH;
 }
 
-// Whether the command stays outside of the session's transaction: SHOW, which also works when the transaction has
-// failed, and commands given by a command that has joined it.
+// Whether the command stays outside of the session's transaction: SHOW, and commands given by a command that has joined
+// it.
 static bool standsApart(const admCmdDesc& cmd)
 {
     const std::shared_ptr<AdmCmdTxn>& txn = cmd.session->txn;
@@ -348,7 +343,7 @@ AdmRc admDemand(const admCmdDesc& cmd, AdmAnswer (*right)(std::string_view))
     if (cmd.administrator == serverConsole) return RC_OK;
     const AdmAnswer answer = right(cmd.administrator);
     if (answer != admNoAdmin) return admReply(cmd, answer);
-    outTextf(cmd.out, ADM_ADMIN_NOT_DEFINED, cmd.name, cmd.administrator); // removed since the session began
+    outTextf(cmd.out, ADM_ADMIN_NOT_DEFINED, cmd.name, cmd.administrator);
     return RC_INVADMIN;
 }
 

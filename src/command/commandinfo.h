@@ -9,11 +9,11 @@ enum AgentUse : std::uint8_t { // how a storage agent treats the command
     runsOnAgent,
     notOnAgent,
     forwardedByAgent, // to its server
-    wordOnly,         // refused as a command: it means something in scripts, to clients or at the program's start
+    wordOnly,         // refused as a command
 };
 
-// The rights for a command, of which an administrator needs one; system authority covers all others. The command itself
-// checks whether the right includes its domain or pool.
+// The rights for a command, of which an administrator needs one. The command itself checks whether the right includes
+// its domain or pool.
 enum AdmRight : std::uint8_t {
     needsNothing = 0, // every administrator may, or the command itself checks
     needsSystem = 1,
@@ -30,7 +30,7 @@ struct AdmKeywordInfo {
     unsigned least;    // letters of its shortest form
     const char* value; // the words that can be its value, as "(YES,NO)", or what the value is, such as "pool"
     bool takesMany;
-    const char* usual; // the default value; empty: none, or it depends on other keywords
+    const char* usual; // the default value
 };
 
 struct AdmCommandInfo {
@@ -38,10 +38,10 @@ struct AdmCommandInfo {
     unsigned leastVerb; // letters of its shortest form
     const char* object; // null: the command is one word
     unsigned leastObject;
-    bool isScheduled; // a schedule may run the command
+    bool isScheduled;
     AgentUse agentUse;
     std::uint8_t rights; // AdmRight
     std::span<const AdmKeywordInfo> keywords;
 };
 std::span<const AdmCommandInfo> admCatalogue();
-std::span<const AdmKeywordInfo> admKeywordsOf(std::string_view command); // by its name; empty: it has none
+std::span<const AdmKeywordInfo> admKeywordsOf(std::string_view command);

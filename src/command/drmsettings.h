@@ -1,4 +1,4 @@
-// The settings for disaster recovery. They are read from their table each time.
+// The settings for disaster recovery.
 #pragma once
 
 #include <string>
@@ -14,11 +14,11 @@ struct DrmAttribute { // a setting; a list has a row for each item
 extern const Table<DrmAttribute> drmAttributes;
 inline constexpr const char *drmNextMachine = "DRM.HWM.MACH.ID", *drmNextMedia = "DRM.HWM.RECOV.MEDIA.ID";
 
-struct DrmSettings { // the settings, with the values of a new server
+struct DrmSettings {
     std::string planPrefix{}, instructionsPrefix{};
     std::string replacementMark = "@"; // follows the names of volumes that replace lost ones
     std::vector<std::string> primaryPools{}, copyPools{};
-    std::string notMountableName = "NOTMOUNTABLE", courierName = "COURIER", vaultName = "VAULT"; // places of volumes
+    std::string notMountableName = "NOTMOUNTABLE", courierName = "COURIER", vaultName = "VAULT";
     std::uint32_t dbBackupDays = 60, planDays = 60;
     bool checksLabels = true, movesFileVolumes = false;
     std::string commandFile{};

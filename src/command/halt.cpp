@@ -1,4 +1,4 @@
-// Requests to halt the server. Any thread can make one, also a thread that the halt itself will stop.
+// Requests to halt the server. Any thread can make one.
 #include "command/halt.h"
 
 #include "kernel/admavail.h"

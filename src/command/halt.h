@@ -1,4 +1,4 @@
-// The server's controlled end. A request returns at once, and the main thread then stops the components.
+// The server's controlled end. A request returns at once.
 #pragma once
 
 #include "kernel/message.h"

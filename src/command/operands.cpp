@@ -1,4 +1,4 @@
-// Reads a command's operands as its handler declares them. The first wrong one is reported; the command does nothing.
+// Reads a command's operands as its handler declares them.
 #include "command/operands.h"
 
 #include <algorithm>
@@ -43,7 +43,7 @@ static AdmRc takeKeyword(const admCmdDesc& cmd, const admToken& token, std::span
                          bool areTimes)
 {
     const std::span<const AdmKeywordInfo> known = admKeywordsOf(cmd.name);
-    if (!token.isKeyword) { // a word too many, such as the rest of a value with blanks
+    if (!token.isKeyword) {
         outTextf(cmd.out, ADM_EXTRA_ARG, cmd.name, admShownWord(cmd, token));
         return RC_SYNTAX;
     }
@@ -81,7 +81,7 @@ AdmRc admOperands(admCmdDesc& cmd, std::size_t required, std::initializer_list<A
         if (hasControls(token->text) || hasControls(token->value)) return isInvalid(cmd, token->text);
     for (auto token = begin; token != firstKeyword; ++token)
         if (!positional.begin()[token - begin](token->text)) return isInvalid(cmd, token->text);
-    for (const bool areTimes : {false, true}) // a time can be relative to its date, which must be known
+    for (const bool areTimes : {false, true}) // a time can be relative to its date
         for (auto token = firstKeyword; token != cmd.tokens.end(); ++token)
             if (const AdmRc rc = takeKeyword(cmd, *token, keywords, areTimes)) return rc;
     return RC_OK;
@@ -237,5 +237,5 @@ AdmRc admReplyProcess(const admCmdDesc& cmd, ProcRc rc, ProcessNumber process)
         return RC_NOTHREAD;
     }
     if (process) outTextf(cmd.out, ADM_PROCESS_STARTED, cmd.name, static_cast<int>(process));
-    return rc ? RC_ERROR : RC_OK; // the failure was reported before
+    return rc ? RC_ERROR : RC_OK;
 }

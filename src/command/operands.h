@@ -1,4 +1,4 @@
-// Operands of commands, declared once by the handler; counting, abbreviations, checks and messages follow from that:
+// Operands of commands, declared by the handler:
 //
 //     std::string name;
 //     std::optional<unsigned> days;
@@ -7,8 +7,7 @@
 //                                {{"PASSEXP", aNumber(days, 0, 9999)}, {"WAIT", aYesNo(wait)}}))
 //         return rc;
 //
-// A variable keeps its value when its operand is not given; an optional one then stays empty. The catalogue of commands
-// has the abbreviations of each command's keywords; a keyword that it lacks is refused.
+// A variable keeps its value when its operand is not given. A keyword that the catalogue of commands lacks is refused.
 #pragma once
 
 #include <cstdint>
@@ -27,8 +26,8 @@
 // Stores the value of an operand in a variable. False: the value is not valid.
 using AdmValue = std::function<bool(std::string_view)>;
 
-struct AdmRefusal { // the message for a wrong value: names the command, the value, and perhaps the keyword
-    constexpr AdmRefusal() = default; // the general message
+struct AdmRefusal { // the message for a wrong value
+    constexpr AdmRefusal() = default;
     constexpr AdmRefusal(Message<Text, Text> message) : message(message) {}
     constexpr AdmRefusal(Message<Text, Text, Text> message) : withKeyword(message) {}
     Message<Text, Text> message{0};
@@ -44,7 +43,7 @@ struct AdmKeyword {
 // Splits the command's text into its tokens, or says what is wrong with it.
 AdmRc admSplitCommand(admCmdDesc& cmd);
 
-// Whether the token is this keyword of the command, perhaps shortened.
+// Whether the token is this keyword of the command.
 bool admIsKeyword(const admCmdDesc& cmd, const admToken& token, std::string_view keyword);
 
 AdmRc admOperands(admCmdDesc& cmd, std::size_t required, std::initializer_list<AdmValue> positional,
@@ -62,12 +61,12 @@ bool admIsObjectName(std::string_view name, std::size_t longest); // `name` is i
 
 AdmValue aText(std::string& to, std::size_t longest); // as it was typed
 AdmValue aText(std::optional<std::string>& to, std::size_t longest);
-AdmValue aName(std::string& to, std::size_t longest = 64); // of an object: capitals, digits, _ . - + &
+AdmValue aName(std::string& to, std::size_t longest = 64); // of an object
 AdmValue aPattern(std::string& to);                        // a name, perhaps with the wildcards * and ?; in capitals
-AdmValue aPatternList(std::vector<std::string>& to);       // divided by commas
+AdmValue aPatternList(std::vector<std::string>& to);
 AdmValue aNameList(std::vector<std::string>& to, std::size_t longest = 64);
 AdmValue aDate(Date& to);     // leaves the time as it is
-AdmValue aTime(Date& to);     // leaves the date, unless a relative time such as NOW+8 passes midnight
+AdmValue aTime(Date& to);     // leaves the date, unless a relative time passes midnight
 AdmValue anEndTime(Date& to); // a short time such as 12:30 means the end of that minute
 
 template <typename T> AdmValue aNumber(T& to, std::uint64_t least, std::uint64_t most)
@@ -83,7 +82,7 @@ template <typename T> AdmValue aNumber(T& to, std::uint64_t least, std::uint64_t
     };
 }
 
-// One word of a list of allowed values. Users can abbreviate it; the first word that fits counts.
+// One word of a list of allowed values. The first word that fits counts.
 template <typename T> struct AdmWord {
     const char* word;
     unsigned least;
@@ -118,11 +117,11 @@ struct AdmReply {
     Message<Text> shortMessage{0}; // does not name the object
     AdmRc rc;
 };
-// Reports a component's answer; 0 is RC_OK without a message. Answers not in the list are reported as an AdmAnswer.
+// Reports a component's answer. Answers not in the list are reported as an AdmAnswer.
 AdmRc admReply(const admCmdDesc& cmd, int answer, std::initializer_list<AdmReply> replies, std::string_view object);
 AdmRc admReply(const admCmdDesc& cmd, int answer);
 
-// Refuses WAIT=YES to a person at the server's own console, which must stay free.
+// Refuses WAIT=YES to a person at the server's own console.
 [[nodiscard]] AdmRc admMayWait(const admCmdDesc& cmd, bool waits);
 // The answer of a command that has started a process, or waited for its end. With a number, reports the new process.
 [[nodiscard]] AdmRc admReplyProcess(const admCmdDesc& cmd, ProcRc rc, ProcessNumber process = 0);

@@ -1,4 +1,4 @@
-// Reads the options file. Options that extend the limits of others are applied first, whatever their place in the file.
+// Reads the options file. Options that extend the limits of others are applied first.
 #include "command/optionfile.h"
 
 #include <algorithm>
@@ -32,7 +32,7 @@ static std::string_view withoutQuotes(std::string_view value)
 
 static bool isComment(std::string_view line) { return line.empty() || line[0] == '*'; }
 
-// Splits the text into the lines that name an option. False, after messages: there are unknown options.
+// Splits the text into the lines that name an option. False.
 static bool splitLines(const std::string& name, std::string_view text, std::vector<OptionLine>& lines)
 {
     bool isRight = true;
@@ -74,7 +74,7 @@ static void addKey(std::string_view key, std::vector<std::string>& keys)
     if (!key.empty() && std::find(keys.begin(), keys.end(), key) == keys.end()) keys.emplace_back(key);
 }
 
-// The key in a statement, behind its first `before` characters: "SET PASSWORDKEY ".
+// The key in a statement, behind its first `before` characters.
 static std::string keyOf(std::string_view statement, std::size_t before)
 {
     std::vector<admToken> tokens;
@@ -99,7 +99,7 @@ int optReadKeys(const std::string& name, std::string_view before, std::vector<st
     return 0;
 }
 
-// Collects the keys for stored passwords from all files with keys: one can be lost, or come from another server.
+// Collects the keys for stored passwords from all files with keys.
 static int readPasswordKeys(const std::string& name)
 {
     std::vector<std::string> keys;

@@ -1,5 +1,5 @@
-// The options file has an option in each line. Lines that begin with "*" are comments. Of an option that is given twice
-// the last line counts, unless its values form a list.
+// The options file has an option in each line. Of an option that is given twice the last line counts, unless its values
+// form a list.
 #pragma once
 
 #include <string>
@@ -8,7 +8,7 @@
 const char* optFileBaseName();
 std::string optFileName();
 
-// Sets the options in the file to their values there, and all others to their defaults. 0, or 1 after messages.
+// Sets the options in the file, and all others to their defaults. 0, or 1 after messages.
 [[nodiscard]] int optReadFile(const std::string& name);
 
 // Precedes each key for stored passwords in a device configuration file. Older servers wrote the keys without quotes.

@@ -4,9 +4,8 @@
 class outStreamDesc;
 
 // Called when another process keeps a command from beginning. With WAIT=YES, waits for a second; true: try again.
-// False: without WAIT=YES, or when the session is cancelled or the server halts.
 [[nodiscard]] bool admAwaitTurn(const outStreamDesc* out, bool waits);
 
 // Whether a command has failed: it has reported an error since the last call, or has another code than RC_OK and
-// RC_NOTFOUND. A query that finds nothing has not failed.
+// RC_NOTFOUND.
 bool admHasFailed(outStreamDesc* out, int returnCode);

@@ -12,14 +12,14 @@ enum Capability : std::uint8_t {
     // Clients.
     takesLongAnswers = 1, // takes VB_ArchQryRespEnhanced1 and VB_BackQryRespEnhanced1
     canConverted = 3,
-    canDecline = 4, // can decline the rest of an object while it is sent
+    canDecline = 4,
     canPlainCompression = 5,
     wantsUnicode = 6,
     canExtendedData = 7,
     canEnhancedSignOn = 8,
-    takesWholeOrder = 9,        // gets three numbers for where an object's data lies, instead of one
-    canUserId = 10,             // can sign on as a node with an administrator's name and password
-    canSkipMissingObjects = 10, // goes on with a restore when an object is missing
+    takesWholeOrder = 9, // gets three numbers for where an object's data lies, instead of one
+    canUserId = 10,      // can sign on as a node with an administrator's name and password
+    canSkipMissingObjects = 10,
     canSubfileOffers = 12,
     canSubfiles = 13,
     canObjectSets = 13,
@@ -38,10 +38,10 @@ enum Capability : std::uint8_t {
     wantsXml = 23,
     canClientPortAnswer = 24,
     canDaySets = 24,
-    knowsKeys = 24, // takes keys of enciphered files
+    knowsKeys = 24,
     canAes = 25,
-    takesNewSets = 26,            // with takesNewerSets: takes the verbs of a backup set in their current forms
-    sendsSeveralSetRequests = 28, // sends several requests for one backup set
+    takesNewSets = 26, // with takesNewerSets: takes the verbs of a backup set in their current forms
+    sendsSeveralSetRequests = 28,
     isTrustedAdmin = 28,
     takesNewerSets = 29,
     takesKeys = 30, // takes keys in restores that the server leads
@@ -66,7 +66,7 @@ public:
         map[bit / 8] = on ? map[bit / 8] | mask(bit) : map[bit / 8] & ~mask(bit);
     }
     std::span<const std::byte> bytes() const { return map; }
-    void assign(std::span<const std::byte> bytes) // what is missing is zero
+    void assign(std::span<const std::byte> bytes)
     {
         map = {};
         std::copy_n(bytes.begin(), std::min(bytes.size(), size), map.begin());

@@ -1,4 +1,4 @@
-// Whether the administrator may query. The option QUERYAUTH can require a class of rights for that.
+// Whether the administrator may query. The option QUERYAUTH can require a class of rights.
 #pragma once
 
 #include <string_view>

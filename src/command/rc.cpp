@@ -67,7 +67,7 @@ static int leadingNumber(std::string_view text)
     return number;
 }
 
-// Calls use(word) for each word until a call returns true. Returns whether one did.
+// Calls use(word) for each word until a call returns true.
 template <typename Use> static bool anyWord(std::string_view list, Use use)
 {
     constexpr std::string_view separators = ", ";

@@ -1,5 +1,4 @@
-// The return codes of administrative commands. They go back to sessions, into schedules and into the conditions of
-// scripts, so their numbers and names are fixed.
+// The return codes of administrative commands. Their numbers and names are fixed.
 #pragma once
 
 #include <string_view>
@@ -42,7 +41,7 @@ enum AdmRc : int {
     RC_INVPOLICY = 36,
 };
 
-// The name and the severity of a code, such as "RC_NOTFOUND" and "WARNING". RC_CONFIRM and unused codes have no name.
+// The name and the severity of a code, such as "RC_NOTFOUND" and "WARNING".
 struct AdmRcRow {
     std::string_view name, severity;
 };

@@ -18,7 +18,7 @@ std::string admTakeServers(std::string& text)
 AdmRc admRoute(admCmdDesc& cmd, const std::string& servers)
 {
     std::string command = cmd.text;
-    if (!admTakeServers(command).empty()) { // the other server would have to route the command on, perhaps without end
+    if (!admTakeServers(command).empty()) { // the other server would have to route the command on
         outTextf(cmd.out, ADM_INV_ROUTE_PREFIX, servers, admMaskPasswords(command));
         return RC_SYNTAX;
     }

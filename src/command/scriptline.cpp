@@ -1,4 +1,4 @@
-// Reads the lines of scripts, for the syntax check, the run and the preview alike.
+// Reads the lines of scripts.
 #include "command/scriptline.h"
 
 #include <algorithm>
@@ -59,7 +59,7 @@ std::vector<ScriptCommand> ScriptReader::end()
 
 static constexpr std::size_t longestLabel = 30;
 
-// Takes the label off a line: its first word, if that ends with a colon. In "server:command" it does not.
+// Takes the label off a line: its first word, if that ends with a colon.
 static std::string takeLabel(std::string_view& text)
 {
     std::string_view rest = text;
@@ -110,7 +110,7 @@ ScriptLine admReadScriptLine(std::string_view text)
 
 // ---- Parameters ----------------------------------------------------------------------------------------------------
 
-// Replaces each parameter by the result of put(number, inText), and copies what stands between them.
+// Replaces each parameter by the result of put(number, inText).
 static std::string replaceParameters(std::string_view text, const std::function<std::string(std::size_t, bool)>& put)
 {
     constexpr std::string_view digits = "0123456789";

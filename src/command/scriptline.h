@@ -9,9 +9,9 @@
 #include <vector>
 
 struct ScriptCommand {
-    int line = 0; // the number of its first line
+    int line = 0;
     std::string text{};
-    bool isOpen = false; // its last line ends in "-": the rest is still to come
+    bool isOpen = false; // its last line ends in "-"
 };
 
 // Gets the lines of a script in their order, leaves out comments and joins commands that go on in the next line.
@@ -26,7 +26,7 @@ private:
 
     std::vector<ScriptCommand> commands;
     ScriptCommand current;
-    bool inComment = false; // in a comment that began in an earlier line
+    bool inComment = false;
 };
 
 enum class ScriptVerb { command, goTo, exit, parallel, serial };
@@ -36,11 +36,11 @@ struct ScriptLine {
     bool isConditional = false;
     std::string condition{};
     ScriptVerb verb = ScriptVerb::command;
-    std::string text{}; // the command, may be empty; of a GOTO its label
+    std::string text{}; // the command; of a GOTO its label
 };
 ScriptLine admReadScriptLine(std::string_view text);
 
 // The numbers of the parameters in a line: 2 for $2.
 std::vector<std::size_t> admScriptParameters(std::string_view text);
-// Puts the parameters into a line. Each stays part of one word, whatever it contains: it cannot add operands.
+// Puts the parameters into a line. Each stays part of one word, whatever it contains.
 std::string admFillIn(std::string_view text, std::span<const std::string> parameters);

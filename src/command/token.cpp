@@ -1,5 +1,4 @@
-// Splits a command line into words. Words are separated by blanks; quotes keep blanks, a doubled quote inside them
-// stands for one; KEYWORD=value is one word with a value. Of a SELECT, only that word is taken.
+// Splits a command line into words.
 #include "command/command.h"
 
 #include <strings.h>
@@ -11,7 +10,6 @@ static constexpr std::size_t selectLimit = 1550;
 
 static bool isQuote(char character) { return character == '"' || character == '\''; }
 
-// Takes a quoted text. Its closing quote ends the word, whatever follows.
 static bool takeQuoted(std::string_view text, std::size_t& position, std::string& out)
 {
     const char quote = text[position++];

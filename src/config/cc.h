@@ -1,7 +1,5 @@
-// The configuration manager: profiles, their objects, and their subscribers. A server either distributes profiles, or
-// gets them from one other server, or does neither.
-//
-// Call ccLockUniverse before any change of the tables in cctables.h. Routines that return int return a TbRc.
+// The configuration manager: profiles, their objects, and their subscribers. Call ccLockUniverse before any change of
+// the tables in cctables.h. Routines that return int return a TbRc.
 #pragma once
 
 #include <functional>
@@ -11,7 +9,7 @@
 
 struct CcRole {
     bool isManager = false;
-    std::string manager{}; // the configuration manager of this server; empty: there is none
+    std::string manager{}; // the configuration manager of this server; empty: none
     std::uint32_t refreshMinutes = 60;
     Date lastRefresh{};
 };
@@ -29,16 +27,15 @@ struct CcRole {
                                 std::vector<ProfileObject>& found);
 [[nodiscard]] int ccAddObject(tmTxnDesc* txn, const ProfileObject& object);    // tbExists: the profile has it
 [[nodiscard]] int ccRemoveObject(tmTxnDesc* txn, const ProfileObject& object); // tbNotFound: the profile lacks it
-// Notes an object that its profile has lost, but that could not be deleted here. The next refresh tries again.
+// Notes an object that its profile has lost, but that could not be deleted here.
 [[nodiscard]] int ccNoteUndeletedObject(tmTxnDesc* txn, ProfileObject object);
 
 // ---- Objects -------------------------------------------------------------------------------------------------------
 
-// After a change of an object: gives new versions to this server's profiles that have it. A new object is added to
-// those that have all objects of its type, and a deleted one is removed from its profiles.
+// After a change of an object: gives new versions to this server's profiles that have it.
 enum class CcChange { defined, updated, deleted };
 [[nodiscard]] int ccChangeObject(tmTxnDesc* txn, CcType type, const std::string& name, CcChange change);
-// The profiles that manage the object on this server. If there are any, most commands refuse to change it.
+// The profiles that manage the object on this server.
 [[nodiscard]] int ccManagingProfiles(tmTxnDesc* txn, CcType type, const std::string& name,
                                      std::vector<std::string>& found);
 // This server's own profiles that name the object. Profiles with all objects of its type are left out.

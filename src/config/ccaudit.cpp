@@ -119,7 +119,7 @@ void ProfileAudit::checkObjects()
         if (isOwn && isAll) checkAll(object);
     }
     checkVersions(std::move(highest));
-    (void)tables.end(); // commits, so that the next check finds the corrected rows
+    (void)tables.end(); // commits
     tables.each(objectProfiles, [this](const ObjectProfile& row) {
         ProfileObject object{row.manager, row.profile, row.type, row.name};
         if (!tables.find(profileObjects, object) && !tables.hasFailed() &&
@@ -152,7 +152,7 @@ int ProfileAudit::run()
         if (row.manager != ccLocalServer) managers.insert(row.manager);
     });
     checkSettings();
-    (void)tables.end(); // commits, so that checkOwner reads the corrected settings
+    (void)tables.end(); // commits
     for (const Profile& profile : known) checkOwner(profile);
     (void)tables.end();
     checkObjects();

@@ -3,4 +3,4 @@
 
 #include "db/audit.h"
 
-[[nodiscard]] int ccAudit(AuditControl& control); // 0, or a TbRc: why the audit could not go on
+[[nodiscard]] int ccAudit(AuditControl& control); // 0, or a TbRc

@@ -1,4 +1,4 @@
-// Deletes objects that profiles from the configuration manager have lost, and reports what has become of objects.
+// Deletes objects that profiles from the configuration manager have lost.
 #include "command/admtxn.h"
 #include "config/cc.h"
 #include "config/ccobjects.h"

@@ -13,7 +13,7 @@
 
 struct SignOn;
 
-void SmConfigSession(SESSDESC& sess, SignOn&); // serves one request of the other server
+void SmConfigSession(SESSDESC& sess, SignOn&);
 
 [[nodiscard]] int ccOpenSession(const std::string& server, ServerSession& session);
 
@@ -28,5 +28,5 @@ inline constexpr int ccNoManager = 100; // result of ccQueryRemote: that server 
 [[nodiscard]] int ccQueryRemote(const std::string& manager, const std::string& profile, bool withObjects,
                                 std::vector<CcRemoteProfile>& found);
 
-// Asks a managed server to refresh now. If it no longer subscribes to this server, its subscriptions are forgotten.
+// Asks a managed server to refresh now.
 [[nodiscard]] int ccNotifyServer(const std::string& server);

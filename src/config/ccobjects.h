@@ -1,5 +1,4 @@
-// The kinds of objects that profiles can hold: a row for each tells how such objects are sent to a managed server, and
-// how that server takes them over.
+// The kinds of objects that profiles can hold.
 #pragma once
 
 #include <set>
@@ -16,20 +15,20 @@ struct CcReceived { // an object from the configuration manager, which is taken 
     std::string name{};
     bool isFirst = true;              // the next piece is the object's first one
     std::set<std::string> received{}; // of a domain: the schedules received so far
-    CcFate fate = ccAbsent;           // of this server's object of that name; if it stays, the new one is ignored
+    CcFate fate = ccAbsent;           // of this server's object of that name
 };
 
 struct CcObjectKind {
     CcType type;
-    int (*list)(tmTxnDesc* txn, std::vector<std::string>& names); // lists the objects of this server; TbRc
+    int (*list)(tmTxnDesc* txn, std::vector<std::string>& names); // TbRc
     int (*findChanger)(tmTxnDesc* txn, const std::string& name,
                        std::string& changer); // who has changed the object last; TbRc
-    // Sends the object's definition; 0, or -1: it cannot be read, or the session is lost.
+    // Sends the object's definition; 0, or -1.
     int (*send)(tmTxnDesc* txn, SESSDESC& sess, const std::string& name);
-    // Deletes this server's object of that name, or gets it ready to be replaced. `fate` tells what has become of it.
+    // Deletes this server's object of that name, or gets it ready to be replaced.
     AdmAnswer (*remove)(tmTxnDesc* txn, const std::string& name, CcDeletion reason, CcFate& fate);
     AdmAnswer (*take)(CcReceived& object, const Verb& verb); // takes one piece; admNoRow: the piece does not fit here
-    AdmAnswer (*end)(CcReceived& object) = nullptr;          // called after the last piece
+    AdmAnswer (*end)(CcReceived& object) = nullptr;
 };
 extern const std::span<const CcObjectKind> ccObjectKinds; // in the order of CcType
 const CcObjectKind& ccObjectKind(CcType type);
@@ -41,6 +40,6 @@ const CcObjectKind& ccObjectKind(CcType type);
 void ccTellFate(outStreamDesc* out, CcType type, CcDeletion reason, CcFate fate, const std::string& name);
 void ccTellFailure(outStreamDesc* out, AdmAnswer answer, const std::string& name);
 
-// Deletes an object that its profile has lost, or whose profile is given up, unless another profile has it or it is
-// this server's own. False: it could not be deleted, which has been reported.
+// Deletes an object that its profile has lost, unless another profile has it or it is this server's own. False: it
+// could not be deleted, which has been reported.
 [[nodiscard]] bool ccDropObject(outStreamDesc* out, const ProfileObject& object, CcDeletion reason);

@@ -87,7 +87,6 @@ static void call(const std::string& name) REQUIRES(mutex)
     if (rc) outMsgf(CC_NOTIFY_FAILED, name);
 }
 
-// The name of a server that is to be called now; empty: none.
 static std::string nextCall() REQUIRES(mutex)
 {
     for (const auto& [name, one] : calls)

@@ -83,7 +83,7 @@ static int makeOffers(const std::string& subscriber, const std::string& only, st
         offer.isTooOld = offer.isWanted && subscription.version > offer.profile.version;
         if ((rc = ccListObjects(txn, ccLocalServer, offer.profile.name, offer.objects))) return servFailed;
         std::stable_partition(offer.objects.begin(), offer.objects.end(), [](const ProfileObject& object) {
-            return object.type != CcType::adminSchedule; // schedules come last, since they can begin at once
+            return object.type != CcType::adminSchedule; // schedules come last
         });
         offers.push_back(std::move(offer));
     }

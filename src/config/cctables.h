@@ -1,7 +1,5 @@
-// The tables of profiles, on the configuration manager and on managed servers. A profile names objects that managed
-// servers take over. Its version grows with each change of an object, so that a server can see what it lacks.
-//
-// Profiles are stored under the name of the server that has defined them; for this server, that is "$$LOCALSERVER$$".
+// The tables of profiles, on the configuration manager and on managed servers. Profiles are stored under the name of
+// the server that has defined them.
 #pragma once
 
 #include <string>
@@ -25,7 +23,7 @@ enum class CcType : std::uint16_t { // fixed: stored; sent as one less
 inline constexpr CcType ccAllTypes[] = {CcType::administrator, CcType::domain, CcType::adminSchedule, CcType::script,
                                         CcType::optionSet,     CcType::server, CcType::serverGroup};
 
-struct CcSettings { // the only row of its table
+struct CcSettings {
     std::string key = "CCGAKEY";
     std::uint16_t isManager = 0;
     std::uint32_t refreshMinutes = 60; // 0: only on request
@@ -34,10 +32,10 @@ struct CcSettings { // the only row of its table
 extern const Table<CcSettings> ccSettings;
 
 struct Profile {
-    std::string manager = ccLocalServer, name{}; // the key
+    std::string manager = ccLocalServer, name{};
     std::string description{};
     std::uint64_t version = 1;
-    Date lockedUntil{}; // none: the profile is not locked; forever: no end is set
+    Date lockedUntil{}; // none: the profile is not locked
     bool isLocked() const { return lockedUntil > LocalDate(); }
 };
 extern const Table<Profile> profiles;
@@ -45,7 +43,7 @@ extern const Table<Profile> profiles;
 struct ProfileObject {
     std::string manager = ccLocalServer, profile{};
     CcType type = CcType::administrator;
-    std::string name{}; // the key, up to here
+    std::string name{};
     // The profile's version at the object's last change. In a profile from another server: 0, or `left`.
     std::uint64_t version = 0;
     static constexpr std::uint64_t left = 1; // the profile no longer has the object, which could not be deleted here
@@ -61,7 +59,7 @@ struct ObjectProfile { // finds the profiles that have an object
 extern const Table<ObjectProfile> objectProfiles;
 
 struct Subscription { // of this server to another server's profile, or the other way round
-    std::string manager = ccLocalServer, subscriber = ccLocalServer, profile{}; // the key
+    std::string manager = ccLocalServer, subscriber = ccLocalServer, profile{};
     std::uint64_t version = 0; // 0: the profile is still to be received
     Date updated{};
 };

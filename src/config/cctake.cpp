@@ -1,5 +1,5 @@
-// Refreshes the profiles of a managed server. Each object is committed by itself. The new version of a profile is noted
-// only when all of its objects have come: else the next refresh gets the profile again.
+// Refreshes the profiles of a managed server. The new version of a profile is noted only when all of its objects have
+// come.
 #include <set>
 
 #include "command/admsettings.h"
@@ -49,7 +49,7 @@ private:
     std::set<std::pair<CcType, std::string>> objects; // of the profile that is being received
     std::vector<ProfileObject> left; // objects that the profile no longer has, but that could not be deleted
     bool isLocked = false;
-    bool hasFailed = false; // a part of the profile that is being received has failed
+    bool hasFailed = false;
 };
 } // namespace
 
@@ -91,7 +91,7 @@ int Refresh::askFor()
 
 // ---- Objects -------------------------------------------------------------------------------------------------------
 
-// Receives all pieces of an object before anything is locked, since the manager can fall silent between two of them.
+// Receives all pieces of an object before anything is locked.
 int Refresh::receivePieces(Pieces& pieces)
 {
     for (Verb piece = next(); piece.code() != VB_EndAssocObject; piece = next()) {
@@ -141,7 +141,7 @@ int Refresh::store(const Profile& profile, CcType type, const std::string& name,
     return servOk;
 }
 
-// Whether the profile's objects are still to be stored. Commands can end its subscription while the refresh runs.
+// Whether the profile's objects are still to be stored.
 bool Refresh::needs(tmTxnDesc* txn, const Profile& profile) const
 {
     Subscription mine{manager, ccLocalServer, profile.name};
@@ -162,7 +162,7 @@ int Refresh::takeObject(const Profile& profile, const Verb& head, bool& isTaken)
     return pieces.empty() ? int{servOk} : store(profile, ccAllTypes[sent], name, pieces, isTaken);
 }
 
-// Deletes objects that the profile has lost, unless another profile has them. `left` gets those that cannot be deleted.
+// Deletes objects that the profile has lost, unless another profile has them.
 int Refresh::deleteRemovedObjects(const Profile& profile)
 {
     std::vector<ProfileObject> known;
@@ -180,13 +180,12 @@ int Refresh::deleteRemovedObjects(const Profile& profile)
 
 // ---- Profiles ------------------------------------------------------------------------------------------------------
 
-// Notes the profile and its objects. If one is missing, the subscription keeps its version: all are fetched again.
 int Refresh::apply(Profile profile, bool isWanted, bool isWhole)
 {
     tmTxn txn(HERE);
     CcRole role;
     if (!txn || ccLockUniverse(txn, LockMode::exclusive) || ccReadRole(txn, role)) return servFailed;
-    if (role.manager != manager) return servOk; // the last subscription to that manager has been deleted meanwhile
+    if (role.manager != manager) return servOk; // the last subscription has been deleted meanwhile
     if (ccWasRefreshPaused()) return servOk;    // the next refresh takes the profile
     Subscription mine{manager, ccLocalServer, profile.name};
     int rc = isWanted ? subscriptions.fetch(txn, mine) : int{tbNotFound};
@@ -204,7 +203,6 @@ int Refresh::apply(Profile profile, bool isWanted, bool isWhole)
     return rc || txn.end() != tmOk ? servFailed : servOk;
 }
 
-// Notes that the profile is locked. Its objects here are not changed until it is sent again.
 int Refresh::noteLocked(Profile profile)
 {
     tmTxn txn(HERE);

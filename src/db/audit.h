@@ -1,5 +1,4 @@
 // The audit of the database: every component checks whether its tables match each other, and corrects them if it may.
-// A fault that can be corrected has two messages: one for when it is left, and one for when it is corrected.
 #pragma once
 
 #include <cstdint>
@@ -11,9 +10,9 @@
 struct AuditControl {
     const char* name = ""; // begins every message
     bool fix = false;
-    bool detail = false; // the audit checks values, too, not only references
+    bool detail = false; // the audit checks values, not only references
     int faults = 0;      // number of remaining faults
-    int corrections = 0; // number of corrections
+    int corrections = 0;
 
     // Reports a fault; true: the caller must correct it now.
     template <typename... I>
@@ -47,8 +46,7 @@ inline bool isIn(std::uint64_t value, std::uint64_t least, std::uint64_t most)
     return value >= least && value <= most;
 }
 
-// Repeats the audit a few times while it corrects something, since a correction can reveal faults in parts that were
-// checked before. False: the audit could not continue, or faults may remain.
+// Repeats the audit a few times while it corrects something. False: the audit could not continue, or faults may remain.
 [[nodiscard]] bool auditUntilSound(AuditControl& control, const std::function<bool()>& audit);
 
 [[nodiscard]] int dbAudit(AuditControl& control); // audits tables and space maps; 0, or why it could not continue

@@ -63,7 +63,7 @@ public:
     }
     template <typename Row> void replace(const Table<Row>& table, const Row& row) { replace(table, row, row); }
 
-    // For any other correction: calls `change`, which returns a TbRc, with the transaction of the corrections.
+    // For any other correction: calls `change`, which returns a TbRc.
     template <typename Change> void write(Change change)
     {
         if (rc) return;

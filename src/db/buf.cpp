@@ -1,5 +1,4 @@
-// Finds, latches and reads pages. A page in memory costs only its latch, which keeps the page in its frame: the hash
-// table is read without a lock. Waiting for a latch and reading a page in take the lock of the page's stripe, too.
+// Finds, latches and reads pages. A page in memory costs only its latch: the hash table is read without a lock.
 #include "db/buf.h"
 
 #include "db/buf_private.h"
@@ -13,7 +12,7 @@ std::unique_ptr<BufGlobals> BUFV;
 
 // ---- The hash table ------------------------------------------------------------------------------------------------
 
-// Spreads the space map pages, which are 1024 pages apart, over many buckets.
+// Spreads the space map pages over many buckets.
 static std::uint32_t hashOf(PageAddr page) { return page ^ page >> 10; }
 
 static std::atomic<bufDesc*>& bucketOf(const BufTable& table, PageAddr page)
@@ -45,8 +44,7 @@ private:
 };
 } // namespace
 
-// Finds a page's descriptor. The result is certain only with the stripe locked: otherwise the search can follow a
-// changing chain into another one, but it always ends.
+// Finds a page's descriptor. The result is certain only with the stripe locked.
 static bufDesc* find(PageAddr page)
 {
     bufDesc* desc = bucketOf(page).load(std::memory_order_acquire);
@@ -182,7 +180,7 @@ bool bufClaim(bufDesc& desc) NO_THREAD_SAFETY_ANALYSIS
 }
 
 // Clock replacement: the hand goes round the frames and takes the first clean one that was not used since its last
-// pass. Root and space map pages are spared several times.
+// pass.
 bufDesc* bufFindFrame()
 {
     static constexpr int turns = 5;
@@ -208,7 +206,8 @@ bufDesc* bufFindFrame()
     return nullptr;
 }
 
-// Takes a frame for a new page. Adds one if the writer frees none: it may wait for a page that the caller holds.
+// Takes a frame for a new page. Adds one if the writer frees none: the writer may wait for a page that the caller
+// holds.
 static bufDesc& takeFrame()
 {
     static constexpr int patience = 10;
@@ -282,7 +281,7 @@ static bufDesc* latchPage(PageAddr page, BufMode mode)
 }
 
 // Notes the log's head as the page's recLsn before any change is logged, so that a checkpoint that begins now lists the
-// page. A page that becomes temporary keeps its recLsn, since its logged changes must still be written.
+// page. A page that becomes temporary keeps its recLsn.
 static void beginChange(bufDesc& desc, BufMode mode)
 {
     if (isTemporary(mode)) {

@@ -1,12 +1,10 @@
-// The buffer pool: database pages in memory. A thread holds the latch of a page while it uses the page. Changed pages
-// are written in the background, after the log records of their changes.
+// The buffer pool: database pages in memory. A thread holds the latch of a page while it uses the page.
 //
 //     bufPage page = bufLatchPage(address, BufMode::exclusive);
 //     ... change page.data(), log the change ...
 //     page.changed(lsn);
 //
-// The latch is released by release() or at the end of the scope. A thread must not latch a page twice, and latches
-// several pages in an order that all threads keep.
+// A thread must not latch a page twice, and latches several pages in an order that all threads keep.
 #pragma once
 
 #include <cstdint>
@@ -23,7 +21,7 @@ enum class BufMode {
     shared,
     exclusive,
     fresh,     // exclusive; the page is not read but begins empty
-    temporary, // exclusive, for a temporary table: neither logged nor recovered
+    temporary, // exclusive, for a temporary table
     temporaryFresh,
 };
 
@@ -55,7 +53,7 @@ public:
 
     // Notes that the page was changed as the log record at this LSN says. Needs an exclusive latch.
     void changed(logLsn lsn);
-    void changedTemporary(); // notes a change that is not logged
+    void changedTemporary();
     void release();
 
 private:
@@ -75,7 +73,7 @@ class bufSeen
 public:
     bufSeen() = default;
     explicit bufSeen(const bufPage& page); // created under the same latch as the copy
-    bool isCurrent() const;                // needs no latch. Also false when the page has left the pool
+    bool isCurrent() const;                // needs no latch
 
 private:
     const bufDesc* desc = nullptr;
@@ -84,27 +82,25 @@ private:
 
 void bufCountRequests(std::uint64_t rows); // each row that was read from a copy of a page counts as a request
 
-// Thrown when no volume has a good copy of a page. Outside the engine it becomes a result code.
+// Thrown when no volume has a good copy of a page.
 struct DbPageLost : std::exception {
     explicit DbPageLost(PageAddr page) : page(page) {}
     const char* what() const noexcept override { return "a page of the database has no good copy"; }
     const PageAddr page;
 };
 
-// Latches a page, and reads it if it is not in the pool. Can wait for the latch, for a frame and for the disk. Throws
-// DbPageLost if the page cannot be read.
+// Latches a page, and reads it if it is not in the pool. Can wait. Throws DbPageLost.
 [[nodiscard]] bufPage bufLatchPage(PageAddr page, BufMode mode);
 // For displays and checks: latches the page shared; null when it has no good copy.
 [[nodiscard]] bufPage bufTryLatchPage(PageAddr page);
 
 void bufPrefetch(std::span<const PageAddr> pages); // starts to read pages that will be needed soon; does not wait
-// Discards pages that are no longer needed, of a temporary table or of a reduced database.
 void bufDiscardPages(PageAddr first, std::uint32_t count);
 
 // ---- Checkpoints ---------------------------------------------------------------------------------------------------
 
 // Logs a DirtyPage record for each page that is being changed or not written yet. Has the writer write those that were
-// changed before the previous checkpoint, without waiting for it.
+// changed before the previous checkpoint.
 void bufCheckpoint();
 logLsn bufMinRecLsn(); // the oldest log record that a restart would need for any page; the log's head: none
 void bufFullFlush();   // every change logged before the call is on the volumes when it returns
@@ -112,7 +108,7 @@ void bufFullFlush();   // every change logged before the call is on the volumes 
 // ---- Start, size, figures ------------------------------------------------------------------------------------------
 
 [[nodiscard]] int bufInit(std::uint32_t frames); // 0, or -1 after a message
-void bufEnd();                                   // writes all logged changes and ends the pool, which can start again
+void bufEnd();                                   // writes all logged changes and ends the pool
 
 // Changes the pool's size. 0; 3: not enough memory, the old size stays; 97: frames still in use are freed later.
 [[nodiscard]] int bufChangeEmptyList(std::uint32_t sizeKB);

@@ -1,6 +1,5 @@
-// Internals of the buffer pool. Each descriptor has its own frame; the page in it is found through a hash table.
-// Descriptors exist until the pool ends, so a thread may read one without its latch and check afterwards, under the
-// latch, whether it is still the right one.
+// Internals of the buffer pool. Descriptors exist until the pool ends, so a thread may read one without its latch
+// and check afterwards, under the latch, whether it is still the right one.
 //
 // Three fields tell what the page's copy on the volume lacks. They change under the page's latch:
 //     isDirty      the page was changed since the last copy was taken for a write
@@ -24,14 +23,14 @@ struct alignas(64) bufDesc {
     pkRwLatch latch;
     std::atomic<PageAddr> page{dbNullPage}; // changes under the latch and its stripe's lock
     std::atomic<std::uint32_t> pins{0};     // number of waiting threads; if any, no other page gets the frame
-    std::atomic<bufDesc*> next{nullptr};    // the next descriptor in the same bucket
+    std::atomic<bufDesc*> next{nullptr};
     std::byte* frame = nullptr;
 
     std::atomic<logLsn> recLsn{0};
     std::atomic<logLsn> nextRecLsn{0}; // recLsn of the changes that the copy does not have
     std::atomic<BufCopy> copy{BufCopy::none};
     std::atomic<bool> isDirty{false};
-    std::atomic<bool> isTemporary{false};  // the changes are not logged
+    std::atomic<bool> isTemporary{false};
     std::atomic<std::uint8_t> uses{0};     // the clock's hand still spares the page so many times
     std::atomic<std::uint64_t> version{0}; // changes with each change of the frame's content
 };
@@ -55,7 +54,7 @@ struct FreeMemory {
     void operator()(std::byte* memory) const;
 };
 
-struct BufBlock { // frames with their descriptors; frames outside the pool are latched, so that no thread takes them
+struct BufBlock { // frames with their descriptors; frames outside the pool are latched
     static constexpr std::uint32_t frameCount = 8192;
     BufBlock();
     const std::unique_ptr<bufDesc[]> descs{new bufDesc[frameCount]};
@@ -70,7 +69,7 @@ struct BufGlobals {
     std::atomic<BufTable*> table{nullptr};
 
     std::atomic<std::uint32_t> size{0};  // the wanted number of frames
-    std::atomic<std::uint32_t> count{0}; // existing frames; surplus ones are removed from the end
+    std::atomic<std::uint32_t> count{0}; // existing frames
     std::atomic<std::int64_t> dirtyLimit{0};
     alignas(64) std::atomic<std::int64_t> dirtyPages{0};
     alignas(64) std::atomic<std::uint64_t> clockHand{0};
@@ -103,7 +102,7 @@ void bufSettle(bufDesc& desc);                   // under the latch: brings `cop
 [[nodiscard]] int bufStartWriter();
 void bufStopWriter();
 void bufWakeWriter();
-bool bufAwaitFrames(); // waits for the writer, which frees frames by writing pages; false: it has written none
+bool bufAwaitFrames(); // waits for the writer; false: it has written no page
 
 // ---- The prefetcher (bufprefetch.cpp) ------------------------------------------------------------------------------
 [[nodiscard]] int bufStartPrefetch();

@@ -1,5 +1,4 @@
-// Read-ahead. A page is entered in the pool, latched, before its read begins. Threads that need it wait for this read,
-// and the read cannot overwrite newer content.
+// Read-ahead. A page is entered in the pool, latched, before its read begins.
 #include <deque>
 
 #include "db/buf_private.h"
@@ -16,7 +15,7 @@ struct Prefetch {
     pkMutex mutex{"pages to be read ahead"};
     pkCondition wanted;
     std::deque<PageAddr> pages GUARDED_BY(mutex);
-    // `most` grows while the disk answers quickly, so that a slow disk remains free for others.
+    // `most` grows while the disk answers quickly.
     int reading GUARDED_BY(mutex) = 0, most GUARDED_BY(mutex) = fewestReaders;
     bool ends GUARDED_BY(mutex) = false;
     std::vector<ThreadIndex> threads; // used only by the thread that starts and ends the pool
@@ -34,7 +33,7 @@ static bufDesc* enter(PageAddr page) NO_THREAD_SAFETY_ANALYSIS
     return nullptr;
 }
 
-// Reads pages. Pages that cannot be read are left to later normal reads. False: there was nothing to read.
+// Reads pages. False: there was nothing to read.
 static bool readAhead(std::span<const PageAddr> wanted) NO_THREAD_SAFETY_ANALYSIS
 {
     std::array<bufDesc*, lvmMaxBatch> descs;
@@ -59,8 +58,7 @@ static bool readAhead(std::span<const PageAddr> wanted) NO_THREAD_SAFETY_ANALYSI
     return true;
 }
 
-// Takes consecutive pages, which the disk reads in one piece. The next thread takes the rest, since a disk reads
-// scattered pages much faster when it has several requests at once.
+// Takes consecutive pages, which the disk reads in one piece. The next thread takes the rest.
 static std::size_t takePages(std::span<PageAddr> taken) REQUIRES(prefetch.mutex)
 {
     std::size_t count = 0;

@@ -1,5 +1,5 @@
-// Start, end, size and figures of the buffer pool. The frames that were added last are removed first.
-// The pool can be larger than configured: after it was made smaller, and when all frames were in use at once.
+// Start, end, size and figures of the buffer pool. The pool can be larger than configured: after it was made smaller,
+// and when all frames were in use at once.
 #include <algorithm>
 #include <bit>
 #include <cstdlib>
@@ -133,7 +133,7 @@ static bool start(std::uint32_t frames)
         const Locked lock(BUFV->sizeMutex);
         if (!grow(frames)) return false;
     }
-    // Touches the first large page now: otherwise each prefetching thread would fault on it and have it zeroed.
+    // Touches the first large page now: otherwise each prefetching thread would fault on it.
     BUFV->desc(0).frame[0] = {};
     return bufStartWriter() == 0 && bufStartPrefetch() == 0;
 }
@@ -163,7 +163,7 @@ try {
     const Locked lock(BUFV->sizeMutex);
     if (frames > BUFV->size) return grow(frames);
     setSize(frames);
-    bufWakeWriter(); // the limit of changed pages may be lower now
+    bufWakeWriter();
     return true;
 } catch (const std::bad_alloc&) {
     return false;
@@ -196,7 +196,7 @@ void bufAdjustBufPoolSize()
     const BufStats stats = bufGetStats();
     if (!options.selfTuneBufPoolSize || stats.requests == 0 || stats.hitPercent >= wantedHitPercent) return;
     const double growth = stats.frames * (wantedHitPercent - stats.hitPercent) * growthOfPercent;
-    const std::uint64_t most = availableFrames() / 2; // leaves memory for other programs
+    const std::uint64_t most = availableFrames() / 2;
     const auto added = static_cast<std::uint32_t>(std::min<std::uint64_t>(static_cast<std::uint64_t>(growth), most));
     if (added > 0) (void)bufChangeEmptyList((stats.frames + added) * pageKB);
 }

@@ -1,8 +1,5 @@
-// Writes changed pages. The writer works in rounds: it collects pages from the whole pool, and its threads write them
-// in batches. Rounds do not overlap, so each page is in one batch at a time.
-//
-// A page is copied under its latch and written without it. The copies of a batch have all changes that were logged
-// before the batch began; later ones may be missing.
+// Writes changed pages. The writer works in rounds, which do not overlap, so each page is in one batch at a time. A
+// page is copied under its latch and written without it.
 #include <algorithm>
 #include <cstring>
 #include <tuple>
@@ -29,7 +26,7 @@ struct Work { // the pages to write in a round
     bool everything = false;
     bool logged = false;    // for a flush: all pages with logged changes, waiting for their latches
     logLsn before = 0;      // pages whose oldest unwritten change is before this LSN
-    bool leftovers = false; // a round that nobody asked for, to write what was missed or is in surplus frames
+    bool leftovers = false; // a round that nobody asked for
 
     explicit operator bool() const { return everything || logged || before != 0 || leftovers; }
 };
@@ -38,7 +35,6 @@ struct Writer {
     pkMutex mutex{"page writers"};
     pkCondition wanted, helpWanted, progress;
 
-    // Requests to the writer.
     bool framesWanted GUARDED_BY(mutex) = false;
     bool ends GUARDED_BY(mutex) = false;
     std::uint64_t flushesAsked GUARDED_BY(mutex) = 0, flushesDone GUARDED_BY(mutex) = 0;
@@ -46,7 +42,7 @@ struct Writer {
 
     std::vector<Candidate> round GUARDED_BY(mutex);
     std::size_t next GUARDED_BY(mutex) = 0;
-    unsigned underway GUARDED_BY(mutex) = 0; // number of batches that are being written
+    unsigned underway GUARDED_BY(mutex) = 0;
     bool isFlush GUARDED_BY(mutex) = false;
 
     std::uint64_t pagesWritten GUARDED_BY(mutex) = 0, emptyRounds GUARDED_BY(mutex) = 0;
@@ -77,7 +73,7 @@ private:
 
 // ---- One batch -----------------------------------------------------------------------------------------------------
 
-// Latches the page, even if that takes long. False: the page has left the frame, so there is nothing to write.
+// Latches the page, even if that takes long. False: the page has left the frame.
 static bool awaitLatch(const Candidate& candidate) NO_THREAD_SAFETY_ANALYSIS
 {
     (void)POINT("buf.copy.latch");
@@ -191,7 +187,7 @@ static void writeRound(const Work& work, Batch& batch) REQUIRES(writer.mutex)
     while (writer.underway > 0) writer.progress.wait(writer.mutex);
 }
 
-// Waits for work; none: the pool ends. Pages that the last round could not write are tried again from time to time.
+// Waits for work; none: the pool ends.
 static Work awaitWork(bool isFruitful) REQUIRES(writer.mutex)
 {
     static constexpr std::uint32_t restMs = 100;
@@ -242,7 +238,7 @@ static int helperThread()
 
 int bufStartWriter()
 {
-    static constexpr int helpers = 3; // disks do several writes at once
+    static constexpr int helpers = 3;
     {
         const Locked lock(writer.mutex);
         writer.ends = writer.framesWanted = false;
@@ -278,7 +274,7 @@ void bufWakeWriter()
     writer.wanted.signal();
 }
 
-// Asks the writer for free frames and waits, but not long if the writer waits for a latch, which the caller may hold.
+// Asks the writer for free frames and waits, but not long if the writer waits for a latch.
 bool bufAwaitFrames()
 {
     static constexpr std::uint32_t latchIsSoonFreeMs = 5;
@@ -334,10 +330,10 @@ logLsn bufMinRecLsn()
 
 // ---- Pages that are no longer needed -------------------------------------------------------------------------------
 
-// Whether a temporary page still has logged changes from before it became temporary, which must be written.
+// Whether a temporary page still has logged changes from before it became temporary.
 static bool hasUnwrittenLoggedChanges(const bufDesc& desc) { return desc.isTemporary && desc.recLsn != 0; }
 
-// Discards a page, unless it must be written. Null: done. Not null: the page stays until its present write has ended.
+// Discards a page, unless it must be written. Not null: the page stays until its present write has ended.
 static bufDesc* discard(PageAddr page) NO_THREAD_SAFETY_ANALYSIS
 {
     bufDesc* const desc = bufLatchIfInPool(page);

@@ -1,5 +1,4 @@
-// Bit vectors: chains of pages with a bit for each block. The first use of a vector builds a list of its free ranges in
-// memory: clear bits that are not reserved.
+// Bit vectors: chains of pages with a bit for each block.
 //
 // A page, by offset (and size): 40 next page (4), 44 previous page (4), 52 capacity of the vector (4), 60 number of the
 // page's first bit (4), 64 number of bits in this page (4), 72 the bits, the first one highest in its byte.
@@ -80,7 +79,6 @@ std::string bvDescribeRange(const DbLogRecord& record)
 
 namespace
 {
-// A vector's state in memory. Transactions can leave millions of small gaps, so large ranges are also listed apart.
 struct Vector {
     pkMutex mutex{"bit vector", LockRank::dbSpace};
     std::uint32_t capacity = 0;                  // never changes
@@ -161,7 +159,6 @@ public:
     Ranges reserved, allocated, deallocated;
 };
 
-// Sets or clears the bits of a range, with one log record per page.
 BvRc bvHandle::write(DbAction action, BvRange range)
 try {
     const std::size_t pages = range.count / bitsOfPage + 2;
@@ -298,12 +295,12 @@ try {
 
 // ---- Opening -------------------------------------------------------------------------------------------------------
 
-// Reads all pages of a vector to build its state in memory. Null after a message.
+// Reads all pages of a vector. Null after a message.
 static std::shared_ptr<Vector> load(const dbObjDesc& object)
 try {
     auto vector = std::make_shared<Vector>();
     const Locked lock(vector->mutex);
-    BvRange run{0, 0}; // the current range of clear bits
+    BvRange run{0, 0};
     PageAddr next = object.home;
     std::uint32_t bit = 0;
     do {
@@ -367,7 +364,7 @@ BvRc bvOpen(tmTxnDesc* txn, std::string_view name, bvHandle*& handle)
 
 // ---- Reserving and allocating --------------------------------------------------------------------------------------
 
-// Reserves large ranges, each of at least `wholeRun` bits, so that large objects are contiguous.
+// Reserves large ranges, each of at least `wholeRun` bits.
 static void reserveRuns(Vector& vector, std::uint32_t& needed, Ranges& ranges) REQUIRES(vector.mutex)
 {
     static constexpr int mostPassedOver = 30;

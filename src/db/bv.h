@@ -1,5 +1,4 @@
-// Bit vectors: one bit for each block of a disk volume. They are part of the database, so that blocks are allocated and
-// freed by the same transactions that record their content.
+// Bit vectors: one bit for each block of a disk volume. They are part of the database.
 #pragma once
 
 #include <cstdint>
@@ -32,7 +31,7 @@ inline constexpr std::uint32_t bvMaxCapacity = 514'048'000;
 class bvHandle; // a vector that is open in one transaction, until the transaction ends
 [[nodiscard]] BvRc bvOpen(tmTxnDesc* txn, std::string_view name, bvHandle*& vector);
 
-// Blocks are first reserved, in memory only, and then allocated: their bits are set, which the commit makes permanent.
+// Blocks are first reserved, in memory only, and then allocated.
 [[nodiscard]] BvRc bvReserve(bvHandle& vector, std::uint32_t wanted, std::uint32_t& granted);
 void bvUnreserve(bvHandle& vector);
 [[nodiscard]] BvRc bvAlloc(bvHandle& vector, std::uint32_t wanted, std::vector<std::uint32_t>& bits);

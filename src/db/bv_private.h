@@ -1,4 +1,4 @@
-// Repeats, undoes and describes logged changes of bit vectors, for the table dbActions, and shows pages.
+// Repeats, undoes and describes logged changes of bit vectors and shows pages.
 #pragma once
 
 #include "db/db_private.h"

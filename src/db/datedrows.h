@@ -23,6 +23,6 @@ template <typename Row>
         } else {
             rc = table.insert(txn, row);
         }
-    } while (rc == tbExists); // the second is full, or another transaction has inserted the number
+    } while (rc == tbExists);
     return rc;
 }

@@ -30,8 +30,7 @@ static bool writeMap(std::byte* page, std::uint32_t group)
     return false;
 }
 
-// Writes a new space map, whose creation is not logged. A restart repeats only later changes than `lsn` on it. The map
-// is marked for the next incremental backup, since a later change does not mark a page with so late an LSN.
+// Writes a new space map, whose creation is not logged. A restart repeats only later changes than `lsn` on it.
 static bool writeNewMap(std::byte* page, std::uint32_t group, logLsn lsn)
 {
     dbFormatSmp(page, group);
@@ -144,7 +143,7 @@ bool dbFormatMaps(std::uint32_t first, std::uint32_t last)
     return true;
 }
 
-// Has the caller bring the restored pages to one state, before the restart recovers the database.
+// Has the caller bring the restored pages to one state.
 static bool bringForward(const std::function<bool()>& restore)
 {
     DBV->inRecovery = true;
@@ -266,11 +265,11 @@ int dbBringForward()
 void dbEnd()
 {
     if (!DBV) return;
-    while (DBV->maintenance) pkDelayThread(10); // the maintenance has been cancelled
+    while (DBV->maintenance) pkDelayThread(10);
     icEndHistoryFiles();
     dbStopJoining();
     logSetUsers({});
-    bufFullFlush(); // so that the next start has nothing to repeat
+    bufFullFlush();
     dbCheckpointAndWait();
     dbStopCheckpoints();
     tmGiveUpKeptTxns();
@@ -315,8 +314,7 @@ static DbRc answer(LvmRc rc, const char* step)
     return dbInternal;
 }
 
-// Extends the database. The new pages can be used when the restart record has the new size; after an interruption
-// before that, the next start removes them. The caller has checked the volumes' space and required a full backup.
+// Extends the database. The caller has checked the volumes' space and required a full backup.
 static DbRc extendBy(std::uint32_t groups)
 {
     const std::uint32_t old = DBV->capacity, larger = old + groups * dbSmpPages;

@@ -1,5 +1,4 @@
-// The database engine's interface to the rest of the server: creation, start, end, size and figures. For rows see
-// table.h and tb.h, for transactions tm.h.
+// The database engine's interface to the rest of the server. For rows see table.h and tb.h, for transactions tm.h.
 #pragma once
 
 #include <cstdint>
@@ -16,22 +15,21 @@ class outStreamDesc;
 // For reading a database that is not started, while writes to its volumes are redirected: repeats the log on all valid
 // pages, and undoes uncommitted changes. 0, or -1 after a message.
 [[nodiscard]] int dbBringForward();
-void dbEnd(); // ends the engine after the last transaction, with a checkpoint. It can be started again
+void dbEnd(); // ends the engine after the last transaction
 
 // A restore overwrites the volumes of the database. Between dbBeginRestore and dbEndRestore the database cannot be
-// started normally; an interrupted restore must be repeated.
+// started normally.
 [[nodiscard]] bool dbBeginRestore(); // call it with the volumes open
-// Makes empty space maps for pages that were added to the database after the backup. The log has the maps' changes.
+// Makes empty space maps for pages that were added to the database after the backup.
 [[nodiscard]] bool dbFormatMaps(std::uint32_t first, std::uint32_t last);
-void dbFormatRestored(std::uint32_t installId, std::uint32_t pages); // gives the restored database a new, open log
+void dbFormatRestored(std::uint32_t installId, std::uint32_t pages); // gives the restored database a new log
 void dbEndRestore();                                                 // call it when the database is open and complete
-// Loading a dump begins and ends like a restore. `dump` identifies the load: after an interruption only the same one
-// can follow. `installId` becomes the number of this installation.
+// Loading a dump begins and ends like a restore. `dump` identifies the load.
 std::uint32_t dbDumpBegun(); // `dump` of the load that was interrupted; 0: none. Call it with the volumes open
 [[nodiscard]] bool dbBeginLoad(std::uint32_t dump, std::uint32_t installId);
 void dbEndLoad();
 
-enum DbRc { // results of dbExtend and dbReduce
+enum DbRc {
     dbOk = 0,
     dbLogFull = 2,
     dbNoMemory = 3,
@@ -58,12 +56,12 @@ void dbCheckpointAndWait();
 // Registers a routine that is called after each checkpoint until the database ends. It must not wait for a checkpoint.
 void dbOnCheckpoint(void (*routine)());
 
-// Only one maintenance operation runs at a time: backup, extend, reduce, change of the log mode, dump.
+// Only one maintenance operation runs at a time.
 [[nodiscard]] bool dbBeginMaintenance(); // false: another one runs
 void dbEndMaintenance();
 
-// While this object exists and the server does not halt, no transaction begins to change the database. Transactions
-// that only read continue. Several threads can hold the database at once.
+// While this object exists and the server does not halt, no transaction begins to change the database. Several threads
+// can hold the database at once.
 class DbHold
 {
 public:
@@ -76,10 +74,9 @@ public:
 private:
     bool isComplete = false;
 };
-bool dbIsHeld(); // whether a DbHold exists; for changes that are left out rather than wait for its end
+bool dbIsHeld();
 
-// For a scope with small changes that must succeed, such as the location of a volume or the key of a storage agent.
-// When the log is full, they may use part of its unreserved space.
+// For a scope with small changes that must succeed. When the log is full, they may use part of its unreserved space.
 class DbVitalWork
 {
 public:

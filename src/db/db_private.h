@@ -1,4 +1,4 @@
-// Shared by the engine's files: transactions as the database sees them, log records, save points, pages, objects.
+// Shared by the engine's files.
 //
 // A change of a page is made in this order:
 //
@@ -49,7 +49,7 @@ enum DbRecordType : std::uint8_t { // fixed: stored
 enum DbRecordFlags : std::uint8_t { // fixed: stored
     recRedo = 0x80,
     recUndo = 0x40,
-    recPacked = 0x10, // the record is packed: see dblog.cpp
+    recPacked = 0x10, // see dblog.cpp
     recLongHeader = 0x02,
     recMoved = 0x01
 };
@@ -97,7 +97,6 @@ void dbPutTsn(std::byte* at, const Tsn& tsn); // writes 12 bytes of a record
 
 struct dbTxnDesc;
 
-// How an action is repeated, undone and described: one constant table by action (dbactions.cpp).
 struct DbActionRow {
     const char* name = nullptr; // null: no such action
     void (*redo)(const DbLogRecord& record, std::byte* page) = nullptr;
@@ -116,7 +115,7 @@ struct DbChange {
 };
 // Logs a change of an exclusively latched page, which gets the new LSN and a mark for the next incremental backup.
 void dbLogChange(dbTxnDesc& txn, bufPage& page, const DbChange& change, LogPieces body = {});
-// Logs the content of a new page, or of a page that will be cleared, without trailing zeros.
+// Logs the content of a new page, or of a page that will be cleared.
 void dbLogPageImage(dbTxnDesc& txn, bufPage& page, DbAction action, const DbLogRecord* undone = nullptr);
 
 // ---- Transactions of the database (dbtxn.cpp) ----------------------------------------------------------------------
@@ -141,20 +140,20 @@ struct dbTxnDesc final : tmParticipant {
     const Tsn tsn;
     const Date started;
 
-    // Orders the transaction's records. Held while a record is written: a checkpoint sees all of a change or nothing.
+    // Orders the transaction's records. Held while a record is written.
     pkMutex latch{"database transaction", LockRank::dbTxn};
-    logLsn minLsn = 0, lastLsn = 0; // the transaction's first and last record
+    logLsn minLsn = 0, lastLsn = 0;
     std::uint32_t logRecs = 0;
     std::uint64_t logBytes = 0;
     bool commitLogged = false;
-    bool hasEnded = false; // the End record is in the log: a restart no longer knows the transaction
+    bool hasEnded = false; // the End record is in the log
     struct Dealloc {
         int savePoint;
         PageAddr page;
         bool isCertain = false; // the log says that the page will be freed
     };
-    std::vector<Dealloc> deallocs; // pages that dbFreeDeallocs will free
-    struct LsnMove {               // a record that was written again at the log's head
+    std::vector<Dealloc> deallocs;
+    struct LsnMove { // a record that was written again at the log's head
         logLsn from, to;
     };
     std::vector<LsnMove> moves;
@@ -183,7 +182,7 @@ struct dbTxnDesc final : tmParticipant {
     struct ObjectChange {
         int savePoint;
         std::shared_ptr<dbObjDesc> object;
-        bool created; // false: destroyed
+        bool created;
     };
     std::vector<ObjectChange> objects;
     struct Open {
@@ -199,19 +198,18 @@ struct dbTxnDesc final : tmParticipant {
 struct DbNoPageLeft : std::exception {
     explicit DbNoPageLeft(std::uint32_t megabytes) : megabytes(megabytes) {}
     const char* what() const noexcept override { return "the database has no page left"; }
-    const std::uint32_t megabytes; // size of the missing space
+    const std::uint32_t megabytes;
 };
 
-dbTxnDesc* dbParticipate(tmTxnDesc* txn); // null after a message: the database cannot take part
+dbTxnDesc* dbParticipate(tmTxnDesc* txn); // null after a message
 std::vector<dbTxnDesc*> dbRestartTxns();  // all transactions; call it only while none begins or ends
-// Undoes all changes after the save point. Throws DbPageLost and DbNoPageLeft; the changes undone so far stay undone.
+// Undoes all changes after the save point. Throws DbPageLost and DbNoPageLeft.
 void dbUndoTo(dbTxnDesc& txn, logLsn savePoint);
-// The space in the database that the rest of the rollback may need; at a restart, that of all rollbacks.
+// The space in the database that the rest of the rollback may need.
 std::uint32_t dbMegabytesToUndo(dbTxnDesc& txn);
 void dbWriteEnd(dbTxnDesc& txn);
 void dbLogUndone(dbTxnDesc& txn, logLsn undoNext); // logs that the rollback continues with record `undoNext`
-// Logs the commit, or the end of a nested action with the record at which a rollback continues. The pages that become
-// free are logged before, so that a restart can free them.
+// Logs the commit, or the end of a nested action with the record at which a rollback continues.
 void dbWriteEndOf(dbTxnDesc& txn, int savePoint, logLsn undoNext);
 [[nodiscard]] int dbReadLogRecord(dbTxnDesc& txn, logLsn lsn, LogRecord& record); // also finds records that were moved
 
@@ -234,8 +232,8 @@ void dbSuspendLogWrites();
 void dbResumeLogWrites();
 void dbSetTxnDelay(int milliseconds); // delay before a transaction gets more log space, while the log is nearly full
 
-// Allows one operation at a time for a transaction, since a save point or nested action includes all records after its
-// begin. Other threads that work for the transaction wait. The same thread may nest these objects.
+// Allows one operation at a time for a transaction. Other threads that work for the transaction wait. The same thread
+// may nest these objects.
 class DbWork
 {
 public:
@@ -260,8 +258,7 @@ private:
     bool isWorking;
 };
 
-// Undoes all changes of its scope unless it is released. No latch may be held at its begin and end. If the undo fails,
-// the transaction can only abort.
+// Undoes all changes of its scope unless it is released. No latch may be held at its begin and end.
 class DbSavePoint
 {
 public:
@@ -280,9 +277,8 @@ private:
     bool isOpen = true;
 };
 
-// Changes of a tree's structure, which are kept when the transaction is rolled back. They cannot fail in the middle:
-// log space and new pages are reserved, and all other pages are latched before. A restart undoes an incomplete action
-// page by page, so the changed pages stay latched until the action has ended.
+// Changes of a tree's structure, which are kept when the transaction is rolled back. Log space and new pages are
+// reserved, and all other pages are latched before. The changed pages stay latched until the action has ended.
 class DbNestedAction
 {
 public:
@@ -298,7 +294,7 @@ private:
 };
 
 // Reserves log space for so many bytes of the transaction's records and for their rollback; false: no change may begin.
-// Can wait for checkpoints and backups. The space stays reserved. A transaction that is rolling back always has space.
+// Can wait for checkpoints and backups.
 [[nodiscard]] bool dbLogRoom(dbTxnDesc& txn, std::size_t bytes);
 class DbSpareLog // log space for optional work, also during a rollback; never waits
 {
@@ -313,7 +309,7 @@ private:
     const std::uint64_t bytes;
     const bool granted;
 };
-void dbReturnLogRoom(dbTxnDesc& txn); // releases all reserved space at the transaction's end
+void dbReturnLogRoom(dbTxnDesc& txn);
 // Waits until the log no longer keeps the records at `keptFrom`. False: they are still needed.
 [[nodiscard]] bool dbReclaimLog(dbTxnDesc& txn, logLsn keptFrom);
 inline constexpr std::size_t dbStructureBytes = 64 * 1024; // the most that a change of a tree's structure logs
@@ -329,11 +325,11 @@ void dbCommitDeallocs(dbTxnDesc& txn, int savePoint);          // gives a save p
 void dbAbortDeallocs(dbTxnDesc& txn, int savePoint); // forgets the freed pages of a save point that was undone
 void dbLogDealloc(const dbTxnDesc& txn, PageAddr page, bool isCertain); // under the transaction's latch
 bool dbFreeDeallocs(dbTxnDesc& txn, int savePoint); // lets other transactions use the pages; false: there were none
-void dbMarkChanged(dbTxnDesc& txn, bufPage& page);  // for the next incremental backup; called by dbLogChange
+void dbMarkChanged(dbTxnDesc& txn, bufPage& page);  // for the next incremental backup
 // Latches a group's map page exclusively. A lost map is replaced; all pages of its group then count as taken.
 bufPage dbLatchMap(dbTxnDesc& txn, std::uint32_t group);
 void dbLogMap(dbTxnDesc& txn, bufPage& map); // logs the whole map, and counts its free pages anew
-void dbSetAuditNeeded(bool isNeeded);        // noted on the volumes; every start reports it
+void dbSetAuditNeeded(bool isNeeded);        // noted on the volumes
 [[nodiscard]] bool dbIsAuditNeeded();
 
 struct DbSpace {
@@ -344,15 +340,14 @@ DbSpace dbGetSpace();
 void dbResetLeastFree();
 void dbAddGroups(std::uint32_t groups); // adds groups, whose maps are on the volumes, at the database's end
 [[nodiscard]] bool dbRemoveGroups(std::uint32_t groups); // false: they are not empty, or too little space would remain
-// Extends the database within its volumes, for a rollback without free pages. False: no space, or not usable now.
+// Extends the database within its volumes.
 [[nodiscard]] bool dbExtendFor(dbTxnDesc& txn);
 // Copies a page for displays, which must not write texts with a latch held. Null: the page cannot be read.
 PagePointer dbCopyPage(PageAddr address);
-// Whether a page was never written. It can still count as taken, when a lost map of its group was replaced.
 bool dbWasNeverWritten(PageAddr address);
 void dbFormatSmp(std::byte* page, std::uint32_t group); // makes a map in which only pages at fixed addresses are taken
 
-// How logged changes of space maps and whole pages are repeated, undone and described: entries for the table dbActions.
+// How logged changes of space maps and whole pages are repeated, undone and described.
 void dbRedoAlloc(const DbLogRecord& record, std::byte* page);
 void dbRedoDealloc(const DbLogRecord& record, std::byte* page);
 void dbRedoImage(const DbLogRecord& record, std::byte* page);
@@ -366,8 +361,7 @@ std::uint64_t dbFreePages(); // free pages outside the groups of temporary table
 
 // Pages that are reserved for rollbacks (dbreserved.cpp).
 std::uint64_t dbReservedPages();      // a fast estimate, which is never too low
-std::uint64_t dbCountReservedPages(); // exact; reads the figures of every transaction
-// Whether more pages are free than reserved, so that any transaction may insert rows or let them grow.
+std::uint64_t dbCountReservedPages(); // exact
 [[nodiscard]] bool dbHasUnreservedPages();
 // Whether a transaction that deletes rows may still insert some, or let them grow, when the database is full.
 [[nodiscard]] bool dbLendPages(const dbTxnDesc& txn, bool isForSplit);
@@ -375,8 +369,8 @@ void dbNoteRemoved(dbTxnDesc& txn, PageAddr leaf, bool leavesGap); // call it be
 void dbNoteLeafSplit();
 void dbNoteLeafJoin();
 void dbReturnReserved(dbTxnDesc& txn); // call it at the transaction's end
-// Joins a nearly empty leaf with a neighbour. When pages or log space are scarce, the join is postponed until
-// transactions have ended and enough is free. The key leads to the leaf.
+// Joins a nearly empty leaf with a neighbour. When pages or log space are scarce, the join is postponed. The key leads
+// to the leaf.
 void dbJoinLeaf(dbTxnDesc& txn, dbObjDesc& table, PageAddr leaf, std::span<const std::byte> key);
 void dbJoinLater(const std::string& table, PageAddr leaf, std::span<const std::byte> key);
 void dbJoinWaiting();  // joins some of the waiting leaves
@@ -391,14 +385,14 @@ public:
     ~DbPageReserve();
     DbPageReserve(const DbPageReserve&) = delete;
     DbPageReserve& operator=(const DbPageReserve&) = delete;
-    explicit operator bool() const { return granted; } // false: the database is full
+    explicit operator bool() const { return granted; }
 
 private:
     dbTxnDesc& txn;
     const bool granted;
 };
 
-// Pages of temporary tables are allocated in slots of 16, from groups at the database's end. Only memory records them.
+// Pages of temporary tables are allocated in slots of 16, from groups at the database's end.
 class DbTempPages
 {
 public:
@@ -420,7 +414,7 @@ private:
 
 // ---- Objects (dbobj.cpp) -------------------------------------------------------------------------------------------
 
-struct dbObjDesc { // a table or a bit vector
+struct dbObjDesc {
     dbObjDesc(std::string name, DbObjectType kind, PageAddr home) : name(std::move(name)), kind(kind), home(home) {}
     const std::string name;
     const DbObjectType kind;
@@ -435,15 +429,15 @@ struct dbObjDesc { // a table or a bit vector
 
     // For tables only, up to `temporaryPages`. All except `columns` stay as they are once they are known.
     std::uint8_t keyColumns = 0, partitionColumns = 0;
-    std::atomic<std::uint8_t> columns{0};        // number of columns; can increase
-    std::unique_ptr<DbTempPages> temporaryPages; // null: a persistent object
-    std::shared_ptr<void> state;                 // for bit vectors: the vector in memory
+    std::atomic<std::uint8_t> columns{0}; // can increase
+    std::unique_ptr<DbTempPages> temporaryPages;
+    std::shared_ptr<void> state; // for bit vectors: the vector in memory
 
     bool isTemporary() const { return temporaryPages != nullptr; }
 };
 enum DbObjRc { objOk = 0, objNoDbSpace = 4, objNoLogSpace = 5, objExists = 10, objNotFound = 11, objInUse = 12 };
 [[nodiscard]] int dbLoadObjectDirectory(); // 0, or -1 after a message
-void dbReadCounts(dbObjDesc& table);       // reads the numbers of columns, if they are not known yet
+void dbReadCounts(dbObjDesc& table);       // reads the numbers of columns
 void dbForEachObject(const std::function<void(const dbObjDesc&)>& visit);
 [[nodiscard]] DbObjRc dbCreateObject(dbTxnDesc& txn, const std::string& name, DbObjectType kind, PageAddr home,
                                      std::shared_ptr<dbObjDesc>& object);
@@ -476,7 +470,7 @@ struct DbGlobals {
     pkMutex restartMutex{"restart record", LockRank::database}; // held while the record is written
     DbRestart restart GUARDED_BY(restartMutex);
     std::atomic<bool> inRecovery{false};
-    bool isStarting = true; // false: the database is only brought forward, as far as its pages are valid
+    bool isStarting = true; // false: the database is only brought forward
     std::atomic<bool> maintenance{false};
     pkCommonLatch works;                        // shared by all changes; exclusive while changes are suspended
     std::atomic<std::uint32_t> changedPages{0}; // since the last backup
@@ -503,7 +497,7 @@ template <typename Step> void dbRecover(const Step& step)
 void dbRestartRecovery();               // before any other use of the database; throws DbPageLost and LogLost
 void dbReportNeededPage(PageAddr page); // reports that the database cannot start without the page
 std::string dbVolumesOf(PageAddr page);
-// Whether repeating the record gives the page its whole content, so that the old one need not be read.
+// Whether repeating the record gives the page its whole content.
 inline bool dbIsWholePage(const DbLogRecord& record)
 {
     const bool isMap = record.page % dbSmpPages == 0; // its free pages are counted by the difference to the old map

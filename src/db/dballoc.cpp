@@ -1,5 +1,4 @@
-// Allocation of pages. The first page of each group of 1024 has a bit for every page of the group. Memory has the
-// number of free pages in each group, without those being allocated. Freed pages can be reused after the commit.
+// Allocation of pages. The first page of each group of 1024 has a bit for every page of the group.
 //
 // A map page, by offset (and size): 40 number of the group (4), 44 number of free pages (4), 48 the first page that can
 // be free (4), 72 a bit for each page, set if it is taken (128), 200 the same for pages that have changed since the
@@ -23,9 +22,9 @@ namespace
 {
 struct Space {
     pkMutex mutex{"database space", LockRank::dbSpace};
-    std::vector<std::uint16_t> free; // free pages by group
-    std::uint32_t firstFree = 0;     // no group before this one has free pages
-    std::uint64_t pages = 0;         // number of free pages
+    std::vector<std::uint16_t> free;
+    std::uint32_t firstFree = 0; // no group before this one has free pages
+    std::uint64_t pages = 0;
     std::uint64_t leastPages = 0;
     std::uint64_t reserved = 0;                       // number of page reserves held by transactions
     std::map<std::uint32_t, std::uint64_t> temporary; // groups of temporary tables, with a bit for each used slot
@@ -38,7 +37,7 @@ struct Space {
         const std::uint64_t kept = temporary.size() * dbSmpPages;
         forRows = pages > kept ? pages - kept : 0;
     }
-    // Whether work without a reservation can take pages: those for current changes and possible rollbacks must remain.
+    // Whether work without a reservation can take pages.
     bool canSpare(std::uint64_t taken, std::uint64_t owed, std::uint64_t kept = neverReserved) const
     {
         return pages >= taken + reserved * pagesOfReserve + temporary.size() * dbSmpPages + kept + owed;
@@ -100,7 +99,7 @@ bool dbIsAuditNeeded()
     return (le32(&record[wantedAt]) & auditWanted) != 0;
 }
 
-// Replaces a lost map. All pages count as taken, so that none is overwritten; an audit finds the free ones.
+// Replaces a lost map. All pages count as taken, so that none is overwritten.
 static void formatTaken(std::byte* page, std::uint32_t group)
 {
     dbFormatSmp(page, group);
@@ -186,7 +185,7 @@ int dbSpaceMapOpen()
         if (!areGood && !std::all_of(batch.begin(), batch.end(), readMap)) return -1;
         for (const lvmPage& page : batch) countMap(page.buffer);
     }
-    if (dbIsAuditNeeded()) outMsgf(DB_SMP_AUDIT_NEEDED); // at every start until the audit has run
+    if (dbIsAuditNeeded()) outMsgf(DB_SMP_AUDIT_NEEDED);
     space.publish();
     space.leastPages = space.pages;
     space.firstFree = 0;
@@ -198,7 +197,7 @@ std::uint64_t dbFreePages() { return space.forRows.load(std::memory_order_relaxe
 
 // ---- Reserves ------------------------------------------------------------------------------------------------------
 
-// Makes sure that a rollback finds free pages, if necessary by extending the database within its volumes.
+// Makes sure that a rollback finds free pages.
 static bool hasPagesFor(dbTxnDesc& txn)
 {
     while (dbFreePages() < pagesOfReserve)
@@ -382,8 +381,8 @@ static bool isRoot(const DbLogRecord& record)
     return record.body.size() > 1 && record.body[1] == std::byte{pageRoot};
 }
 
-// Undoes an InitPage by clearing the page, and a ResetPage by restoring its content; the present content does not
-// matter. With a new table's first page all its others are freed: permanent changes of structure have added them.
+// Undoes an InitPage by clearing the page, and a ResetPage by restoring its content. With a new table's first page, the
+// table's other pages are freed.
 void dbUndoImage(dbTxnDesc& txn, const DbLogRecord& record)
 {
     if (record.action == actInitPage && isRoot(record)) tbFreeNodes(txn, record.page);

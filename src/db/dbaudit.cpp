@@ -1,5 +1,5 @@
 // The audit of the space maps: they are rebuilt from the pages of all tables and bit vectors. Pages are freed only if
-// every object could be read completely; otherwise they may belong to a damaged one.
+// every object could be read completely.
 #include <algorithm>
 #include <functional>
 

@@ -1,5 +1,5 @@
-// Checkpoints: log records that list the open transactions and the changed pages for a restart. After a checkpoint
-// the log can be truncated. If one old transaction prevents that, its records are written to the log again.
+// Checkpoints: log records that list the open transactions and the changed pages for a restart. After a checkpoint the
+// log can be truncated.
 #include "db/db.h"
 #include "db/db_private.h"
 #include "db/ic.h"
@@ -57,7 +57,7 @@ static void writeMove(const Tsn& tsn, const dbTxnDesc::LsnMove& move)
     logWriteRecord(logDb, record);
 }
 
-// Writes a checkpoint's records for a transaction under its latch, so that the transaction logs nothing in between.
+// Writes a checkpoint's records for a transaction under its latch.
 static void writeTxn(dbTxnDesc& txn)
 {
     std::byte record[40] = {std::byte{recTrans}, std::byte{0}, std::byte{2}};
@@ -71,7 +71,7 @@ static void writeTxn(dbTxnDesc& txn)
         if (dealloc.isCertain) dbLogDealloc(txn, dealloc.page, true);
 }
 
-// The interval between checkpoints: so short that a restart is quick and a small log does not fill up.
+// The interval between checkpoints.
 static std::uint64_t bytesBetween()
 {
     static constexpr std::uint64_t most = 64 * 1024 * 1024, least = 256 * 1024;
@@ -80,8 +80,7 @@ static std::uint64_t bytesBetween()
 
 static logLsn oldestNeeded() { return std::min({bufMinRecLsn(), dbMinTxnLsn(), icGetLogPinLsn()}); }
 
-// Whether a checkpoint is worth its log space, which matters when the log is full. Then all changed pages are written
-// first, so that the checkpoint need not list them, and it is skipped if the log could not be truncated after it.
+// Whether a checkpoint is worth its log space. When the log is full, all changed pages are written first.
 static bool wouldAllowTruncation()
 {
     if (logCanSpare(0)) return true;
@@ -220,7 +219,7 @@ static bool compressLog()
     return hasMoved;
 }
 
-// Whether only backups keep the log from truncation; a backup's own transaction, which ends with it, does not count.
+// Whether only backups keep the log from truncation.
 static bool isKeptForBackups()
 {
     const std::uint64_t first = logSegmentOf(logKeptFrom());
@@ -230,8 +229,7 @@ static bool isKeptForBackups()
     return !isNeeded && (isForRunning || icGetLogMode() == LogMode::rollForward);
 }
 
-// Waits for the end of a backup, which frees log space: a running one, or one that a checkpoint triggers. True: a
-// backup has ended since `wasExpected` was read.
+// Waits for the end of a backup, which frees log space. True: a backup has ended since `wasExpected` was read.
 static bool awaitBackup(dbTxnDesc& txn, bool wasExpected)
 {
     static constexpr int patienceMs = 60'000, stepMs = 20, lookMs = 1000;
@@ -253,7 +251,7 @@ static bool reclaim(dbTxnDesc& txn, logLsn keptFrom)
     static pkMutex reclaiming("reclaiming of log space");
     const auto hasGained = [=] { return logKeptFrom() > keptFrom; };
     const Locked lock(reclaiming);
-    if (hasGained()) return true; // another thread has freed space meanwhile
+    if (hasGained()) return true;
     TRACE(LOGCOMP, "Tsn=%s needs log space: %s\n", tmFormatTsn(txn.tsn).c_str(), logShowLsns().c_str());
     dbCheckpointAndWait();
     if (hasGained()) return true;

@@ -1,5 +1,4 @@
-// Log records of the database: their header, how a transaction writes them, and the log space reserved for rollbacks. A
-// transaction reserves enough space to log the undo of its changes.
+// Log records of the database: their header, how a transaction writes them, and the log space reserved for rollbacks.
 #include <cstdio>
 
 #include "db/db_private.h"
@@ -13,7 +12,7 @@
 
 static constexpr std::size_t oldHeader = 40;
 
-// Converts a record from before version 1, whose header had another order of fields and lacked the page's previous LSN.
+// Converts a record from before version 1.
 static void convertOldRecord(std::span<const std::byte> old, std::vector<std::byte>& converted)
 {
     converted.assign(dbRecordHeader, std::byte{0});
@@ -29,8 +28,8 @@ static void convertOldRecord(std::span<const std::byte> old, std::vector<std::by
     std::memcpy(to + 48, &old[36], 4);
 }
 
-// Long records are packed, since most bytes before a row are zero. After type and flags there is a bit for each of the
-// first bytes, the lowest bit first, set if the byte is not zero; then the non-zero bytes, and the rest unchanged.
+// Long records are packed. After type and flags there is a bit for each of the first bytes, the lowest bit first, set
+// if the byte is not zero; then the non-zero bytes, and the rest unchanged.
 static constexpr std::size_t packedBytes = 104, typeAndFlags = 2, packedHead = typeAndFlags + packedBytes / 8;
 
 // Packs the first bytes; the pieces keep the rest.
@@ -127,13 +126,12 @@ bool DbLogRecord::parse(const LogRecord& record, std::vector<std::byte>& convert
 
 // ---- Writing -------------------------------------------------------------------------------------------------------
 
-// The size of the log records for undoing a change. Restoring a row may need splits, and each split moves half a node.
+// The size of the log records for undoing a change. Restoring a row may need splits.
 static std::uint64_t undoSize(std::uint16_t action, std::size_t size)
 {
     return (size + 16) * (action == actExtDelete ? 4 : 1);
 }
 
-// Writes a record under the transaction's latch: the records form a chain, and a checkpoint sees only whole changes.
 static logLsn writeRecord(dbTxnDesc& txn, std::byte* header, LogPieces body) REQUIRES(txn.latch)
 {
     static constexpr std::size_t mostPieces = 8;
@@ -206,8 +204,7 @@ void dbLogUndone(dbTxnDesc& txn, logLsn undoNext)
     writeEnd(txn, recCompensation, undoNext);
 }
 
-// Logs the freed pages, then the end. The transaction's latch is held throughout, so that a checkpoint comes before all
-// of these records, or lists the freed pages.
+// Logs the freed pages, then the end.
 void dbWriteEndOf(dbTxnDesc& txn, int savePoint, logLsn undoNext)
 {
     const Locked lock(txn.latch);
@@ -239,17 +236,15 @@ int dbReadLogRecord(dbTxnDesc& txn, logLsn lsn, LogRecord& record)
 
 // ---- Room ----------------------------------------------------------------------------------------------------------
 
-// Log space is granted in steps. What is written between two grants uses up log space and increases the size of the
-// rollback, so one more step is always reserved. A checkpoint may have to list every page of the buffer pool.
+// Log space is granted in steps. A checkpoint may have to list every page of the buffer pool.
 static constexpr std::uint64_t stretch = 64 * 1024, bytesOfDirtyPage = 40;
-static constexpr std::uint64_t bytesOfSplit = 6 * 1024; // a restored row may split its leaf, which is full by then
-static pkMutex granting("granted log space");           // also held while the log reserves that space
+static constexpr std::uint64_t bytesOfSplit = 6 * 1024; // a restored row may split its leaf
+static pkMutex granting("granted log space");
 static std::uint64_t grantedToAll GUARDED_BY(granting) = 0;
 static std::atomic<int> delayMs{0};
 
 void dbSetTxnDelay(int milliseconds) { delayMs = std::clamp(milliseconds, 0, 1000); }
 
-// Log space that the next database backup needs: only it frees the log records that are kept since the last one.
 static std::uint64_t bytesForBackup()
 {
     static constexpr std::uint64_t bytesOfMap = 1000;
@@ -287,15 +282,15 @@ DbSpareLog::~DbSpareLog()
 
 bool dbLogRoom(dbTxnDesc& txn, std::size_t bytes)
 {
-    static constexpr std::uint64_t leftToCheckpoints = 512 * 1024; // part of the log's unreserved space
+    static constexpr std::uint64_t leftToCheckpoints = 512 * 1024;
     if (txn.inRollback || dbInRecovery()) return true;
     if (tmIsCondemned(txn.tid) || !dbMayChange(txn)) return false;
     const std::uint64_t forSplits = txn.removed.leavesWithGaps * bytesOfSplit;
     const std::uint64_t needed = txn.undoBytes + forSplits + bytes + stretch, granted = txn.grantedBytes;
     if (needed <= granted) return true;
     if (const int delay = delayMs; delay > 0 && !txn.neverWaitsForLog && !txn.isVital) {
-        pkDelayThread(static_cast<std::uint32_t>(delay)); // once per grant, not for each change
-        logCheckTxnDelay();                               // updates the delay, since no other transaction may come soon
+        pkDelayThread(static_cast<std::uint32_t>(delay));
+        logCheckTxnDelay();
         if (tmIsCondemned(txn.tid)) return false;
     }
     const std::uint64_t more = needed + stretch - granted;

@@ -1,5 +1,4 @@
-// The directory of tables and bit vectors: a map by name in memory, and on the volumes a table whose root has a fixed
-// page. Objects are created and destroyed within transactions.
+// The directory of tables and bit vectors: a map by name in memory, and on the volumes a table.
 #include <algorithm>
 #include <unordered_map>
 
@@ -52,7 +51,6 @@ void dbReadCounts(dbObjDesc& table)
     table.columns = node.numCols(); // last, since it shows that the other fields are valid
 }
 
-// Reads the table's numbers of columns from its root. An unreadable root must not affect other tables.
 static void readCounts(dbObjDesc& table)
 {
     try {

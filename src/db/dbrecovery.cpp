@@ -1,8 +1,4 @@
 // Recovery: repeats all logged changes that did not reach the volumes, then undoes those of uncommitted transactions.
-// Afterwards the database has exactly the committed changes.
-//
-// To repeat changes, the log is read twice: from the last checkpoint on, to find the affected pages and transactions,
-// and then from the oldest change that a page may lack.
 #include <algorithm>
 #include <map>
 #include <set>
@@ -53,7 +49,7 @@ private:
 
     std::map<Tsn, OpenTxn> txns;
     std::unordered_map<PageAddr, logLsn> pages; // pages that may lack changes, with the LSN of the first such change
-    std::set<PageAddr> lost;                    // pages without a good copy; a later record may have the whole page
+    std::set<PageAddr> lost;                    // pages without a good copy
 };
 } // namespace
 
@@ -90,7 +86,7 @@ void Recovery::noteChange(const DbLogRecord& record)
 {
     OpenTxn& opened = open(record.tsn, record.lsn);
     dbTxnDesc& txn = *opened.txn;
-    std::erase_if(txn.deallocs, [](const auto& dealloc) { return !dealloc.isCertain; }); // from incomplete work
+    std::erase_if(txn.deallocs, [](const auto& dealloc) { return !dealloc.isCertain; });
     if (record.type == recCompensation)
         txn.undoNextLsn = record.undoNextLsn;
     else if (record.flags & recUndo)
@@ -152,7 +148,7 @@ void Recovery::analyse(const DbLogRecord& record)
     case recIcVolume:
         return;
     }
-    logGiveUp("that record is of an unknown type", record.lsn); // ignoring it could lose a change
+    logGiveUp("that record is of an unknown type", record.lsn);
 }
 
 void Recovery::analyse(logLsn from, logLsn head)
@@ -198,7 +194,6 @@ void Recovery::redo(const DbLogRecord& record)
     if (!dbRedoOnPage(record, page)) lost.insert(record.page); // the volume has an old copy of the page
 }
 
-// Reads pages ahead in the order of their addresses, as many as fit into half of the buffer pool.
 void Recovery::prefetch()
 {
     std::vector<PageAddr> wanted;
@@ -226,14 +221,13 @@ void Recovery::freePages()
 {
     for (auto& [tsn, opened] : txns) {
         dbTxnDesc& txn = *opened.txn;
-        // Only pages whose work is complete are freed. All other work is undone.
+        // Only pages whose work is complete are freed.
         std::erase_if(txn.deallocs, [](const auto& dealloc) { return !dealloc.isCertain; });
         dbRecover([&txn] { dbFreeDeallocs(txn, 0); });
     }
 }
 
-// Undoes an incomplete change of a tree's structure, which can block the way to other rows. No other transaction can
-// have changed its pages since, so it can be undone before any row is searched.
+// Undoes an incomplete change of a tree's structure, which can block the way to other rows.
 static void undoStructureOf(dbTxnDesc& txn)
 {
     LogRecord logged;
@@ -255,7 +249,7 @@ void Recovery::undoStructure()
     for (auto& [tsn, opened] : txns) undoStructureOf(*opened.txn);
 }
 
-// Undoes changes of all transactions together, the newest first. Only changes of rows are undone in batches.
+// Undoes changes of all transactions together, the newest first.
 void Recovery::undo()
 {
     outMsgf(DB_LOG_UNDO_PASS);

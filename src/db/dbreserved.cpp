@@ -1,5 +1,4 @@
-// Pages that rollbacks may need. While a transaction is open, others can fill the space of the rows that it has
-// deleted. A rollback may then have to split leaves to restore these rows, so free pages are reserved for it.
+// Pages that rollbacks may need. A rollback may have to split leaves to restore deleted rows.
 #include <map>
 
 #include "db/db.h"
@@ -10,15 +9,13 @@
 
 // ---- Reserved pages ------------------------------------------------------------------------------------------------
 
-// An upper limit for the sum of all reservations. It grows in steps, so that transactions seldom change it at the same
-// time, and is computed exactly when pages seem to be scarce.
+// An upper limit for the sum of all reservations.
 static std::atomic<std::uint64_t> owed{0};
-// All pages added for splits and joins of leaves. A transaction's share is what was added after its first deleted row.
+// All pages added for splits and joins of leaves.
 static std::atomic<std::uint64_t> owedForStructure{0};
 static std::atomic<std::uint64_t> removingTxns{0};
 
-// For how many deleted rows a transaction reserves pages at a time. Small transactions use small steps, to be exact in
-// a full database; large ones use large steps, to change the sum rarely.
+// For how many deleted rows a transaction reserves pages at a time.
 static std::uint64_t rowsOfStep(std::uint64_t rows) { return rows < 64 ? 4 : 64; }
 // Restoring a row seldom splits more than one leaf and one node above it. A full leaf that is emptied and filled again
 // can become several leaves.
@@ -29,8 +26,8 @@ static void noteStructure(std::uint64_t pages)
     owedForStructure += pages;
     owed += pages * removingTxns;
 }
-void dbNoteLeafSplit() { noteStructure(pagesOfRow); } // deleted rows may now belong to either leaf
-void dbNoteLeafJoin() { noteStructure(pagesOfLeaf); } // the leaf can be emptied once more
+void dbNoteLeafSplit() { noteStructure(pagesOfRow); }
+void dbNoteLeafJoin() { noteStructure(pagesOfLeaf); }
 
 void dbNoteRemoved(dbTxnDesc& txn, PageAddr leaf, bool leavesGap)
 {
@@ -55,7 +52,7 @@ void dbReturnReserved(dbTxnDesc& txn)
     if (txn.removed.rows.exchange(0) != 0) removingTxns--;
 }
 
-// The pages reserved for a transaction, including those for rows that the sum counts in advance.
+// The pages reserved for a transaction.
 static std::uint64_t owedTo(const dbTxnDesc& txn)
 {
     const std::uint64_t rows = txn.removed.rows;
@@ -81,8 +78,7 @@ std::uint64_t dbReservedPages()
     return most <= dbFreePages() / 2 ? most : dbCountReservedPages();
 }
 
-// Transactions that delete rows may also insert some. When the database is full, this many pages beyond the reserved
-// ones are left for that.
+// Transactions that delete rows may also insert some. This many pages beyond the reserved ones are left for that.
 static constexpr std::uint64_t forRemoving = 128;
 static std::atomic<std::uint64_t> lent{0};
 
@@ -101,7 +97,6 @@ bool dbHasUnreservedPages()
     return has;
 }
 
-// Allows at most two new rows for each deleted one.
 bool dbLendPages(const dbTxnDesc& txn, bool isForSplit)
 {
     if (2 * txn.removed.rows <= txn.insertedRows) return false;
@@ -111,7 +106,6 @@ bool dbLendPages(const dbTxnDesc& txn, bool isForSplit)
 
 // ---- Shortage of pages ---------------------------------------------------------------------------------------------
 
-// Counts one split for each leaf with rows to restore, and one more for each half leaf of restored bytes.
 static std::uint64_t pagesToUndo(dbTxnDesc& txn)
 {
     std::unordered_set<PageAddr> leaves;
@@ -151,7 +145,7 @@ struct Join {
 } // namespace
 
 static pkMutex joinsMutex("pages to be joined", LockRank::dbSpace);
-static std::map<PageAddr, Join> waiting GUARDED_BY(joinsMutex); // joins by address of the leaf
+static std::map<PageAddr, Join> waiting GUARDED_BY(joinsMutex);
 static std::size_t sinceReadAhead GUARDED_BY(joinsMutex) = 0;
 static std::atomic<bool> anyWaits{false};
 
@@ -164,7 +158,6 @@ void dbJoinLater(const std::string& table, PageAddr leaf, std::span<const std::b
     anyWaits = true;
 }
 
-// Reads ahead some of the leaves that are joined next, if there are many.
 static void readJoinsAhead() REQUIRES(joinsMutex)
 {
     static constexpr std::size_t step = 512;
@@ -190,7 +183,6 @@ void dbJoinLeaf(dbTxnDesc& txn, dbObjDesc& table, PageAddr leaf, std::span<const
     if (!isPossible || tbJoinNodes(txn, table, key) == TbJoined::noRoom) dbJoinLater(table.name, leaf, key);
 }
 
-// Repeats the join, up to `most` times, since several adjacent leaves may be empty.
 static TbJoined joinNow(dbTxnDesc& txn, const Join& join, int& most)
 {
     const std::shared_ptr<dbObjDesc> table = dbFindObject(join.table);
@@ -201,12 +193,12 @@ static TbJoined joinNow(dbTxnDesc& txn, const Join& join, int& most)
     return joined;
 }
 
-// Joins only some leaves, since a transaction's end may wait for this. False: none is left, or the rest must wait.
+// Joins some leaves. False: none is left, or the rest must wait.
 static bool joinSome()
 try {
     int most = 5000; // some 20 ms
     if (!anyWaits || !hasUnreservedPages() || !DbSpareLog(dbStructureBytes)) return false;
-    tmTxn txn(HERE); // ends with an abort, which keeps the joins and does not force the log
+    tmTxn txn(HERE); // ends with an abort, which keeps the joins
     dbTxnDesc* const participant = txn ? dbParticipate(txn) : nullptr;
     if (!participant) return false;
     while (most > 0) {
@@ -217,7 +209,7 @@ try {
         if (joined == TbJoined::noRoom) return false;
     }
     return true;
-} catch (const std::bad_alloc&) { // the trees are consistent
+} catch (const std::bad_alloc&) {
     return false;
 }
 
@@ -248,7 +240,6 @@ static int joiningRoutine()
     return 0;
 }
 
-// Joins a few leaves before it returns. The remaining ones are joined in the background.
 void dbStartJoining()
 {
     stopsJoining = false;

@@ -1,5 +1,4 @@
-// Displays of objects and pages for service, and the repair of a page's bytes. A page is copied first, so that no latch
-// is held while the lines are written.
+// Displays of objects and pages for service, and the repair of a page's bytes.
 #include "db/dbshow.h"
 
 #include <algorithm>
@@ -44,7 +43,7 @@ struct ObjectFigures {
     int opens = 0;
     bool isCreated = false, isDestroyed = false;
     Tsn changedBy{};
-    unsigned columns = 0, keyColumns = 0, partitionColumns = 0; // of a table whose root could be read
+    unsigned columns = 0, keyColumns = 0, partitionColumns = 0;
 };
 } // namespace
 
@@ -63,7 +62,7 @@ int dbShowScan(outStreamDesc* out)
 {
     unsigned tables = 0, vectors = 0, bad = dbShowTableCheck(out, directoryName) != tableSound;
     for (const ObjectFigures& object : sortedObjects()) {
-        if (object.isCreated || object.isDestroyed) continue; // a transaction has not committed that yet
+        if (object.isCreated || object.isDestroyed) continue;
         const bool isTable = object.kind == objTable;
         const int rc = isTable ? int{dbShowTableCheck(out, object.name)} : int{bvVerify(out, object.name, false)};
         ++(isTable ? tables : vectors);
@@ -163,7 +162,7 @@ static bool isKnownType(std::uint8_t type)
     return type <= pageIchp || (type >= pageLeaf && type <= pageRoot) || type == pageBitVector;
 }
 
-// Copies a page from the pool or the volumes, without filling the pool. A page that was never written is all zeros.
+// Copies a page from the pool or the volumes, without filling the pool.
 static bool copyPage(outStreamDesc* out, PageAddr address, PageCopy& copy)
 {
     if (address >= DBV->capacity) {
@@ -313,7 +312,6 @@ void dbShowSmpBit(outStreamDesc* out, PageAddr address, int bit)
 
 static std::string word(PageWord bytes) { return hexDump(bytes, dumpHex); }
 
-// Replaces four bytes if they are as expected, and logs the whole page. An abort does not undo this change.
 static bool changeWord(dbTxnDesc& txn, PageAddr address, std::uint32_t offset, PageWord expected, PageWord value)
 {
     const DbWork work(txn);

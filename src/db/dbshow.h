@@ -1,5 +1,5 @@
-// Displays and repairs of the database, for the SHOW commands and the diagnostics start mode. They continue after
-// damaged data, and hold no latches or mutexes while they write.
+// Displays and repairs of the database, for the SHOW commands and the diagnostics start mode. They hold no latches or
+// mutexes while they write.
 #pragma once
 
 #include <cstdint>
@@ -18,11 +18,11 @@ enum DbTableCheck { tableSound = 0, tableNotFound = 11, tableBad = 16 };
 DbTableCheck dbShowTableCheck(outStreamDesc* out, const std::string& name);
 void dbShowObjectDirectory(outStreamDesc* out);
 void dbShowObjects(outStreamDesc* out, bool onlyOpen, bool isBrief);
-void dbShowTreeStats(outStreamDesc* out, const std::string& name); // levels and rows, and how full the pages are
+void dbShowTreeStats(outStreamDesc* out, const std::string& name);
 
 // ---- Pages (dbshow.cpp) --------------------------------------------------------------------------------------------
 
-void dbShowPage(outStreamDesc* out, PageAddr page, bool headerOnly); // formatted by the page's type
+void dbShowPage(outStreamDesc* out, PageAddr page, bool headerOnly);
 void dbDumpPage(outStreamDesc* out, PageAddr page);
 void dbShowPageLsn(outStreamDesc* out, PageAddr page);
 void dbShowAllPageLsns(outStreamDesc* out, bool quiet); // of all taken pages; quiet: only unreadable ones
@@ -30,8 +30,7 @@ void dbShowBitVector(outStreamDesc* out, const std::string& name, PageAddr page)
 void dbShowSmp(outStreamDesc* out, PageAddr page, bool headerOnly);
 void dbShowSmpBit(outStreamDesc* out, PageAddr page, int bit);
 
-// Replaces four bytes of a page if they have the expected value. The change is logged, and on the volumes when this
-// returns. 0, or -1 after a line with the reason.
+// Replaces four bytes of a page if they have the expected value. 0, or -1 after a line with the reason.
 using PageWord = std::span<const std::byte, 4>;
 [[nodiscard]] int dbPatchPage(outStreamDesc* out, PageAddr page, std::uint32_t offset, PageWord expected,
                               PageWord value);
@@ -43,7 +42,7 @@ enum DbRecordRc { recordFound = 0, recordNoSuch = 7, recordNoLeaf = 9 };
 // ---- Displays from the volumes of a server that cannot start (dbshowstored.cpp) ------------------------------------
 
 void dbShowActivityLogPages(outStreamDesc* out, std::size_t count); // the pages that were changed last
-void dbShowCheckpointRecords(outStreamDesc* out);                   // of checkpoints in the log, even old ones
+void dbShowCheckpointRecords(outStreamDesc* out);
 
 // ---- Transactions and the log (dbshowtxn.cpp) ----------------------------------------------------------------------
 
@@ -63,13 +62,13 @@ enum LogPin { // fixed: results of the display
     pinCancelPending = 97,
 };
 // Shows what keeps the oldest part of the recovery log from being reused. If it is a transaction, `cancels` condemns
-// that transaction: its waits end, and its end aborts it.
+// it.
 LogPin dbShowLogPinned(outStreamDesc* out, bool cancels);
-// Condemns, without output, a transaction that keeps the log from truncation past `keptFrom`. True: it was condemned.
+// Condemns a transaction that keeps the log from truncation past `keptFrom`. True: it was condemned.
 bool dbCancelLogPinning(logLsn keptFrom = logKeptFrom());
 
 // ---- State of database backups (dbshowtxn.cpp) ---------------------------------------------------------------------
 
 void icShowGlobals(outStreamDesc* out);
 void icShowHeaderPage(outStreamDesc* out);
-void icShowVolHistory(outStreamDesc* out, bool volumeNames); // the series of backups that the recovery log lists
+void icShowVolHistory(outStreamDesc* out, bool volumeNames);

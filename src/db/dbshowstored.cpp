@@ -1,5 +1,5 @@
-// Displays from the volumes when the server cannot start: the newest pages of its activity log, which may show
-// the reason, and the checkpoints of the recovery log. Only the volume manager runs, and no data is trusted.
+// Displays from the volumes when the server cannot start: the newest pages of its activity log, and the checkpoints of
+// the recovery log. Only the volume manager runs.
 #include <array>
 #include <map>
 
@@ -13,7 +13,7 @@
 
 using Visit = std::function<void(std::uint32_t address, std::byte* page)>;
 
-// Visits all readable pages, even those without a good copy, since one of these may be the important one.
+// Visits all readable pages, even those without a good copy.
 static void forEachPage(outStreamDesc* out, LvId volume, const Visit& visit)
 {
     const std::uint32_t pages = lvmGetAllocatedPages(volume);

@@ -1,5 +1,5 @@
 // Displays for service: transactions, the reasons why the recovery log cannot be truncated, and the state of database
-// backups. Figures are copied under the mutexes and printed without them.
+// backups.
 #include <algorithm>
 #include <optional>
 
@@ -134,7 +134,7 @@ namespace
 struct Holders { // what keeps the log
     const logLsn keptFrom, head = logGetHeadLsn();
     logLsn lastBackup = 0, runningBackup = 0; // the oldest record that each backup needs; 0: none
-    std::optional<TxnFigures> txn;            // the transaction with the oldest record
+    std::optional<TxnFigures> txn;
 
     explicit Holders(logLsn keptFrom) : keptFrom(keptFrom)
     {
@@ -145,7 +145,7 @@ struct Holders { // what keeps the log
         else if (icIsBackupRunning())
             runningBackup = icGetLogPinLsn();
     }
-    // Space is freed by segments, so any record in the oldest one keeps the whole segment.
+    // Space is freed by segments.
     bool pins(logLsn lsn) const { return lsn != 0 && logSegmentOf(lsn) <= logSegmentOf(keptFrom); }
     bool isPinned() const { return logSegmentOf(keptFrom) < logSegmentOf(head); }
 
@@ -160,7 +160,6 @@ struct Holders { // what keeps the log
 };
 } // namespace
 
-// Condemns the transaction if it still keeps the log: its next change fails, and its waits end.
 static LogPin condemn(const TxnFigures& pinning)
 {
     LogPin answer = logNotPinned;
@@ -221,7 +220,6 @@ LogPin dbShowLogPinned(outStreamDesc* out, bool cancels)
     return cancelled;
 }
 
-// If no transaction keeps the log, requests a checkpoint, but not again within `pauseNs`.
 bool dbCancelLogPinning(logLsn keptFrom)
 {
     static constexpr std::uint64_t pauseNs = 200'000'000;

@@ -1,5 +1,4 @@
-// The pages of the database as they were at one moment, for a long read while the database changes. The old content of
-// a page is kept in a file without a name before the page is overwritten.
+// The pages of the database as they were at one moment. The old content of pages is kept in a file.
 #pragma once
 
 #include <span>
@@ -21,7 +20,7 @@ public:
     // Call it after reading a page: replaces the content in the buffer if the page has been written since the snapshot.
     // False: nothing was replaced.
     bool fetch(std::uint32_t page, std::byte* buffer);
-    bool isWhole(); // false after a message: some old content is lost
+    bool isWhole(); // false after a message
 
     static void keep(std::span<const lvmPage> pages); // call it before these pages are written
 
@@ -31,5 +30,5 @@ private:
     static pkMutex mutex; // also held while the file is read or written
     File file;
     int error GUARDED_BY(mutex) = 0;
-    std::unordered_map<std::uint32_t, std::uint64_t> places GUARDED_BY(mutex); // places of the pages in the file
+    std::unordered_map<std::uint32_t, std::uint64_t> places GUARDED_BY(mutex);
 };

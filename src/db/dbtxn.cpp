@@ -1,5 +1,4 @@
-// The database's data for a transaction: its chain of log records, its save points, and the work that waits for its
-// end. A transaction is committed when the record of its commit is on the volumes, and only then confirmed.
+// The database's data for a transaction: its log records, its save points, and the work that waits for its end.
 #include <map>
 
 #include "db/db.h"
@@ -152,7 +151,7 @@ static bool isUnwanted() REQUIRES(DBV->mutex)
     return tmIsUnwanted();
 }
 
-// Waits while a DbHold exists, but not during the halt, which may need changes.
+// Waits while a DbHold exists, but not during the halt.
 bool dbMayChange(dbTxnDesc& txn, bool waits)
 {
     if (txn.mayChange) return true;
@@ -198,7 +197,7 @@ DbWork::~DbWork() NO_THREAD_SAFETY_ANALYSIS
 DbWorkPause::DbWorkPause(dbTxnDesc& txn) NO_THREAD_SAFETY_ANALYSIS
 {
     const Locked lock(txn.latch);
-    isWorking = txn.worker == me(); // another session can work in the transaction, too
+    isWorking = txn.worker == me(); // another session can work in the transaction
     if (isWorking) DBV->works.releaseShared();
 }
 
@@ -224,7 +223,7 @@ void dbUndoTo(dbTxnDesc& txn, logLsn savePoint)
         if (dbReadLogRecord(txn, lsn, logged) != 0 || logged.owner != logDb || !record.parse(logged, converted)) {
             outDiagf(HERE, "Transaction %s cannot be taken back: its log record %s cannot be read.",
                      tmFormatTsn(txn.tsn).c_str(), logLsnToString(lsn).c_str());
-            pkException("DBTXN078"); // the restart reads every copy of the log
+            pkException("DBTXN078");
         }
         if (record.type == recUpdate && (record.flags & recUndo)) dbActions[record.action].undo(txn, record);
         lsn = record.type == recCompensation || record.type == recEndNTA ? record.undoNextLsn : record.prevLsn;
@@ -285,8 +284,7 @@ DbNestedAction::~DbNestedAction()
 
 // ---- The end -------------------------------------------------------------------------------------------------------
 
-// Logs the commit. If pages are still to be freed, the record is a recEndNTA that leaves nothing to undo, and a recEnd
-// follows when they are free.
+// Logs the commit. If pages are still to be freed, the record is a recEndNTA, and a recEnd follows when they are free.
 TmVote dbTxnDesc::prepare(tmTxnDesc*)
 {
     const DbWork work(*this);

@@ -33,7 +33,7 @@ void DlPages::skip(PageAddr page)
     badPages++;
 }
 
-// Reads many pages at once. A page that was not good is read again alone, which tries its other copies.
+// Reads many pages at once. A page that was not good is read again alone.
 bool DlPages::visitEach(std::span<const PageAddr> pages, const Visit& visit)
 {
     while (!pages.empty()) {
@@ -56,7 +56,7 @@ bool DlPages::visitEach(std::span<const PageAddr> pages, const Visit& visit)
     return true;
 }
 
-// The group's pages in use; all of them when its map is lost.
+// The group's pages in use; all its pages when the map is lost.
 std::vector<PageAddr> DlPages::pagesInUse(PageAddr first)
 {
     const DbSmp map(node.get());

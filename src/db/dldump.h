@@ -1,5 +1,4 @@
-// Writes a dump of the database. The pages are read from the volumes; the database need not be open, so that rows can
-// be saved from a database that no longer starts. Damaged pages are reported, counted and left out.
+// Writes a dump of the database. The pages are read from the volumes; the database need not be open.
 #pragma once
 
 #include <functional>
@@ -31,11 +30,11 @@ public:
     virtual void skip(PageAddr page); // reports and counts a damaged page
     std::uint32_t pagesRead = 0, badPages = 0;
     const std::uint32_t capacity; // of the database, in pages
-    bool areBlankLost = false;    // pages never written count as damaged, since only the log may have their content
+    bool areBlankLost = false;    // pages never written count as damaged
 
 protected:
     const char* const command;
-    const PagePointer node; // buffer for a page that is read alone
+    const PagePointer node;
 
     bool read(PageAddr page, std::byte* buffer);
 
@@ -49,13 +48,13 @@ private:
 class DlDump final : public DlPages
 {
 public:
-    // isUpToDate: the pages are complete without the log, as after a normal halt. table: only this table; empty: all.
+    // isUpToDate: the pages are complete without the log. table: only this table; empty: all.
     DlDump(IcOutput& output, const char* command, bool isUpToDate, std::string table = {},
            DbSnapshot* moment = nullptr);
 
     // The write routines return false when the output has failed.
     [[nodiscard]] bool writePages(); // page by page: also finds rows whose tree is damaged
-    [[nodiscard]] bool writeByKey(); // writes one table after the other, each in key order
+    [[nodiscard]] bool writeByKey();
 
     void skip(PageAddr page) override;
     const DlWriter& written() const { return writer; }
@@ -78,6 +77,6 @@ private:
     DlWriter writer;
     const std::string table;
     bool isTableFound = false;
-    std::uint64_t told; // time of the last progress message
+    std::uint64_t told;
 };
 void dlReportDumpCounts(const DlDump& dump);

@@ -1,5 +1,4 @@
-// Loads dumps. Rows are inserted in their encoded form. A bit vector is created with all bits set, and the records
-// clear bits, so that bits whose record is missing do not count as free space.
+// Loads dumps. A bit vector is created with all bits set, and the records clear bits.
 #include "db/dlload.h"
 
 #include <algorithm>
@@ -26,7 +25,6 @@ bool DlLoad::begin()
     return false;
 }
 
-// Frees log space between two transactions, when half of it is used.
 static void emptyLog()
 {
     const LogSpace log = logQuerySpace();
@@ -78,7 +76,7 @@ std::shared_ptr<dbObjDesc> DlLoad::openTable(const DlReader& record, int& rc)
     return rc ? nullptr : table;
 }
 
-// Inserts a row. A dump can have a row twice: if the server was stopped while a page was split, both pages have it.
+// Inserts a row. A dump can have a row twice.
 int DlLoad::addRow(dbObjDesc& table, TbBytes data)
 {
     const int keyColumns = tbCheckEncodedRow(key), others = data.empty() ? 0 : tbCheckEncodedRow(data);

@@ -1,4 +1,4 @@
-// Loads a dump: creates its tables and bit vectors, and inserts its rows. An interrupted load can be run again.
+// Loads a dump: creates its tables and bit vectors, and inserts its rows.
 #pragma once
 
 #include <memory>
@@ -15,7 +15,7 @@ class DlLoad
 public:
     explicit DlLoad(const char* command) : command(command) {}
 
-    // add() and end() return false after a message: the database or its log is full or fails.
+    // add() and end() return false after a message.
     [[nodiscard]] bool add(const DlReader& record);
     [[nodiscard]] bool end();
 

@@ -1,5 +1,5 @@
 // The format of a database dump: a header, records with the rows of a leaf or the bits of a bit vector's page, a
-// summary that counts them, and a trailer. See docs/volumes.md.
+// summary, and a trailer. See docs/volumes.md.
 #pragma once
 
 #include <string>
@@ -9,9 +9,9 @@
 #include "db/tbnode.h"
 #include "kernel/date.h"
 
-struct DlDumpId {              // stored on each of a dump's volumes
-    std::uint32_t date = 0;    // seconds since 1970
-    std::uint32_t install = 0; // number of the installation
+struct DlDumpId {           // stored on each of a dump's volumes
+    std::uint32_t date = 0; // seconds since 1970
+    std::uint32_t install = 0;
     LogMode logMode = LogMode::normal;
     friend bool operator==(const DlDumpId&, const DlDumpId&) = default;
 };
@@ -56,7 +56,7 @@ class DlReader
 {
 public:
     DlReader(IcInput& input, const char* command) : input(input), command(command) {}
-    [[nodiscard]] bool next(); // false after a message: the record cannot be read or is damaged
+    [[nodiscard]] bool next(); // false after a message
 
     DlRecordType type = DlRecordType::header;
     bool isConsistent = false;

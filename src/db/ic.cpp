@@ -1,7 +1,6 @@
 // The marks of changed pages, in the space maps, and the header page of database backups.
 //
-// A page whose LSN is not below the last reset of the marks has changed since then and is marked already. So only the
-// first change of a page after a backup sets a mark.
+// A page whose LSN is not below the last reset of the marks has changed since then and is marked already.
 #include "db/ic.h"
 
 #include <cstdio>
@@ -209,7 +208,6 @@ static void putField(const DbLogRecord& record, std::byte* page, std::size_t ima
 
 void icRedoHeader(const DbLogRecord& record, std::byte* page) { putField(record, page, imageSize); }
 
-// Restores the old value of a field. The compensation has the old content as both images.
 void icUndoHeader(dbTxnDesc& txn, const DbLogRecord& record)
 {
     bufPage page = bufLatchPage(record.page, BufMode::exclusive);
@@ -267,7 +265,7 @@ static std::array<std::byte, 80> firstRecord()
     return record;
 }
 
-// Writes a new header page. Its LSN must be later than all logged changes, so that a restart does not repeat them.
+// Writes a new header page. Its LSN must be later than all logged changes.
 static int writeHeaderPage(std::byte* page, logLsn lsn, const std::array<std::byte, 80>& record)
 {
     std::memset(page, 0, lvmPageSize);
@@ -290,7 +288,6 @@ int icFormat()
     return 0;
 }
 
-// Replaces an unusable header page, since the database can work without its content.
 static int replaceHeaderPage(std::byte* page, bool isOld) REQUIRES(state.mutex)
 {
     if (isOld) state.record = firstRecord();
@@ -427,8 +424,8 @@ IcRc icSetLogMode(LogMode mode)
                         ? icRequireFullBackup()
                         : changeHeader(withoutBackup(), {IcField::dumpTailLsnUndo, IcField::volHistLsnUndo});
     setRecord(rc == icOk ? mode : old, false);
-    if (rc == icOk && mode == LogMode::normal) dbCheckpointAndWait();      // so that the log can be reused at once
-    if (rc == icOk && mode == LogMode::rollForward) dbRequestCheckpoint(); // after which a trigger can start a backup
+    if (rc == icOk && mode == LogMode::normal) dbCheckpointAndWait();
+    if (rc == icOk && mode == LogMode::rollForward) dbRequestCheckpoint();
     return rc;
 }
 
@@ -474,13 +471,13 @@ void icBeginRestoredLog(LogMode mode)
     writeRecord(record);
 }
 
-// The header page is one of normal mode if it has no dumpTailLsn, and yet requires no full backup.
 void icSettleLogMode()
 try {
     const IcHeader header = icReadHeader();
     {
         const Locked lock(state.mutex);
         if (le32(&state.record[28]) == 0) return;
+        // The header page is one of normal mode if it has no dumpTailLsn and requires no full backup.
         if (header.dumpTailLsn == 0 && !header.fullRequired)
             putLe32(&state.record[4], static_cast<std::uint32_t>(LogMode::normal));
         putLe32(&state.record[28], 0);

@@ -19,11 +19,11 @@ struct dbTxnDesc;
 // Reads the restart record and the header page, at the start before any page is changed. 0, or -1 after a message.
 [[nodiscard]] int icInit();
 // Opens or creates the volume history, and settles an interrupted change of the log mode. Call it when tables can be
-// read. Errors are reported, and the next start tries again.
+// read.
 void icStart();
-Date icGetLastBackupDate();            // without snapshots; noDate: there is none
-std::uint32_t icGetChangedPages();     // since the last full or incremental backup
-std::uint32_t icGetIncrementalCount(); // incremental backups since the last full one
+Date icGetLastBackupDate();        // without snapshots; noDate: there is none
+std::uint32_t icGetChangedPages(); // since the last full or incremental backup
+std::uint32_t icGetIncrementalCount();
 bool icIsFullRequired();
 
 enum class LogMode { normal = 1, rollForward = 2 }; // fixed: stored
@@ -34,13 +34,13 @@ enum IcRc {
     icFailed = 6,
     icFullRequired = 10, // an incremental backup is not possible
     icBusy = 11,
-    icRecordsMoved = 13, // records of an open transaction were moved in the log: no backup until it has ended
+    icRecordsMoved = 13, // records of an open transaction were moved in the log
     icPageLost = 14,     // reported already
     icOutputFailed = 31,
 };
 [[nodiscard]] IcRc icSetLogMode(LogMode mode);
-[[nodiscard]] IcRc icRequireFullBackup(); // the next backup must be a full one
-void icSettleLogMode();                   // if a change is under way, finishes it in the restart record
+[[nodiscard]] IcRc icRequireFullBackup();
+void icSettleLogMode(); // if a change is under way, finishes it in the restart record
 bool icRollForwardBackupExists();
 enum class IcBackupType : std::uint32_t { full = 1, incremental = 2, snapshot = 3 }; // fixed: stored
 std::optional<IcBackupType> icGetRunningBackup();
@@ -51,16 +51,16 @@ logLsn icGetLogPinLsn();               // the oldest record that a backup still 
 
 inline constexpr logLsn icNoRecords = ~logLsn{0}; // for icKeepLog: the backup needs no records yet
 void icKeepLog(IcBackupType type, logLsn tail);   // notes that a backup runs and needs the log from `tail` on
-void icReleaseLog();                              // the backup has ended
+void icReleaseLog();
 class tmTxn;
-[[nodiscard]] int icCommitBackup(tmTxn& txn, bool isSnapshot); // commits the backup's transaction; TmRc
+[[nodiscard]] int icCommitBackup(tmTxn& txn, bool isSnapshot); // TmRc
 
-// The newest series of backups, listed in the recovery log: a restore to the latest state needs no volume history.
+// The newest series of backups, listed in the recovery log.
 struct IcLoggedBackup {
     std::string deviceClass{};
     std::vector<std::string> volumes{};
 };
-// Writes the list to the log, and returns its LSN. 0: it is too long, or the log is full.
+// Writes the list to the log, and returns its LSN. 0: the list is too long, or the log is full.
 logLsn icLogBackups(dbTxnDesc& txn, const std::vector<IcLoggedBackup>& backups);
 [[nodiscard]] bool icReadLoggedBackups(logLsn list, std::vector<IcLoggedBackup>& backups);
 logLsn icGetLoggedBackups(); // LSN of the list, read from the volumes before the database is open; 0: none
@@ -87,11 +87,11 @@ enum class IcField : std::uint32_t {   // fixed: stored in the log
     snapshotSeries = 11,
     snapshotSeriesUndo = 12
 };
-[[nodiscard]] IcRc icUpdateHeader(dbTxnDesc& txn, IcField field, const IcHeader& value); // changes only that field
-// Writes the numbers and the date of the last backups to the header page, and whether the next one must be full.
+[[nodiscard]] IcRc icUpdateHeader(dbTxnDesc& txn, IcField field, const IcHeader& value);
+// Writes the numbers and the date of the last backups to the header page.
 [[nodiscard]] IcRc icRecallBackups(const IcHeader& last);
 
-// How logged changes of marks and header page are repeated, undone and described: entries for the table dbActions.
+// How logged changes of marks and header page are repeated, undone and described.
 void icRedoSetIcb(const DbLogRecord& record, std::byte* page);
 void icRedoSetIcbRange(const DbLogRecord& record, std::byte* page);
 void icUndoSetIcbRange(dbTxnDesc& txn, const DbLogRecord& record);
@@ -106,14 +106,14 @@ void icBeginRestoredLog(LogMode mode); // writes the restart record for a restor
 // Ends a restore. The next backup must be full, and its series is above those in `newest` and in the database.
 [[nodiscard]] IcRc icEndRestore(const IcHeader& newest);
 
-// The last backup that was restored to the volumes, so that the next backup of its series can be restored after it.
+// The last backup that was restored to the volumes.
 struct IcRestoredBackup {
     std::uint32_t logEpoch = 0, series = 0, number = 0;
 };
 IcRestoredBackup icGetRestoredBackup();
 void icNoteRestoredBackup(const IcRestoredBackup& backup);
 
-// Repeats the record's change if its page may lack it. Records without a change are ignored.
+// Repeats the record's change if its page may lack it.
 void IcRedoLogRecord(const DbLogRecord& record);
 // Repeats all changes of this server's own log from this LSN on.
 void IcOnlineMediaRedo(logLsn from);

@@ -1,9 +1,8 @@
 // The order of a backup's steps, which makes it complete:
 //
 // From the beginning on, every changed page is marked. Then the log's position is noted, the pages are chosen by the
-// space maps, and the marks are reset: pages that change later are marked for the next backup. All earlier changes are
-// written to the volumes, and the pages are read from there. All changes since the noted position follow as log
-// records. They include the whole content of each page that is allocated meanwhile.
+// space maps, and the marks are reset. All earlier changes are written to the volumes, and the pages are read from
+// there. All changes since the noted position follow as log records.
 #include "db/icbackup.h"
 
 #include <algorithm>
@@ -22,10 +21,10 @@
 
 static constexpr std::uint32_t mostIncrementals = 32;
 
-// Holds back new changes and waits for current ones, first for rollbacks, since a whole rollback counts as one change.
+// Holds back new changes and waits for current ones, first for rollbacks.
 static void suspendChanges()
 {
-    static constexpr int patience = 6000; // in hundredths of a second; a rollback that lacks a page does not end
+    static constexpr int patience = 6000; // in hundredths of a second
     bool isRollingBack = true;
     for (int i = 0; i < patience && isRollingBack && !tmIsUnwanted(); i++) {
         isRollingBack = false;
@@ -56,7 +55,7 @@ try {
     header = icReadHeader();
     const bool isIncremental = type == IcBackupType::incremental;
     if (isIncremental && (header.fullRequired || header.number >= mostIncrementals)) return icFullRequired;
-    icKeepLog(type, icNoRecords); // keeps no records yet, since the output may not be ready soon
+    icKeepLog(type, icNoRecords);
     if (hasMovedRecords()) return icRecordsMoved;
     itsId.type = type;
     itsId.date = static_cast<std::uint32_t>(ServerSeconds());
@@ -68,7 +67,7 @@ try {
     return icPageLost;
 }
 
-// Ends the backup. If it was not committed, its transaction aborts, which restores the marks.
+// Ends the backup. If it was not committed, its transaction aborts.
 IcBackup::~IcBackup()
 {
     if (!hasBegun) return;
@@ -79,7 +78,7 @@ IcBackup::~IcBackup()
     dbEndMaintenance(); // last, since the end of the database waits for this
 }
 
-// Logs the list of backups, with this one at its end. 0 instead of an incomplete list, which would mislead a restore.
+// Logs the list of backups, with this one at its end. 0 instead of an incomplete list.
 logLsn IcBackup::addToLog(const IcLoggedBackup& backup)
 {
     std::vector<IcLoggedBackup> series;
@@ -131,7 +130,7 @@ IcRc IcBackup::chooseGroup(std::uint32_t group)
     choose();
     const bool hasMarks = std::any_of(marks, marks + wanted.size(), [](std::byte byte) { return byte != std::byte{}; });
     if (type == IcBackupType::snapshot || !hasMarks) return icOk;
-    dbMarkChanged(*participant, page); // resetting the marks is a change, too
+    dbMarkChanged(*participant, page); // resetting the marks is a change
     choose();
     std::array<std::byte, 384> body{};
     std::copy_n(marks, 128, body.begin());
@@ -160,7 +159,7 @@ IcRc IcBackup::choosePages()
         return icOk;
     }
     // A change may have set its mark before the reset, and be logged only now. Such changes are awaited: the LSNs of
-    // their pages must be below icbuLsn, so that the next change marks the page again.
+    // their pages must be below icbuLsn.
     suspendChanges();
     header.icbuLsn = logGetHeadLsn();
     dbResumeLogWrites();
@@ -169,8 +168,8 @@ IcRc IcBackup::choosePages()
 
 // ---- Pace ----------------------------------------------------------------------------------------------------------
 
-// Lets the backup rest after each use of the disks while others write to the log, so that they are not slowed down. It
-// does not rest when the log would fill up before the backup ends, since the log is kept until then.
+// Lets the backup rest after each use of the disks while transactions write to the log. It does not rest when the log
+// would fill up before the backup ends.
 class IcPace
 {
 public:
@@ -198,8 +197,7 @@ bool IcPace::isAnybodyActive()
     return now - loggedNs < activeNs;
 }
 
-// Whether the backup would end before the log is too full, if both went on as before. The backup must also copy the
-// records that are logged meanwhile.
+// Whether the backup would end before the log is too full.
 bool IcPace::isAheadOfLog() const
 {
     const LogSpace log = logQuerySpace();
@@ -286,7 +284,7 @@ IcRc PageCopier::turn()
 }
 
 // Whether a page without content may be left out: it was freed after it was chosen, or a lost map was replaced by one
-// with all pages taken. Work that has just allocated the page fills it before it ends, so this waits for that work.
+// with all pages taken. This waits for work that has just allocated the page.
 static bool isUnused(PageAddr page)
 {
     if (!dbWasNeverWritten(page)) return false;
@@ -297,7 +295,6 @@ static bool isUnused(PageAddr page)
     return !DbSmp(map.data()).isAllocated(static_cast<int>(page % dbSmpPages));
 }
 
-// Reads a page through the buffer pool, since it was being written at that moment or its copy is bad.
 static bool readAgain(PageAddr page, std::byte* to)
 {
     const PagePointer copy = dbCopyPage(page);
@@ -380,7 +377,7 @@ IcRc IcBackup::copyRedo(IcRecordWriter& writer, IcPace& pace)
     return icOk;
 }
 
-// Copies the records of open transactions, the newest first, in the order of a restart's undo.
+// Copies the records of open transactions, the newest first.
 IcRc IcBackup::copyUndo(IcRecordWriter& writer)
 {
     LogRecord logged;

@@ -1,5 +1,4 @@
-// A backup of the database during normal operation. The pages are read from the volumes one after the other, so they
-// have different ages. The log records that follow bring all pages to one state: that after the last page was read.
+// A backup of the database during normal operation. The log records that follow the pages bring all pages to one state.
 //
 //     IcBackup backup(IcBackupType::full, progress);
 //     if (IcRc rc = backup.begin()) return rc;
@@ -31,7 +30,7 @@ public:
     ~IcLogRelief();
     IcLogRelief(const IcLogRelief&) = delete;
     IcLogRelief& operator=(const IcLogRelief&) = delete;
-    static bool isMine(); // whether the calling thread has one
+    static bool isMine();
 };
 
 class IcPace;

@@ -1,5 +1,5 @@
-// Brings restored pages up to date with log records, from the backup or from this server's log: repeats the changes
-// that the pages lack, and undoes the changes of transactions that had not ended.
+// Brings restored pages up to date with log records: repeats the changes that the pages lack, and undoes the changes of
+// transactions that had not ended.
 #include "db/db_private.h"
 #include "db/ic.h"
 #include "kernel/check.h"
@@ -10,7 +10,7 @@
 // ---- Repeating -----------------------------------------------------------------------------------------------------
 
 // Whether the record is the first change of a new space map. The log does not have the creation of maps that an
-// extension has added: the restore has made an empty map, which gets the LSN that the record expects.
+// extension has added.
 static bool isOfNewMap(const DbLogRecord& record, const bufPage& page)
 {
     return record.page % dbSmpPages == 0 && page.lsn() == 0;

@@ -1,5 +1,4 @@
-// The list of the newest series of backups in the recovery log, for a restore to the latest state without a volume
-// history. Each backup writes the whole list again, since the log is kept only from the last backup on.
+// The list of the newest series of backups in the recovery log.
 //
 // There are two kinds of records, whose first 24 bytes have these fields, by offset. For a series: 16 count of backups;
 // then follow 33 LSNs, one for each backup and zeros. For one backup: 12 length of the device class, 20 count of items;

@@ -60,7 +60,6 @@ private:
 };
 } // namespace
 
-// The record's pages within the wanted range.
 std::vector<lvmPage> IcRestore::wantedPages() const
 {
     std::vector<lvmPage> pages;
@@ -104,7 +103,7 @@ bool IcRestore::readPages(bool toDatabase)
     return true;
 }
 
-// Reads log records of this type, up to the first record of another type, and calls the routine for each of them.
+// Reads log records of this type, up to the first record of another type.
 template <typename Use>
 static bool forEachRecord(IcInput& input, IcRecordReader& reader, IcRecordType type, const Use& use)
 {

@@ -18,7 +18,7 @@ public:
     [[nodiscard]] bool readPages(bool toDatabase);
     enum class Log {
         check,
-        repeat,  // repeats the backup's log records; this server's own log has the later ones
+        repeat,  // repeats the backup's log records
         complete // also undoes open transactions
     };
     [[nodiscard]] bool readLog(Log use);

@@ -1,5 +1,5 @@
-// Gets the database ready for its backups, as soon as tables can be read: creates or converts the volume history, and
-// settles an interrupted change of the log mode.
+// Gets the database ready for its backups: creates or converts the volume history, and settles an interrupted change of
+// the log mode.
 #include "db/db_private.h"
 #include "db/ic.h"
 #include "db/icvolhist.h"
@@ -55,7 +55,7 @@ static void openHistory()
     (void)commit(txn);
 }
 
-// Finds the numbers of existing backups for a new header page, since they must not be used again.
+// Finds the numbers of existing backups for a new header page.
 static int findBackups(tmTxnDesc* txn, IcHeader& last)
 {
     std::vector<VolHistRow> backups;
@@ -80,7 +80,7 @@ try {
     last.fullRequired = true;
     {
         tmTxn txn(HERE);
-        if (!txn || findBackups(txn, last) != tbOk) return; // the next start tries again
+        if (!txn || findBackups(txn, last) != tbOk) return;
     }
     if (last.series != 0 || last.snapshotSeries > header.snapshotSeries) (void)icRecallBackups(last);
 } catch (const DbPageLost&) { // reported already
@@ -89,7 +89,7 @@ try {
 // ---- The older form ------------------------------------------------------------------------------------------------
 //
 // The older form of the volume history has the columns 0 date, 1 volume, 2 type, 3 sequence number, 4 device class;
-// further columns are not converted. The table is not declared, since new databases do not have it.
+// further columns are not converted.
 
 static constexpr const char* oldTable = "Sequential.Volume.History";
 static constexpr int oldColumns = 9;

@@ -128,7 +128,6 @@ bool IcInput::look(std::size_t size, const Use& use)
 
 IcRecordReader::IcRecordReader(IcInput& input) : input(input), data(HERE, icLargestData) {}
 
-// Whether the header is valid, so that its lengths can be trusted.
 bool IcRecordReader::isSound() const
 {
     const std::uint16_t version = le16(&head[4]);

@@ -1,5 +1,5 @@
-// The format of a database backup: a header, database pages, then records of the recovery log, and a trailer that
-// proves that the backup is complete. See docs/volumes.md.
+// The format of a database backup: a header, database pages, then records of the recovery log, and a trailer. See
+// docs/volumes.md.
 #pragma once
 
 #include <array>
@@ -21,18 +21,18 @@ struct IcBackupId {         // stored on each of a backup's volumes
 std::vector<std::byte> icPutVolumeHeader(const IcBackupId& id);
 [[nodiscard]] bool icGetVolumeHeader(std::span<const std::byte> header, IcBackupId& id);
 
-class IcOutput // the destination of a backup, a dump or the like
+class IcOutput // the destination of a backup or a dump
 {
 public:
     virtual ~IcOutput() = default;
-    [[nodiscard]] virtual bool write(std::span<const std::byte> data) = 0; // false: failed
+    [[nodiscard]] virtual bool write(std::span<const std::byte> data) = 0;
 };
 class IcInput // the source of a backup or a dump
 {
 public:
     virtual ~IcInput() = default;
     [[nodiscard]] virtual bool read(std::span<std::byte> data) = 0; // fills the whole buffer; false after a message
-    // Reads data and passes it on in pieces, from the input's own buffer if possible.
+    // Reads data and passes it on in pieces.
     using Use = std::function<void(std::span<const std::byte>)>;
     [[nodiscard]] virtual bool look(std::size_t size, const Use& use);
     virtual void noteSound() {}   // all data so far was valid
@@ -67,7 +67,7 @@ public:
     explicit IcRecordWriter(IcOutput& output) : output(output) { data.reserve(icLargestData); }
     // The put routines and flush() return false when the output has failed.
     [[nodiscard]] bool putPages(std::span<const PageAddr> addresses, std::span<const std::byte> pages);
-    // Adds an item. Successive items of the same type share a record, as long as they fit.
+    // Adds an item. Successive items of the same type share a record.
     [[nodiscard]] bool putItem(IcRecordType type, logLsn lsn, std::span<const std::byte> item);
     [[nodiscard]] bool flush();
 
@@ -77,7 +77,7 @@ private:
     IcOutput& output;
     std::array<std::byte, icRecordHeader> head{};
     std::uint32_t sequence = 0;
-    IcRecordType type = IcRecordType::header; // type of the collected items
+    IcRecordType type = IcRecordType::header;
     std::vector<std::uint16_t> lengths;
     std::vector<std::byte> data;
 };
@@ -86,12 +86,12 @@ class IcRecordReader
 {
 public:
     explicit IcRecordReader(IcInput& input);
-    // False after a message: the record is unreadable or damaged. Without `wantsPages`, pages are checked but not kept.
+    // False after a message. Without `wantsPages`, pages are checked but not kept.
     [[nodiscard]] bool next(bool wantsPages = true);
 
     IcRecordType type = IcRecordType::header;
-    std::vector<PageAddr> pages;                                                   // for a record of pages
-    std::byte* page(std::size_t i) const { return data.data() + i * lvmPageSize; } // aligned
+    std::vector<PageAddr> pages; // for a record of pages
+    std::byte* page(std::size_t i) const { return data.data() + i * lvmPageSize; }
     // Lets a caller keep the pages: it takes their buffer and gives another one of icLargestData bytes.
     void exchangeBuffer(CheckedBuffer& other) { std::swap(data, other); }
     struct Item {

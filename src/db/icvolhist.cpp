@@ -83,8 +83,6 @@ static bool isUsedByFile(const std::string& volume)
     return icUsedVolumes(entries).contains(volume);
 }
 
-// Searches for an entry of a kind that means data. Such entries are deleted when the volume is released, whereas those
-// of storage pools remain and are ignored.
 int icIsVolumeUsed(tmTxnDesc* txn, const std::string& volume, bool& isUsed)
 {
     isUsed = !txn ? isUsedByFile(volume) : true;

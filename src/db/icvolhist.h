@@ -26,7 +26,7 @@ enum class VolHistType : std::uint16_t { // fixed: stored
 
 struct VolHistRow {
     // The key.
-    std::uint64_t time = 0; // seconds since 1970; a 32-bit number would be sorted as negative from 2038 on
+    std::uint64_t time = 0; // seconds since 1970
     VolHistType type = VolHistType::dbDump;
     std::uint32_t series = 0, number = 0; // of a database backup; for a backup set the halves of its object number
     std::uint32_t stream = 0;
@@ -46,31 +46,31 @@ VolHistType icVolHistTypeOf(IcBackupType type);
 [[nodiscard]] int icCreateVolHistTable(tmTxnDesc* txn);              // 0, or -1 after a message
 [[nodiscard]] int icInsertVolHist(tmTxnDesc* txn, VolHistRow entry); // TbRc; an equal key gets the next `unique`
 
-// Locks the volume history until the transaction's end; LockRc. Needed exclusively to change or remove entries or
-// to add those of a database backup, and shared to rely on existing entries. Take it after locks on volume names and
-// before those on libraries, so that it does not delay mounts.
+// Locks the volume history until the transaction's end; LockRc. Needed exclusively to change or remove entries or to
+// add those of a database backup, and shared to rely on existing entries. Take it after locks on volume names and
+// before those on libraries.
 [[nodiscard]] int icLockVolHist(tmTxnDesc* txn, LockMode mode = LockMode::exclusive);
 void icUnlockVolHist(tmTxnDesc* txn); // after shared use
 [[nodiscard]] int icAddBackup(tmTxnDesc* txn, const IcBackupId& id, const std::string& deviceClass,
                               const std::vector<std::string>& volumes, const std::string& location = {}); // as TbRc
 void icNoteLastBackup(std::uint32_t time);
 // Whether a volume has data that must not be overwritten. TbRc; after a failure the volume counts as used. Without a
-// transaction, a readable volume history file decides; it also lists the volumes of storage pools.
+// transaction, a readable volume history file decides.
 [[nodiscard]] int icIsVolumeUsed(tmTxnDesc* txn, const std::string& volume, bool& isUsed);
 
 bool icIsDatabaseBackup(VolHistType type); // also true for a snapshot
 bool icIsRecoveryPlan(VolHistType type);
 
-// Sorts backups by series and number, since dates can be wrong. Snapshots have their own numbers and come last.
+// Sorts backups by series and number. Snapshots come last.
 void icSortBackups(std::vector<VolHistRow>& entries);
 [[nodiscard]] int icReadBackups(tmTxnDesc* txn, std::vector<VolHistRow>& backups); // as TbRc
 
-// The newest backups and recovery plans, which must not be deleted, so that there is always one to restore from.
+// The newest backups and recovery plans, which must not be deleted.
 class IcNewestBackups
 {
 public:
     void add(const VolHistRow& entry); // call it for all entries, in key order
-    // Whether the entry must be kept. isForced: database backups need not be kept. deletesLatestPlan: even the newest
+    // Whether the entry must be kept. isForced: database backups need not be kept. deletesLatestPlan: the newest
     // recovery plan may be deleted.
     bool hold(const VolHistRow& entry, bool isForced = false, bool deletesLatestPlan = false) const;
 
@@ -80,18 +80,18 @@ private:
 
 // ---- Files ---------------------------------------------------------------------------------------------------------
 //
-// The option VOLUMEHISTORY names text files with the whole volume history, for a restore of a lost database.
+// The option VOLUMEHISTORY names text files with the whole volume history.
 
 void icNoteHistoryChange(tmTxnDesc* txn); // the transaction changes entries: the files are written after it
-[[nodiscard]] int icMakeHistory(tmTxnDesc* txn, std::string& text);             // the text of such a file; TbRc
+[[nodiscard]] int icMakeHistory(tmTxnDesc* txn, std::string& text);             // TbRc
 [[nodiscard]] bool icWriteHistoryFile(tmTxnDesc* txn, const std::string& file); // false: failed; reported once
-[[nodiscard]] bool icWriteHistoryFiles(tmTxnDesc* txn);                         // writes all files of the option
-std::string icHistoryLine(const VolHistRow& entry); // one entry in the format of these files
+[[nodiscard]] bool icWriteHistoryFiles(tmTxnDesc* txn);
+std::string icHistoryLine(const VolHistRow& entry);
 // Read a volume history file, or the first complete one that the option names. False after a message.
 [[nodiscard]] bool icReadHistoryFile(const std::string& file, std::vector<VolHistRow>& entries);
 [[nodiscard]] bool icReadHistoryFiles(std::vector<VolHistRow>& entries);
-// Finds the volumes that hold data according to these entries of a volume history file, also those of storage pools.
-// Returns for each volume's name the entry that tells its use.
+// Finds the volumes that hold data according to these entries, also those of storage pools. Returns for each volume's
+// name the entry that tells its use.
 std::map<std::string, VolHistRow> icUsedVolumes(const std::vector<VolHistRow>& entries);
 void icStartHistoryFiles(); // call it when tables can be read, and icEndHistoryFiles before the database ends
 void icEndHistoryFiles();

@@ -1,4 +1,4 @@
-// The volume history as text files, with one line per entry. People can read them, and a restore uses them.
+// The volume history as text files, with one line per entry.
 #include <algorithm>
 #include <cstdio>
 #include <set>
@@ -91,7 +91,7 @@ static pkMutex writing("volume history files");
 
 bool icWriteHistoryFile(tmTxnDesc* txn, const std::string& file)
 {
-    static std::set<std::string> failing; // files with an error that was reported; until they can be written
+    static std::set<std::string> failing; // files with an error that was reported
     const Locked lock(writing);
     std::string text;
     const int rc = icMakeHistory(txn, text);
@@ -189,8 +189,7 @@ bool icReadHistoryFiles(std::vector<VolHistRow>& entries)
     return false;
 }
 
-// An entry that means data is deleted when the volume is released, so any such entry counts. The entries of storage
-// pools remain, so the last one of a volume counts.
+// An entry that means data is deleted when the volume is released. The entries of storage pools remain.
 std::map<std::string, VolHistRow> icUsedVolumes(const std::vector<VolHistRow>& entries)
 {
     std::map<std::string, VolHistRow> used;
@@ -220,7 +219,7 @@ static void refresh()
 
 namespace
 {
-// Writes the files at the transaction's end, also after an abort: they may have got its uncommitted entries meanwhile.
+// Writes the files at the transaction's end, also after an abort.
 struct HistoryChange final : DbOpen {
     void close(bool) override { refresh(); }
     const dbObjDesc* object() const override { return nullptr; }
@@ -252,7 +251,7 @@ static int refreshThread()
             const Unlocked unlocked(mutex);
             isWritten = writeAll();
         }
-        if (!isWritten && !ends) isWanted = true; // tries again, since the disk may have space later
+        if (!isWritten && !ends) isWanted = true;
         const std::uint64_t next = clockMonotonicNs() + (isWritten ? 1 : 60) * secondNs;
         while (!ends && wanted.waitUntil(mutex, next)) continue; // collects several changes
     }
@@ -267,7 +266,6 @@ void icStartHistoryFiles()
     if (thread < 0) (void)pkCreateThread("IcRefreshHistoryThread", refreshThread, &thread);
 }
 
-// Changes that have been requested are still written.
 void icEndHistoryFiles()
 {
     if (thread < 0) return;

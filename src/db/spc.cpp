@@ -1,6 +1,5 @@
-// Growth by space triggers: first within the free space of the volumes, then by a new volume with as many copies as
-// the existing ones. If free space exists but cannot be used at the moment, no volume is made, and the next checkpoint
-// tries again. Only one growth runs at a time.
+// Growth by space triggers: first within the free space of the volumes, then by a new volume with as many copies as the
+// existing ones. Only one growth runs at a time.
 #include "db/spc.h"
 
 #include "db/db.h"
@@ -66,7 +65,7 @@ enum class Held { no, byMaximum, byLimit }; // the reason why a trigger does not
 
 struct Triggers {
     pkMutex mutex{"&SPCV->mutex"};
-    SpcTrigger triggers[lvLog + 1] GUARDED_BY(mutex); // triggers by logical volume
+    SpcTrigger triggers[lvLog + 1] GUARDED_BY(mutex);
     bool grows GUARDED_BY(mutex) = false;
     bool changed GUARDED_BY(mutex) = false; // since the last check
     Held held[lvLog + 1] = {};              // the last reported reason; once checkpoints run, only they use it
@@ -82,7 +81,6 @@ static SpcTrigger triggerOf(LvId volume)
 
 static bool isActive(const SpcTrigger& trigger) { return trigger.fullPct > 0 && trigger.expansionPct > 0; }
 
-// The size of the growth, rounded up to whole partitions.
 static std::uint32_t neededMegabytes(const Kind& kind, const SpcTrigger& trigger)
 {
     const std::uint64_t pages =
@@ -101,7 +99,6 @@ static Held reasonNotToGrow(const Kind& kind, const SpcTrigger& trigger)
     return grown > kind.mostPages ? Held::byLimit : Held::no;
 }
 
-// Reports why a trigger does not act, but only when the reason has changed.
 static void tellHeld(const Kind& kind, Held now)
 {
     const Held before = std::exchange(SPCV.held[kind.volume], now);
@@ -204,7 +201,6 @@ struct GrowthRun { // exists while the volumes grow; only one may exist
         const Locked lock(SPCV.mutex);
         SPCV.grows = true;
     }
-    // Requests another check after a successful growth, which may have been too small, or when a trigger has changed.
     ~GrowthRun()
     {
         bool looksAgain;

@@ -1,5 +1,4 @@
-// Space triggers: the database and the recovery log grow automatically before they are full. The triggers are checked
-// after checkpoints; the growth is a background process that can be cancelled.
+// Space triggers: the database and the recovery log grow before they are full.
 #pragma once
 
 #include <array>
@@ -12,7 +11,7 @@ struct SpcTrigger { // off while one of the percentages is 0
     int fullPct = 0;
     int expansionPct = 0;                    // size of a growth, in percent of the volumes' space
     std::string prefix;                      // folder and start of the names of new volumes
-    std::array<std::string, 2> copyPrefixes; // for their copies; empty: like the previous one
+    std::array<std::string, 2> copyPrefixes; // for the volumes' copies; empty: like the previous one
     std::uint32_t maxMegabytes = 0;          // no growth from this size on; 0: no limit
 };
 

@@ -1,5 +1,5 @@
-// Splits long work into transactions of moderate size, so that the recovery log stays small and other transactions can
-// work in between. The data must be consistent after each step, and show how far the work has come.
+// Splits long work into transactions of moderate size. The data must be consistent after each step, and show how far
+// the work has come.
 //
 //     tmSteps steps(HERE);
 //     for (const Row& row : rows.scan(reads, rc)) { // in a transaction of its own

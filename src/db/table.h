@@ -15,9 +15,8 @@
 //     if (rc) return rc;                                             // distinguishes the end from a failure
 //     rc = filespaces.update(txn, changed, &Filespace::backupStart);
 //
-// nullptr stands for a column that is always null, a number for one that always has this value. Callers leave such
-// columns out of the keys that they give. If a table has several kinds of rows, each can have its own row type, with
-// the same table name and number of columns. Results of type int are TbRc.
+// nullptr stands for a column that is always null, a number for one that always has this value. Callers leave these
+// columns out of the keys that they give. Results of type int are TbRc.
 #pragma once
 
 #include <array>
@@ -83,8 +82,7 @@ template <typename T> tbColValue get(const T& field)
 }
 template <typename T> tbColValue get(const std::optional<T>& field) { return field ? get(*field) : tbColValue(); }
 
-// For a field that cannot be null, a null column leaves the field's declared value. Older rows, written before the
-// column existed, thus have that value.
+// For a field that cannot be null, a null column leaves the field's declared value.
 template <typename T> void set(T& field, const tbColValue& value)
 {
     if (value.isNull()) return;
@@ -149,7 +147,7 @@ private:
 
 // ---- Tables --------------------------------------------------------------------------------------------------------
 
-class TableBase // the part that does not depend on the row type
+class TableBase
 {
 public:
     TableBase(const char* name, tbHandle::Counts counts, bool isStored = true); // registers a stored table
@@ -188,7 +186,7 @@ public:
     {
         if (handle) rc = tbSearchBounds(*handle, bounds);
     }
-    // Reads only these fields; the others keep their declared values. Call it before the first row.
+    // Reads only these fields. Call it before the first row.
     void readOnly(std::uint64_t fields) { fetched.wanted = fields; }
 
 private:
@@ -221,8 +219,8 @@ public:
     {
     }
 
-    // All rows that begin with these key columns, in key order; without any, the whole table. The scan must not outlive
-    // rc, which tells at the end whether the scan was complete.
+    // All rows that begin with these key columns, in key order. The scan must not outlive rc, which tells at the end
+    // whether the scan was complete.
     template <typename... Key> TableScan<Row> scan(tmTxnDesc* txn, int& rc, const Key&... key) const
     {
         const std::vector<tbColValue> first = keyOf(key...);
@@ -265,7 +263,7 @@ public:
         return ((std::uint64_t{1} << columnOf(fields)) | ...);
     }
 
-    // Marks columns with passwords or keys: see tbHideColumn. For the file that declares the table.
+    // Marks columns with passwords or keys: see tbHideColumn.
     template <typename... Field> bool hide(Field Row::*... fields) const
     {
         (tbHideColumn(name, columnOf(fields)), ...);
@@ -295,7 +293,7 @@ public:
         return update(*handle, row, fields...);
     }
 
-    // Writes all fields after the key. Other transactions that read without locks find the row at any moment.
+    // Writes all fields after the key.
     [[nodiscard]] int replace(tmTxnDesc* txn, const Row& row) const
     {
         tbHandle* handle;
@@ -307,7 +305,7 @@ public:
         return handle->update(values(row, counts.keyColumns), changes);
     }
 
-    [[nodiscard]] int remove(tmTxnDesc* txn, const Row& row) const // removes the row with the key in `row`
+    [[nodiscard]] int remove(tmTxnDesc* txn, const Row& row) const
     {
         tbHandle* handle;
         if (const TbRc rc = tbShare(txn, name, handle)) return rc;

@@ -35,7 +35,7 @@ enum TbRc { // fixed: sent, and shown in messages
     tbInUse = 12,
     tbNotEmpty = 13,
     tbTableExists = 15,
-    tbNotAvailable = 16, // mostly: data that the request needs cannot be read from any volume
+    tbNotAvailable = 16, // mostly: data that the request needs cannot be read
     tbBadHandle = 17,
 };
 
@@ -45,7 +45,7 @@ struct tbChange {
     tbColValue value{};
 };
 
-// A fetched row with its texts. Reusing the object saves allocations.
+// A fetched row with its texts.
 class tbRow
 {
 public:
@@ -55,11 +55,11 @@ public:
 
     std::uint64_t wanted = tbAllColumns; // one bit per column; a column without its bit may be null
 
-    std::vector<tbColValue> columns; // filled by the fetching routine
+    std::vector<tbColValue> columns;
     std::vector<char> texts;
 };
 
-class tbHandle // a table that is open in one transaction, local or on a storage agent's server
+class tbHandle // a table that is open in one transaction
 {
 public:
     tbHandle() = default;
@@ -75,7 +75,7 @@ public:
     virtual TbRc update(tbColumns key, std::span<const tbChange> changes) = 0;
     virtual TbRc remove(tbColumns key, tbRow* removed) = 0;
     struct Counts {
-        int columns, keyColumns, partitionColumns;
+        int columns, keyColumns, partitionColumns; // the first partitionColumns values are equal in all rows of a leaf
     };
     virtual Counts counts() const = 0;
     virtual std::uint32_t page() const { return 0; } // the page of the scan's last row; 0: unknown
@@ -91,8 +91,7 @@ private:
 // Opens a table with one handle that the whole transaction shares; not for scans.
 [[nodiscard]] TbRc tbShare(tmTxnDesc* txn, std::string_view name, tbHandle*& table);
 
-// A handle for one scan. After the scan, the transaction's next scan of the table reuses it, so that long transactions
-// do not collect handles. The object may outlive the transaction, but is then empty.
+// A handle for one scan. The object may outlive the transaction, but is then empty.
 class tbScan
 {
 public:
@@ -110,8 +109,7 @@ private:
 // Who uses a handle: the code that opened it, the whole transaction, or one scan at a time.
 enum class TbUse : std::uint8_t { own, shared, scan };
 using TbRemoteOpen = TbRc (*)(tmTxnDesc* txn, std::string_view name, TbUse use, tbHandle*& table);
-// For a storage agent, whose tables are in its server's database: `open` opens all tables from now on. Null: tables are
-// opened in this program's own database again.
+// For a storage agent: `open` opens all tables from now on. Null: tables are opened in this program's own database.
 void tbSetRemote(TbRemoteOpen open);
 
 // Each bound is a leading part of the key; empty: no bound. An exclusive bound excludes all rows that begin with it.
@@ -148,9 +146,9 @@ struct tbBounds {
 [[nodiscard]] TbRc tbCreate(tmTxnDesc* txn, std::string_view name, tbHandle::Counts counts);
 [[nodiscard]] TbRc tbDrop(tmTxnDesc* txn, std::string_view name);                // the table must be empty
 [[nodiscard]] TbRc tbDeleteAllRows(std::string_view name);                       // in transactions of its own
-[[nodiscard]] TbRc tbExtend(tmTxnDesc* txn, std::string_view name, int columns); // adds so many columns, which are null
+[[nodiscard]] TbRc tbExtend(tmTxnDesc* txn, std::string_view name, int columns); // adds so many columns
 
-// Creates a table in memory and temporary pages, to sort or stage rows. It is sorted by its key.
+// Creates a table in memory and temporary pages.
 [[nodiscard]] TbRc tbCreateTempTable(tbHandle::Counts counts, std::unique_ptr<tbHandle>& table);
 // Opens another scan of the same temporary table.
 [[nodiscard]] TbRc tbOpenTempClone(tbHandle& table, std::unique_ptr<tbHandle>& clone);
@@ -160,12 +158,12 @@ void tbRegisterTableName(const char* name, int columns);
 int tbLookupTableName(std::string_view name);
 
 // For code that caches table data: the follower is called for each row that a transaction has inserted or removed, and
-// for each column that it has written, also in a storage agent. The transaction can still be rolled back.
+// for each column that it has written. The transaction can still be rolled back.
 inline constexpr int tbWholeRow = -1; // the follower's `column` for an inserted or removed row
 using TbFollower = void (*)(tmTxnDesc* txn, tbColumns key, int column);
 void tbFollow(const char* table, TbFollower follower); // one for each table; at the start, before any change
-TbFollower tbFollowerOf(std::string_view table);       // null: none; for the code that makes changes
+TbFollower tbFollowerOf(std::string_view table);       // null: none
 
-// Marks a column with passwords or keys, enciphered or not. Commands that show whole tables leave it out.
+// Marks a column with passwords or keys. Commands that show whole tables leave it out.
 void tbHideColumn(const char* table, int column);
 bool tbIsHidden(std::string_view table, int column);

@@ -1,4 +1,4 @@
-// The two encodings of column values. An incomplete column counts as damaged.
+// The two encodings of column values.
 #include "db/tbcol_private.h"
 
 #include <cstdio>
@@ -56,8 +56,7 @@ int tbSetHighKey(std::span<std::byte> out, int columns)
     return columns;
 }
 
-// The encoders of a single column return its length, or 0 when it does not fit or cannot be encoded. Numbers need room
-// for the largest number of their type.
+// The encoders of a single column return its length, or 0 when it does not fit or cannot be encoded.
 
 static std::size_t encodeSigned(unsigned type, std::int64_t value, std::size_t width, std::span<std::byte> out)
 {

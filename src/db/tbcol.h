@@ -1,6 +1,5 @@
 // Column values, of which the rows, keys and search bounds of all tables consist. There are two encodings: the compact
-// one of pages and log records, which also defines the sort order, and the one between storage agents and their server.
-// Encoded columns can be damaged or forged; no routine here reads past their end.
+// one of pages and log records, and the one between storage agents and their server.
 #pragma once
 
 #include <algorithm>
@@ -26,8 +25,8 @@ enum class tbColType : std::uint8_t { // fixed up to `text`: these are sent
     decimal,
 };
 
-// One column. Numbers are stored by value, texts (any bytes) by reference: the creator of a row must keep its texts.
-// Tables sort 16-bit and 32-bit numbers as signed.
+// One column. Numbers are stored by value, texts by reference: the creator of a row must keep its texts. Tables sort
+// 16-bit and 32-bit numbers as signed.
 class tbColValue
 {
 public:
@@ -76,12 +75,12 @@ private:
     std::uint32_t size = 0;
     tbColType columnType = tbColType::null;
 };
-static_assert(sizeof(tbColValue) == 16); // rows are created very often
+static_assert(sizeof(tbColValue) == 16);
 
 inline constexpr int tbMaxColumns = 50;             // of a stored row
 inline constexpr std::size_t tbMaxTextBytes = 1950; // of a text that is sent, and of all texts for tbCheckEncodedRow
 
-// The encoders return the length; -1: the columns do not fit or cannot be encoded. Only tbSetHighKey writes markers.
+// The encoders return the length; -1: the columns do not fit or cannot be encoded.
 [[nodiscard]] int tbEncodeCols(std::span<const tbColValue> columns, std::span<std::byte> out);
 [[nodiscard]] int tbNetEncodeCols(std::span<const tbColValue> columns, std::span<std::byte> out);
 
@@ -94,11 +93,10 @@ inline constexpr std::uint64_t tbAllColumns = UINT64_MAX;
 
 // All routines below work on the compact encoding.
 
-// -1, 0 or +1: the first columns of a are below, equal to or above those of b. The comparison ends at a
-// marker and at a damaged column, which is above all values.
+// -1, 0 or +1: the first columns of a are below, equal to or above those of b. The comparison ends at a marker.
 int tbCompareKeys(std::span<const std::byte> a, std::span<const std::byte> b, int columns);
 
-std::uint32_t tbHashKey(std::span<const std::byte> key, int columns); // equal keys have the same hash
+std::uint32_t tbHashKey(std::span<const std::byte> key, int columns);
 
 [[nodiscard]] int tbEncodedLen(std::span<const std::byte> encoded, int columns); // of the first columns; -1: damaged
 

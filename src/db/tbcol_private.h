@@ -1,5 +1,4 @@
-// Parses columns in the compact encoding. All readers use firstColumn, which alone determines a column's length and
-// validity; only the comparison has a faster path for the most frequent columns.
+// Parses columns in the compact encoding.
 //
 // The first byte of a column in the compact encoding, fixed:
 //   00, 05, 06     null, high marker, low marker
@@ -75,7 +74,7 @@ inline Column firstColumn(std::span<const std::byte> in)
 inline bool isMarker(const Column& column) { return column.kind == Kind::high || column.kind == Kind::low; }
 inline bool isNegative(const Column& column) { return column.head & negative; }
 
-// Up to 8 bytes, the lowest first. Overlapping reads avoid a loop.
+// Up to 8 bytes, the lowest first.
 inline std::uint64_t littleNumber(std::span<const std::byte> bytes)
 {
     const std::size_t size = bytes.size();

@@ -1,5 +1,4 @@
-// Compares keys, for every step of every search. The most frequent columns, short texts and small numbers, have a fast
-// path. From the first other column on, the general comparison is used.
+// Compares keys. The most frequent columns, short texts and small numbers, have a fast path.
 #include "db/tbcol_private.h"
 
 #include <cmath>
@@ -15,7 +14,7 @@ static int compareNumbers(const Column& a, const Column& b)
     return isNegative(a) ? -result : result;
 }
 
-// Compares real numbers. NaN is above all others, so that the order is complete.
+// Compares real numbers. NaN is above all others.
 static int compareReals(double a, double b)
 {
     return std::isnan(a) || std::isnan(b) ? order(std::isnan(a), std::isnan(b)) : order(a, b);

@@ -1,5 +1,4 @@
-// Computes how the rows of each table would be packed, leaf by leaf. The table's latch is released now and then. Rows
-// that change in between may be counted twice or not at all, which is acceptable for an estimate.
+// Computes how the rows of each table would be packed, leaf by leaf.
 #include "db/tbestimate.h"
 
 #include "db/tbprefetch.h"
@@ -9,7 +8,7 @@ using Bytes = std::vector<std::byte>;
 
 namespace
 {
-class Packing // state for one table
+class Packing
 {
 public:
     explicit Packing(TbReorgEstimate& estimate) : estimate(estimate) {}
@@ -18,8 +17,8 @@ public:
 private:
     TbReorgEstimate& estimate;
     Bytes partition;
-    bool hasPage = false; // false until the first leaf, which counts as a page even without rows
-    std::size_t room = 0; // free bytes in the last page
+    bool hasPage = false;
+    std::size_t room = 0;
 };
 } // namespace
 

@@ -9,7 +9,7 @@ struct dbObjDesc;
 
 struct TbReorgEstimate {
     std::uint32_t tables = 0;
-    std::uint64_t partitions = 0; // groups of leaves with the same partition columns; at least one per table
+    std::uint64_t partitions = 0; // groups of leaves with the same partition columns
     std::uint64_t rows = 0, leafPages = 0, densePages = 0;
     std::uint64_t savedMegabytes() const { return leafPages > densePages ? (leafPages - densePages) / 256 : 0; }
 };
@@ -18,7 +18,7 @@ struct TbEstimateStatus : procStatus { // the items are leaf pages
     std::atomic<std::uint32_t> tables{0}, tablesDone{0};
 };
 
-// Reads the leaves of the tables, during normal operation. False: cancelled.
+// Reads the leaves of the tables. False: cancelled.
 [[nodiscard]] bool tbEstimateReorg(TbEstimateStatus& status, TbReorgEstimate& estimate);
 // Adds one table to the estimate. False: cancelled.
 [[nodiscard]] bool tbEstimateTable(dbObjDesc& table, TbEstimateStatus& status, TbReorgEstimate& estimate);

@@ -1,4 +1,4 @@
-// Limits for single columns, beside a scan's bounds: most rows outside of them are skipped without being copied.
+// Limits for single columns, beside a scan's bounds.
 #pragma once
 
 #include "db/tb.h"
@@ -7,5 +7,5 @@ struct tbLimits { // the lowest and the highest wanted value of a column; null: 
     int column;
     tbColValue low{}, high{};
 };
-// Call it after tbSearchBounds. The scan may still return rows outside of these limits, on a storage agent all rows.
+// Call it after tbSearchBounds. The scan may still return rows outside of these limits.
 void tbSetScanLimits(tbHandle& table, std::span<const tbLimits> limits);

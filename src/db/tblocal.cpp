@@ -1,5 +1,4 @@
-// Tables in this server's own database: conversion between columns and encoded rows, scans between bounds, creation and
-// removal. Here a lost page becomes the result code of one request.
+// Tables in this server's own database: conversion between columns and encoded rows, scans, creation and removal.
 #include <map>
 #include <set>
 
@@ -63,7 +62,7 @@ protected:
 
 private:
     friend void ::tbSetScanLimits(tbHandle& table, std::span<const tbLimits> limits);
-    TbRc changed(TbTreeRc rc, tbColumns key, int column = tbWholeRow) const // also calls the table's follower
+    TbRc changed(TbTreeRc rc, tbColumns key, int column = tbWholeRow) const
     {
         if (rc == treeOk && follower) follower(txn->tid, key, column);
         return TbRc(rc);
@@ -359,7 +358,6 @@ static bool hasRows(dbObjDesc& table)
     return tbTreeSeek(table, {}, 0, TbSeek::atOrAfter, row) == treeOk;
 }
 
-// Drops an empty table, including leaves without rows.
 TbRc tbDrop(tmTxnDesc* txn, std::string_view name)
 try {
     if (name.size() > dbMaxObjectName) return tbNameTooLong;
@@ -387,7 +385,7 @@ try {
 TbRc tbDeleteAllRows(std::string_view name)
 {
     static constexpr int rowsOfTxn = 2049;
-    static constexpr std::uint64_t mostLogKept = 1 << 20; // limit for a rollback's records, since the log may be small
+    static constexpr std::uint64_t mostLogKept = 1 << 20; // limit for a rollback's records
     TbRc rc = tbOk;
     while (rc == tbOk) {
         tmTxn txn(HERE);

@@ -8,8 +8,7 @@
 //
 // The numbers are offsets, and sizes in brackets.
 //
-// Changes of rows are undone by key, wherever the row is by then. All other changes are undone in their place, and only
-// at a restart: they are parts of interrupted nested actions, whose results no other transaction has seen.
+// Changes of rows are undone by key. All other changes are undone in their place, and only at a restart.
 #include "db/tblog.h"
 
 #include "db/tbcol.h"
@@ -216,7 +215,7 @@ std::shared_ptr<dbObjDesc> tbTableOf(const TbLoggedRow& row)
 }
 
 // An update is logged as a deletion and an insertion. Concurrent readers must always find the row, so both are undone
-// in one step, unless a save point separates them. False: only the insertion is to be undone.
+// in one step. False: only the insertion is to be undone.
 static bool undoUpdate(dbTxnDesc& txn, dbObjDesc& table, const DbLogRecord& insertion)
 {
     const bool isAlone = insertion.updtLsn != insertion.prevLsn || insertion.prevLsn == 0 ||

@@ -1,4 +1,4 @@
-// Logs, repeats and undoes changes of b-trees' nodes. Changes of temporary tables use these routines without logging.
+// Logs, repeats and undoes changes of b-trees' nodes.
 #pragma once
 
 #include "db/tbtree.h"
@@ -23,13 +23,11 @@ struct TbLoggedRow { // the content of a row's log record
     std::uint8_t columns;
     TbBytes key, data; // the whole key, and the columns after it
 };
-// The row's table. In a recovery, when the object directory is not loaded yet, a node tells its numbers of columns.
 std::shared_ptr<dbObjDesc> tbTableOf(const TbLoggedRow& row);
-// Latches a table's leaf by its address, for a recovery that cannot reach it through the tree. Throws DbPageLost when
-// the page is no longer a leaf of the table.
+// Latches a table's leaf by its address. Throws DbPageLost when the page is no longer a leaf of the table.
 bufPage tbLatchFormerLeaf(std::string_view table, PageAddr leaf, BufMode mode);
 
-// How logged changes of b-trees are repeated, undone and described: entries for the table dbActions.
+// How logged changes of b-trees are repeated, undone and described.
 void tbRedoRow(const DbLogRecord& record, std::byte* page);
 void tbRedoRecords(const DbLogRecord& record, std::byte* page);
 void tbRedoPartition(const DbLogRecord& record, std::byte* page);

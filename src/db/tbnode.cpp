@@ -16,7 +16,7 @@ struct Layout {
     int nextSlot() const { return le16(page + 56); } // the highest free unit below the records
     void setNextSlot(int slot) { putLe16(page + 56, static_cast<std::uint16_t>(slot)); }
     int partKeyLen() const { return le16(page + 58); }
-    int firstEntry() const { return le16(page + 64); } // the entries before it are free: their records were removed
+    int firstEntry() const { return le16(page + 64); } // the entries before it are free
     void setFirstEntry(int entry) { putLe16(page + 64, static_cast<std::uint16_t>(entry)); }
     int numRecs() const { return le16(page + 52); }
     void setNumRecs(int records) { putLe16(page + 52, static_cast<std::uint16_t>(records)); }
@@ -35,7 +35,7 @@ struct Layout {
     {
         const std::byte* const it = entry(index);
         const int slot = le16(it);
-        // The key is stored before the data. Both are requested now, so that they arrive from memory together.
+        // The key is stored before the data.
         __builtin_prefetch(at(slot) - 64);
         __builtin_prefetch(at(slot) - 128);
         return {slot, le16(it + 2), le16(at(slot))};
@@ -99,7 +99,7 @@ std::vector<std::byte> TbNode::fullKey(int index) const
     return key;
 }
 
-// Whether the record is stored below all others, as each new record is at first.
+// Whether the record is stored below all others.
 bool TbNode::isNewest(int index) const
 {
     const Layout layout(page);
@@ -142,7 +142,6 @@ static void putRecord(Layout& layout, int index, TbBytes key, TbBytes data)
     layout.setNextSlot(layout.nextSlot() - layout.recordUnits(key.size(), data.size()));
 }
 
-// Moves directory entries. Each record has the number of its entry, which is updated.
 static void moveEntries(Layout& layout, int from, int count, int distance)
 {
     std::byte* const entries = layout.entry(from);
@@ -161,7 +160,6 @@ static void beginDirectoryAtFront(Layout& layout)
     layout.setFirstEntry(0);
 }
 
-// Removes the holes between records, and stores the records in key order.
 static void closeHoles(Layout& layout)
 {
     alignas(8) std::byte copy[lvmPageSize];

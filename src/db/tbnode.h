@@ -28,7 +28,7 @@ public:
     explicit TbNode(std::byte* page) : page(page) {}
 
     static void format(std::byte* page, DbPageType type, std::string_view name, std::uint8_t level, bool temporary,
-                       bool words = true); // makes an empty node
+                       bool words = true);
     void setColumns(std::uint8_t columns, std::uint8_t keyColumns, std::uint8_t partitionColumns);
 
     PageAddr leftSib() const { return le32(page + 40); }
@@ -55,7 +55,7 @@ public:
     std::vector<std::byte> fullKey(int index) const; // including the partition's columns
     bool isNewest(int index) const;                  // probably the last inserted record
 
-    // Sizes are in bytes, also for a node in words. The space of a record includes its directory entry.
+    // Sizes are in bytes. The space of a record includes its directory entry.
     std::size_t freeSpace() const;
     std::size_t usedSpace() const;
     std::size_t capacity() const; // of an empty node with this partition key
@@ -73,7 +73,7 @@ public:
     Found search(TbBytes key, int columns) const;
     int childIndex(TbBytes key, int columns) const;
 
-    // What is wrong with a node that was read from a volume; null: nothing. Never reads outside the page.
+    // What is wrong with a node that was read from a volume; null: nothing.
     const char* fault() const;
 
     std::byte* const page;

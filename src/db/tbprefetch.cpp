@@ -17,8 +17,7 @@ bufPage tbLatchNode(dbObjDesc& table, TbBytes key, int level)
     return page;
 }
 
-// Corrects an index outside of the node by moving to its neighbours, which cannot disappear while the object's latch is
-// held. False: there is no such entry.
+// Corrects an index outside of the node by moving to its neighbours. False: there is no such entry.
 static bool settle(bufPage& page, int& index)
 {
     for (;;) {
@@ -54,13 +53,13 @@ int tbPrefetch(dbObjDesc& table, TbBytes key, int leavesOut, int step)
 
 void tbReadAhead(dbObjDesc& table, TbPosition& position, int step)
 {
-    static constexpr int longScan = 4; // most scans end within a few leaves
+    static constexpr int longScan = 4;
     if (position.leavesAhead > 0) position.leavesAhead--;
     if (position.leavesPassed < longScan) position.leavesPassed++;
     if (position.leavesPassed < longScan || position.leavesAhead > tbPrefetchLeaves / 2) return;
     try {
         position.leavesAhead += tbPrefetch(table, position.key(), position.leavesAhead, step);
-    } catch (const DbPageLost&) { // reported already; the scan goes on without read-ahead
+    } catch (const DbPageLost&) { // reported already
     }
 }
 

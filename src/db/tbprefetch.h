@@ -1,5 +1,4 @@
-// Read-ahead for scans: the level above the leaves lists the next and the previous leaves. The caller holds the table's
-// object latch, shared, and no page latch.
+// Read-ahead for scans. The caller holds the table's object latch, shared, and no page latch.
 #pragma once
 
 #include "db/tbtree.h"
@@ -9,12 +8,11 @@ bufPage tbLatchNode(dbObjDesc& table, TbBytes key, int level);
 
 inline constexpr int tbPrefetchLeaves = 32;
 // Starts to read the leaves after the key's leaf, except the first `leavesOut`; with step -1 the leaves before it.
-// Returns their number; 0 also when the option TABLEPREFETCH is off.
+// Returns their number.
 int tbPrefetch(dbObjDesc& table, TbBytes key, int leavesOut, int step);
 
-// Call it when a scan reaches another leaf. The next leaves are read ahead as soon as the scan seems to be a long one.
+// Call it when a scan reaches another leaf.
 void tbReadAhead(dbObjDesc& table, TbPosition& position, int step);
 
-// Queues a leaf without rows, which an interruption may have left behind, to be joined with a neighbour. A scan has
-// just passed it; it is `step` leaves from the key's leaf.
+// Queues a leaf without rows to be joined with a neighbour. It is `step` leaves from the key's leaf.
 void tbJoinBeside(dbObjDesc& table, TbBytes key, int step);

@@ -1,8 +1,5 @@
-// Splits and joins nodes. A new node is to the right of the split one and gets the upper records; the parent's entry is
-// replaced by two. The parent's key for a node is the highest key that the node may contain.
-//
-// All old nodes are latched before the first change, so that a lost page leaves nothing half changed. They stay latched
-// until the nested action ends: without changes by others, a restart can undo the action record by record.
+// Splits and joins nodes. All old nodes are latched before the first change, and stay latched until the nested action
+// ends.
 #include "db/tbsplit.h"
 
 #include <algorithm>
@@ -28,14 +25,14 @@ class Tree
 public:
     Tree(dbTxnDesc* txn, dbObjDesc& table) : txn(txn), table(table) {}
 
-    // Latches the nodes on the way to the key exclusively, from this level down, and neighbours that a split changes.
+    // Latches the nodes on the way to the key exclusively, from `fromLevel` down, and neighbours that a split changes.
     Level& latchPath(TbBytes key, int fromLevel);
     [[nodiscard]] bool makeRoom(Level& leaf, TbBytes key, std::size_t dataSize); // false: more levels are needed
-    bool join(Level& leaf);                                                      // false: nothing was joined
+    bool join(Level& leaf);
 
 private:
     Level& latched(bufPage page, Level* above) { return levels.emplace_back(Level{std::move(page), above}); }
-    Level& latched(PageAddr page, Level* above); // returns the existing entry if the page is latched already
+    Level& latched(PageAddr page, Level* above);
     Level& newNode(const TbNode& like, Level* above);
     void takePartition(Level& leaf, TbBytes key);
     void dropPartition(Level& leaf);
@@ -52,7 +49,7 @@ private:
 
     dbTxnDesc* const txn; // null: a temporary table
     dbObjDesc& table;
-    std::deque<Level> levels; // all nodes that were latched
+    std::deque<Level> levels;
 };
 } // namespace
 
@@ -79,7 +76,7 @@ Level& Tree::latchPath(TbBytes key, int fromLevel)
         level = &latched(child, nullptr);
     }
     page.release();
-    if (!level) level = &latched(table.home, nullptr); // the whole way from the root, also if the tree has just grown
+    if (!level) level = &latched(table.home, nullptr); // the whole way from the root
     while (!level->node().isLeaf()) {
         const PageAddr child = level->node().child(level->node().childIndex(key, table.keyColumns));
         level = &latched(child, level);
@@ -122,7 +119,6 @@ void Tree::dropPartition(Level& leaf)
     leaf.node().setPartitionKey({});
 }
 
-// Moves records from one node to the end of another.
 void Tree::move(Level& from, int first, int count, Level& to)
 {
     if (count == 0) return;
@@ -181,7 +177,7 @@ Level& Tree::growRoot(Level& root)
 
 // ---- Splits --------------------------------------------------------------------------------------------------------
 
-// The record at which half of the used space is reached; at least the first record stays, and at least one moves.
+// The record at which half of the used space is reached.
 static int middleOf(const TbNode& node)
 {
     const std::size_t half = node.usedSpace() / 2;
@@ -201,7 +197,7 @@ static int entryOf(const TbNode& node, PageAddr child)
     pkLogicAbort("the parent knows its child", HERE, "TBINS082");
 }
 
-// Replaces the parent's entry for the left node by two: the left node up to the separator, the new node behind it.
+// Replaces the parent's entry for the left node by two.
 void Tree::addRight(Level& left, const Bytes& separator, Level& right)
 {
     Level& parent = withRoom(*left.above, separator.size(), left.page.address());
@@ -250,10 +246,9 @@ struct LeafSplit {
     int at = 0;                   // the first record of the new node
     Bytes separator;              // the highest key that the old node may contain
     bool leavesPartition = false; // the old node gets the partition columns of the new key
-    bool newPartition = false;    // the new node gets them
+    bool newPartition = false;    // the new node gets the partition columns of the new key
 };
 
-// Whether two keys have several columns and are equal in all but the last.
 bool areOneGroup(TbBytes a, TbBytes b, const dbObjDesc& table)
 {
     return table.keyColumns > 1 && tbCompareKeys(a, b, table.keyColumns - 1) == 0;
@@ -269,7 +264,7 @@ Bytes groupEnd(TbBytes key, int columns)
     return end;
 }
 
-tbColValue oneBelow(const tbColValue& value) // of the same type, since equal types are compared fastest
+tbColValue oneBelow(const tbColValue& value)
 {
     const std::uint64_t number = value.number() - 1;
     switch (value.type()) {
@@ -286,7 +281,7 @@ tbColValue oneBelow(const tbColValue& value) // of the same type, since equal ty
     }
 }
 
-// The highest key below the next row's, if its last column is a number. Empty: there is none, or the new key is above.
+// The highest key below the next row's. Empty: there is none, or the new key is above it.
 Bytes endBefore(const Bytes& next, TbBytes key, const dbObjDesc& table)
 {
     const auto shared = static_cast<std::size_t>(tbEncodedLen(next, table.keyColumns - 1));
@@ -303,8 +298,7 @@ Bytes endBefore(const Bytes& next, TbBytes key, const dbObjDesc& table)
 } // namespace
 
 // Decides where to split a leaf. Rows are often inserted in ascending order, in the whole table or within a group with
-// equal first columns, such as the rows of one client. In that case the old node stays full if the new row is the last;
-// otherwise only the rows behind the new one move, which leaves room for the next new rows.
+// equal first columns. In that case only the rows behind the new one move.
 static LeafSplit planSplit(const TbNode& leaf, TbBytes key, const dbObjDesc& table)
 {
     const int records = leaf.numRecs();
@@ -332,7 +326,7 @@ static LeafSplit planSplit(const TbNode& leaf, TbBytes key, const dbObjDesc& tab
         if (!split.separator.empty()) return split;
         split.at = middleOf(leaf);
     } else {
-        // Rows inserted in descending order, as when deletions are undone one by one; not a row that grows.
+        // Rows inserted in descending order, not a row that grows.
         const bool isDescending = place == 0 && leaf.isNewest(0) && !found.equal;
         split.at = isDescending || records == 1 ? place : middleOf(leaf);
     }
@@ -340,7 +334,6 @@ static LeafSplit planSplit(const TbNode& leaf, TbBytes key, const dbObjDesc& tab
     return split;
 }
 
-// Releases the nodes above one that will not be split.
 void Tree::releaseAbove(const Level& node)
 {
     for (Level* level = node.above; level; level = level->above) level->page.release();
@@ -378,7 +371,7 @@ bool Tree::makeRoom(Level& found, TbBytes key, std::size_t dataSize)
 
 TbTreeRc tbMakeRoom(dbTxnDesc* txn, dbObjDesc& table, TbBytes key, std::size_t dataSize)
 {
-    static constexpr std::uint32_t mostNewNodes = 16; // a split on every level of the highest tree, and a new root
+    static constexpr std::uint32_t mostNewNodes = 16;
     std::optional<DbPageReserve> pages;
     if (txn) {
         if (!dbLogRoom(*txn, dbStructureBytes)) return treeNoLogSpace;
@@ -399,8 +392,7 @@ TbTreeRc tbMakeRoom(dbTxnDesc* txn, dbObjDesc& table, TbBytes key, std::size_t d
 
 // ---- Joins ---------------------------------------------------------------------------------------------------------
 
-// Takes over the records of the right neighbour under the same parent, and frees that node. False: there is none, or
-// its records cannot be moved.
+// Takes over the records of the right neighbour under the same parent, and frees that node.
 bool Tree::joinWithRight(Level& left, int index)
 {
     Level& parent = *left.above;
@@ -471,7 +463,7 @@ bool Tree::joinWithLeft(Level& right, int index)
     return index > 0 && joinWithRight(latched(right.above->node().child(index - 1), right.above), index - 1);
 }
 
-// Joins upwards from the leaf. An empty node is joined as the right one if possible, since then no records are moved.
+// Joins upwards from the leaf.
 bool Tree::join(Level& leaf)
 {
     Level* level = &leaf;
@@ -539,5 +531,5 @@ try {
     }
     tbLogRecords(&txn, page, actIntDelete, 0, entries);
     node.remove(0, node.numRecs());
-} catch (const DbPageLost&) { // pages below it cannot be found any more
+} catch (const DbPageLost&) { // pages below the lost page cannot be found any more
 }

@@ -5,15 +5,14 @@
 
 #include "db/tbtree.h"
 
-// Splits the nodes that have no room for a row at the key's place. Threads in other parts of the tree continue.
+// Splits the nodes that have no room for a row at the key's place.
 [[nodiscard]] TbTreeRc tbMakeRoom(dbTxnDesc* txn, dbObjDesc& table, TbBytes key, std::size_t dataSize);
-// Joins the key's leaf with a neighbour if it is nearly empty and both fit into one node, and so on in the levels
-// above. Takes the tree exclusively meanwhile.
+// Joins the key's leaf with a neighbour if it is nearly empty and both fit into one node. Takes the tree exclusively.
 enum class TbJoined { none, some, noRoom }; // noRoom: not now, mostly since the log is nearly full
 [[nodiscard]] TbJoined tbJoinNodes(dbTxnDesc& txn, dbObjDesc& table, TbBytes key);
 
-// Free all nodes below the given one, for a table that is removed. The first routine works within the transaction and
-// reserves log space; the second one, for the rollback of a table's creation, frees them permanently.
+// Free all nodes below the given one. The first routine works within the transaction; the second one, for the rollback
+// of a table's creation, frees them permanently.
 [[nodiscard]] TbTreeRc tbDropNodes(dbTxnDesc& txn, PageAddr node);
 void tbFreeNodes(dbTxnDesc& txn, PageAddr node);
 inline bool tbIsNearlyEmpty(const TbNode& node) { return node.usedSpace() < node.capacity() / 3; }
@@ -29,7 +28,7 @@ inline std::optional<DbWork> dbWorkFor(dbTxnDesc* txn)
     return std::optional<DbWork>(std::in_place, *txn);
 }
 
-class ObjectShared // holds an object's latch for a scope
+class ObjectShared
 {
 public:
     explicit ObjectShared(dbObjDesc& object) NO_THREAD_SAFETY_ANALYSIS : latch(object.latch) { latch.acquireShared(); }
@@ -41,7 +40,7 @@ private:
     pkCommonLatch& latch;
 };
 
-class ObjectAlone // holds the object's latch exclusively: no other thread uses the object
+class ObjectAlone
 {
 public:
     explicit ObjectAlone(dbObjDesc& object) NO_THREAD_SAFETY_ANALYSIS : latch(object.latch) { latch.acquire(); }

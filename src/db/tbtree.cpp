@@ -1,5 +1,4 @@
-// Changes and finds rows. Usually one leaf changes. A leaf with too little room is split first. One that becomes nearly
-// empty is joined with a neighbour afterwards, provided that both fit into one node.
+// Changes and finds rows.
 #include "db/tbtree.h"
 
 #include "db/tbcol.h"
@@ -26,8 +25,8 @@ TbBytes tbStoredKey(const TbNode& node, TbBytes key)
 
 // ---- From the root to a leaf ---------------------------------------------------------------------------------------
 
-// Latches the leaf that the key belongs to. Each child is latched before its parent is released, so that no change of
-// structure comes in between. `floor` gets the highest key that the previous leaf may contain; empty: no previous leaf.
+// Latches the leaf that the key belongs to. Each child is latched before its parent is released. `floor` gets the
+// highest key that the previous leaf may contain; empty: no previous leaf.
 static bufPage descend(dbObjDesc& table, TbBytes key, int columns, BufMode leafMode,
                        std::vector<std::byte>* floor = nullptr)
 {
@@ -94,7 +93,7 @@ static int insertIntoLeaf(dbTxnDesc* txn, dbObjDesc& table, TbBytes key, TbBytes
     return treeOk;
 }
 
-// Whether the log has room for a row's record and its undo, by a generous estimate.
+// Whether the log has room for a row's record and its undo.
 static bool hasLogRoom(dbTxnDesc* txn, std::size_t rowSize) { return !txn || dbLogRoom(*txn, 2 * rowSize + 512); }
 
 TbTreeRc tbTreeInsert(dbTxnDesc* txn, dbObjDesc& table, TbBytes key, TbBytes data, const DbLogRecord* undone)
@@ -192,7 +191,7 @@ namespace
 struct Place { // the position of a row; without a page: no row
     bufPage page{};
     int index = 0;
-    bool passedEmpty = false; // the search has passed an emptied leaf
+    bool passedEmpty = false;
 };
 } // namespace
 
@@ -249,7 +248,7 @@ static void noteEmptyLeaf(dbObjDesc& table, TbBytes key, int step)
     if (table.isTemporary()) return;
     try {
         tbJoinBeside(table, key, step);
-    } catch (const DbPageLost&) { // reported already; the leaf stays
+    } catch (const DbPageLost&) { // reported already
     }
 }
 
@@ -294,8 +293,7 @@ static bool isWithin(const TbLimits& limits, const TbNode& leaf, int index, cons
            (limits.high.empty() || tbCompareKeys(value, limits.high, 1) <= 0);
 }
 
-// Copies the position's row if it is within the limits, otherwise the next such row, or the leaf's last one: there the
-// reader finds out whether the scan has passed its bounds.
+// Copies the next row within the limits, from the position on, or the leaf's last one.
 static void copyWanted(const dbObjDesc& table, TbPosition& position, int step, TbRow& row)
 {
     const TbNode leaf(position.copy.get());

@@ -1,5 +1,4 @@
-// B-trees of rows. A tree's root never moves. Threads insert, delete and read at once: each holds the object's latch
-// shared, and latches a child page before it releases the parent. Joining nodes needs the object exclusively.
+// B-trees of rows. Threads insert, delete and read at once.
 #pragma once
 
 #include <cstdint>
@@ -11,8 +10,7 @@
 
 enum TbTreeRc { treeOk = 0, treeExists = 1, treeNotFound = 2, treeNoDbSpace = 4, treeNoLogSpace = 5 };
 
-// The transaction is null for temporary tables only. `undone` is the log record that the change undoes, if any; such
-// a change always has log space, and may use the pages that are reserved for rollbacks.
+// The transaction is null for temporary tables only. `undone` is the log record that the change undoes, if any.
 [[nodiscard]] TbTreeRc tbTreeInsert(dbTxnDesc* txn, dbObjDesc& table, TbBytes key, TbBytes data,
                                     const DbLogRecord* undone = nullptr);
 [[nodiscard]] TbTreeRc tbTreeDelete(dbTxnDesc* txn, dbObjDesc& table, TbBytes key,
@@ -20,7 +18,7 @@ enum TbTreeRc { treeOk = 0, treeExists = 1, treeNotFound = 2, treeNoDbSpace = 4,
 // Replaces the columns after the key by the routine's result. No other thread can change the row while the routine
 // runs; it may be called more than once.
 using TbReplacement = std::function<void(TbBytes old, std::vector<std::byte>& data)>;
-struct TbUndoneUpdate { // the two log records of an update
+struct TbUndoneUpdate {
     const DbLogRecord &insertion, &deletion;
 };
 [[nodiscard]] TbTreeRc tbTreeReplace(dbTxnDesc* txn, dbObjDesc& table, TbBytes key, const TbReplacement& replacement,
@@ -30,16 +28,15 @@ struct TbLimits { // limits for a column of a scan's rows, encoded; empty: no li
     int column;
     std::vector<std::byte> low, high;
 };
-// The position of a scan, with a copy of the leaf. As long as the leaf does not change, the next row is read from the
-// copy without a latch; otherwise the position is found again by its key.
+// The position of a scan, with a copy of the leaf.
 struct TbPosition {
-    std::vector<std::byte> key() const { return TbNode(copy.get()).fullKey(index); } // the row's complete key
+    std::vector<std::byte> key() const { return TbNode(copy.get()).fullKey(index); }
 
     PageAddr leaf = dbNullPage;
     int index = 0;
     bufSeen seen; // the leaf's state when it was copied
     std::unique_ptr<std::byte[]> copy;
-    int leavesPassed = 0, leavesAhead = 0; // for the read-ahead
+    int leavesPassed = 0, leavesAhead = 0;
     std::vector<TbLimits> limits{};
 };
 struct TbRow {
@@ -65,9 +62,9 @@ struct TbTreeFigures {
 };
 // Checks a table's tree, and writes its faults to the stream.
 [[nodiscard]] TbTreeFigures tbVerifyTree(outStreamDesc* out, dbObjDesc& table);
-// Checks every object, and that the space maps show exactly the used pages as taken. Returns the number of faults.
+// Checks every object and the space maps. Returns the number of faults.
 [[nodiscard]] int dbVerify(outStreamDesc* out);
-// The pages in use, and those that the space maps show as taken. Faults are written to the stream.
+// The pages in use, and those that the space maps show as taken.
 std::vector<bool> dbUsedPages(outStreamDesc* out, int& faults);
 std::vector<bool> dbTakenPages(outStreamDesc* out, int& faults);
 void tbDisplayNode(outStreamDesc* out, PageAddr page, bool headerOnly);

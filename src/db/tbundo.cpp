@@ -25,7 +25,7 @@ dbObjDesc& TbUndoBatch::tableOf(const TbLoggedRow& row)
     return *table;
 }
 
-// Reads leaves ahead, up to a quarter of the buffer pool, since the previous batch still uses its leaves.
+// Reads leaves ahead, up to a quarter of the buffer pool.
 void TbUndoBatch::readAhead(PageAddr leaf)
 {
     if (leaf >= DBV->capacity || (!leaves.empty() && leaves.back() == leaf)) return;
@@ -122,7 +122,7 @@ std::size_t TbUndoBatch::removeFromLeaf(Rows wanted)
     std::sort(found.begin(), found.end());
     for (std::size_t end = found.size(), begin; end > 0; end = begin) {
         for (begin = end - 1; begin > 0 && found[begin - 1] + 1 == found[begin];) begin--;
-        const std::vector<TbRecord> records(end - begin); // the rows' content is not logged, since it is not needed
+        const std::vector<TbRecord> records(end - begin); // the rows' content is not logged
         tbLogRecords(first.txn, page, actIntDelete, found[begin], records, &undone);
         node.remove(found[begin], static_cast<int>(records.size()));
     }
@@ -167,7 +167,7 @@ std::size_t TbUndoBatch::putIntoLeaf(Rows wanted)
 
 std::vector<const TbUndoBatch::Row*> TbUndoBatch::byLeaf() const
 {
-    std::vector<std::pair<std::uint64_t, const Row*>> places; // for each leaf first the rows to remove, for room
+    std::vector<std::pair<std::uint64_t, const Row*>> places; // for each leaf first the rows to remove
     places.reserve(rows.size());
     for (const Row& row : rows) places.emplace_back(std::uint64_t{row.leaf} << 1 | row.wasThere, &row);
     std::sort(places.begin(), places.end());

@@ -1,8 +1,4 @@
-// Undoes changes of rows at a restart. Only the state of a row before all undone changes matters, not their order: so
-// rows are restored leaf by leaf, many at once. A thread does that while the next records are read from the log.
-//
-// Until a batch is complete, the log shows that its newest change is still to be undone. After an interruption the next
-// restart therefore repeats the whole batch, and skips rows that are correct already.
+// Undoes changes of rows at a restart, in batches. After an interruption the next restart repeats the whole batch.
 #pragma once
 
 #include <exception>
@@ -19,20 +15,20 @@ class TbUndoBatch
 public:
     void add(dbTxnDesc& txn, const DbLogRecord& record);
     bool isFull() const;
-    void close(); // ends the batch: notes where each transaction's undo continues after it
+    void close(); // notes where each transaction's undo continues after the batch
     void takeBack();
 
 private:
     struct Row {
         dbTxnDesc* txn;
         dbObjDesc* table;
-        PageAddr leaf; // the changed leaf, where the key most likely still belongs
+        PageAddr leaf; // the changed leaf
         bool wasThere;
         std::uint32_t hash, at;
         std::uint16_t keySize, dataSize;
     };
     using Rows = std::span<const Row* const>;
-    struct Places { // LSNs of a transaction's changes
+    struct Places {
         logLsn newest, next;
     };
     std::span<const std::byte> keyOf(const Row& row) const { return std::span(bytes).subspan(row.at, row.keySize); }
@@ -53,7 +49,7 @@ private:
     std::map<dbTxnDesc*, Places> txns;
     std::vector<Row> rows; // newest change first
     std::vector<std::byte> bytes;
-    std::vector<PageAddr> leaves; // leaves to be read ahead
+    std::vector<PageAddr> leaves; // to be read ahead
     std::size_t leavesRead = 0;
 };
 
@@ -74,6 +70,6 @@ private:
     void await();
 
     TbUndoBatch collected, underway;
-    int thread = -1; // the thread that processes a batch
+    int thread = -1;
     std::exception_ptr failure;
 };

@@ -1,4 +1,4 @@
-// Checks b-trees and the whole database, and displays nodes. The checks only read, and continue after a fault.
+// Checks b-trees and the whole database, and displays nodes.
 #include <algorithm>
 
 #include "db/dbsmp.h"

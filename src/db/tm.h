@@ -4,9 +4,6 @@
 //     if (!txn) return ...;                 // none can be begun
 //     if (int rc = ... txn ...) return rc;  // the transaction aborts by itself
 //     return txn.end();
-//
-// Components take part with a record of their own, and vote on the commit. On a storage agent every transaction has a
-// counterpart on its server.
 #pragma once
 
 #include <cstdint>
@@ -30,8 +27,8 @@ std::string tmFormatTsn(Tsn tsn); // "0:17"
 
 enum TmRc {
     tmOk = 0,
-    tmAborted = 2,  // the transaction was aborted instead of committed
-    tmNoTxn = 3,    // no transaction could be begun
+    tmAborted = 2, // the transaction was aborted instead of committed
+    tmNoTxn = 3,
     tmProtocol = 4, // the transaction's state does not allow the call, or a storage agent's server has not ended it
 };
 
@@ -63,7 +60,7 @@ private:
 };
 
 // While this object exists, transactions that the thread begins belong to an outer transaction, which waits for their
-// work. If one of them waits for a lock of the outer transaction, that is a deadlock, which is resolved.
+// work. If one of them waits for a lock of the outer transaction, that is a deadlock.
 class tmWithin
 {
 public:
@@ -71,7 +68,7 @@ public:
     ~tmWithin();
     tmWithin(const tmWithin&) = delete;
     tmWithin& operator=(const tmWithin&) = delete;
-    static Tsn outer(); // of the calling thread; to be passed on to threads that work for it
+    static Tsn outer(); // of the calling thread
 
 private:
     const Tsn before;
@@ -79,7 +76,7 @@ private:
 
 // ---- Participants --------------------------------------------------------------------------------------------------
 
-enum TmPart { // the database votes last: its vote decides the outcome
+enum TmPart { // the database votes last
     tmPartDb = 0,
     tmPartIm = 1,
     tmPartBf = 2,
@@ -97,12 +94,11 @@ enum class TmVote { commit = 0, abort = 1, readOnly = 2 }; // readOnly: has fini
 class tmParticipant // a component's data for one transaction
 {
 public:
-    virtual ~tmParticipant() = default; // called at the transaction's end, with any outcome
+    virtual ~tmParticipant() = default; // called at the transaction's end
     virtual TmVote prepare(tmTxnDesc*) { return TmVote::readOnly; }
     virtual void end(tmTxnDesc*, bool /*aborts*/) {}
     virtual void beforeAbort(tmTxnDesc*) {} // ends all work for the transaction: its changes are undone next
 };
-// tmProtocol: the component takes part already, or the transaction is one that tmResurrectTxn has restored.
 [[nodiscard]] TmRc tmAddParticipant(TmPart part, tmTxnDesc* txn, std::unique_ptr<tmParticipant> participant);
 tmParticipant* tmGetAnchor(TmPart part, const tmTxnDesc* txn); // null: the component does not take part
 
@@ -112,12 +108,12 @@ Tsn tmGetTsn(const tmTxnDesc* txn);
 std::uint64_t tmGetTmIndex(const tmTxnDesc* txn); // index of the server's transaction; on a server its own number
 void tmCondemn(tmTxnDesc* txn);                   // the transaction's end will abort it
 bool tmIsCondemned(const tmTxnDesc* txn);
-// For a participant whose changes cannot be undone now. The transaction keeps its locks, so that no other transaction
-// takes the changes for committed. It is given up when the database ends; the next start undoes it.
+// For a participant whose changes cannot be undone now. The transaction keeps its locks until the database ends; the
+// next start undoes it.
 void tmKeepTxn(tmTxnDesc* txn);
 void tmGiveUpKeptTxns();
 
-Tsn tmGetOldestTsn(); // all 0: no transaction
+Tsn tmGetOldestTsn();
 
 // ---- Locks ---------------------------------------------------------------------------------------------------------
 
@@ -132,11 +128,11 @@ enum class LockMode : std::uint8_t { // fixed: sent
 };
 enum LockRc {
     lockGranted = 0,
-    lockConflict = 1,      // another transaction holds the lock, and the caller does not wait
-    lockDeadlock = 2,      // this transaction was chosen to resolve a deadlock
+    lockConflict = 1, // another transaction holds the lock, and the caller does not wait
+    lockDeadlock = 2,
     lockAborted = 3,       // the wait was cancelled, or took too long
     lockServerRefused = 4, // a storage agent's request is not valid
-    lockServerFailed = 7,  // a storage agent got no answer from its server
+    lockServerFailed = 7,
 };
 // A lock lasts until its transaction ends, or unlocks it as often as locked. Locks of one transaction never conflict.
 [[nodiscard]] LockRc tmLock(SourceLine requester, tmTxnDesc* txn, std::uint32_t type, std::uint32_t nameSpace,
@@ -147,10 +143,10 @@ void tmLockAbort(Tsn tsn); // ends the transaction's waits for locks
 struct LockType {
     std::uint32_t type;
     const char* name;
-    bool lasts = false; // the lock is held as long as its holder works, and waits for it have no time limit
+    bool lasts = false; // waits for the lock have no time limit
 };
-void tmRegisterLockTypes(std::span<const LockType> types); // for each component's start; a type's first entry counts
-const char* tmLockTypeName(std::uint32_t type);            // "unknown" for other types
+void tmRegisterLockTypes(std::span<const LockType> types); // for each component's start
+const char* tmLockTypeName(std::uint32_t type);
 const char* tmLockModeName(LockMode mode);
 
 // ---- Start and displays --------------------------------------------------------------------------------------------
@@ -170,9 +166,9 @@ public:
 
 void tmFormat();               // writes the first restart record of a new database
 [[nodiscard]] int tmInit();    // for this server's own transactions and locks; 0, or -1 after a message
-void tmInit(tmRemote* remote); // `remote`: for a storage agent, the transactions of its server
-void tmStartDetector();        // searches for deadlocks periodically, in addition to the search at each wait
-void tmEndService();           // after the last transaction; the transaction manager can start again
+void tmInit(tmRemote* remote); // for a storage agent
+void tmStartDetector();        // searches for deadlocks periodically
+void tmEndService();           // after the last transaction
 
 // For a recovery: restores a transaction that had not ended.
 [[nodiscard]] TmRc tmResurrectTxn(Tsn tsn, tmTxnDesc*& txn);

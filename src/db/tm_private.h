@@ -1,7 +1,5 @@
-// Shared by the transaction manager's files: the table of transactions, the lock table, the transaction numbers.
-//
-// One mutex guards all of it. It is not held during calls to participants or to a storage agent's server, nor while
-// restart records or messages are written.
+// Shared by the transaction manager's files. The mutex is not held during calls to participants or to a storage agent's
+// server, nor while restart records or messages are written.
 #pragma once
 
 #include <array>
@@ -45,22 +43,22 @@ public:
     const Date started;
     const std::uint64_t startedNs;
     const int threadId;
-    const ThreadContext owner; // the session and process that began it
+    const ThreadContext owner;
     Tsn tsn;
     std::uint64_t tmidx = 0;
     bool resurrected = false;
 
     std::array<TxnPart, tmPartCount> parts;
     std::atomic<bool> mustAbort{false};
-    std::atomic<bool> isInTheWay{false}; // it keeps the recovery log from being emptied, so its owner must end it
-    std::atomic<bool> isKept{false};     // the transaction was kept after its end: see tmKeepTxn
+    std::atomic<bool> isInTheWay{false}; // it keeps the recovery log from being emptied
+    std::atomic<bool> isKept{false};     // see tmKeepTxn
 
     TxnState state GUARDED_BY(tmMutex) = TxnState::open;
     int endThreadId GUARDED_BY(tmMutex) = -1;
-    std::unordered_set<tmLockDesc*> locks GUARDED_BY(tmMutex); // the locks that the transaction holds
-    std::vector<LockWait*> waits GUARDED_BY(tmMutex);          // several if several threads work for the transaction
-    tmTxnDesc* outer GUARDED_BY(tmMutex) = nullptr;            // the transaction that waits for this one's end
-    std::vector<tmTxnDesc*> inner GUARDED_BY(tmMutex);         // the transactions for whose end this one waits
+    std::unordered_set<tmLockDesc*> locks GUARDED_BY(tmMutex);
+    std::vector<LockWait*> waits GUARDED_BY(tmMutex); // several if several threads work for the transaction
+    tmTxnDesc* outer GUARDED_BY(tmMutex) = nullptr;   // the transaction that waits for this one's end
+    std::vector<tmTxnDesc*> inner GUARDED_BY(tmMutex);
 
     // The last search for deadlocks that has reached this transaction, and the wait by which it did.
     std::uint64_t reachedIn GUARDED_BY(tmMutex) = 0;
@@ -98,7 +96,7 @@ struct LockHolder { // one entry per transaction
 struct tmLockDesc { // exists as long as a transaction holds the lock or waits for it
     const LockName* name = nullptr;
     std::vector<LockHolder> holders;
-    std::vector<LockWait*> waits; // in the order of service: first transactions that hold the lock in a weaker mode
+    std::vector<LockWait*> waits; // in the order of service
 };
 
 struct LockWait { // on the stack of the waiting thread
@@ -113,23 +111,23 @@ struct LockWait { // on the stack of the waiting thread
     const SourceLine requester;
     const int threadId;
     const std::uint64_t sinceNs;
-    std::optional<LockRc> result; // set by the thread that ends the wait
+    std::optional<LockRc> result;
     pkCondition ended;
 };
 
 void tmFailWait(LockWait& wait, LockRc result) REQUIRES(tmMutex);
-std::vector<tmTxnDesc*> tmBlockersOf(const LockWait& wait) REQUIRES(tmMutex); // the transactions that it must wait for
+std::vector<tmTxnDesc*> tmBlockersOf(const LockWait& wait) REQUIRES(tmMutex);
 void tmReleaseTxnLocks(tmTxnDesc& txn) REQUIRES(tmMutex); // releases the transaction's locks and ends its waits
 LockMode tmSummaryMode(const tmLockDesc& lock) REQUIRES(tmMutex);
 
 // ---- Transactions that wait for each other -------------------------------------------------------------------------
 
-using Deadlock = std::vector<LockWait*>;                       // a cycle of waits: each ends only after the next one
-Deadlock tmFindDeadlock(tmTxnDesc& through) REQUIRES(tmMutex); // the shortest one; empty: none
-Deadlock tmFindDeadlock() REQUIRES(tmMutex);                   // any
+using Deadlock = std::vector<LockWait*>;                            // a cycle of waits
+Deadlock tmFindDeadlock(tmTxnDesc& through) REQUIRES(tmMutex);      // the shortest one; empty: none
+Deadlock tmFindDeadlock() REQUIRES(tmMutex);                        // any
 void tmResolveDeadlock(const Deadlock& deadlock) REQUIRES(tmMutex); // releases the mutex for a message
 
-struct DetectorTimes { // in milliseconds; tests shorten them
+struct DetectorTimes { // in milliseconds
     std::uint32_t round = 300'000, afterDeadlock = 5'000;
 };
 void tmStopDetector();
@@ -161,4 +159,4 @@ Tsn tmNextTsn() REQUIRES(tmMutex);        // can release the mutex while the res
 void tmContextReport(outStreamDesc* out); // the transactions of the calling thread and of its session
 std::string tmFormatLogRecord(const LogRecord& record);
 const char* tmParticipantName(int part);
-std::string tmKeyText(std::string_view key); // in hexadecimal digits if it is no text
+std::string tmKeyText(std::string_view key);

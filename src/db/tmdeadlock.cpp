@@ -1,7 +1,5 @@
-// Most deadlocks are resolved as they arise: a transaction that begins to wait searches for a cycle through itself.
-//
-// A thread also searches periodically for cycles that close in another way. Cycles through another server are not seen,
-// and are left to RESOURCETIMEOUT.
+// Most deadlocks are resolved as they arise: a transaction that begins to wait searches for a cycle through itself. A
+// thread searches periodically for cycles that close in another way.
 #include <algorithm>
 
 #include "db/tm_private.h"
@@ -21,7 +19,6 @@ static Deadlock cycleBackFrom(LockWait& last, const tmTxnDesc& first) REQUIRES(t
     return cycle;
 }
 
-// Adds the inner transactions, since a wait for a transaction is also a wait for these.
 static std::vector<tmTxnDesc*> withInner(std::vector<tmTxnDesc*> txns) REQUIRES(tmMutex)
 {
     for (std::size_t i = 0; i < txns.size(); i++) {
@@ -95,7 +92,7 @@ static bool resolveAnyDeadlock()
     return !deadlock.empty();
 }
 
-// Searches only when the oldest transaction has not changed for a whole round: every deadlock leads to this in the end.
+// Searches only when the oldest transaction has not changed for a whole round.
 static int detect()
 {
     Tsn before;

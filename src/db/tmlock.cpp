@@ -1,7 +1,5 @@
 // Locks of transactions on anything with a type, a name space and a key. Requests are served in their order, except
 // that a transaction which holds the lock and wants a stronger mode is served first.
-//
-// The thread that releases a lock or ends a wait also grants the lock to the next requests.
 #include <algorithm>
 
 #include "db/tm_private.h"
@@ -17,7 +15,6 @@ static constexpr int modeCount = 7;
 
 // Whether different transactions can hold a lock in these modes at the same time.
 static constexpr bool compatible[modeCount][modeCount] = {
-    // columns: the other transaction's mode, in the order of the rows
     {1, 1, 1, 1, 1, 1, 1}, // none
     {1, 1, 1, 1, 1, 1, 0}, // intentShared
     {1, 1, 1, 0, 1, 0, 0}, // intentExclusive
@@ -29,8 +26,7 @@ static constexpr bool compatible[modeCount][modeCount] = {
 
 static bool isCompatible(LockMode a, LockMode b) { return compatible[static_cast<int>(a)][static_cast<int>(b)]; }
 
-// The weakest mode that covers both: the one with the higher number, except for two pairs in which neither covers the
-// other.
+// The weakest mode that covers both.
 static LockMode covering(LockMode a, LockMode b)
 {
     const LockMode lower = std::min(a, b), higher = std::max(a, b);

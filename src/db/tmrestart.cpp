@@ -1,5 +1,5 @@
 // Transaction numbers, and the transaction manager's restart and log records. Before a number is used, a restart record
-// that covers it is on the volumes, so that no restart gives the number out again.
+// that covers it is on the volumes.
 #include "db/tm_private.h"
 #include "kernel/bytes.h"
 #include "log/log.h"
@@ -43,8 +43,6 @@ static void coverMore() REQUIRES(tmMutex)
     TMV->restartNotLatched.broadcast();
 }
 
-// Returns the next transaction number. One thread writes the restart record that covers further numbers, while other
-// threads use the remaining covered ones.
 Tsn tmNextTsn()
 {
     if (TMV->coveredNumber - TMV->lastNumber < numbersAhead / 2 && !TMV->restartLatched) coverMore();
@@ -57,7 +55,7 @@ Tsn tmNextTsn()
     return {0, ++TMV->lastNumber};
 }
 
-// Describes a log record of the transaction manager. It no longer writes any, but older logs may have some.
+// Describes a log record of the transaction manager. Older logs may have some.
 std::string tmFormatLogRecord(const LogRecord& record)
 {
     static constexpr std::size_t size = 108;

@@ -41,7 +41,7 @@ const char* tmParticipantName(int part)
     return part >= 0 && part < tmPartCount && names[part] ? names[part] : "Unknown";
 }
 
-// Writes a description made under the mutex, or says that a thread does not release the mutex.
+// Writes a description made under the mutex.
 static void show(outStreamDesc* out, std::string (*describe)())
 {
     std::string text = "The transactions cannot be shown: a thread does not give their mutex back.\n";

@@ -1,5 +1,5 @@
 // How transactions begin and end. For a commit the participants vote one after the other, and the vote of the database,
-// the last one, decides. Then the participants complete or undo their work, and the locks are released.
+// the last one, decides.
 #include "db/tm_private.h"
 #include "kernel/admavail.h"
 #include "kernel/check.h"
@@ -73,7 +73,7 @@ tmWithin::~tmWithin() { around = before; }
 
 Tsn tmWithin::outer() { return around; }
 
-// Makes the transaction an inner one of the thread's outer transaction (see tmWithin), unless that has ended.
+// Makes the transaction an inner one of the thread's outer transaction (see tmWithin).
 static void joinOuter(tmTxnDesc& txn) REQUIRES(tmMutex)
 {
     txn.outer = around == Tsn{} ? nullptr : TmFindTxn(around);
@@ -155,8 +155,7 @@ static bool beginEnd(tmTxnDesc& txn)
     return false;
 }
 
-// Asks a participant for its vote. An exception counts as a vote to abort. If the database throws, the server ends,
-// since only a restart can find out what the database has written.
+// Asks a participant for its vote. If the database throws, the server ends.
 static TmVote ask(tmTxnDesc& txn, int part)
 {
     tmParticipant* const participant = txn.parts[part].record;
@@ -176,7 +175,7 @@ static TmVote ask(tmTxnDesc& txn, int part)
     return vote;
 }
 
-// The participant that votes next: the database when no other is left. Participants can join while others vote.
+// The participant that votes next. Participants can join while others vote.
 static int nextToAsk(const tmTxnDesc& txn)
 {
     for (int part = 0; part < tmPartCount; part++)
@@ -212,7 +211,6 @@ static bool isTold(const TxnPart& part, bool aborts)
     return part.isAsked ? part.vote != TmVote::readOnly : aborts;
 }
 
-// Tells the participants the outcome. An exception ends the server, and the next start completes what is left.
 static void tellParticipants(tmTxnDesc& txn, bool aborts)
 {
     if (aborts) TRACE(TXN, "Transaction %s is Aborting.\n", tmFormatTsn(txn.tsn).c_str());
@@ -275,7 +273,7 @@ TmRc tmEnd(tmTxnDesc* txn)
 void tmAbort(tmTxnDesc* txn)
 {
     if (!beginEnd(*txn)) return;
-    (void)endAtServer(*txn, false); // a server that does not answer aborts it, too
+    (void)endAtServer(*txn, false); // a server that does not answer aborts the transaction, too
     finish(*txn, true);
 }
 

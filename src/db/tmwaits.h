@@ -1,5 +1,4 @@
-// How the components above see the waits for locks, and end work that nobody wants any more or that keeps the recovery
-// log from being emptied.
+// How the components above see the waits for locks, and end work that nobody wants any more.
 #pragma once
 
 #include <cstdint>
@@ -18,15 +17,15 @@ struct TmLockWaiter {
 struct TmUsers { // all called without tmMutex
     // Called when a wait for a lock begins, unless its LockType `lasts`. The result is released when the wait ends.
     std::shared_ptr<void> (*watchWait)(const TmLockWaiter& waiter);
-    bool (*isAbandoned)();       // the calling thread's work is no longer wanted, so its waits must end
+    bool (*isAbandoned)();       // the calling thread's work is no longer wanted
     void (*endBlockingOwners)(); // called when tmOwnersOfBlockingTxns returns new owners
 };
 extern const TmUsers tmUsers;
-// Registers a routine that reports who holds a lock of this type, once a wait for it has lasted some seconds.
+// Registers a routine that reports who holds a lock of this type, once a wait for the lock has lasted some seconds.
 void tmOnLongWait(std::uint32_t type, void (*tell)(const ThreadContext& owner));
-bool tmIsUnwanted(); // the calling thread's work must end. Waiting threads call this periodically
+bool tmIsUnwanted(); // the calling thread's work must end
 
-// While this object exists, the calling thread is in a step that must not be interrupted, such as moving a cartridge.
+// While this object exists, the calling thread is in a step that must not be interrupted.
 class TmStep
 {
 public:
@@ -37,5 +36,5 @@ public:
 };
 bool tmCanLeave(); // the work is unwanted, and the thread is in no TmStep
 
-bool tmBlocksLogTruncation(const tmTxnDesc* txn); // it is condemned, since it keeps the log from being emptied
+bool tmBlocksLogTruncation(const tmTxnDesc* txn);
 std::vector<ThreadContext> tmOwnersOfBlockingTxns();

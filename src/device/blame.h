@@ -1,7 +1,5 @@
 // Finds out whether a drive or a volume is to blame for failed requests. A volume is bad when the same request fails in
-// a second drive, or again in the only drive if the first failure does not count against the drive. A drive is bad when
-// failures with three volumes count against it. Until one of the two is known to be bad, work goes on in another drive
-// or with another volume. Each server or storage agent counts only its own failures, and forgets old ones.
+// a second drive. A drive is bad when failures with three volumes count against it.
 #pragma once
 
 #include <cstdint>
@@ -15,12 +13,10 @@ struct PvrFailure {
     PvrWork work{};
     std::uint32_t block = 0;    // the block that was to be read; 0: the label, or no particular block
     bool isOfCartridge = false; // the drive's sense data blame the cartridge, or the drive has read another block of it
-    bool hasOtherDrive = false; // another drive, free or in use, reads the same volumes
+    bool hasOtherDrive = false; // another drive reads the same volumes
 };
 PvrBlame pvrBlame(const PvrFailure& failure);
-// Notes that a drive has read or written a block of a volume. Earlier failures in such work no longer count against the
-// drive, and those with this block, or block 0, no longer against the volume.
+// Notes that a drive has read or written a block of a volume.
 void pvrHasWorked(const std::string& device, const std::string& volume, PvrWork work, std::uint32_t block = 0);
-// Whether another volume should be chosen, since a failure with this one still counts against a drive. With `once`, for
-// storage agents, each failure counts only in the first call.
+// Whether another volume should be chosen. With `once` each failure counts only in the first call.
 bool pvrIsDoubtful(const std::string& volume, bool once = false);

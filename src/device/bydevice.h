@@ -1,4 +1,4 @@
-// The media in the drives: one shared object for each device, found by the device's name.
+// The media in the drives: one shared object for each device.
 #pragma once
 
 #include <map>

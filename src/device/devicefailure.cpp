@@ -21,7 +21,6 @@ bool pvrIsProtection(int code)
     return isOneOf(codes, code);
 }
 
-// Whether the failure comes from the medium's contents or kind.
 static bool isOfMedium(int code)
 {
     static constexpr int codes[] = {compEndOfMedium, compMediumCorrupted,   compWrongMedium,
@@ -60,7 +59,7 @@ static PvrBlame blame(const std::string& device, const std::string& volume, std:
         readsOthers || (error.key() == mediumError && (error.asc() == mediumFault || error.asc() == cartridgeFault));
     DriveView at;
     if (volume.empty()) (void)MmsFindDriveAt(device, at);
-    if (operation != "READ") block = 0; // another request has failed, not the read of the block
+    if (operation != "READ") block = 0;
     return pvrBlame({device, volume.empty() ? at.volume : volume, workOf(operation), block, isOfCartridge,
                      MmsHasOtherDrive(device)});
 }

@@ -1,12 +1,11 @@
-// What is done when a request to a drive fails: the failure is reported, and the drive or the volume may be blamed.
+// What is done when a request to a drive fails.
 #pragma once
 
 #include "device/pvr.h"
 #include "device/scsi/scsidevice.h"
 
-// Reports a failure to the operators, and to the library if the drive may be to blame. pvrIoError: the volume is to
-// blame; pvrUnreachable: the volume may work in another drive. `block`: the block to be read; `readsOthers`: the
-// drive has just read another block of the volume.
+// Reports a failure to the operators. pvrIoError: the volume is to blame; pvrUnreachable: the volume may work in
+// another drive. `block`: the block to be read; `readsOthers`: the drive has just read another block of the volume.
 PvrRc pvrReportFailure(const std::string& device, const std::string& volume, const char* operation, int code,
                        const DeviceError& error, std::uint32_t block = 0, bool readsOthers = false);
 // Whether another try of the same request can succeed. If so, the failure is reported to the operators.

@@ -21,7 +21,6 @@ static PvrRc measure(const DevClass& devClass, const std::string& name, std::uin
     return rc == mmsVolumeInUse ? pvrInUse : rc ? pvrUnreachable : pvrNoVolume;
 }
 
-// Gives the volume back to its library. The data on the medium stay until it is written again.
 static void removeVolume(const DevClass& devClass, const std::string& name, bool)
 {
     MmsDeleteVolume(devClass.library, name);

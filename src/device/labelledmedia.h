@@ -33,7 +33,7 @@ template <typename Loaded> bool pvrFits(const DevClass& devClass, const std::str
 }
 
 enum class PvrHolds { nothing, ownData, othersData, encryptedData, unknown }; // what a medium holds behind its label
-// Whether a medium can be used as new. Without its database the server cannot tell if its own data are needed.
+// Whether a medium can be used as new.
 inline bool pvrIsFree(PvrHolds holds)
 {
     return holds == PvrHolds::nothing || (holds == PvrHolds::ownData && MmsKnowsVolumes());

@@ -1,5 +1,5 @@
-// A drive and its medium. The drive can be reset at any time, also by other systems that reach it. It reports a
-// reset once, in place of its next answer, and another medium can be in it by then.
+// A drive and its medium. The drive reports a reset once, in place of its next answer, and another medium can be in it
+// by then.
 #pragma once
 
 #include <memory>
@@ -40,7 +40,7 @@ protected:
         return error ? pvrUnreachable : pvrOk;
     }
 
-    // Sends a request to the drive, and repeats it after a reset. Then another medium can be in the drive.
+    // Sends a request to the drive, and repeats it after a reset.
     template <typename Request> int ask(Request&& request) REQUIRES(mutex)
     {
         int code = compUnitAttention;
@@ -62,7 +62,6 @@ protected:
         return pvrUnreachable;
     }
 
-    // Reads a block by `work`. A failed read is repeated once, if that can help and the drive has not tried for long.
     template <typename Work>
     PvrRc performRead(const std::string& name, std::uint32_t block, Work&& work) REQUIRES(mutex)
     {
@@ -86,7 +85,7 @@ protected:
     unsigned itsLosses GUARDED_BY(mutex) = 0;
 
 private:
-    static constexpr int mostResets = 4; // after so many resets in a row the request fails
+    static constexpr int mostResets = 4;
 
     int openError GUARDED_BY(mutex) = 0; // the last error reported
 };

@@ -24,7 +24,7 @@
 
 namespace
 {
-struct MountPoints { // of a class
+struct MountPoints {
     std::list<PvrMount> inUse;
     std::vector<const struct Waiting*> waiting; // by rank, then by arrival
 };
@@ -93,7 +93,6 @@ bool pvrUsesLibrary(const DevClass& devClass)
 
 // ---- Mount points --------------------------------------------------------------------------------------------------
 
-// Reads the class's present limit, which may have changed since the caller got the class.
 static std::uint32_t limitOf(const DevClass& devClass)
 {
     const DevClassPointer now = pvrFindDevClass(devClass.id);
@@ -107,7 +106,7 @@ static bool isUnwanted() REQUIRES(mutex)
     return tmIsUnwanted();
 }
 
-// Whether the libraries have enough drives; with `areFree`, enough free ones. Several classes can share a library.
+// Whether the libraries have enough drives; with `areFree`, enough free ones.
 static bool hasDrives(const Needs& needs, bool areFree) REQUIRES(mutex)
 {
     std::map<std::pair<std::string, DeviceType>, std::size_t> wanted;
@@ -214,7 +213,7 @@ static bool endElsewhere(const PvrMount& one)
     return true;
 }
 
-// For each waiting user that may end others, ends a less important user; processes first, since they can begin again.
+// For each waiting user that may end others, ends a less important user.
 static void makeRoom(const Waiting& me) REQUIRES(mutex)
 {
     std::vector<PvrMount> holders;
@@ -284,8 +283,7 @@ bool pvrReleaseKept(const ThreadContext& user, const std::string& devClass)
 
 bool pvrKeepsForSession() { return keeper && keeper->writesToTheEnd; }
 
-// Until when a returned mount point is kept for its user; 0: released at once. Volumes without a drive open quickly, so
-// their mount points are kept only after reading. A storage agent keeps none: its server may need the volume.
+// Until when a returned mount point is kept for its user; 0: released at once.
 static std::uint64_t keepUntilNs(const PvrMount& one)
 {
     static constexpr std::uint64_t secondNs = 1'000'000'000;
@@ -326,7 +324,6 @@ static bool isFirst(const Waiting& me, const MountPoints& points) REQUIRES(mutex
     return first == all.end() || *first == &me || (*first)->rank > me.rank;
 }
 
-// Whether the user's volume is still in a drive. Such a user can go before others, which saves a change of tapes.
 static bool isItsVolumeThere(const Waiting& me) REQUIRES(mutex)
 {
     if (!options.searchMountPointQueue || !me.note || me.note->volume().empty()) return false;
@@ -424,8 +421,7 @@ static PvrRc reserve(const Need& need, PvrRank rank, bool waits, ByClass& reserv
     return rc == mmsNoFreeDrive ? pvrNoMountPoint : rc == mmsCancelled ? pvrCancelled : rc ? pvrUnreachable : pvrOk;
 }
 
-// Reserves mount points at the managers of shared libraries. No reservation is held during a wait: the class that had
-// no free mount point is asked first in the next round.
+// Reserves mount points at the managers of shared libraries. No reservation is held during a wait.
 static PvrRc reserveElsewhere(const Needs& needs, PvrRank rank, bool waits, ByClass& reservations)
 {
     std::vector<const Need*> order;

@@ -6,8 +6,6 @@
 //     if (PvrRc rc = pvrOpen(std::move(mountPoint), {name, id, PvrMode::write, capacity}, volume)) return rc;
 //     if (PvrRc rc = volume->write(block)) return rc;  // pvrEndOfVolume: the block belongs on the next volume
 //     return volume->flush();
-//
-// What differs between device types is in a table with a row for each.
 #pragma once
 
 #include <cstdint>
@@ -48,12 +46,11 @@ enum class PvrMode { read, write, writeEmpty }; // writeEmpty: all data on the v
 
 // How important a user of mount points is: lower numbers are served first. Fixed: sent.
 enum class PvrRank : std::uint32_t { stream = 1, restore = 2, store = 8, process = 9 };
-// The rank of a session or process that reads or writes volumes of pools.
 PvrRank pvrRankOf(PvrMode mode, const ThreadContext& user = pkGetThreadContext());
 // Whether a user that waits for a mount point or a volume may end the session or process that has it.
 bool pvrMayEnd(PvrRank wants, PvrRank has);
-// Ends a session or process, so that it gives back its mount points and volumes. False: it cannot be ended. `volume`:
-// the volume that is needed; empty: a mount point is needed.
+// Ends a session or process. False: it cannot be ended. `volume`: the volume that is needed; empty: a mount point is
+// needed.
 bool pvrEnd(const ThreadContext& holder, const std::string& volume = {});
 
 struct PvrMount { // a mount point that is taken
@@ -63,8 +60,8 @@ struct PvrMount { // a mount point that is taken
     PvrMode mode = PvrMode::read;
     ThreadContext user{};
     std::int64_t since = 0;              // seconds since 1970
-    std::shared_ptr<void> reservation{}; // at the manager of the class's library, if that is a shared one
-    std::function<bool()> endUser{};     // ends the work of the client that has it on loan; called without a mutex
+    std::shared_ptr<void> reservation{}; // at the manager of a shared library
+    std::function<bool()> endUser{};     // ends the client's work; called without a mutex
     std::uint64_t number = 0;            // of a lent mount point
     bool isAsked = false;                // the user was asked to end
     const void* keeper = nullptr;        // the PvrKeep that keeps the returned mount point; null: it is in use
@@ -72,7 +69,7 @@ struct PvrMount { // a mount point that is taken
 };
 std::vector<PvrMount> pvrListMounts();
 
-struct PvrWaiter { // a user that waits for a mount point
+struct PvrWaiter {
     std::string className{};
     ThreadContext user{};
     PvrRank rank{};
@@ -81,7 +78,7 @@ std::vector<PvrWaiter> pvrListWaiters(); // for each class by rank, then by arri
 
 // Whether the calling thread may wait for a mount point or a volume: pvrOk, pvrNoMountPoint or pvrCancelled.
 [[nodiscard]] PvrRc pvrMayWait(const Media& what);
-extern PvrRc (*const pvrAskClient)(const Media& what); // asks the calling thread's client, if any, whether it will wait
+extern PvrRc (*const pvrAskClient)(const Media& what); // asks the calling thread's client whether it will wait
 
 class PvrNoWait // while it exists, the calling thread never waits for mount points or volumes
 {
@@ -93,10 +90,8 @@ public:
     bool hasRefused = false;
 };
 
-// While it exists, the calling thread keeps the drives that it gives back, so that work in many transactions does not
-// change tapes after each. They are released when the thread waits for something, when a more important user needs
-// them, and, after two minutes without use, when any user does. With `writesToTheEnd` the two minutes never end
-// for drives that the thread has written to.
+// While it exists, the calling thread keeps the drives that it gives back. After two minutes without use any user can
+// take them; with `writesToTheEnd` not those that the thread has written to.
 class PvrKeep
 {
 public:
@@ -104,7 +99,7 @@ public:
     ~PvrKeep();
     PvrKeep(const PvrKeep&) = delete;
     PvrKeep& operator=(const PvrKeep&) = delete;
-    static void giveUp(); // releases what the calling thread has kept
+    static void giveUp();
 
     const bool writesToTheEnd;
 
@@ -122,7 +117,6 @@ public:
     PvrMountPoint& operator=(PvrMountPoint&& other) noexcept;
 
     // Takes a mount point of the class. During a wait, the thread's open volumes are closed (see device/pvropen.h).
-    // pvrNoMountPoint: none is free. `volume`, `pool`: for displays; a kept drive with this volume is preferred.
     [[nodiscard]] PvrRc acquire(const DevClassPointer& devClass, PvrRank rank, bool waits,
                                 const std::string& volume = {}, const std::string& pool = {});
     void release();
@@ -130,11 +124,10 @@ public:
     const DevClass& devClass() const { return *mount->devClass; }
     const DevClassPointer& devClassPointer() const { return mount->devClass; }
     PvrRank rank() const { return mount->rank; }
-    void tellVolume(const std::string& volume, PvrMode mode); // notes which volume is open
-    void lend(std::function<bool()> endUser);                 // to a library client, whose work endUser ends
+    void tellVolume(const std::string& volume, PvrMode mode);
+    void lend(std::function<bool()> endUser); // to a library client, whose work endUser ends
 
-    // Takes at once all mount points for volumes that are used together, so that no two users wait for each other.
-    // `wait`: the note by which displays show the wait.
+    // Takes at once all mount points for volumes that are used together.
     [[nodiscard]] static PvrRc acquireAll(const std::vector<DevClassPointer>& classes, PvrRank rank, bool waits,
                                           std::vector<PvrMountPoint>& mountPoints, MediaNote* wait = nullptr);
 
@@ -151,23 +144,23 @@ struct PvrRequest {
     PvrMode mode = PvrMode::read;
     std::uint64_t capacity = 0; // in bytes, for writing
     bool discards = false;      // a test: written data are discarded
-    std::uint64_t written = 0;  // bytes that are on the volume already, for writing
+    std::uint64_t written = 0;  // bytes that are on the volume already
     std::string device{};       // of the volume's drive; empty: the class has no library
-    MmsDrive* drive = nullptr;  // the volume's drive, as long as the volume is open
-    std::string use = "BFS";    // the use of a new volume, with which its name ends; empty: not known
-    std::string pool{};         // shown in displays
-    std::string attributes{};   // the attributes that were stored with the volume, if any
-    int keptDays = 0;           // for this number of days nobody may delete what is written now
-    bool mustBeBlank = false;   // for writing: a medium with anything but its label gives pvrNoVolume
-    bool staysOpen = false;     // the volume stays open while its user waits, since threads read ahead from it
-    bool isNamed = false;       // for writing: a user chose the name, so the file can be another program's
+    MmsDrive* drive = nullptr;
+    std::string use = "BFS"; // the use of a new volume, with which its name ends; empty: not known
+    std::string pool{};
+    std::string attributes{}; // the attributes that were stored with the volume
+    int keptDays = 0;         // for this number of days nobody may delete what is written now
+    bool mustBeBlank = false; // for writing: a medium with anything but its label gives pvrNoVolume
+    bool staysOpen = false;   // the volume stays open while its user waits
+    bool isNamed = false;     // a user chose the name, so the file can be another program's
 };
 
-class PvrVolume // an open volume, at its beginning at first; for one thread at a time
+class PvrVolume // an open volume; for one thread at a time
 {
 public:
     virtual ~PvrVolume() = default;
-    // The position of the next block, in a form of the device type's own: at most 48 bytes, which callers can store.
+    // The position of the next block: at most 48 bytes, which callers can store.
     virtual std::string position() const = 0;
     [[nodiscard]] virtual PvrRc seek(std::string_view position) = 0;
     [[nodiscard]] virtual PvrRc skip(std::uint64_t blocks) = 0;
@@ -175,8 +168,8 @@ public:
     // reader's buffer must have exactly the size of the block.
     [[nodiscard]] virtual PvrRc write(std::span<std::byte> block) = 0;
     [[nodiscard]] virtual PvrRc read(std::span<std::byte> block) = 0;
-    // Reads the next block, for code that knows neither the sizes of the blocks nor the volume's id: all blocks must
-    // have the id of the first one. pvrEndOfVolume: there are no more blocks.
+    // Reads the next block, for code that knows neither the sizes of the blocks nor the volume's id. pvrEndOfVolume:
+    // there are no more blocks.
     [[nodiscard]] virtual PvrRc readNext(std::span<std::byte> block, std::size_t& size) = 0;
     [[nodiscard]] virtual PvrRc flush() = 0;                // returns when written data survive a power failure
     virtual bool flushesUnmounted() const { return false; } // flush also works without the mount point
@@ -190,7 +183,7 @@ public:
     virtual std::string attributes() const { return {}; }
     virtual bool isTwoSided() const { return false; }
     // Whether each part of an object is stored as a unit. Then the writer ends each part with endPart, which returns
-    // its position, and parts are deleted with PvrTypeRow::forget.
+    // its position.
     virtual bool keepsParts() const { return false; }
     [[nodiscard]] virtual PvrRc endPart(std::string&) { return pvrOk; }
 
@@ -206,50 +199,49 @@ bool pvrUsesLibrary(const DevClass& devClass);
 // Opens a volume. Errors are reported.
 [[nodiscard]] PvrRc pvrOpen(PvrMountPoint mountPoint, const PvrRequest& request, std::unique_ptr<PvrVolume>& volume);
 
-struct PvrSides { // of media with two sides, which people turn over
+struct PvrSides {
     bool (*areTwo)(const std::string& device);
     bool (*isB)(const std::string& device); // whether side B is up
     PvrRc (*labelB)(const std::string& device, const std::string& label);
 };
 
-struct PvrTypeRow { // a device type
+struct PvrTypeRow {
     DeviceType type;
     const char* name;
     std::string_view (*attributes)(); // how volumes of the type are written; stored with each volume
     PvrRc (*open)(const DevClass& devClass, const PvrRequest& request, std::unique_ptr<PvrVolume>& volume);
-    // Makes a new volume, if the class has room. The seed makes names differ, and their ending (".BFS") tells the
-    // volume's use. Until `begun` ends, a volume that is a file is removed after a crash. pvrEndOfVolume: no room.
+    // Makes a new volume. Until `begun` ends, a volume that is a file is removed after a crash. pvrEndOfVolume: the
+    // class has no room.
     PvrRc (*makeScratch)(const DevClass& devClass, std::uint32_t seed, const char* ending, std::string& name,
                          PvrBegun& begun);
     // Gets the size of a volume that is to be defined. pvrNoVolume: not known yet; pvrInUse: it may hold data.
     PvrRc (*measure)(const DevClass& devClass, const std::string& name, std::uint64_t& bytes);
-    // Marks a volume before anything is written, so that no other server defines it. Null: not needed.
+    // Marks a volume before anything is written, so that no other server defines it.
     void (*claim)(const std::string& name, std::uint32_t id) = nullptr;
-    // Gives up the volume's data, so that others can define it again. Must not wait: ends of transactions call it.
+    // Gives up the volume's data. Must not wait: ends of transactions call it.
     void (*remove)(const DevClass& devClass, const std::string& name, bool isScratch);
     std::string (*fullName)(const DevClass& devClass, const std::string& name);
     std::uint64_t (*freeBytes)(const DevClass& devClass); // for new volumes
     // The position `blocks` blocks behind this one (negative: before it); null: only the device can tell.
     std::string (*move)(std::string_view position, std::int64_t blocks) = nullptr;
     bool isMadeByWriting = false; // a volume that does not exist yet can be defined
-    // Reads the label of the volume in a drive. pvrNoVolume: the drive is empty; pvrBlank or
-    // pvrWrongBlock: the volume has no label. Volumes of types with this routine can stay in their drives after use.
+    // Reads the label of the volume in a drive. pvrNoVolume: the drive is empty; pvrBlank or pvrWrongBlock: the volume
+    // has no label.
     PvrRc (*readLabel)(const std::string& device, std::string& label) = nullptr;
     // The device's type, if it is a drive of this type or its family.
     DeviceType (*identify)(const std::string& device, const DeviceIdentity& found) = nullptr;
 
-    // Writes a label in place of all data, which nobody may need any more. pvrInUse: the medium is write-protected.
+    // Writes a label in place of all data. pvrInUse: the medium is write-protected.
     PvrRc (*writeLabel)(const std::string& device, const std::string& label) = nullptr;
-    // Whether the medium can be used as new: it holds only its label, or this server's data that can be overwritten.
+    // Whether the medium can be used as new.
     bool (*isForScratch)(const std::string& device) = nullptr;
-    // Whether the class can use the medium in the drive.
     bool (*fits)(const DevClass& devClass, const std::string& device) = nullptr;
-    // Makes the rewritable medium in the drive write-once, with this label, if the drive can and isForScratch holds.
+    // Makes the rewritable medium in the drive write-once, with this label.
     bool (*makeWorm)(const std::string& device, const std::string& label) = nullptr;
     // Closes the device, which reading the label has opened. `ejects`: completes the volume and unloads it first.
     void (*endUse)(const std::string& device, bool ejects) = nullptr;
     const PvrSides* sides = nullptr; // null: the type's media have one side
-    // Deletes a part of a volume that keeps parts: it is not needed any more, or was written in vain.
+    // Deletes a part of a volume that keeps parts.
     PvrRc (*forget)(const DevClass& devClass, std::string_view position) = nullptr;
     // The number of blocks before a position, for types whose blocks begin at multiples of pvrBlockSize; else null.
     std::uint64_t (*blocksBefore)(std::string_view position) = nullptr;
@@ -259,7 +251,7 @@ const PvrTypeRow* pvrTypeOf(const DevClass& devClass); // null: this server has 
 DeviceType pvrFindDeviceType(const std::string& device, const DeviceIdentity& found);
 extern const PvrTypeRow pvrFileType, pvrRemovableFileType, pvrServerType;
 
-// Mounts a scratch volume for a class with a library. It stays in the drive for the caller to open it.
+// Mounts a scratch volume for a class with a library. It stays in the drive.
 [[nodiscard]] PvrRc pvrMountScratch(const DevClass& devClass, std::uint32_t seed, const char* ending, std::string& name,
                                     PvrBegun& begun);
 // Mounts a volume of a class with a library. Errors are reported.

@@ -1,4 +1,4 @@
-// Alerts of tape drives: the 64 flags in log page 0x2E. SET TAPEALERTMSG decides whether they become messages.
+// Alerts of tape drives: the 64 flags in log page 0x2E.
 #pragma once
 
 #include <cstddef>
@@ -7,6 +7,5 @@
 
 bool pvrTellsAlerts(); // SET TAPEALERTMSG is on
 
-// Reports the alerts in a drive's log page, if they are wanted. Empty names: the device or its medium is unknown. True:
-// the drive must be cleaned now, whether that is reported or not.
+// Reports the alerts in a drive's log page, if they are wanted. True: the drive must be cleaned now.
 bool pvrReportTapeAlerts(const std::string& device, const std::string& volume, std::span<const std::byte> page);

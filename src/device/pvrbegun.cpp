@@ -9,7 +9,6 @@
 
 static constexpr std::string_view ending = ".begun";
 
-// Whether the name is that of a mark. Only servers choose such names.
 static bool isMark(std::string_view name)
 {
     static constexpr std::size_t digits = 8;
@@ -25,8 +24,8 @@ PvrBegun::PvrBegun(const DevClass& devClass, const std::string& volume)
     if (!error) (void)mark.lock(); // the volume is usable without a mark
 }
 
-// Makes the mark for a new volume. Most errors are ignored, since the volume is usable without a mark. But another
-// server that starts can take a mark that is not locked yet for an old one, and remove it.
+// Makes the mark for a new volume. Another server that starts can take a mark that is not locked yet for an old one,
+// and remove it.
 int PvrBegun::reserve(const std::string& volume)
 {
     if (fileExists(volume)) return EEXIST; // with a mark, the next start would delete the file

@@ -1,5 +1,5 @@
-// Marks for volumes that may have no owner. A volume that is a file has a mark, a second file, beside it until its
-// owner has recorded it, and again while it is deleted. What an interruption leaves, the next start removes.
+// Marks for volumes that are files: a second file beside a volume that is not in the database yet, or is being deleted.
+// If the server stops meanwhile, its next start deletes the volume.
 #pragma once
 
 #include <functional>
@@ -10,7 +10,7 @@
 class PvrBegun // a volume's mark; the destructor removes the mark
 {
 public:
-    PvrBegun() = default;                                          // for no volume
+    PvrBegun() = default;
     PvrBegun(const DevClass& devClass, const std::string& volume); // marks an existing volume
     ~PvrBegun();
     PvrBegun(PvrBegun&&) = default;

@@ -28,12 +28,12 @@ enum class DeviceType : std::uint32_t {
     volsafe = 24,
     k7x6 = 25,
 
-    optical = 4, // the following types are optical disks, all but this first one write-once
+    optical = 4, // the following types are optical disks
     worm = 10,
     worm12 = 11,
     worm14 = 15,
 
-    centera = 26, // the storage keeps each part of an object under a name of its own choice
+    centera = 26,
 };
 inline constexpr DeviceType filerTapes = static_cast<DeviceType>(23); // fixed; tapes that a file server writes itself
 enum class DriveEncryption : std::uint32_t { allow = 0, off = 1, on = 2, external = 3 }; // fixed: stored
@@ -46,26 +46,26 @@ struct DevClass {
     DeviceType type = DeviceType::none;
     std::uint32_t mountLimit = pvrAllDrives; // how many volumes can be open at once
     std::uint32_t mountWaitMinutes = 60, mountRetentionMinutes = 60;
-    std::uint64_t capacity = 0; // bytes of a volume: what it can hold, or what is expected to fit on it
+    std::uint64_t capacity = 0; // bytes of a volume
     bool hasOwnCapacity = true; // false: the capacity depends on the format
     std::string prefix = "KORB";
     std::string library{};
-    std::vector<std::string> directories{}; // of a FILE class, absolute; new volumes go to each in turn
+    std::vector<std::string> directories{}; // of a FILE class, absolute
     bool isShared = false;
-    bool isTwoSided = false;                            // people turn its media over
+    bool isTwoSided = false;
     std::string server{};                               // the server that keeps the volumes of a SERVER class
     std::string addresses{};                            // of the storage behind a CENTERA class
     std::uint32_t retryMinutes = 10, retrySeconds = 30; // for how long, and at which interval, a connection is tried
     std::uint32_t format = 0;                           // the format of tapes; 0: the drive's own
-    bool isWorm = false;                                // its media can be written only once
+    bool isWorm = false;
     DriveEncryption encryption = DriveEncryption::allow;
-    std::uint32_t scalePercent = 100; // share of each tape that is used: a shorter tape is faster to search
+    std::uint32_t scalePercent = 100; // share of each tape that is used
 };
 using DevClassPointer = std::shared_ptr<const DevClass>;
 
-DevClassPointer pvrFindDevClass(std::uint32_t id); // null: there is no such class
+DevClassPointer pvrFindDevClass(std::uint32_t id);
 DevClassPointer pvrFindDevClass(std::string_view name);
-std::vector<DevClassPointer> pvrAllDevClasses(); // in the order of their ids
+std::vector<DevClassPointer> pvrAllDevClasses();
 
 void pvrPutDevClass(DevClass changed); // replaces the class with the same id
 void pvrDropDevClass(std::uint32_t id);

@@ -1,5 +1,5 @@
 // FILE volumes: each is a file, in which every block begins at a multiple of the block size. Behind a short block is a
-// hole, which takes no disk space and does not count as used capacity. See docs/volumes.md.
+// hole. See docs/volumes.md.
 #include "device/pvrfile.h"
 
 #include <algorithm>
@@ -59,7 +59,6 @@ private:
 };
 } // namespace
 
-// Cuts the file if it is longer than `most` bytes: with its holes it can be longer than the volume's capacity.
 static int cutFile(File& file, std::uint64_t most, std::uint64_t& size)
 {
     if (const int error = file.size(size)) return error;
@@ -149,7 +148,7 @@ PvrRc FileVolume::skip(std::uint64_t blocks)
 
 static bool isDiskFull(int error) { return error == ENOSPC || error == EDQUOT || error == EFBIG; }
 
-// Cuts off the incomplete block on a full disk, to free its room.
+// Cuts off the incomplete block on a full disk.
 PvrRc FileVolume::cutAt(std::uint64_t offset)
 {
     outMsgf(PVR_FILESYS_OUT_OF_SPACE, place.deviceType, request.name);
@@ -307,7 +306,7 @@ static PvrRc makeIn(const std::string& directory, std::uint32_t seed, const char
         File file;
         int error = mark.reserve(name);
         if (!error) error = file.open(name, fileRead | fileWrite | fileCreate | fileExclusive);
-        if (!error && (error = file.sync())) // else a power failure could take the name, whoever writes the volume
+        if (!error && (error = file.sync())) // else a power failure could take the name
             (void)fileRemove(name);
         if (error == EEXIST) continue;
         if (!error) {
@@ -369,7 +368,7 @@ static void claim(const std::string& name, std::uint32_t id)
     if (error) outDiagf(HERE, "Error %d marking the file of volume %s.", error, name.c_str());
 }
 
-// Deletes a file that the server made. Of other files only the beginning is erased, so that they can be volumes again.
+// Deletes a file that the server made. Of other files only the beginning is erased.
 static void removeVolume(const DevClass&, const std::string& name, bool isScratch)
 {
     File file;

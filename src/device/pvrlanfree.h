@@ -1,4 +1,4 @@
-// The device classes that a storage agent can use by itself: those in whose library the agent reaches a drive.
+// The device classes that a storage agent can use by itself.
 #pragma once
 
 #include <map>
@@ -10,12 +10,12 @@ struct PvrAgentPath {
     // The agent's names for the directories of a FILE class, by the server's names; empty: the names are the same.
     std::map<std::string, std::string> directories{};
 };
-// Tells whether the agent reaches the class's drives, and how. The component that has the paths provides the routine.
+// Tells whether the agent reaches the class's drives, and how.
 using PvrAgentPaths = bool (*)(const std::string& agent, const DevClass& devClass, PvrAgentPath& path);
 void pvrSetAgentPaths(PvrAgentPaths find);
 
 // Whether the agent reaches the class's drives, and the volume's directory. `volume` gets its name on the agent.
 [[nodiscard]] bool pvrTestLanFreePath(const std::string& agent, const DevClass& devClass,
                                       std::string* volume = nullptr);
-// Whether the agent also reaches all volumes that the class will make, in any of its directories.
+// Whether the agent reaches all volumes that the class will make.
 [[nodiscard]] bool pvrReachesNewVolumes(const std::string& agent, const DevClass& devClass);

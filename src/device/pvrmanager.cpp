@@ -1,5 +1,4 @@
-// The mount points of library clients. A mount point used without the mutex is marked as busy. The row of a drive names
-// the client as long as the client may use the drive, so it is written before the client is told of the drive.
+// The mount points of library clients. A mount point used without the mutex is marked as busy.
 #include "device/pvrmanager.h"
 
 #include <algorithm>
@@ -28,13 +27,13 @@ struct Lent {
     LibShareToken token{};
     PvrMountPoint mountPoint{}; // none: the volume is from an earlier run, or idle
     MmsDrive drive{};
-    std::string volume{}; // in the drive
+    std::string volume{};
     std::string newFor{}; // the owner of a new volume, until it is certain that a pool has the volume
     bool writes = false;
-    bool endsWithVolume = false; // the mount point ends with the volume's use: the client has no token for it
-    bool isIdle = false;         // the client does not use the volume, but may still have the drive open
+    bool endsWithVolume = false; // the mount point ends with the volume's use
+    bool isIdle = false;         // the client does not use the volume
     bool isBusy = false;
-    std::uint64_t seenNs = clockMonotonicNs(); // when the client last confirmed it, or since when it is idle
+    std::uint64_t seenNs = clockMonotonicNs(); // when the mount point was last confirmed, or since when it is idle
     std::uint32_t retentionMinutes = 0;
     // From when the client must be asked whether it still uses a volume of an earlier run of this server. 0: no need.
     std::atomic<std::uint64_t> askAfterNs{0};
@@ -177,8 +176,7 @@ struct NewVolume {
 
 static std::vector<NewVolume> unsure GUARDED_BY(mutex);
 
-// Asks owners whether their new volumes, whose mounts have ended, are recorded. Those that are not recorded become
-// scratch volumes again. An owner that cannot be reached is asked again at the next check.
+// Asks owners whether their new volumes are recorded. Those that are not recorded become scratch volumes again.
 static void checkNewVolumes()
 {
     std::vector<NewVolume> volumes;
@@ -216,8 +214,7 @@ static void takeDrive(Lent& one)
     one.volume.clear(); // only now: who wants the volume waits until it has left the drive
 }
 
-// Takes back a mount point. `isGiven`: the client has given it back, and takes care of a new volume that belongs to
-// itself. Otherwise the owner of a new volume is asked whether it has recorded the volume.
+// Takes back a mount point. `isGiven`: the client has given it back.
 static void recover(Claim& one, bool isGiven = false)
 {
     const NewVolume volume{one->newFor, one->devClass->library, one->volume};
@@ -232,11 +229,10 @@ static void recover(Claim& one, bool isGiven = false)
     MmsDoLater(checkNewVolumes);
 }
 
-// Takes back an idle volume and its drive, even from a client that does not answer.
+// Takes back an idle volume and its drive.
 static void takeBack(Claim& one) { recover(one, askForIdleVolume(*one) == libShareOk); }
 
-// Takes back volumes from an earlier run that their clients do not use. True: a drive is free. A client that does not
-// answer is not asked again for each volume.
+// Takes back volumes from an earlier run that their clients do not use. True: a drive is free.
 template <typename Is> static bool takeBackForgotten(Is is)
 {
     static constexpr std::uint64_t pauseNs = 30 * secondNs;
@@ -359,8 +355,7 @@ int pvrMgrConfirmMountPoint(const std::string& client, const LibShareToken& toke
 
 // ---- Opening -------------------------------------------------------------------------------------------------------
 
-// Gives an idle volume back to its client, which may still have the drive open. If the client has no path to the drive
-// any more, the volume is taken back and mounted in another drive.
+// Gives an idle volume back to its client.
 static bool takeOver(Lent& one, const MmsMount& mount)
 {
     Claim idle = claimFirst([&](const Lent& other) {
@@ -622,7 +617,7 @@ int pvrChangeSharedMpStatus(const std::string& client, const std::string& librar
 
 // ---- Clients that are gone -----------------------------------------------------------------------------------------
 
-// Gives the client time to confirm mount points that it was given a moment ago: their tokens may still be on the way.
+// Gives the client time to confirm mount points that it was given a moment ago.
 void pvrFreeSharedLibDrives(const std::string& library, const std::string& client, std::uint64_t sinceNs)
 {
     static constexpr std::uint64_t onItsWayNs = 2 * secondNs;
@@ -666,7 +661,7 @@ void PvrMgrMpPoll()
     const auto isLost = [now, timeout](const Lent& one) {
         return !one.isIdle && one.seenNs + timeout * minuteNs <= now;
     };
-    std::set<std::string> silent; // clients that do not answer, and are not asked again
+    std::set<std::string> silent; // clients that do not answer
     while (Claim one = claimNext(isUnused)) {
         const int rc = silent.contains(one->client) ? libShareLost : askForIdleVolume(*one);
         if (rc == libShareLost) silent.insert(one->client);
@@ -705,7 +700,7 @@ std::vector<PvrLentVolume> pvrListLentVolumes()
 
 // ---- Start and halt ------------------------------------------------------------------------------------------------
 
-// A class of the drive's type, or else any class of its library: the drive itself decides which volumes it can take.
+// A class of the drive's type, or else any class of its library.
 static DevClassPointer classOf(const Drive& drive)
 {
     DevClassPointer any;

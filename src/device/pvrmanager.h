@@ -1,8 +1,5 @@
 // Services of the manager of a shared library for its clients, which are other servers and storage agents. A client
-// gets mount points, each named by a token, and has volumes opened on them. It reads and writes a volume itself, in the
-// drive that it is told. Closed volumes stay in their drives for a while, and are taken back when a drive is needed.
-//
-// A client can only use its own mount points and volumes. It keeps its drives when this server restarts.
+// gets mount points, each named by a token, and has volumes opened on them.
 #pragma once
 
 #include <cstdint>
@@ -15,7 +12,7 @@
 enum PvrMgrRc : int { // fixed: sent
     pvrMgrOk = 0,
     pvrMgrCancelled = 2,
-    pvrMgrNoVolume = 3, // the volume cannot be used
+    pvrMgrNoVolume = 3,
     pvrMgrFailed = 4,
     pvrMgrNoDrives = 15,
     pvrMgrRefused = 21,
@@ -32,7 +29,7 @@ DevClassPointer pvrFindServerClassMatch(const LibShareClass& of, const std::stri
 // Confirms that a mount point is in use. After a restart of this server the mount point is found by its volume.
 [[nodiscard]] int pvrMgrConfirmMountPoint(const std::string& client, const LibShareToken& token,
                                           const std::string& volume);
-// Opens a volume on a mount point. The owner is the server that the volume belongs to, or will belong to.
+// Opens a volume on a mount point. The owner is the server that the volume belongs to.
 [[nodiscard]] int pvrMgrOpenVol(const std::string& client, const std::string& owner, const LibShareToken& token,
                                 LibShareOpen& open);
 // Takes back a mount point and its volume if the answer did not reach the client. `scratchOf`: the owner of a new
@@ -43,7 +40,7 @@ void pvrMgrTakeBack(const std::string& client, const LibShareToken& token, const
 [[nodiscard]] int pvrDismountSharedIdleVol(const std::string& client, const std::string& volume, bool waits);
 // For a client that has restarted: takes back all that it has in the library and has not confirmed since `sinceNs`.
 void pvrFreeSharedLibDrives(const std::string& library, const std::string& client, std::uint64_t sinceNs);
-void pvrFreeAllSharedDrives(const std::string& client); // for a client that has restarted, and has no drives
+void pvrFreeAllSharedDrives(const std::string& client); // for a client that has restarted
 
 // The following routines are for clients that request volumes without mount points.
 struct PvrSharedMount {

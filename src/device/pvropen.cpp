@@ -145,7 +145,6 @@ public:
         return medium->readAhead(blocks, block, size);
     }
     bool canReadAhead() const override { return request.staysOpen && medium->canReadAhead(); }
-    // False for a volume in a drive, since the next volume may need the drive.
     bool flushesUnmounted() const override { return medium && !drive && medium->flushesUnmounted(); }
     std::uint64_t capacity() const override { return medium ? medium->capacity() : 0; }
     std::string attributes() const override { return medium ? medium->attributes() : ""; }
@@ -165,7 +164,7 @@ private:
     {
         const Use held(*this);
         const PvrRc rc = medium ? work(*medium) : lost;
-        worksWell &= !rc; // a successful seek proves little: the drive may not have moved yet
+        worksWell &= !rc; // a successful seek proves little
         return rc;
     }
     PvrRc noted(PvrRc rc)
@@ -173,7 +172,7 @@ private:
         worksWell = !rc;
         return rc;
     }
-    // Like `use`, but if the drive fails, the work continues in another drive, if changeDrive() gets one.
+    // Like `use`, but if the drive fails, the work continues in another drive.
     template <typename Work> PvrRc useAnyDrive(Work work)
     {
         const Use held(*this);
@@ -234,7 +233,7 @@ PvrRc PvrOpenVolume::open(PvrMountPoint on)
     return pvrOk;
 }
 
-// Writes a block, and notes in the request how to reopen the volume: after its first block it is no longer empty.
+// Writes a block, and notes in the request how to reopen the volume.
 PvrRc PvrOpenVolume::write(std::span<std::byte> block)
 {
     return useAnyDrive([&](PvrVolume& on) {
@@ -247,7 +246,6 @@ PvrRc PvrOpenVolume::write(std::span<std::byte> block)
     });
 }
 
-// Opens the volume in another drive. Before more is written, its last block is read, which shows if data were lost.
 bool PvrOpenVolume::changeDrive()
 {
     const DevClassPointer devClass = mountPoint ? mountPoint.devClassPointer() : nullptr;

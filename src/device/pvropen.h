@@ -1,17 +1,13 @@
 // Lets a thread wait without holding mount points. While a PvrWait exists, the volumes that the calling thread has open
-// are laid down: they are closed, and others can use their drives. Afterwards they are open again at the same place,
-// which their readers and writers do not notice.
-//
-// Some volumes cannot be laid down: those that threads read ahead from, and those that keep parts of objects. Work that
-// needs several volumes, one of them of this kind, takes all mount points at the beginning.
+// are laid down: they are closed, and others can use their drives.
 #pragma once
 
 #include <optional>
 
 #include "device/pvr.h"
 
-// Whether the calling session or process itself has all drives of the library that it can use, so that its wait for a
-// drive would never end. `failing`: the number of drives that it cannot reach.
+// Whether the calling session or process itself has all drives of the library that it can use. `failing`: the number of
+// drives that it cannot reach.
 bool pvrWouldDeadlock(const std::string& library, DeviceType type, std::size_t failing = 0);
 
 // Whether the volume that the calling session writes to stays in its drive until the session ends.

@@ -1,5 +1,4 @@
-// FILE volumes under retention: their files cannot be changed or deleted before a date. A write-once file system
-// ensures that itself; on all others the server does.
+// FILE volumes under retention: their files cannot be changed or deleted before a date.
 #pragma once
 
 #include <string>

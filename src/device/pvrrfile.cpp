@@ -1,5 +1,4 @@
-// REMOVABLEFILE volumes: each is a file on a removable medium. The medium's label names the volume and its file, so
-// that nothing is written on another volume's medium. Another program's file of that name is not overwritten.
+// REMOVABLEFILE volumes: each is a file on a removable medium. The medium's label names the volume and its file.
 #include "db/db.h"
 #include "device/labelledmedia.h"
 #include "device/mms/mmsmounted.h"
@@ -28,7 +27,7 @@ static PvrHolds whatIsIn(const std::string& path)
     return header.server == dbGetInstallId() ? PvrHolds::ownData : PvrHolds::othersData;
 }
 
-// Prepares the medium for a new volume: removes the old file, to free its room.
+// Prepares the medium for a new volume.
 static PvrRc empty(const DevClass& devClass, const PvrRequest& request, PvrFilePlace& place)
 {
     if (const PvrRc rc = pvrMayOverwrite(whatIsIn(place.path), request, typeName)) return rc;
@@ -54,7 +53,6 @@ static PvrRc openVolume(const DevClass& devClass, const PvrRequest& request, std
     return pvrOpenFile(request, place, volume);
 }
 
-// The size of a volume that is being defined is the capacity of its class: its medium need not be there yet.
 static PvrRc measure(const DevClass& devClass, const std::string&, std::uint64_t& bytes)
 {
     bytes = devClass.capacity;
@@ -68,7 +66,7 @@ static PvrRc readLabel(const std::string& device, std::string& label)
     return !error ? pvrOk : error == ENODATA ? pvrWrongBlock : pvrNoVolume;
 }
 
-// Deletes a scratch volume's file, if its medium is in a drive. Other files stay until their medium is written again.
+// Deletes a scratch volume's file, if its medium is in a drive.
 static void removeVolume(const DevClass& devClass, const std::string& name, bool isScratch)
 {
     const std::string device = isScratch ? MmsDeviceOf(devClass.library, name) : std::string();

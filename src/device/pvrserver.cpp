@@ -1,5 +1,5 @@
-// SERVER volumes: another server stores them as objects. A volume is created when it is first written. Its blocks
-// follow each other without gaps; a position names the object that contains the block, and the offset in it.
+// SERVER volumes: another server stores them as objects. A position names the object that contains the block, and the
+// offset in it.
 #include "device/pvr.h"
 #include "kernel/bytes.h"
 #include "kernel/strings.h"
@@ -45,7 +45,7 @@ private:
     PvrRc check(std::span<const std::byte> block, PvrBlock& header) const;
 
     PvrRequest request;
-    std::uint64_t written; // bytes
+    std::uint64_t written;
     VirtualVolume volume;
 };
 } // namespace
@@ -57,7 +57,6 @@ int ServerVolume::open()
     return volume.open(modes[static_cast<int>(request.mode)]);
 }
 
-// The result for an answer of the other server. If that server fails, the volume is unreachable, not damaged.
 PvrRc ServerVolume::answerOf(int rc) const
 {
     enum { refused = 1, notFound = 4 };
@@ -170,7 +169,6 @@ static std::int64_t nextSecond()
     return last = clockSeconds();
 }
 
-// Makes a name that is new to the other server: after the clock was set back, the time can give an old name again.
 static PvrRc makeScratch(const DevClass& devClass, std::uint32_t, const char* ending, std::string& name, PvrBegun&)
 {
     static constexpr std::int64_t nineDigits = 1'000'000'000;
@@ -196,7 +194,6 @@ static void removeVolume(const DevClass& devClass, const std::string& name, bool
 
 static std::uint64_t freeBytes(const DevClass&) { return UINT64_MAX; } // unknown
 
-// The volume's attributes are 14 big-endian numbers: the version, the number of the first object, and constants.
 static std::string_view attributes()
 {
     static const std::string record = [] {

@@ -1,4 +1,4 @@
-// Requests of the manager of a shared library to this server or storage agent, which uses volumes of that library.
+// Requests of the manager of a shared library to this server or storage agent.
 #pragma once
 
 #include <cstdint>

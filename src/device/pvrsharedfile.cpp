@@ -1,12 +1,11 @@
-// FILE volumes in a library of another server, which makes and deletes the files, and tells where this server finds
-// each. Like tapes, they can be used only while they are in a drive of that library.
+// FILE volumes in a library of another server, which makes and deletes the files.
 #include "device/mms/mms.h"
 #include "device/pvrfile.h"
 #include "messages/device.h"
 #include "output/outmsg.h"
 #include "platform/file.h"
 
-// Opens only existing files: other servers would not find a new one.
+// Opens only existing files.
 static PvrRc openVolume(const DevClass&, const PvrRequest& request, std::unique_ptr<PvrVolume>& volume)
 {
     PvrRequest existing = request;
@@ -14,7 +13,7 @@ static PvrRc openVolume(const DevClass&, const PvrRequest& request, std::unique_
     return pvrOpenFile(existing, {request.device, pvrFileType.name}, volume);
 }
 
-// The volume's label is the file's name without the directory, which may have another name on this server.
+// The volume's label is the file's name without the directory.
 static PvrRc readLabel(const std::string& path, std::string& label)
 {
     File file;

@@ -28,7 +28,7 @@ struct TapeType {
     std::span<const TapeFormatRow> formats;
     bool canBeWorm = false, canEncrypt = false, canBeScaled = false;
     bool isAlwaysWorm = false;
-    bool countsLabels = false;   // the numbers in the headers of blocks count the labels, too
+    bool countsLabels = false;   // the numbering of blocks includes the labels at the tape's start
     std::uint32_t megabytes = 0; // used when neither the format nor the medium tells the capacity
     std::span<const TapeMediumSize> media{};
 };
@@ -37,7 +37,7 @@ const TapeType* tapeTypeOf(DeviceType type); // tapes and optical disks; null: n
 bool isOpticalType(DeviceType type);
 const TapeFormatRow* tapeFindFormat(const TapeType& type, std::uint32_t code);
 const TapeFormatRow* tapeFindFormat(const TapeType& type, std::string_view name);
-std::string MmsGetFormatNames(DeviceType type, std::uint64_t formats); // the names of these formats, the best one first
+std::string MmsGetFormatNames(DeviceType type, std::uint64_t formats); // the best one first
 
 // The bytes that fit on a cartridge. Format 0: the best one of the type; medium -1: not known.
 std::uint64_t tapeCapacity(const TapeType& type, std::uint32_t format, int medium = -1);

@@ -43,7 +43,6 @@ int drmFindMachine(tmTxnDesc* txn, const std::string& name, Machine& machine)
     return rc ? rc : int{tbNotFound};
 }
 
-// Gives the next id, which the row with this name holds, and counts it up.
 static int nextId(tmTxnDesc* txn, const char* name, std::uint32_t& id)
 {
     DrmAttribute next{name};

@@ -1,12 +1,12 @@
-// Data for the time after a disaster: the machines that have to be rebuilt, the client nodes that run on them, and
-// the media that help to rebuild them. A change locks all of these tables: they are small, and seldom change.
+// Data for the time after a disaster: the machines that have to be rebuilt, the client nodes that run on them, and the
+// media that help to rebuild them. A change locks all of these tables.
 #pragma once
 
 #include "command/admanswer.h"
 #include "command/drmsettings.h"
 
 struct Machine {
-    std::uint16_t priority = 50; // the members up to `name` are the key, so that machines are in the order of recovery
+    std::uint16_t priority = 50; // the members up to `name` are the key
     std::string building = "NONE", floor = "NONE", room = "NONE";
     std::string name{};
     std::uint32_t id = 0;
@@ -22,7 +22,7 @@ struct MachineName {
 };
 extern const Table<MachineName> machineNames;
 
-struct MachineLine { // a line of a text; the numbers give the order
+struct MachineLine {
     std::uint32_t machine = 0, number = 0;
     std::string text{};
 };
@@ -47,7 +47,7 @@ struct MachineMedia {
 };
 extern const Table<MachineMedia> machineMedia;
 
-// Locks all these tables. Shared: no change comes between several reads.
+// Locks all these tables.
 [[nodiscard]] LockRc drmLockUniverse(tmTxnDesc* txn, LockMode mode);
 
 // Results are TbRc. The caller holds the lock.
@@ -55,7 +55,7 @@ extern const Table<MachineMedia> machineMedia;
 [[nodiscard]] int drmNextMachineId(tmTxnDesc* txn, std::uint32_t& id);
 [[nodiscard]] int drmNextMediaId(tmTxnDesc* txn, std::uint32_t& id);
 
-[[nodiscard]] AdmAnswer drmDeleteNodeMachAssoc(tmTxnDesc* txn, std::uint32_t node); // when a node is removed
+[[nodiscard]] AdmAnswer drmDeleteNodeMachAssoc(tmTxnDesc* txn, std::uint32_t node);
 
 // Give the names of a machine's nodes or media, or of a medium's machines, sorted. The results are TbRc.
 [[nodiscard]] int drmNodesOf(tmTxnDesc* txn, std::uint32_t machine, std::vector<std::string>& names);

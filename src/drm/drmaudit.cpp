@@ -1,5 +1,4 @@
-// Audits the tables for disaster recovery. Corrections delete rows that refer to missing machines, nodes or recovery
-// media, and replace wrong values by their defaults.
+// Audits the tables for disaster recovery.
 #include "drm/drmaudit.h"
 
 #include <map>
@@ -38,7 +37,7 @@ private:
 
     AuditControl& control;
     AuditTables tables;
-    std::map<std::uint32_t, std::string> machineIds, mediaIds; // with their names
+    std::map<std::uint32_t, std::string> machineIds, mediaIds;
     int serverMachines = 0;
 };
 } // namespace

@@ -71,7 +71,7 @@ struct Place {
     std::string location, pool, className; // no pool: volumes of database backups
     friend auto operator<=>(const Place&, const Place&) = default;
 };
-using Places = std::map<Place, std::set<std::string>>; // with the names of the volumes there
+using Places = std::map<Place, std::set<std::string>>;
 } // namespace
 
 static std::string describe(const Places& places)
@@ -146,12 +146,11 @@ DrmPrRc drmPrRequiredVolumes(DrmPlan& plan, tmTxnDesc* txn, std::string& body)
     return drmPrOk;
 }
 
-// The device classes that the recovery needs, with their keywords.
 DrmPrRc drmPrRequiredDevices(DrmPlan& plan, tmTxnDesc* txn, std::string& body)
 {
     if (const DrmPrRc rc = drmPrCollectStgPools(plan, txn, PoolType::primary)) return rc;
     for (const DrmPrPool& pool : plan.primaryPools)
-        if (pool.classId && !pool.isRemote) plan.classes.insert(pool.className); // a restore writes there, too
+        if (pool.classId && !pool.isRemote) plan.classes.insert(pool.className);
     body = outGetMsgText(DRM_REC_DEVS_REQ_001);
     for (const std::string& name : plan.classes) {
         const DevClassPointer devClass = pvrFindDevClass(name);
@@ -197,7 +196,6 @@ DrmPrRc drmPrMachine(DrmPlan& plan, tmTxnDesc* txn, std::string& body)
     return answerOf(plan, rc);
 }
 
-// Writes the lines of a text about the machine, which are stored in their order.
 static DrmPrRc writeMachineText(const DrmPlan& plan, tmTxnDesc* txn, const Table<MachineLine>& table,
                                 Message<Text> title, Message<Text, Text> missing, std::string& body)
 {

@@ -61,7 +61,7 @@ MmsRc DrmCheckout::drmCheckOut(outStreamDesc* out, const std::string& command, c
     request.library = ofLibrary;
     request.volume = name;
     const LibraryPointer its = MmsFindLibDesc(ofLibrary);
-    request.removes |= its && its->type == LibraryType::l8tx; // its other users could take a volume that is left in it
+    request.removes |= its && its->type == LibraryType::l8tx; // other users of the library could take the volume
     request.location = location;
     outTextLogf(out, DRM_ORM_BEGIN_CHECKOUT_LIBVOL, command, operation, name, ofLibrary);
     tell(ofLibrary, name);
@@ -76,7 +76,6 @@ MmsRc DrmCheckout::drmCheckOut(outStreamDesc* out, const std::string& command, c
 
 using State = DrmMediaState;
 
-// Whether nothing on the volume is needed.
 static bool isEmpty(const VolumeStatus& status, std::uint32_t reuseDelayDays)
 {
     if (status.state != VolumeState::pending) return status.state == VolumeState::empty;
@@ -102,7 +101,7 @@ static State stateOfPool(const VolumeStatus& status, State stored, bool isEmpty,
 
 namespace
 {
-class Series // the series of the last volume that follow() got; it gets all backups of one kind, the newest first
+class Series // the series of the last volume that follow() got; follow() gets all backups of one kind, the newest first
 {
 public:
     explicit Series(std::uint32_t days) : days(days) {}
@@ -115,7 +114,7 @@ public:
         const auto stored = static_cast<State>(entry.mediaState);
         isAway = stored == State::vault || stored == State::courierRetrieve;
     }
-    // Whether the series can come back from the vault. The newest one never can.
+    // Whether the series can come back from the vault.
     bool isOver() const { return !isNewest && isAway && admHavePassed(last, days); }
 
 private:
@@ -176,7 +175,6 @@ private:
 };
 } // namespace
 
-// Whether volumes of this class are listed.
 bool Search::isForMedia(const DevClass* devClass) const
 {
     if (!devClass || devClass->isTwoSided) return false;

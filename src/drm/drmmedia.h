@@ -1,5 +1,4 @@
-// Media that are carried out of the building and back: the volumes of copy pools, and those of database backups. What
-// lies in the vault comes back when nothing on it is needed any more.
+// Media that are carried out of the building and back: the volumes of copy pools, and those of database backups.
 #pragma once
 
 #include <memory>
@@ -23,9 +22,9 @@ enum class DrmMediaState : std::uint16_t { // fixed: stored and shown
     vaultRetrieve = 5, // in the vault, and nothing on it is needed; never stored
     courierRetrieve = 6,
     onsiteRetrieve = 7, // the volume is back
-    remote = 10,        // another server has the volume, which is never moved
+    remote = 10,        // another server has the volume
 };
-const char* drmMediaStateName(DrmMediaState state); // "MOUNTABLE"; empty: none
+const char* drmMediaStateName(DrmMediaState state);
 
 enum class DrmMediaKind { dbBackup = 0, copyPool = 1, dbSnapshot = 2 }; // fixed: shown
 
@@ -48,25 +47,23 @@ struct DrmMediaWanted {
     std::optional<DrmMediaKind> backups = DrmMediaKind::dbBackup; // null: none
     bool withAllBackups = false;                                  // backups and snapshots, whatever `backups` says
     bool withRemote = true;
-    std::shared_ptr<MmsBatches> batches = std::make_shared<MmsBatches>(); // conversations with library managers
+    std::shared_ptr<MmsBatches> batches = std::make_shared<MmsBatches>();
 };
 // Lists volumes of copy pools first, then those of backups. Returns a TbRc.
 [[nodiscard]] int drmListMedia(tmTxnDesc* txn, const DrmMediaWanted& wanted, std::vector<DrmMedia>& found);
 
-// The state into which a command brings a volume: `to`, or the usual next one. none: no way leads there from `now`.
+// The state into which a command brings a volume: `to`, or the usual next one. none: there is no way from `now`.
 DrmMediaState drmNextMediaState(DrmMediaState now, std::optional<DrmMediaState> to);
-// The usual place of media in this state.
 std::string drmMediaPlace(const DrmSettings& settings, DrmMediaState state);
-// Brings a volume into the state. A database backup that is back leaves the volume history. ssVolDeleted is a success,
-// too: the server does not know the volume any more.
+// Brings a volume into the state. ssVolDeleted is a success: the server does not know the volume any more.
 [[nodiscard]] SsRc drmMoveMedia(tmTxnDesc* txn, const std::string& administrator, const DrmMedia& media,
                                 DrmMediaState to, const std::string& place);
 
 class DrmCheckout // takes volumes out of libraries, one after the other
 {
 public:
-    MmsCheckout how{}; // the parameters for all volumes
-    // Takes one volume out. Messages tell the begin and any failure, but not that it was cancelled.
+    MmsCheckout how{};
+    // Takes one volume out. Messages tell any failure but mmsCancelled.
     [[nodiscard]] MmsRc drmCheckOut(class outStreamDesc* out, const std::string& command, const std::string& library,
                                     const std::string& volume, const std::string& location);
     // The progress of the command: its message `leaves` while a volume is taken out, and `between` at other times.

@@ -1,6 +1,5 @@
-// The recovery plan: a text file that tells people how to bring this server back on an empty machine, with the scripts
-// and commands for it. It is a row of stanzas, each between a line "begin NAME" and a line "end NAME", so that each can
-// become a file of its own. DrmPlan keeps what one stanza has read for those that follow.
+// The recovery plan: a text file that tells people how to bring this server back on an empty machine. It is a row of
+// stanzas, each between a line "begin NAME" and a line "end NAME".
 #pragma once
 
 #include <set>
@@ -15,7 +14,7 @@
 enum DrmPrRc : int {
     drmPrOk = 0,
     drmPrLockConflict = 5,
-    drmPrNothing = 12, // the stanza is left out of the plan, since it has no content
+    drmPrNothing = 12, // the stanza is left out of the plan
     drmPrOpenFailed = 51,
     drmPrWriteFailed = 52,
     drmPrFailed = 53,
@@ -34,7 +33,6 @@ public:
     bool keepsFile = false;     // the plan is also kept as a file here
     bool isTested = false;      // the plan is read back into a file
 
-    // The text of a device configuration file.
     std::string (*deviceConfig)() = nullptr;
     std::string (*describeClass)(const DevClass& one) = nullptr; // the class's keywords; empty: its type is unknown
 
@@ -62,28 +60,28 @@ struct DrmPrPool {
     std::int32_t id = 0;
     std::uint32_t classId = 0, maxScratch = 0; // classId 0: the class DISK
     bool isForRecovery = false;                // a copy pool from which primary pools are restored
-    bool isRemote = false;                     // the pool's volumes lie on another server, which is not lost
-    bool hasFiles = false;                     // the pool's device class has the type FILE
+    bool isRemote = false;
+    bool hasFiles = false;
     std::vector<DrmPrVolume> onsite{}, offsite{}, remote{};
 };
 
-struct DrmPlan {
+struct DrmPlan { // keeps what one stanza has read for those that follow
     DrmPrParms& parms;
     std::string prefix, instructionsPrefix; // absolute
     Date date = LocalDate();
     std::optional<Machine> machine{};                   // the machine that this server runs on
     std::vector<DrmPrPool> copyPools{}, primaryPools{}; // active-data pools are among the copy pools
-    std::set<std::string> classes{};                    // the device classes that the recovery needs
-    Date backupDate{};                                  // of the database backup to restore; none: there is no backup
+    std::set<std::string> classes{};
+    Date backupDate{};
     std::uint32_t backupSeries = 0;
 
     // How the names of files made from stanzas begin, without the folder.
     std::string fileBase() const { return prefix.substr(prefix.rfind('/') + 1) + (prefix.ends_with('/') ? "" : "."); }
 };
-std::string drmPrJoin(const std::string& prefix, const std::string& name); // the name of a file with this prefix
-std::string drmPrStamp(const Date& date);                                  // the date as it stands in a plan's name
+std::string drmPrJoin(const std::string& prefix, const std::string& name);
+std::string drmPrStamp(const Date& date); // the date as it stands in a plan's name
 
-// Write the content of a stanza, between its first and last line. drmPrNothing: this plan lacks the stanza.
+// Write the content of a stanza, between its first and last line.
 using DrmStanzaWriter = DrmPrRc(DrmPlan& plan, tmTxnDesc* txn, std::string& body);
 DrmStanzaWriter drmPrDescription, drmPrRequirements, drmPrRequiredVolumes, drmPrRequiredDevices;
 DrmStanzaWriter drmPrDisasterScript, drmPrNormalScript, drmPrLogVolumes, drmPrDbVolumes, drmPrInstallScript;
@@ -97,7 +95,7 @@ DrmStanzaWriter drmPrMachine, drmPrMachineInstructions, drmPrMachineCharacterist
 // Enters the primary pools or the copy pools in the plan.
 [[nodiscard]] DrmPrRc drmPrCollectStgPools(DrmPlan& plan, tmTxnDesc* txn, PoolType type);
 
-std::string drmPrQuote(std::string_view text); // quotes the text, so that the shell takes it as one word
+std::string drmPrQuote(std::string_view text); // quotes the text for the shell
 
 struct DrmPrLabel {
     Message<> head;

@@ -17,7 +17,7 @@ struct DrmStanzaName {
 };
 std::span<const DrmStanzaName> drmStanzaNames();      // in the order of a plan
 const DrmStanzaName* drmFindStanza(std::string_view); // by any of its names, in capitals; null: there is none
-std::string drmSeparator();                           // the line between two stanzas
+std::string drmSeparator();
 
 class DrmPlanText
 {

@@ -1,4 +1,4 @@
-// Storage pools and volumes, and the stanzas that restore them: commands, and a script that makes disk volumes' files.
+// Storage pools and volumes, and the stanzas that restore them.
 #include <sstream>
 
 #include "command/admsettings.h"
@@ -31,7 +31,6 @@ static bool addPools(tmTxnDesc* txn, PoolType type, std::vector<DrmPrPool>& pool
     return !rc;
 }
 
-// The names of the pools that fit a pattern; without patterns, of all pools.
 static std::set<std::string> choose(const std::vector<DrmPrPool>& pools, const std::vector<std::string>& patterns,
                                     const std::function<void(const std::string&)>& tellUnused)
 {
@@ -60,7 +59,7 @@ static void addVolume(const PoolVolume& row, const VolumeStatus& status, PoolTyp
         volume.location = status.sequential->location;
         volume.isScratch = status.sequential->isScratch;
     }
-    if (pool.isRemote && isEmpty) return; // an empty volume on another server needs no work
+    if (pool.isRemote && isEmpty) return;
     if (const DevClassPointer devClass = pool.isRemote ? pvrFindDevClass(pool.classId) : nullptr)
         volume.location = devClass->server;
     (pool.isRemote ? pool.remote : isOut ? pool.offsite : pool.onsite).push_back(std::move(volume));
@@ -137,7 +136,7 @@ static std::string update(const DrmPrPool& pool, const DrmPrVolume& volume, cons
            " wherestg=" + (pool.name.ends_with('-') ? admQuote(pool.name) : pool.name) + "\n";
 }
 
-// Keeps a name from ending the comment around it, and the rest of the name from running as a command.
+// Keeps a name from ending the comment around it.
 static std::string inComment(std::string name)
 {
     for (std::size_t at = 0; (at = name.find("*/", at)) != name.npos;) name.insert(++at, " ");
@@ -151,7 +150,7 @@ static std::string scsiLibraryOf(const std::string& className) // empty: the cla
     return library && library->type == LibraryType::scsi ? library->name : "";
 }
 
-// The commands that identify the devices of the server's paths anew, since the new machine can have others.
+// The commands that identify the devices of the server's paths anew.
 static std::string identifyDevices(const DrmPlan& plan)
 {
     const std::string verb = "DEFINE", start = verb + " PATH " + admGetServerName() + " ";
@@ -163,7 +162,6 @@ static std::string identifyDevices(const DrmPlan& plan)
     return lines;
 }
 
-// Makes the offsite copies available. Tapes for SCSI libraries are checked in first, since they had left the library.
 DrmPrRc drmPrCopiesAvailable(DrmPlan& plan, tmTxnDesc*, std::string& body)
 {
     body = outGetMsgText(DRM_CPY_STGPOOL_002) + outGetMsgText(DRM_CPY_STGPOOL_003) + identifyDevices(plan);
@@ -173,7 +171,7 @@ DrmPrRc drmPrCopiesAvailable(DrmPlan& plan, tmTxnDesc*, std::string& body)
         if (!robot.empty()) body += " audit library " + robot + " checklabel=barcode\n";
     for (const DrmPrPool& pool : plan.copyPools) {
         if (!pool.isForRecovery || pool.offsite.empty()) continue;
-        static constexpr std::size_t most = admCommandLimit - 300; // characters of a command's list of names
+        static constexpr std::size_t most = admCommandLimit - 300;
         std::string names, updates;
         const std::string robot = scsiLibraryOf(pool.className);
         const auto checkIn = [&] {
@@ -192,8 +190,7 @@ DrmPrRc drmPrCopiesAvailable(DrmPlan& plan, tmTxnDesc*, std::string& body)
     return drmPrOk;
 }
 
-// Changes the access to the copies that were onsite. Files stay readable: they can have survived on another disk. All
-// else becomes unavailable, so that the server does not wait for lost tapes.
+// Changes the access to the copies that were onsite. Files stay readable: they can have survived on another disk.
 DrmPrRc drmPrCopiesDestroyed(DrmPlan& plan, tmTxnDesc*, std::string& body)
 {
     body = outGetMsgText(DRM_CPY_STGPOOL_004);
@@ -230,7 +227,7 @@ static std::string newName(const DrmPlan& plan, const DrmPrVolume& volume)
     return volume.name + plan.parms.settings.replacementMark;
 }
 
-// Whether a file with a new name can take the volume's place. It cannot for a device.
+// Whether a file with a new name can take the volume's place.
 static bool isReplaceable(const DrmPlan& plan, const DrmPrVolume& volume)
 {
     return newName(plan, volume).size() <= longestName && !fileIsSpecial(volume.name);

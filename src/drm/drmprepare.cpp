@@ -1,4 +1,4 @@
-// PREPARE as a whole: the stanzas in their order, and the file, which is only written when the plan is complete.
+// PREPARE as a whole: the stanzas in their order, and the file.
 #include "drm/drmprepare.h"
 
 #include <algorithm>
@@ -59,7 +59,6 @@ std::string drmPrStamp(const Date& date)
 
 // ---- Stanzas -------------------------------------------------------------------------------------------------------
 
-// Copies a text that people have written, from a file under the prefix for instructions.
 template <const Message<>& name> static DrmPrRc copyInstructions(DrmPlan& plan, tmTxnDesc*, std::string& body)
 {
     const std::string file = drmPrJoin(plan.instructionsPrefix, outGetMsgText(name));
@@ -77,7 +76,7 @@ struct StanzaRow {
     Message<> name;
     StanzaKind kind;
     Frame frame;
-    DrmStanzaWriter* write; // null: the table of contents, which needs the other stanzas
+    DrmStanzaWriter* write; // null: the table of contents
 };
 // The stanzas in the order of the plan.
 constexpr StanzaRow stanzas[] = {
@@ -131,7 +130,7 @@ static std::string framed(const Stanza& stanza)
     std::string text = outGetMsgText(DRM_Start_Stanza, name) + "\n";
     if (stanza.row->frame & gapBefore) text += "\n";
     text += stanza.body;
-    if (!text.ends_with('\n')) text += "\n"; // else the line that ends the stanza would be joined to the last line
+    if (!text.ends_with('\n')) text += "\n";
     if (stanza.row->frame & gapAfter) text += "\n";
     return text + outGetMsgText(DRM_End_Stanza, name) + "\n\n" + drmSeparator() + "\n\n";
 }
@@ -219,7 +218,7 @@ static void tellFailure(const DrmPrParms& parms, DrmPrRc rc, const std::string& 
         parms.tell(DRM_PLAN_FILE_CANNOT_BE_CREATED, file);
 }
 
-// Reads the plan back from the other server into a file. A failure is only logged.
+// Reads the plan back from the other server into a file.
 static void test(const DrmPrParms& parms, const std::string& name)
 {
     std::string text;
@@ -230,7 +229,7 @@ static void test(const DrmPrParms& parms, const std::string& name)
     if (rc) outDiagf(HERE, "Recovery plan %s could not be read again (%d).~", name.c_str(), rc);
 }
 
-// Deletes this server's plans under the same prefix that are too old, and old plans that were never finished.
+// Deletes this server's plans under the same prefix that are too old.
 static void removeOld(const DrmPlan& plan)
 {
     if (!admCheckServerDate()) return; // with a clock that is ahead, all other plans would seem old
@@ -248,11 +247,11 @@ static void removeOld(const DrmPlan& plan)
         if (found != name)
             fileRemoveUnfinished(file);
         else if (fileReadStart(file, start) == 0 && start.find(ours) != start.npos)
-            (void)fileRemove(file); // after a failure the next PREPARE tries again
+            (void)fileRemove(file);
     }
 }
 
-// Stores the plan on another server or in a file. It is stored in both only on request, since it has passwords.
+// Stores the plan on another server or in a file.
 static DrmPrRc keep(const DrmPlan& plan, const std::string& file, const std::string& text)
 {
     const DrmPrParms& parms = plan.parms;

@@ -1,8 +1,8 @@
-// Stores, finds and reads plans that one server keeps for another. A plan is a stream on one volume, with this header:
+// Stores, finds and reads plans that one server keeps for another. A plan is a stream with this header:
 //
 //    at 0 "RPFID1"; at 10 the size of the text, up to 32 digits; at 42 the platform that has written the plan
 //
-// 255 bytes in all; the rest is zeros. The platform tells a reader how the stanzas are called.
+// 255 bytes in all; the rest is zeros.
 #include "drm/drmremote.h"
 
 #include <algorithm>
@@ -170,7 +170,7 @@ int drmListPlansThere(const DevClass& devClass, std::vector<DrmStoredPlan>& plan
     return rc == servNotFound ? servOk : rc;
 }
 
-// Finds plans among the volumes that another server keeps here. Reads other tables only for objects named like plans.
+// Finds plans among the volumes that another server keeps here.
 static ImRc readObjects(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, std::vector<VolumeObject>& objects,
                         std::map<std::uint64_t, std::uint32_t>& classes)
 {
@@ -201,7 +201,7 @@ ImRc drmListPlansHere(tmTxnDesc* txn, const std::string& name, std::vector<DrmSt
     const auto node = nodeDirectory.find(name);
     std::uint32_t fs = 0;
     std::vector<VolumeObject> objects;
-    std::map<std::uint64_t, std::uint32_t> classes; // management classes, by object
+    std::map<std::uint64_t, std::uint32_t> classes; // by object
     if (!node || node->type != NodeType::server) return imOk;
     if (const ImRc rc = imGetFsId(txn, node->id, smVolumeFilespace, fs)) return rc == imNoFs ? imOk : rc;
     if (const ImRc rc = readObjects(txn, node->id, fs, objects, classes)) return rc;

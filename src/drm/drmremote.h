@@ -1,5 +1,4 @@
-// Recovery plans on other servers: volumes of a device class of the type SERVER. The server that keeps a plan can show
-// it, too, since the one that has made it may be lost.
+// Recovery plans on other servers: volumes of a device class of the type SERVER.
 #pragma once
 
 #include <string>
@@ -14,11 +13,11 @@
 struct DrmStoredPlan {
     std::string name{}, node{}, deviceClass{}; // deviceClass: a class of the server that has made the plan
     std::string managementClass{};             // known only to the server that keeps the plan
-    bool isSnapshot = false;                   // the plan restores the database from a snapshot
-    bool isMarked = false;                     // marked for deletion
+    bool isSnapshot = false;
+    bool isMarked = false; // marked for deletion
     Date marked{};
     std::uint64_t bytes = 0;              // size of the plan's text
-    std::vector<std::uint64_t> objects{}; // the objects with the plan's text, in their order
+    std::vector<std::uint64_t> objects{}; // with the plan's text, in their order
 };
 
 // Lists this server's plans that were stored through the class; an error can cut the list short. Result: ServRc.
@@ -28,7 +27,7 @@ struct DrmStoredPlan {
 
 // Read a plan's text. It is only complete when the result is 0.
 [[nodiscard]] SsRc drmReadPlanThere(const DevClassPointer& devClass, const std::string& name, DrmPlanText& text);
-[[nodiscard]] BfRc drmReadPlanHere(const DrmStoredPlan& plan, DrmPlanText& text); // bfDamaged: no whole plan is there
+[[nodiscard]] BfRc drmReadPlanHere(const DrmStoredPlan& plan, DrmPlanText& text); // bfDamaged: no whole plan
 
 class DrmPrParms;
 struct DrmPlan;

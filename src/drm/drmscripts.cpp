@@ -1,5 +1,4 @@
-// The stanzas that bring the server itself back: the files that it starts with, its log and database, and the scripts
-// that do it all. The scripts find the plan's other files beside themselves, and put old files of the server aside.
+// The stanzas that bring the server itself back: the files that it starts with, its log and database, and the scripts.
 #include "command/optionfile.h"
 #include "db/icvolhist.h"
 #include "device/pvrclass.h"
@@ -23,7 +22,6 @@ static std::string echo(std::string_view text) { return "echo " + drmPrQuote(str
 
 // ---- Files ---------------------------------------------------------------------------------------------------------
 
-// The first of an option's files. An option without files names `otherwise` in the plan.
 static std::string firstOf(const std::vector<std::string>& files, const char* otherwise)
 {
     return psInInstance(files.empty() ? otherwise : files.front());
@@ -60,7 +58,7 @@ DrmPrRc drmPrOptions(DrmPlan& plan, tmTxnDesc*, std::string& body)
 
 // ---- Log and database ----------------------------------------------------------------------------------------------
 
-// The volumes with their sizes in megabytes; each keeps one for itself. 0: a device, which has its own size.
+// The volumes with their sizes in megabytes. 0: a device.
 static std::map<std::string, std::uint32_t> volumesOf(LvId logical)
 {
     std::map<std::string, std::uint32_t> volumes;
@@ -106,7 +104,6 @@ static std::string fileOf(Message<> stanza, const char* ending = "")
     return "\"$plan\"" + outGetMsgText(stanza) + ending;
 }
 
-// The beginning of a script. umask: only the owner can read the files that the script makes.
 static std::string makeHead(const DrmPlan& plan)
 {
     return "umask 077\n"
@@ -132,9 +129,8 @@ static std::string checkIdle()
                  outGetMsgText(DRM_SCR_DISASTER_MODE_016));
 }
 
-// Shell functions that run other stanzas as steps, and keep their output in files beside the plan's. The restored
-// database can lack volumes of the plan that are newer than its backup. So unknown volumes (2401, 2422) are no failure,
-// nor are lost disks (1311).
+// Shell functions that run other stanzas as steps. Unknown volumes (2401, 2422) are no failure, nor are lost disks
+// (1311).
 static constexpr const char* steps =
     "rc=0\n"
     "errors() { grep -o '^KVQ[0-9]*[ES]' \"$plan$1.LOG\" | grep -vE 'KVQ(1311|2422)E' | sort -u; }\n"
@@ -204,7 +200,7 @@ static std::string makeDirectories()
     return text + "\n";
 }
 
-// The command that restores the database. Every server reads a date in this form, whatever its options say.
+// The command that restores the database. Every server reads a date in this form.
 static std::string restoreDatabase(const DrmPlan& plan)
 {
     const Date date = plan.backupDate;
@@ -242,7 +238,7 @@ DrmPrRc drmPrNormalScript(DrmPlan& plan, tmTxnDesc*, std::string& body)
            endIf("[ -e \"$home\"recovery.begun ]", // this file exists until the database is restored
                  outGetMsgText(DRM_SCR_NORMAL_MODE_009, psGetInstancePath() + "recovery.begun")) +
            outGetMsgText(DRM_SCR_NORMAL_MODE_004) + "call " + outGetMsgText(DRM_PRVOLS_REPL_001) + " || rc=1\n\n" +
-           // Some volumes may be defined already, so failures are ignored: the pools' restore reports what is missing.
+           // Some volumes may be defined already, so failures are ignored.
            "before=$rc\n" + run(DRM_SCR_NORMAL_MODE_005, DRM_PRVOLS_REPL_000) + "rc=$before\n" +
            run(DRM_SCR_NORMAL_MODE_006, DRM_STGPOOL_REST_000) + enableSchedulesCommand() +
            end(echo(outGetMsgText(DRM_SCR_NORMAL_MODE_008, serverCommand())) + "\n");

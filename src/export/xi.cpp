@@ -15,7 +15,6 @@ bool XiParms::suspend()
     return true;
 }
 
-// Why the work has to stop. When interrupted, an export that can be restarted is suspended; all else is cancelled.
 XiRc XiParms::whyStop() const
 {
     const bool isSuspended = isSuspending() || (isInterrupted() && isRestartable && !isImport);
@@ -48,7 +47,7 @@ namespace
 struct Counted {
     XiCount what;
     Message<Int> now;
-    Message<Text, UInt> inTheEnd{0}; // 0: reported together with others
+    Message<Text, UInt> inTheEnd{0};
 };
 constexpr Counted counted[] = {
     {xiDomains, RESP_COUNT_DOMAINS, XI_DOMAINS_MOVED},

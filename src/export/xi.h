@@ -23,9 +23,9 @@ enum XiRc : int { // fixed: trailers have them
     xiOk = 0,
     xiSuspended = 3,
     xiShreddable = 13, // the data may not leave its pool
-    xiRefused = -2,    // refused, with a message
+    xiRefused = -2,    // with a message
     xiNoMemory = -3,
-    xiProtocol = -5, // the other side has broken the protocol
+    xiProtocol = -5,
     xiStreamFailed = -6,
     xiInternal = -7,
     xiSessionLost = -8,
@@ -46,7 +46,6 @@ enum class XiFileData : std::uint8_t {                                          
     allActive = 6
 };
 
-// The counters of an export or import, which are also columns of the table of exports.
 enum XiCount {
     xiDomains,
     xiPolicySets,
@@ -63,7 +62,7 @@ enum XiCount {
     xiFailedArchives,
     xiFailedBackups,
     xiFailedSpaceManaged,
-    xiErrors, // errors in definitions
+    xiErrors, // in definitions
     xiCountOf
 };
 
@@ -97,19 +96,19 @@ public:
     XiKind kind = XiKind::server;
     XiKind streamKind = XiKind::server; // of an import: what was exported
     std::string administrator{};
-    std::string command{};                                 // as messages call it: "EXPORT NODE"
-    std::string commandText{};                             // the whole line
+    std::string command{}; // as messages call it: "EXPORT NODE"
+    std::string commandText{};
     std::vector<std::string> nodes{}, domains{}, admins{}; // empty: all
     unsigned classes = 0; // classes of rights that the administrators hold, as bits; 0: any
-    std::vector<std::string> filespaces{}, uniFilespaces{}; // names in the server's code page; names in Unicode
+    std::vector<std::string> filespaces{}, uniFilespaces{}; // in the server's code page; in Unicode
     std::vector<std::uint32_t> fsIds{};                     // no names and no ids: all filespaces
     std::string fileList{};
     XiFileData fileData = XiFileData::none;
-    Date from{}, to = foreverDate; // the operands FROMDATE and TODATE
+    Date from{}, to = foreverDate;
     XiCipher cipher = XiCipher::aes;
     bool preview = false, replaceDefs = false, datesRelative = false, mergeFilespaces = false, proxyNodeAssoc = false;
     bool previewImport = false, allowShreddable = false, toc = false, noSpan = false;
-    AsSdVolumes volumes{};         // when no server is used
+    AsSdVolumes volumes{};
     std::string usedVolumesFile{}; // for the names of the volumes written; empty: none
     std::string server{};          // the other server; empty: the export or import uses volumes
 
@@ -123,7 +122,7 @@ public:
 
     // Results.
     std::array<std::atomic<std::uint32_t>, xiCountOf> counts{};
-    std::atomic<bool> isIncomplete{false}; // files were left out, after messages: not a success
+    std::atomic<bool> isIncomplete{false}; // files were left out, after messages
     int streamVersion = xiVersion;
     Date started = LatestDate(), streamDate{}; // streamDate: the date in the stream's header
     std::vector<std::string> usedVolumes{};
@@ -135,7 +134,7 @@ private:
     std::atomic<bool> suspending{false};
 };
 
-// While the hook exists, a cancel or a suspension calls its routine, on any thread, to end waits of the work.
+// While the hook exists, a cancel or a suspension calls its routine, on any thread.
 class XiCancelHook
 {
 public:
@@ -170,22 +169,21 @@ public:
     [[nodiscard]] virtual XiRc endTxn(std::vector<std::uint64_t>& /*leftOut*/) { return xiOk; }
     std::uint32_t mostFiles = 0; // in a transaction; 0: the usual limit
     std::uint64_t mostBytes = 0; // in a transaction; 0: the usual limit
-    bool takesData = true;       // false: only gets the descriptions of objects, not their data
+    bool takesData = true;       // false: only gets the descriptions of objects
 
-    // Ends the output of an export with this result. After a failure, another server keeps what it has committed.
+    // Ends the output of an export with this result.
     [[nodiscard]] virtual XiRc close(XiRc result) = 0;
 };
 
-struct XiAnnounced { // the names of a filespace when its record was written; it may have others by now
+struct XiAnnounced { // the names of a filespace when its record was written
     std::string node{}, filespace{};
     std::size_t number = 0; // of the filespace's record in a restarted export, from 1 on
 };
 
 struct XiExport {
     XiParms& parms;
-    XiOutput* output = nullptr; // null: a preview, which counts all the same
-    std::map<std::pair<std::uint32_t, std::uint32_t>, XiAnnounced>
-        filespaces{};        // the exported filespaces, by node and id
+    XiOutput* output = nullptr;                                                  // null: a preview
+    std::map<std::pair<std::uint32_t, std::uint32_t>, XiAnnounced> filespaces{}; // by node and id
     bool isRepeated = false; // an earlier run has counted what is written now
 
     [[nodiscard]] XiRc write(std::span<const std::byte> record);
@@ -195,15 +193,14 @@ struct XiExport {
 // Writes the definitions, filespaces and access rules.
 [[nodiscard]] XiRc XiExportDefinitions(XiExport& run);
 
-// Writes the objects of the exported filespaces.
 [[nodiscard]] XiRc XiExportFileData(XiExport& run);
 // Signs on at parms.server. Null after a message.
 [[nodiscard]] std::unique_ptr<XiOutput> XiConnectTarget(XiParms& parms);
-// Whether the names of the used volumes may be written to this file: it is new, empty, or has such a list.
+// Whether the names of the used volumes may be written to this file.
 bool xiCanListVolumesIn(const std::string& file);
 
-// Starts the process of an export, for its command or a restart. The work begins after `prepare`, which gets the
-// process's number. If `prepare` answers false, the process ends without any work.
+// Starts the process of an export. The work begins after `prepare`, which gets the process's number. If `prepare`
+// answers false, the process ends without any work.
 [[nodiscard]] ProcRc XiBeginExport(const std::shared_ptr<XiParms>& parms, ProcessNumber& process,
                                    const std::function<bool(ProcessNumber)>& prepare = {});
 
@@ -221,8 +218,7 @@ public:
     virtual ~XiInput() = default;
     [[nodiscard]] virtual XiRc open() = 0;
     [[nodiscard]] virtual XiRc read(std::span<std::byte> data) = 0; // fills all of `data`
-    // Whether all definitions can be read before the first one is imported, so that a stream that breaks off among them
-    // changes nothing. Not possible when the sender waits for answers to its records.
+    // Whether all definitions can be read before the first one is imported.
     virtual bool sendsAhead() const { return false; }
     [[nodiscard]] virtual XiRc reply(std::span<const std::byte> /*record*/) { return xiOk; } // to the exporting server
     [[nodiscard]] virtual XiRc accept(const XiAccepted& /*file*/) { return xiOk; } // before the file's data is read
@@ -273,17 +269,16 @@ struct XiImport {
     XiInput& input;
     std::unique_ptr<XiImportPart> definitions{}, files{}; // made by the first handler that needs them
 
-    // True inside a transaction of the exporting server, which waits for an answer at its end. After the first failure
-    // with a file the rest of the transaction is skipped.
+    // True inside a transaction of the exporting server.
     bool isInTxn = false;
     XiRc receiveFailure = xiOk;
     int refusal = 0; // why the last file or transaction was not taken: a reason code for clients
 };
 
-// The handler for a type of records. It is only called in the kinds of import that it is registered for.
+// The handler for a type of records.
 struct XiRecordRow {
     XiType type;
-    const char* name;               // for the trace
+    const char* name;
     unsigned kinds;                 // made by xiIn()
     XiRc (*read)(XiImport& import); // imports import.records.record(); may leave its data unread
     bool isFileData = false;        // only when FILEDATA is not NONE
@@ -295,9 +290,9 @@ template <typename... Kind> constexpr unsigned xiIn(Kind... kinds)
 inline constexpr unsigned xiInAll = xiIn(XiKind::admin, XiKind::node, XiKind::policy, XiKind::server);
 void xiRegisterRecords(std::span<const XiRecordRow> rows); // when the program starts; the rows stay where they are
 
-// Whether to import files of this node. False if the node fits none of the patterns, or could not be registered.
+// Whether to import files of this node.
 [[nodiscard]] bool XiTakesNode(XiImport& import, const std::string& node);
 
 // Imports a stream, reports the result and adds it to the activity summary.
 [[nodiscard]] XiRc XiImportStream(XiParms& parms, XiInput& input);
-[[nodiscard]] bool XiImportVolumes(XiParms& parms); // the work of a process
+[[nodiscard]] bool XiImportVolumes(XiParms& parms);

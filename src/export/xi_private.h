@@ -19,7 +19,7 @@ inline constexpr XiKind xiStreamKinds[] = {XiKind::server, XiKind::policy, XiKin
 struct XiTrailer {
     Date made{};
     std::uint16_t result = 0;                        // XiRc, or isIncomplete
-    static constexpr std::uint16_t isIncomplete = 1; // files were left out, after messages on the exporting server
+    static constexpr std::uint16_t isIncomplete = 1; // files were left out
 };
 extern const XiLayout<XiTrailer> xiTrailerLayout;
 

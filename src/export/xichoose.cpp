@@ -72,7 +72,6 @@ XiRc XiChosenFiles::add(const ExportObject& file)
     return tellTable(HERE, rc, DIAG_TB_INSERT);
 }
 
-// Sorts files by their place in storage, which can differ from the order of their ids.
 static XiRc orderByPlace(std::vector<ExportObject>& files)
 {
     const tmTxn reads(HERE);
@@ -203,7 +202,7 @@ private:
     int tableRc = tbOk;
     BfOrders orders;
     std::unordered_set<std::uint64_t> grouped; // ids in this filespace that takeGroups() has dealt with
-    // Files on disk get these numbers as positions, so that files for the same transaction follow each other.
+    // Files on disk get these numbers as positions: a transaction of the export takes files of one kind only.
     std::map<std::tuple<std::uint32_t, std::uint32_t, ImCopy, std::uint32_t>, std::uint32_t> kinds;
 };
 } // namespace
@@ -229,7 +228,7 @@ template <typename Row> XiRc Choice::add(tmTxnDesc* txn, const Row& row, ImCopy 
     StoredObject stored;
     if (const ImRc rc = imGetObject(txn, row.id, stored)) return answerOf(rc);
     if constexpr (std::is_same_v<Row, BackupObject>)
-        if (xiOnlyDeactivates(parms, row)) stored.size = 0; // goes before the versions that have replaced it
+        if (xiOnlyDeactivates(parms, row)) stored.size = 0; // sent without data, and before files on sequential volumes
     BfOrder order;
     const BfRc found = stored.size ? orders.find(txn, row.id, order) : bfOk;
     if (found && found != bfNotFound) return xiInternal;
@@ -260,7 +259,7 @@ template <typename Row, typename Take> XiRc Choice::forEach(const Table<Row>& ta
 
 // ---- Backups -------------------------------------------------------------------------------------------------------
 
-static bool isMarked(const BackupObject& row) // the next expiration deletes the backup, or its group has not arrived
+static bool isMarked(const BackupObject& row) // has expired, or was imported without its group's leader
 {
     return imGetGroupMap(row) == imWasGrouped || (row.deactivated && row.deactivated->isNone());
 }
@@ -270,8 +269,7 @@ bool xiOnlyDeactivates(const XiParms& parms, const BackupObject& backup)
     return backup.inserted < parms.from && backup.type != ImObject::directory && !imGetGroupMap(backup);
 }
 
-// Whether a backup is exported by its date. Directories are, since files need them. So are older files that were
-// deleted since FROMDATE: the importing server still has them as active.
+// Whether a backup is in the export's date range. Directories always are, older files if deleted since FROMDATE.
 XiRc Choice::isInRange(tmTxnDesc* txn, const BackupObject& row, bool& is) const
 {
     is = isWanted(row);
@@ -294,7 +292,7 @@ XiRc Choice::takeGroups(tmTxnDesc* txn, std::deque<std::uint64_t> pending)
         if (replaced && replaced->bases.contains(pending.front())) continue;
         if (!grouped.insert(pending.front()).second) continue;
         const ImRc found = ImGetBackupRow(txn, pending.front(), one);
-        const bool isNeeded = imGetGroupMap(one) & imDeltaLeader; // the base of a difference, even when expired
+        const bool isNeeded = imGetGroupMap(one) & imDeltaLeader; // the base of a difference
         if (found == imNotFound || (!found && !isNeeded && isMarked(one))) continue;
         if (found) return answerOf(found);
         if (const XiRc rc = add(txn, one, ImCopy::backup, true)) return rc;

@@ -1,5 +1,5 @@
-// The list of files that an export takes, in the order in which they lie on volumes, so that each volume is read from
-// beginning to end. It stays in the database if the export can be restarted; else it is in a temporary table.
+// The list of files that an export takes, in the order in which they lie on volumes. It stays in the database if the
+// export can be restarted.
 #pragma once
 
 #include <set>
@@ -15,7 +15,7 @@ public:
     XiChosenFiles(const XiChosenFiles&) = delete;
     XiChosenFiles& operator=(const XiChosenFiles&) = delete;
 
-    // isChosen: an earlier run has chosen the files, and those not yet exported are taken from its list.
+    // isChosen: an earlier run has chosen the files.
     [[nodiscard]] XiRc open(bool isChosen);
     [[nodiscard]] XiRc add(const ExportObject& file); // does nothing if the list has the file already
     [[nodiscard]] XiRc endOfChoice();
@@ -23,8 +23,7 @@ public:
 
     // The next file in the order of reading. False: there are no more, or `failure` tells the error.
     [[nodiscard]] bool next(ExportObject& file, XiRc& failure);
-    // Marks files as committed on the other server. Files in groups are not marked, and are sent again after a
-    // restart, since the importing server discards incomplete groups.
+    // Marks files as committed on the other server. Files in groups are not marked, and are sent again after a restart.
     [[nodiscard]] XiRc noteExported(const std::vector<ExportObject>& files);
 
     // Marks the files of these filespaces as not exported. Removes filespaces without exported files from `from`.
@@ -45,9 +44,9 @@ private:
     bool isAtEnd = false;
 };
 
-struct XiReplaced {                            // for exporting what has replaced expired versions
-    Date since{};                              // the start of the export: replacements are newer
-    std::unordered_set<std::uint64_t> sent{};  // files exported already
+struct XiReplaced { // for exporting what has replaced expired versions
+    Date since{};   // the start of the export
+    std::unordered_set<std::uint64_t> sent{};
     std::unordered_set<std::uint64_t> bases{}; // files exported as bases of differences
 };
 // Chooses the export's files. With `replaced`: active files stored since the export's start that have not been sent.

@@ -17,7 +17,7 @@ extern const XiLayout<XiDomain> xiDomainLayout;
 
 struct XiPolicySet {
     std::string domain{}, name{}, description{};
-    std::uint8_t isActive = 0; // the domain's active set
+    std::uint8_t isActive = 0;
 };
 extern const XiLayout<XiPolicySet> xiPolicySetLayout;
 
@@ -67,7 +67,7 @@ extern const XiLayout<XiAssociation> xiAssociationLayout;
 
 // Enciphers the server's command in a schedule if it contains a password.
 [[nodiscard]] bool xiHideCommand(XiSchedule& schedule, XiCipher cipher);
-[[nodiscard]] bool xiShowCommand(XiSchedule& schedule); // deciphers it again; both return false if that is not possible
+[[nodiscard]] bool xiShowCommand(XiSchedule& schedule); // deciphers it again; both return false on a failure
 
 // The number of a unit, a day or an action in streams; 0: there is none.
 enum class XiWords { units, days, actions };
@@ -100,7 +100,7 @@ extern const XiLayout<XiAdmin> xiAdminLayout;
 
 struct XiAuthority {
     std::string admin{};
-    std::string scope{}; // a domain, a storage pool or a node; empty: all of them
+    std::string scope{}; // a domain, a storage pool or a node; empty: all
 };
 const XiLayout<XiAuthority>& xiAuthorityLayout(XiType type);
 

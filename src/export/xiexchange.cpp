@@ -1,6 +1,5 @@
 // Serves programs that export and import over an administrative session. For an export, a program gets the definitions
-// as output of queries, and all else as verbs made from the records of a usual export. It reads the objects' data in
-// sessions of their node. For an import, it sends filespaces, access rules and objects.
+// as output of queries, and all else as verbs made from the records of a usual export.
 #include "export/xiexchange.h"
 
 #include "command/admadmin.h"
@@ -160,7 +159,7 @@ private:
     SESSDESC& sess;
     XiParms wanted;
     bool isRestarted = false, skipsKnown = false;
-    std::unique_ptr<XiUpload> files; // the import of objects; null before the first one
+    std::unique_ptr<XiUpload> files; // null before the first object
     int ofTxn = nodeOk;              // the first failure in the program's present transaction
 };
 } // namespace
@@ -341,7 +340,6 @@ bool Exchange::dropComplete(XiExport& run)
     return true;
 }
 
-// Sends verbs for the objects. Their filespaces are looked up as for the definitions, but not sent.
 bool Exchange::tellObjects(const Verb& verb)
 {
     namespace V = vb::XIQryObject;

@@ -1,4 +1,4 @@
-// Sessions of programs that export and import: administrative sessions with their own verbs besides the commands.
+// Sessions of programs that export and import.
 #pragma once
 
 #include <functional>
@@ -9,7 +9,7 @@ struct SESSDESC;
 struct SignOn;
 class Verb;
 
-class SmExchange // serves the session of such a program
+class SmExchange // serves one session
 {
 public:
     using Run = std::function<bool(const std::string& command)>; // runs the command and sends its output to the program

@@ -1,5 +1,4 @@
-// The process of an export. Its stream has a header, the definitions, the file data if that is wanted, and a last
-// record that says how it went: without it a stream is not complete.
+// The process of an export. Its stream has a header, the definitions, the file data if that is wanted, and a trailer.
 #include "command/admsettings.h"
 #include "export/xiexportdefs.h"
 #include "export/xisessions.h"
@@ -42,8 +41,7 @@ static XiRc writeHeader(XiExport& run)
     return run.write(xiHeaderLayout.put(header));
 }
 
-// Writes the trailer. An export that failed gets none, so that no import takes it for complete. The trailer of a
-// suspended export says that it will go on.
+// Writes the trailer. An export that failed gets none, so that no import takes it for complete.
 static XiRc writeTrailer(XiExport& run, XiRc rc)
 {
     if (rc && (rc != xiSuspended || !run.parms.isRestartable)) return rc;

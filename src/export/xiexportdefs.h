@@ -1,4 +1,4 @@
-// Exports definitions: routines for their rows and records, and one for each kind of definition.
+// Exports definitions.
 #pragma once
 
 #include <set>

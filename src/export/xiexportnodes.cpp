@@ -46,7 +46,7 @@ struct Secret {
 };
 } // namespace
 
-// Enciphers a stored password for the record. An unreadable one is reported, and the definition exported without it.
+// Enciphers a stored password for the record.
 static Secret secretOf(const XiExport& run, const std::string& owner, const StoredPassword& stored, std::uint32_t id,
                        Message<Text, Text, Text, Text> missing)
 {
@@ -157,7 +157,6 @@ static const XiRestartFs* findEarlier(const XiParms& parms, const std::string& n
     return nullptr;
 }
 
-// Writes the record of a filespace. A refusal by the other server is reported, and still applies after a restart.
 static XiRc putFilespace(XiExport& run, const std::string& node, const Filespace& row)
 {
     XiParms& parms = run.parms;

@@ -138,7 +138,6 @@ static XiRc putAssociations(XiExport& run, const Schedule& schedule)
         schedule.domain, schedule.name);
 }
 
-// Schedules that the server has generated for one client action are left out: they end by themselves.
 XiRc xiExportSchedules(XiExport& run)
 {
     const AdmNames wanted = admNames(run.parms.domains);

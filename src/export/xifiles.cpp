@@ -1,5 +1,4 @@
-// The files of an export. Each is read as a client would get it, without its stored header; a damaged file is reported
-// and left out. To another server files can go in transactions.
+// The files of an export. Each is read as a client would get it, without its stored header.
 #include <array>
 #include <set>
 
@@ -163,7 +162,7 @@ private:
         std::uint64_t sentBefore = 0; // bytes of the export before this transaction
         std::vector<ExportObject> files{};
         std::vector<StoredNames> names{};
-        std::set<std::uint64_t> failed{}; // ids of files that could not be read
+        std::set<std::uint64_t> failed{};
         std::array<std::uint32_t, xiCountOf> counts{};
     };
     bool fits(const Batch& next) const;
@@ -217,7 +216,7 @@ static const Kind& kindOf(ImCopy copy)
     return kinds[0];
 }
 
-// A damaged object is left out. A volume that cannot be used ends the export, since more objects can be on it.
+// A damaged object is left out. A volume that cannot be used ends the export.
 XiRc FileExport::skip(BfRc why)
 {
     struct Row {
@@ -252,7 +251,7 @@ bool FileExport::isShreddable()
     return bfIsInPools(*txn, stored.id, shreddingPools, is) != bfOk || is;
 }
 
-// Leaves out a file that may not leave its pool. If it is a migrated file the export fails, since its client needs it.
+// Leaves out a file that may not leave its pool. If it is a migrated file the export fails.
 XiRc FileExport::skipShreddable()
 {
     const Kind& kind = kindOf(stored.copy);
@@ -290,7 +289,6 @@ static std::string className(const PolicyPointer& policy, std::uint32_t id)
     return found ? found->name : ""; // the importing server uses its default
 }
 
-// Copies fields of the stored header, among them a header that the client has put in front of its data.
 static void takeHeader(const Verb& header, XiBackupRecord& record)
 {
     namespace V = vb::BackInsNormEnhanced;
@@ -358,7 +356,7 @@ template <typename Row, typename Record> bool FileExport::describe(const Row& ro
     return true;
 }
 
-// Counts the members that are exported with the group: the importing server discards incomplete groups.
+// Counts the members that are exported with the group.
 static ImRc countMembers(tmTxnDesc* txn, const BackupObject& leader, std::uint32_t& count)
 {
     int rc;
@@ -430,8 +428,7 @@ XiRc FileExport::exportRow(const SpaceManagedObject& row)
     return send(xiSpaceMgRecords, record);
 }
 
-// Has a replaced version exported as active. On the other server its successor deactivates it; if the successor is
-// damaged, the version stays active.
+// Has a replaced version exported as active. On the other server its successor deactivates it.
 ImRc FileExport::exportAsActive(BackupObject& row, bool wasActive)
 {
     int rc = tbOk;
@@ -546,7 +543,7 @@ void FileExport::tellLeftOut(std::uint64_t id)
 XiRc FileExport::endBatch()
 {
     if (!isInBatch) return xiOk;
-    txn.reset(); // an older transaction sees old rows, and keeps the log from being reused
+    txn.reset(); // an older transaction sees old rows
     if (POINT("xi.endBatch")) return xiSessionLost;
     std::vector<std::uint64_t> leftOut;
     if (const XiRc rc = run.output ? run.output->endTxn(leftOut) : xiOk) return rc;
@@ -580,7 +577,6 @@ void FileExport::noteProgress(bool isAtEnd)
     if (rc) TRACE(XI, "Export session %s: its progress cannot be noted: %d.", parms.identifier.c_str(), rc);
 }
 
-// Chooses the files. No file is sent before all are chosen, so an interrupted choice can begin anew.
 XiRc FileExport::choose()
 {
     if (parms.isRestartable) {
@@ -602,14 +598,14 @@ XiRc FileExport::choose()
     return rc ? xiInternal : xiOk;
 }
 
-// Exports files again if their filespace is empty on the other server, perhaps because it was deleted since an earlier
-// run. That server reports some of the empty filespaces with each transaction.
+// Exports files again if their filespace is empty on the other server. That server reports some of the empty filespaces
+// with each transaction.
 XiRc FileExport::findEmptiedFilespaces()
 {
     std::vector<std::uint64_t> told;
     std::set<std::pair<std::uint32_t, std::uint32_t>> empty;
     if (!parms.isRestarted || !run.output) return xiOk;
-    for (std::size_t before = SIZE_MAX; before != told.size();) { // until the server reports no more
+    for (std::size_t before = SIZE_MAX; before != told.size();) {
         before = told.size();
         if (const XiRc rc = run.output->beginTxn()) return rc;
         if (const XiRc rc = run.output->endTxn(told)) return rc;
@@ -632,7 +628,7 @@ XiRc FileExport::exportChosen()
     return rc ? rc : endBatch();
 }
 
-// Exports what has replaced chosen versions that expired meanwhile. Files deleted by the client are silently left out.
+// Exports what has replaced chosen versions that expired meanwhile.
 XiRc FileExport::exportReplaced()
 {
     while (std::exchange(haveExpired, false)) {

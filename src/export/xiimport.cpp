@@ -1,4 +1,4 @@
-// The import's loop: calls each record's registered handler. An import of files fails if the stream has no valid end.
+// The import's loop: calls each record's registered handler.
 #include <algorithm>
 
 #include "export/xi_private.h"
@@ -134,7 +134,7 @@ static XiRc readTrailer(XiImport& import)
 
 // ---- The loop ------------------------------------------------------------------------------------------------------
 
-// Handles a record of file data. After a failure the rest of the transaction is skipped, since it will be undone.
+// Handles a record of file data. After a failure the rest of the transaction is skipped.
 static XiRc readFile(XiImport& import, const XiRecordRow& row)
 {
     if (import.receiveFailure) return xiOk;

@@ -112,7 +112,7 @@ bool XiDefinitions::fits(const std::vector<std::string>& patterns, const std::st
 // ---- Active policy sets --------------------------------------------------------------------------------------------
 
 // Finds the policy set into which a record is imported. An active set cannot be changed, so another set gets its
-// contents and is activated. A domain keeps its own active set unless definitions are to be replaced.
+// contents and is activated.
 XiDefinitions::Set XiDefinitions::setOf(const std::string& domain, const std::string& name, bool isActive)
 {
     if (!isActive) return {name};
@@ -175,6 +175,6 @@ XiRc XiDefinitions::end(XiRc result)
     if (!rc && !result) rc = activate();
     for (const std::string& domain : std::exchange(toActivate, {}))
         if (!parms.preview && dropActiveSet(domain)) break;
-    if (!rc && !parms.preview) rc = grantNodeAuthorities(); // also after a failure, to complete what has arrived
+    if (!rc && !parms.preview) rc = grantNodeAuthorities(); // also after a failure
     return result ? result : rc;
 }

@@ -1,5 +1,4 @@
-// Imports definitions. This is done by commands, with the rights of the administrator who imports: so all checks of
-// these commands apply, and the log shows what has changed.
+// Imports definitions by commands, with the rights of the administrator who imports.
 #pragma once
 
 #include <map>
@@ -9,13 +8,13 @@
 #include "export/xidefinitions.h"
 #include "output/outmsg.h"
 
-// Quotes texts of a record as words of a command, so that they cannot add anything else to the command.
+// Quotes texts of a record as words of a command.
 std::string xiWords(std::initializer_list<std::string_view> words);
 
 struct XiDefinition { // the commands that define or update an object
     const char* define = "";
-    const char* update = ""; // for an object that exists
-    std::string name{};      // the words of both commands before their keywords
+    const char* update = "";
+    std::string name{}; // the words of both commands before their keywords
     std::vector<std::string> words{}, onlyWhenNew{};
 
     XiDefinition& add(const char* keyword, std::string_view value); // quoted
@@ -36,12 +35,11 @@ public:
     XiRc end(XiRc result) override;
 
     // Gives a command. Return codes other than RC_OK and `accepted` are reported and counted. xiRefused: no other
-    // command could succeed either, so the import ends.
+    // command could succeed either.
     [[nodiscard]] XiRc give(const std::string& command, std::initializer_list<AdmRc> accepted = {});
     // Gives the commands in one transaction.
     [[nodiscard]] XiRc giveTogether(const std::vector<std::string>& commands);
-    // Defines an object, or updates it if it exists and definitions are to be replaced. With PREVIEW nothing changes,
-    // and the outcome follows from `exists`.
+    // Defines an object, or updates it if it exists and definitions are to be replaced. With PREVIEW nothing changes.
     [[nodiscard]] XiRc defineOrUpdate(const XiDefinition& definition, bool exists, XiOutcome& outcome);
 
     void count(std::optional<XiCount> what = std::nullopt); // counts the last record
@@ -56,8 +54,8 @@ public:
     };
     [[nodiscard]] Set setOf(const std::string& domain, const std::string& name, bool isActive);
 
-    AdmRc answer = RC_OK;            // to the last command
-    std::set<std::string> domains{}; // imported policy domains
+    AdmRc answer = RC_OK; // to the last command
+    std::set<std::string> domains{};
     std::set<std::string> leftAdmins{}, leftNodes{};
     std::set<std::pair<std::string, std::string>> leftSchedules{};
     [[nodiscard]] XiRc storeOptionSet();
@@ -87,7 +85,6 @@ void xiTellInvalid(XiParms& parms, XiOutcome outcome, const Message<Text, I...> 
 }
 inline bool xiIsDone(XiOutcome outcome) { return outcome == XiOutcome::defined || outcome == XiOutcome::updated; }
 
-// Finds out whether the table has a row with this key.
 template <typename Row> [[nodiscard]] XiRc xiLookFor(const Table<Row>& table, Row key, bool& exists)
 {
     tmTxn txn(HERE);
@@ -97,7 +94,6 @@ template <typename Row> [[nodiscard]] XiRc xiLookFor(const Table<Row>& table, Ro
     return rc == tbOk || rc == tbNotFound ? xiOk : xiTxnFailed;
 }
 
-// Reads the import's record. A damaged one ends the import.
 template <typename Row> [[nodiscard]] XiRc xiRead(XiImport& import, const XiLayout<Row>& layout, Row& row)
 {
     if (layout.get(import.records.record(), import.parms.streamVersion, row)) return xiOk;

@@ -1,4 +1,4 @@
-// The objects of an import. Like a client's file, each is bound to its node's policy here and gets a new id and header.
+// The objects of an import. Each is bound to its node's policy here and gets a new id and header.
 #include "export/xiimportfiles.h"
 
 #include <algorithm>
@@ -37,8 +37,7 @@ static std::string shownNames(const std::string& high, const std::string& low)
     return outDisplayName(high) + " " + outDisplayName(low);
 }
 
-// Whether a client could have sent these texts. Other texts must not get into the tables: a client that receives them
-// could not restore anything of the filespace.
+// Whether a client could have sent these texts.
 template <typename Record> static bool isSound(const Record& record)
 {
     return !imIsLongNameReference(record.high) && record.high.size() <= imLongestPathName &&
@@ -48,7 +47,6 @@ template <typename Record> static bool isSound(const Record& record)
 
 static std::uint8_t wireType(ImObject type) { return smObjTypeToWire(static_cast<std::uint8_t>(type)); }
 
-// Recovers the client's key, with which the data is enciphered.
 bool XiFileImport::takeKey(const XiObjectRecord& record, std::uint8_t cipher, const std::string& content,
                            std::string& key) const
 {
@@ -64,7 +62,7 @@ bool XiFileImport::admit(XiNewFile& file, XiRc& rc)
 {
     rc = openPlace(file.record);
     if (rc) return false;
-    if (!place.fs) { // the filespace is missing, which is reported once for all of its files
+    if (!place.fs) {
         if (leftOut.empty()) noteLeftOut(XiTxnAnswer::wholeFilespace);
         rc = skip(file, nodeNotFound);
         return false;
@@ -179,7 +177,7 @@ static std::vector<ImSourceGroup> groupsOf(const XiBackupRecord& record, int ver
     return groups;
 }
 
-// Whether to import a backup. If only active versions are wanted, the inactive ones that they need are taken, too.
+// Whether to import a backup. If only active versions are wanted, the inactive ones that they need are taken.
 static bool takesBackup(const XiParms& parms, const XiBackupRecord& record, const std::vector<ImSourceGroup>& groups)
 {
     static constexpr int firstWithGroups = 7;
@@ -193,14 +191,13 @@ static bool takesBackup(const XiParms& parms, const XiBackupRecord& record, cons
            });
 }
 
-// Merges a version that is here already: it may have been replaced on the other server since.
 XiRc XiFileImport::mergeKnown(const XiBackupRecord& record, const XiNewFile& file, const ImImportDuplicate& known,
                               ImBackupImport change, const std::vector<ImSourceGroup>& sources)
 {
     prepare();
     change.onlyDeactivates = true;
     if ((known.isActive || !known.exists) && !record.deactivated.isForever()) changes->add(std::move(change));
-    if (!known.exists) return xiOk; // the change finds the version if this import has brought it
+    if (!known.exists) return xiOk;
     std::vector<ImImportedGroup> resolved;
     if (groups.resolve(*txn, record.id, known.id, false, sources, resolved)) return giveUp(xiTxnFailed);
     return skipKnown(file);
@@ -327,7 +324,7 @@ XiRc XiFileImport::importSpaceManaged(const XiSpaceMgRecord& record, XiNewFile& 
     VerbBuilder header = headerOf(record);
     bool isStored = false;
     file.group = bfGroupOf(ImCopy::spaceManaged, place.fs);
-    if (!file.size) return skip(file, nodeNoData); // a migrated file is nothing but its data
+    if (!file.size) return skip(file, nodeNoData);
     if (const XiRc rc = assignId(file)) return rc;
     if (const XiRc rc = store(file, header, isStored); rc || !isStored) return rc;
     ImSpaceMgImport change{{{place.nodeId, place.fs, record.externalId}, file.id}, record.inserted};

@@ -26,7 +26,7 @@ struct XiBinding { // the policy of a file
 struct XiNewFile {
     const XiFileKind& kind;
     XiObjectRecord& record;
-    std::string shown{}; // its names for messages
+    std::string shown{}; // for messages
     std::size_t recordSize = 0;
     std::uint64_t size = 0, id = 0;
     std::uint16_t headerSize = 0; // in front of the data
@@ -41,7 +41,7 @@ public:
     explicit XiFileImport(XiImport& import);
     XiRc end(XiRc result) override;
 
-    // Has the next files imported into an existing filespace. Its files count as known, even those of this import.
+    // Has the next files imported into an existing filespace. Its files count as known.
     void useFilespace(const std::string& node, const std::string& filespace);
 
     XiRc readFilespace();
@@ -62,7 +62,7 @@ private:
     bool takesFilespace(const std::string& name) const;
 
     bool findFreeName(std::uint32_t node, const std::string& wanted, std::string& name) const;
-    struct Target { // ids, since names can change
+    struct Target {
         std::uint32_t node = 0, fs = 0;
     };
     XiRc defineFilespace(const XiFilespace& record, const std::string& name, Target& target);
@@ -111,7 +111,7 @@ private:
     XiParms& parms;
     BfSession storage{BfWork::exchange};
     XiCancelHook wake{parms, [this] { storage.cancel(); }};
-    // ownIds[id - firstId]: whether this import has assigned the id. Other sessions get ids in between.
+    // ownIds[id - firstId]: whether this import has assigned the id.
     std::uint64_t firstId = 0;
     std::vector<bool> ownIds;
     const ImIsOwn isOwn = [this](std::uint64_t id) {
@@ -124,7 +124,7 @@ private:
 
     struct Place { // the filespace of the last file
         std::string node{}, filespace{};
-        std::string name{};               // the filespace's name on this server
+        std::string name{};               // on this server
         std::uint32_t nodeId = 0, fs = 0; // 0: there is none
         bool aggregates = true, hasSubfiles = false;
         PolicyPointer policy{};
@@ -141,11 +141,11 @@ private:
     std::vector<std::uint64_t> held; // archives of the transaction that are to be put on hold
     // For the open transaction: the files' ids on the exporting server, and how they are counted when left out.
     std::vector<std::pair<std::uint64_t, XiCount>> taken;
-    std::uint32_t files = 0; // in the transaction: stored, or found here already
+    std::uint32_t files = 0; // in the transaction
     std::uint64_t bytes = 0;
     std::array<std::uint32_t, xiCountOf> counts{};
-    std::uint64_t filespaceRecords = 0;   // read so far
-    std::vector<std::uint64_t> emptyOnes; // numbers of filespaces without files here, for the other server
+    std::uint64_t filespaceRecords = 0;
+    std::vector<std::uint64_t> emptyOnes; // numbers of filespaces without files
     std::string leftOut;                  // ids for the exporting server: see XiTxnAnswer
 
     std::span<const std::byte> front, piece; // of the present object: its header, and received data

@@ -10,7 +10,6 @@
 
 // ---- Shared by nodes and administrators ----------------------------------------------------------------------------
 
-// Recovers a password. Streams before version 4 contain it in plain text.
 static XiRc readPassword(const XiParms& parms, const std::string& owner, std::uint32_t cipher, std::string& password,
                          std::uint16_t size)
 {
@@ -124,7 +123,6 @@ static void tellInvalidValues(XiParms& parms, const XiNode& node, XiOutcome outc
     if (node.mayDeleteBackups > 1) xiTellInvalid(parms, outcome, backups, node.name);
 }
 
-// Raises the node's conversion state, which tells how its clients name filespaces, to that on the other server.
 static XiRc raiseConversion(XiImport& import, const XiNode& node)
 {
     constexpr std::uint16_t most = 3;
@@ -271,7 +269,6 @@ static XiRc readClientOption(XiImport& import)
     return xiOk;
 }
 
-// Adds commands that delete all options of a set: those of the export replace them.
 static XiRc dropOptions(const std::string& set, std::vector<std::string>& commands)
 {
     int rc;

@@ -66,7 +66,7 @@ static ImRc updateFilespace(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id
 
 static ImRc addFilespace(tmTxnDesc* txn, std::uint32_t node, const XiFilespace& record, const std::string& name)
 {
-    static constexpr std::uint16_t converted = 1; // filespace ids of such a node have no reserved bytes: see imimport.h
+    static constexpr std::uint16_t converted = 1;
     Filespace fs;
     fs.node = node;
     fs.name = name;
@@ -155,7 +155,7 @@ XiRc XiFileImport::addRule(const XiAccessRule& record, const Target& target)
         rule.low = record.low;
         rule.accessNode = record.accessNode;
         rule.accessOwner = record.accessOwner;
-        if (own && !imIsFsDefined(own, target.node, target.fs)) continue; // deleted meanwhile
+        if (own && !imIsFsDefined(own, target.node, target.fs)) continue;
         const ImRc rc = own ? imAddAuthRule(own, rule) : imNoMemory;
         if (rc == imRuleExists) continue;
         if (rc || own.end() != tmOk) return xiTxnFailed;
@@ -163,7 +163,6 @@ XiRc XiFileImport::addRule(const XiAccessRule& record, const Target& target)
     return xiOk;
 }
 
-// Adds an access rule. One for all filespaces becomes a rule for each filespace of the node in this import.
 XiRc XiFileImport::readAccessRule()
 {
     XiAccessRule record;
@@ -233,8 +232,7 @@ void XiFileImport::warnOnce(Message<Text, Text, Text> message, const std::string
         outMsgf(message, group, className, place.policy->name);
 }
 
-// Finds the policy for a file. If its class is unknown here, or has no pool for such files, the default class applies.
-// False: the default class has no pool for such files, either.
+// Finds the policy for a file. If its class is unknown here, or has no pool, the default class applies.
 bool XiFileImport::bind(const XiObjectRecord& record, CopyType type, XiBinding& binding)
 {
     const bool isBackup = type == CopyType::backup;

@@ -18,7 +18,7 @@ static std::string timeOf(const Date& date)
 
 namespace
 {
-struct ScheduleWords { // for commands, from the record's numbers; null: an invalid number
+struct ScheduleWords { // for commands; null: an invalid number
     explicit ScheduleWords(const XiSchedule& schedule)
         : duration(xiWordOf(XiWords::units, schedule.durationUnits)),
           period(xiWordOf(XiWords::units, schedule.periodUnits)), day(xiWordOf(XiWords::days, schedule.dayOfWeek)),
@@ -100,7 +100,7 @@ static XiRc takeSchedule(XiImport& import, const XiSchedule& schedule, XiDefinit
     if (const XiRc rc = definitions.activate()) return rc;
     if (const XiRc rc = xiLookFor(schedules, {schedule.domain, schedule.name}, exists)) return rc;
     const ScheduleWords words(schedule);
-    const std::vector<std::string> texts = std::exchange(definition.words, {}); // put last, since they can be long
+    const std::vector<std::string> texts = std::exchange(definition.words, {});
     addWindow(schedule, words, definition);
     if (words.action && schedule.domain != csServerDomain) definition.add("ACTION", words.action);
     definition.words.insert(definition.words.end(), texts.begin(), texts.end());

@@ -1,4 +1,4 @@
-// The transactions of an import. Each commits the rows and data of many files. Files with incomplete data are left out.
+// The transactions of an import. Each commits the rows and data of many files.
 #include "bitfile/bfquery.h"
 #include "export/xiimportfiles.h"
 #include "inventory/imdelete.h"
@@ -50,7 +50,6 @@ void XiFileImport::reportIncompleteFiles()
     }
 }
 
-// Leaves out all files of the transaction, since their filespace was deleted meanwhile.
 XiRc XiFileImport::skipWholeTransaction()
 {
     reportDeletedFilespace();
@@ -169,7 +168,7 @@ int XiFileImport::fill(std::span<std::byte> buffer, std::size_t& filled)
     return 0;
 }
 
-// Handles a failure to store a file. One too large for its pool is skipped; other failures undo the transaction.
+// Handles a failure to store a file.
 XiRc XiFileImport::tellStore(BfRc rc, const XiNewFile& file, bool& isStored)
 {
     isStored = false;
@@ -246,14 +245,14 @@ XiRc XiFileImport::skip(const XiNewFile& file, int why)
 {
     import.refusal = why;
     noteLeftOut(file.record.id);
-    if (why != nodeNotFound && why != nodeNoDestination) // these two have been reported once, for all such files
+    if (why != nodeNotFound && why != nodeNoDestination) // these two have been reported
         outMsgf(XI_OBJECT_SKIPPED, file.record.node, file.kind.name, outDisplayName(file.record.filespace), file.shown);
     parms.count(file.kind.failed);
     parms.isIncomplete = true;
     return xiOk;
 }
 
-// Handles a failed comparison with the files on this server. If the filespace was deleted, the file is left out.
+// Handles a failed comparison with the files on this server.
 XiRc XiFileImport::leaveOut(const XiNewFile& file, ImRc why)
 {
     if (why != imNoFs) return giveUp(xiInternal);
@@ -262,7 +261,6 @@ XiRc XiFileImport::leaveOut(const XiNewFile& file, ImRc why)
     return skip(file, nodeNotFound);
 }
 
-// Skips a file that is here already, for example because a restarted export has sent it again.
 XiRc XiFileImport::skipKnown(const XiNewFile& file)
 {
     TRACE(XI, "%s is here already.", file.shown.c_str());

@@ -141,7 +141,6 @@ std::vector<XiGroupDesc> xiTakeGroups(std::string_view content)
     return groups;
 }
 
-// Records and verbs have different codes for attribute groups.
 std::string xiSwapGroupCodes(std::string_view content)
 {
     static constexpr char inRecords = 3, inVerbs = static_cast<char>(ImGroup::attribute);

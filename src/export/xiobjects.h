@@ -1,9 +1,9 @@
-// Records of clients' objects, whose data follows without its stored header, and answers of the importing server.
+// Records of clients' objects and answers of the importing server.
 #pragma once
 
 #include "export/xi.h"
 
-struct XiObjectRecord { // what all kinds have in common
+struct XiObjectRecord {
     std::string node{}, filespace{}, managementClass{}, info{};
     std::uint64_t size = 0; // of the data that follows
     std::uint64_t id = 0;   // on the exporting server
@@ -15,7 +15,7 @@ struct XiArchiveRecord : XiObjectRecord {
     std::string high{}, low{}, copyGroup{}, owner{}, description{};
     std::uint8_t attribute = 0;
     Date retention{};        // when it began; none: it waits for an event
-    std::string key{};       // the client's key: its length in a byte, then the result of xiProtect; empty: none
+    std::string key{};       // the client's key: its length in a byte, then the result of xiProtect
     std::uint8_t cipher = 0; // XiCipher of the key, and isHeld
     static constexpr std::uint8_t isHeld = 0x80;
     std::uint8_t secondAttribute = 0;
@@ -26,7 +26,7 @@ struct XiBackupRecord : XiObjectRecord {
     std::uint8_t type = 0;
     std::string high{}, low{}, copyGroup{}, owner{};
     Date deactivated = foreverDate; // forever: active
-    std::uint8_t oldGroupType = 0; // this and the next two: only below stream version 13, where an object has one group
+    std::uint8_t oldGroupType = 0;  // this and the next two: only below stream version 13
     std::uint64_t oldLeader = 0;
     std::uint32_t oldMembers = 0;
     std::uint8_t hasClientHeader = 0; // 1: the client gets clientHeader in front of the data
@@ -36,7 +36,7 @@ struct XiBackupRecord : XiObjectRecord {
     std::string groups{}; // see XiGroupDesc
     std::string key{};
     std::uint8_t cipher = 0;
-    std::uint8_t onlyDeactivates = 0; // the importing server has the version, and only marks it as inactive
+    std::uint8_t onlyDeactivates = 0; // the importing server only marks the version as inactive
 };
 extern const XiLayout<XiBackupRecord> xiBackupRecords;
 
@@ -74,4 +74,4 @@ std::string xiPutGroups(const std::vector<XiGroupDesc>& groups);
 std::vector<XiGroupDesc> xiTakeGroups(std::string_view content); // without groups of unknown types
 std::string xiSwapGroupCodes(std::string_view content);          // translates between records and verbs
 
-bool xiTakes(XiFileData wanted, ImCopy copy); // whether FILEDATA includes such files
+bool xiTakes(XiFileData wanted, ImCopy copy);

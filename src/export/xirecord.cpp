@@ -93,7 +93,7 @@ static constexpr std::size_t checkSize = 4; // behind the secret: shows whether 
 
 static std::span<std::byte> bytesOf(std::string& text) { return std::as_writable_bytes(std::span(text)); }
 
-// Each owner has its own key, so that equal passwords look different.
+// Each owner has its own key.
 static bool makeKey(std::string_view owner, std::size_t size, SecretKey& key)
 {
     SecretKey common;

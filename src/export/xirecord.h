@@ -6,10 +6,10 @@
 //          {12, &XiDomain::backupDays}, {14, &XiDomain::archiveDays}}};
 //
 //     const std::vector<std::byte> record = domains.put(domain);
-//     if (!domains.get(record, version, domain)) ... // damaged: nothing outside of it is ever read
+//     if (!domains.get(record, version, domain)) ... // damaged
 //
 // A record has a fixed part, and behind it an area for texts. The fixed part begins with the record's length in two
-// bytes, its type and xiMagic. It has the place and length of each text. Numbers have their highest byte first.
+// bytes, its type and xiMagic. It has the place and length of each text.
 #pragma once
 
 #include <cstdint>
@@ -60,7 +60,7 @@ enum class XiType : std::uint8_t { // fixed: stored and sent
 
 inline constexpr std::size_t xiRecordHeader = 4, xiLongestRecord = 32768;
 inline constexpr std::byte xiMagic{0xE7};
-inline constexpr int xiVersion = 17, xiOldestVersion = 2; // of streams: as written, and the oldest readable one
+inline constexpr int xiVersion = 17, xiOldestVersion = 2; // of streams
 
 class XiRecordBuilder
 {
@@ -72,7 +72,7 @@ public:
     void put(std::size_t offset, std::uint32_t value);
     void put(std::size_t offset, std::uint64_t value);
     void put(std::size_t offset, const Date& value);             // 7 bytes
-    void put(std::size_t offset, std::string_view text);         // names and descriptions: in EBCDIC or Unicode
+    void put(std::size_t offset, std::string_view text);         // in EBCDIC or Unicode
     void putBytes(std::size_t offset, std::string_view content); // as they are
 
     std::vector<std::byte> finish(); // empty: the record is too long
@@ -82,7 +82,7 @@ private:
     const std::size_t fixedSize;
 };
 
-class XiRecordFields // reads a record
+class XiRecordFields
 {
 public:
     XiRecordFields(std::span<const std::byte> record, std::size_t fixedSize) : record(record), fixedSize(fixedSize) {}
@@ -133,7 +133,6 @@ public:
                 std::visit([&](auto member) { putField(record, field, row.*member); }, field.member);
         return record.finish();
     }
-    // A field that the version does not have keeps its value.
     [[nodiscard]] bool get(std::span<const std::byte> record, int version, Row& row) const
     {
         const std::size_t size = fixedSizeOf(version);
@@ -174,8 +173,8 @@ private:
 
 enum class XiCipher : std::uint8_t { none = 0, des = 1, aes = 2 }; // fixed: stored
 
-// Enciphers a password or another secret for a record, and deciphers it. `owner` is the name of the node, administrator
-// or schedule that it belongs to. False: failed, without a message; perhaps the other server has another EXPORTKEY.
+// Enciphers a password or another secret for a record, and deciphers it. `owner`: the name of the node, administrator
+// or schedule. False: failed, without a message.
 [[nodiscard]] bool xiProtect(std::string_view owner, XiCipher cipher, std::string_view secret, std::string& content);
 [[nodiscard]] bool xiRecover(std::string_view owner, XiCipher cipher, std::string_view content, std::size_t size,
                              std::string& secret); // has `size` bytes; the caller wipes it

@@ -1,5 +1,4 @@
-// Exports to another server, on which the administrator of the same name must have system authority. The exporting side
-// sends a stream of records. If the export can be restarted, the importing side answers some of them.
+// Exports to another server. The exporting side sends a stream of records.
 #include "command/admadmin.h"
 #include "command/admsettings.h"
 #include "export/xi_private.h"
@@ -136,7 +135,6 @@ XiRc TargetServer::receive(XiType type, std::vector<std::byte>& record)
     return SmRecvStream(*server->sess, std::span(record).subspan(xiRecordHeader)) ? lose() : xiOk;
 }
 
-// For a later restart, also notes the name under which the other server keeps the filespace.
 XiRc TargetServer::writeFilespace(std::span<const std::byte> record, const std::string& node, const Filespace& row)
 {
     if (const XiRc rc = write(record)) return rc;
@@ -174,7 +172,7 @@ XiRc TargetServer::endTxn(std::vector<std::uint64_t>& leftOut)
     return xiTxnFailed;
 }
 
-// Tells the other server how a restartable export has failed. The trailer of a suspended one has said so already.
+// Tells the other server how a restartable export has failed.
 XiRc TargetServer::close(XiRc result)
 {
     XiRc rc = xiOk;
@@ -329,7 +327,7 @@ static std::shared_ptr<XiParms> parmsOf(const SESSDESC& sess, const Verb& verb)
     return parms;
 }
 
-// Imports on the session's thread. False: the session must end, since the rest of the stream may still come.
+// Imports on the session's thread. False: the session must end.
 static bool runImport(SESSDESC& sess, const std::shared_ptr<XiParms>& parms, std::uint32_t processThere)
 {
     XiRc rc = xiInternal;
@@ -345,7 +343,7 @@ static bool runImport(SESSDESC& sess, const std::shared_ptr<XiParms>& parms, std
     const OutStream nobody = outOpenStream(sess.language, catchNothing, StreamType::command);
     outCancelStream(*nobody); // the activity log has the messages
     smSetSessInTxn(sess);
-    (void)procBeginProcess(parms->command, parms, import, nullptr, nobody.get()); // `rc` has the result
+    (void)procBeginProcess(parms->command, parms, import, nullptr, nobody.get());
     smClearSessInTxn(sess);
     outCloseStream(nobody);
     return !rc || rc == xiSuspended;

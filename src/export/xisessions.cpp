@@ -140,7 +140,6 @@ static int insertSession(const XiParms& parms, const std::string& identifier, Pr
     return txn.end() ? tbNotAvailable : tbOk;
 }
 
-// Process numbers begin anew with each start of the server, so an identifier made from one may be in use.
 AdmRc xiRegisterExportSession(XiParms& parms, ProcessNumber process)
 {
     static constexpr std::string_view endings = "ABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789";
@@ -187,7 +186,7 @@ XiRc xiNotePhase(const XiParms& parms, XiPhase phase)
     return rc ? xiTxnFailed : xiOk;
 }
 
-// Suspends an export that can go on; deletes any other, such as one whose first run could not begin.
+// Suspends an export that can go on; deletes any other.
 ExportSession xiNoteEnd(const XiParms& parms, XiRc rc)
 {
     bool goesOn = false;

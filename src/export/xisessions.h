@@ -1,5 +1,4 @@
-// Restartable exports, which go to another server. An administrator or a halt can suspend them. Only these exports have
-// rows in the database.
+// Restartable exports, which go to another server. Only these exports have rows in the database.
 #pragma once
 
 #include <string>
@@ -19,7 +18,7 @@ enum class XiState : std::uint8_t { // fixed: stored
 enum class XiPhase : std::uint8_t { definitions = 1, identify = 2, files = 3 }; // fixed: stored; identify chooses files
 
 struct ExportSession {
-    std::string identifier{}; // the key
+    std::string identifier{};
     XiState state = XiState::defined;
     std::uint32_t process = 0;
     Date started{};
@@ -34,7 +33,7 @@ struct ExportSession {
     std::uint32_t failedArchives = 0, failedBackups = 0, failedSpaceManaged = 0;
     std::uint32_t unused = 0;
     std::uint64_t bytes = 0;
-    std::uint32_t files = 0; // to export
+    std::uint32_t files = 0;
     std::uint32_t errors = 0;
     std::uint64_t filespaceMark = 0;
 };
@@ -45,16 +44,16 @@ struct ExportFilespace { // a filespace that the export has reached
     std::string nameOnTarget{}; // see xiNoteName
     std::uint64_t place = 0;    // see xiPlaceOf; 0: an earlier release has not noted it
 };
-// Identifies a filespace by its own and its node's number, since its name may belong to another filespace by now.
+// Identifies a filespace by its own and its node's number.
 inline std::uint64_t xiPlaceOf(std::uint32_t node, std::uint32_t fs) { return std::uint64_t{node} << 32 | fs; }
 extern const Table<ExportFilespace> exportFilespaces;
-// Encodes the name that the importing server gives a filespace, since a row has no room for two long names: unicodeTag,
-// the number of bytes to cut off the end of the filespace's name here, and the text that takes their place. unicodeTag
-// alone: the same name. Without it in front: the whole name. Empty: that server has refused the filespace.
+// Encodes the name that the importing server gives a filespace: unicodeTag, the number of bytes to cut off the end of
+// the filespace's name here, and the text that takes their place. unicodeTag alone: the same name. Without unicodeTag
+// in front: the whole name. Empty: that server has refused the filespace.
 std::string xiNoteName(const std::string& name, const std::string& onTarget);
 std::string xiNotedName(const ExportFilespace& row);
 
-struct ExportObject { // a file chosen for the export; `volume` and `position` give the order of reading
+struct ExportObject { // a file chosen for the export
     std::string identifier{};
     std::uint32_t volume = 0, position = 0;
     std::uint64_t id = 0;
@@ -73,15 +72,15 @@ struct ExportObjectId { // a chosen file, found by its id; this release only del
 };
 extern const Table<ExportObjectId> exportObjectIds;
 
-// Locks an export until the transaction ends. False: not granted.
+// Locks an export until the transaction ends.
 [[nodiscard]] bool XiLockExport(tmTxnDesc* txn, const std::string& identifier);
 
-// Both have transactions of their own, and answer a TbRc.
+// xiUpdateExportSession and xiDeleteExport have transactions of their own, and answer a TbRc.
 [[nodiscard]] int xiUpdateExportSession(const std::string& identifier,
-                                        const std::function<void(ExportSession&)>& change); // gets the present row
-[[nodiscard]] int xiDeleteExport(const std::string& identifier);                            // with all its rows
+                                        const std::function<void(ExportSession&)>& change);
+[[nodiscard]] int xiDeleteExport(const std::string& identifier); // with all its rows
 
-// Deletes an export's list of files in several transactions, so that it cannot fill the log. Answers a TbRc.
+// Deletes an export's list of files in several transactions. Answers a TbRc.
 [[nodiscard]] int imDelExportObjects(const std::string& identifier, std::uint64_t& count);
 
 // Registers a new export, and gives it an identifier if it has none. RC_EXISTS: the identifier is in use.
@@ -92,7 +91,7 @@ ExportSession xiNoteEnd(const XiParms& parms, XiRc rc);
 
 [[nodiscard]] bool XiSuspendExport(const std::string& identifier); // false: it is not running, or is being cancelled
 
-// Start step: exports that were running become suspended ones, and what is left of ended exports is deleted.
+// Start step: exports that were running become suspended ones.
 int xiInit();
 
 // Restarts a suspended export that the transaction has locked. RC_OK, or a code after a message.

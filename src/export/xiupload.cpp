@@ -11,7 +11,7 @@ bool XiUploadInput::begin()
     return !SmBeginDataRecv(sess);
 }
 
-// Answers the program before it sends the data, so that no data is sent in vain.
+// Answers the program before it sends the data.
 bool XiUploadInput::answer(const XiAccepted& file, int reason)
 {
     namespace V = vb::XIInsertResp;
@@ -118,7 +118,6 @@ static XiSpaceMgRecord migratedOf(const Verb& verb)
 
 // ---- Objects -------------------------------------------------------------------------------------------------------
 
-// Files that exist already are always looked for, since the program could send a filespace twice.
 XiUpload::XiUpload(SESSDESC& sess, bool skipsKnown) : sess(sess), skipsKnown(skipsKnown)
 {
     parms.isImport = parms.mergeFilespaces = true;
@@ -158,7 +157,6 @@ int XiUpload::bring(const Verb& verb)
     return bring(xiSpaceMgRecords, migratedOf(verb), &XiFileImport::readSpaceManaged);
 }
 
-// After an object without a destination further objects are still checked, so that the program learns which have none.
 bool XiUpload::take(const Verb& verb, int& reason)
 {
     const bool onlyDeactivates = verb.code() == VB_XIBackup && verb[vb::XIBackup::deactivateOnly];

@@ -1,5 +1,4 @@
-// Imports a program's objects into an existing filespace. The program sends them over its own session: each verb is
-// turned into the record of an export, and the data follows as from a client.
+// Imports a program's objects into an existing filespace. Each verb is turned into the record of an export.
 #pragma once
 
 #include "export/xiimportfiles.h"
@@ -25,7 +24,7 @@ private:
     std::vector<std::byte> buffer;
 };
 
-// Imports a program's objects. Those of one transaction are committed together or not at all. Reasons: NodeReason.
+// Imports a program's objects. Reasons: NodeReason.
 class XiUpload
 {
 public:

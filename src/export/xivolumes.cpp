@@ -1,5 +1,4 @@
-// Exports on volumes of a device class. Each record has a checksum of all records up to its end, which shows changed,
-// missing and repeated parts. An export that breaks off deletes its volumes; those of a crash lack the last record.
+// Exports on volumes of a device class. Each record has a checksum of all records up to its end.
 #include "db/icvolhist.h"
 #include "export/xi_private.h"
 #include "kernel/bytes.h"
@@ -87,7 +86,6 @@ XiRc VolumesOutput::write(std::span<const std::byte> record)
     return answer(parms, rc, true);
 }
 
-// Adds the volumes to the volume history.
 bool VolumesOutput::note() const
 {
     tmTxn txn(HERE);
@@ -114,7 +112,6 @@ static bool isVolumeList(std::string_view start) { return start.starts_with(list
 
 bool xiCanListVolumesIn(const std::string& file) { return !psCheckList(psInInstance(file), isVolumeList); }
 
-// Writes the names of the volumes to a file, which an import can name in VOLUMENAMES.
 void VolumesOutput::writeList() const
 {
     static constexpr std::size_t longestLine = 1022;
@@ -134,7 +131,7 @@ XiRc VolumesOutput::close(XiRc result)
     parms.usedVolumes = stream.volumes();
     if (!parms.usedVolumesFile.empty()) writeList();
     const bool isNoted = note();
-    stream.keep(); // they are complete, even if they could not be noted
+    stream.keep(); // the volumes are complete
     return isNoted ? xiOk : xiTxnFailed;
 }
 

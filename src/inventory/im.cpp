@@ -88,14 +88,12 @@ static int readAttributes(tmTxnDesc* txn)
 
 // ---- Options that change while the server runs ---------------------------------------------------------------------
 
-// The thread of the periodic expiration reads the option under the mutex, and ends if it is 0. So the option must be
-// changed before checking whether the thread is running.
 static int imSetExpInterval(std::int64_t hours)
 {
     std::int64_t before;
     {
         const Locked lock(IMV->mutex);
-        before = options.expirationIntervalHours.exchange(hours);
+        before = options.expirationIntervalHours.exchange(hours); // must be set before the next call
     }
     if (imStartExpiration() == 0) return 0;
     options.expirationIntervalHours = before;
@@ -160,7 +158,7 @@ void imShowGlobalVars(outStreamDesc* out)
     outPrintf(out, "Inventory Global Variables:~");
     showId(out, "Last Object Id", state.lastId);
     showId(out, "HWM Object Id", state.highId);
-    showId(out, "HWM Compression Object Id", 0); // not supported: always 0
+    showId(out, "HWM Compression Object Id", 0); // not supported
     outPrintf(out, "%25s : %d Hours~", "Expiration Interval", static_cast<int>(options.expirationIntervalHours));
     showFlag(out, "Expiration Running", state.expirationRuns);
     showFlag(out, "Compression State Known", false);

@@ -61,7 +61,7 @@ enum ImRc : int { // fixed: storage agents and clients get these numbers
 
 // ---- Start ---------------------------------------------------------------------------------------------------------
 
-// Called at the start, after the database was opened. `isUtility`: there are no clients. -1: it has failed.
+// Called at the start, after the database was opened. `isUtility`: there are no clients.
 int imInit(bool isUtility = false);
 void imHalt();
 
@@ -69,14 +69,14 @@ void imShowGlobalVars(outStreamDesc* out);
 
 // ---- All objects ---------------------------------------------------------------------------------------------------
 
-// The range set by SET OBJECTRANGE. imNotFound: there is none, or an invalid one, which is reported.
+// The range set by SET OBJECTRANGE. imNotFound: there is none, or an invalid one.
 [[nodiscard]] ImRc imGetObjectRange(outStreamDesc* out, ObjectRange& range);
 
 // ---- Nodes ---------------------------------------------------------------------------------------------------------
 
-// Creates the node's counters, in the transaction that registers the node. imNodeExists, imLockConflict, ...
+// Creates the node's counters, in the transaction that registers the node.
 [[nodiscard]] ImRc imAddNodeIdAssignment(tmTxnDesc* txn, std::uint32_t node);
-// Deletes the inventory's rows for a node. imHasSets, imHasFilespaces: refused. imNoNode: it has no counters.
+// Deletes the inventory's rows for a node.
 [[nodiscard]] ImRc imDeleteNodeId(tmTxnDesc* txn, std::uint32_t node);
 // Whether any node has stored objects. No session can store any until the transaction ends.
 [[nodiscard]] ImRc imIsAnyDataStored(tmTxnDesc* txn, bool& isStored);
@@ -99,9 +99,9 @@ std::uint32_t bfGroupOf(ImCopy copy, std::uint32_t fs);
 // Fills in an object's node and filespace if they are 0. imNoFs: the filespace is being deleted.
 [[nodiscard]] ImRc imResolveObjectFs(tmTxnDesc* txn, std::uint64_t id, std::uint32_t& node, std::uint32_t& fs);
 
-// Finds the active version of the name in `row`. imNoActive: there is none.
+// Finds the active version of the name in `row`.
 [[nodiscard]] ImRc imGetActiveBackupRow(tmTxnDesc* txn, BackupObject& row);
-// The archive's entry for expiration. imNotFound: it has none, perhaps since its retention has not begun.
+// The archive's entry for expiration.
 [[nodiscard]] ImRc ImGetArchExpObjRow(tmTxnDesc* txn, const ArchiveObject& archive, ExpiringObject& row);
 bool imIsArchiveDateNone(const ArchiveObject& archive); // the client has deleted the archive
 

@@ -1,4 +1,4 @@
-// What the files of the inventory share: the state of the process and of each transaction, and routines for rows.
+// What the files of the inventory share.
 #pragma once
 
 #include <array>
@@ -28,8 +28,6 @@ struct FsKey {
 // ---- Answers -------------------------------------------------------------------------------------------------------
 
 // Turns the result of a table operation into an ImRc. All failures but a lack of memory are reported.
-//
-//     return imTableRc(HERE, filespaces.insert(txn, fs), DIAG_TB_INSERT, filespaces);
 [[nodiscard]] ImRc imTableRc(SourceLine place, int tbRc, Message<Here, Int, Text> message, const TableBase& table);
 // Commit, and report a failure: imAborted or imInternal.
 [[nodiscard]] ImRc imCommit(SourceLine place, tmTxn& txn);
@@ -66,7 +64,7 @@ struct ImVars {
     // Ids are assigned from memory up to highId, which is stored in the table.
     std::uint64_t lastId GUARDED_BY(mutex) = 0, highId GUARDED_BY(mutex) = 0;
     bool retentionIsVerified GUARDED_BY(mutex) = false;
-    ObjectRange range GUARDED_BY(mutex);              // see imGetObjectRange
+    ObjectRange range GUARDED_BY(mutex);
     std::multiset<FsKey> deletedFs GUARDED_BY(mutex); // filespaces that are being deleted, once per deletion
 
     bool expirationRuns GUARDED_BY(mutex) = false;         // also during CLEANUP EXPTABLE
@@ -75,10 +73,10 @@ struct ImVars {
     bool isHalting GUARDED_BY(mutex) = false;
     pkCondition expirationChanges; // awaited by the periodic expiration and the halt
 
-    // Cache of filespaces known to be defined. Each key has one fixed slot, which other keys share.
+    // Cache of filespaces known to be defined.
     std::array<std::atomic<std::uint64_t>, 4096> definedFs{};
 
-    // Counts changes in a filespace that invalidate cached trees of archives. Filespaces can share a counter.
+    // Counts changes in a filespace that invalidate cached trees of archives.
     std::atomic<std::uint32_t>& archiveChangesIn(std::uint32_t node, std::uint32_t fs)
     {
         return archiveChanges[(node * std::size_t{31} + fs) % archiveChanges.size()];
@@ -89,7 +87,7 @@ extern std::unique_ptr<ImVars> IMV; // null before the start and after the halt
 
 // ---- Expiration and groups -----------------------------------------------------------------------------------------
 
-// Claims the right to expire objects, which only one can hold. False: it is taken.
+// Claims the right to expire objects, which only one can hold.
 [[nodiscard]] bool imClaimExpiration();
 void imReleaseExpiration();
 struct ImExpirationClaim { // releases the claim at the end of a scope
@@ -101,14 +99,13 @@ struct ImExpirationClaim { // releases the claim at the end of a scope
 // Takes the locks needed to delete the entry's object. imNoFs: the filespace is being deleted.
 [[nodiscard]] ImRc LockForExpiration(tmTxnDesc* txn, const ExpiringObject& entry, bool waits = true);
 
-// Whether an inactive backup has an entry for expiration: not if a peer or attribute group keeps it.
 bool imHasExpiringEntry(const BackupObject& row);
 ExpiringObject imExpiringEntry(const BackupObject& row);
 // Has the next expiration delete a backup, whatever its retention. `givesBack`: see imReactivatePrevious.
 [[nodiscard]] ImRc MarkObjectExpired(tmTxnDesc* txn, std::uint64_t id, bool givesBack = false);
-// Changes a backup's roles in groups, and adds or deletes its entry for expiration accordingly.
+// Changes a backup's roles in groups, and adds or deletes its entry for expiration.
 [[nodiscard]] ImRc imSetGroupMap(tmTxnDesc* txn, BackupObject& row, std::uint32_t map);
-// End a membership in a group, even if one of its two rows is missing. Only imLeaveGroup updates the backups' roles.
+// End a membership in a group. Only imLeaveGroup updates the backups' roles.
 [[nodiscard]] ImRc imRemoveRelationship(tmTxnDesc* txn, const GroupLeader& row);
 [[nodiscard]] ImRc imLeaveGroup(tmTxnDesc* txn, const GroupLeader& row);
 
@@ -143,15 +140,15 @@ public:
 
     bool addsFs = false; // the transaction adds filespaces: what it sees of them must not be cached
 };
-// The inventory's part of a transaction. Null, after a message: it cannot take part; callers answer imNoMemory.
+// The inventory's part of a transaction. Null, after a message: it cannot take part.
 ImTxn* ImParticipate(tmTxnDesc* txn);
 ImTxn* ImParticipateNoDeleteDate(tmTxnDesc* txn); // deletions do not change the filespace's deletion date
 
 // Sets isConverted: whether the node's archives are sorted by descriptions.
 [[nodiscard]] ImRc ImIsArchConverted(ImTxn& part, std::uint32_t node);
 
-// Takes the locks for changing an object, only once for successive changes in a filespace, and checks that the
-// filespace is defined. Node and filespace may be 0 if `id` is given. imNoFs, imLockConflict, ...
+// Takes the locks for changing an object and checks that the filespace is defined. Node and filespace may be 0 if `id`
+// is given.
 [[nodiscard]] ImRc imPrepareUpdate(tmTxnDesc* txn, ImTxn*& part, ImCopy kind, std::uint32_t node, std::uint32_t fs,
                                    std::uint64_t id, LockMode access);
 
@@ -162,11 +159,10 @@ ImTxn* ImParticipateNoDeleteDate(tmTxnDesc* txn); // deletions do not change the
 // Finds a filespace's id by name, even during the filespace's deletion.
 [[nodiscard]] ImRc imFindFsName(tmTxnDesc* txn, std::uint32_t node, const std::string& name, std::uint32_t& id);
 
-// Deletes the row of an access rule with its long pattern, without a message.
+// Deletes the row of an access rule with its long pattern.
 [[nodiscard]] ImRc imRemoveAuthRule(tmTxnDesc* txn, const AccessRule& row);
 
-// Deletes objects of a filespace in several transactions, and counts them. imRetained: some had to be kept;
-// imCancelled, imAborted, ...
+// Deletes objects of a filespace in several transactions, and counts them. imRetained: some had to be kept.
 [[nodiscard]] ImRc ImDeleteFsObjects(const struct ImFsDeletion& deletion, std::uint32_t fs, class procStatus& status);
 
 // ---- Versions of backups -------------------------------------------------------------------------------------------
@@ -189,35 +185,31 @@ ImObject imPartnerOf(ImObject type); // image bases and differences share names;
 // The variable part of an object's information. imInternal: the information is damaged.
 [[nodiscard]] ImRc imTakeDependentAttribs(const std::string& info, std::string& attributes);
 
-// An inactive version's rank among those of its file. The last version of a deleted file has its own retention.
+// An inactive version's rank among those of its file.
 enum class ImRank { older, lastOfSeveral, only };
 [[nodiscard]] ImRc imRankOf(tmTxnDesc* txn, const BackupObject& version, ImRank& rank);
 
-// Notes in the entries for expiration of a file's older versions that it has no active one any more. With `isForced`,
-// entries may be missing.
+// Notes in a file's entries for expiration that the file has no active version any more.
 [[nodiscard]] ImRc imClearHasActive(tmTxnDesc* txn, const BackupObject& active, bool isForced);
 
-// These change a version and its entry for expiration, and update `row`. `hasActive`: the file has an active version.
+// These change a version and its entry for expiration, and update `row`.
 [[nodiscard]] ImRc Deactivate(tmTxnDesc* txn, BackupObject& row, Date date, bool hasActive);
 [[nodiscard]] ImRc ResetDeactivationDate(tmTxnDesc* txn, BackupObject& row, Date date);
 [[nodiscard]] ImRc ExpireObject(tmTxnDesc* txn, BackupObject& row);
 [[nodiscard]] ImRc RebindVersion(tmTxnDesc* txn, BackupObject& row, std::uint32_t managementClass);
 
-// Changes the names of one version, also in the tree of long names.
 [[nodiscard]] ImRc RenameBackupVersion(tmTxnDesc* txn, BackupObject row, StoredNames names);
 
 // Makes a version's row, moving texts out of `backup`. imInsertVersion inserts it and the rows that belong to it.
 BackupObject imNewVersion(struct ImBackupInsert& backup, Date date);
 [[nodiscard]] ImRc imInsertVersion(tmTxnDesc* txn, BackupObject& row, ImBackupInsert& backup);
 
-// The copy group for backups of this class. Null: the policy has none.
+// The copy group for backups of this class.
 const CopyGroup* imBackupGroup(const struct ImRequester& requester, std::uint32_t managementClass);
 // The allowed number of inactive versions; null: any number.
 using ImVersionLimit = std::optional<std::size_t>;
 ImVersionLimit imVersionLimit(const CopyGroup& group, bool hasActive);
-// The version limit when a client changes a file. It comes from the policy that is active now or, if that has no copy
-// group for the class, from `group`. There is no limit while an import fills the filespace, since imported versions may
-// be deleted again.
+// The version limit when a client changes a file. There is no limit while an import fills the filespace.
 ImVersionLimit imLimitNow(const CopyGroup& group, const BackupObject& name, bool hasActive);
 // Marks the oldest inactive versions above the limit for expiration. `rebindTo`: new class of all inactive ones, or 0.
 [[nodiscard]] ImRc ProcessInactiveVersions(tmTxnDesc* txn, const BackupObject& name, ImVersionLimit limit,
@@ -225,6 +217,6 @@ ImVersionLimit imLimitNow(const CopyGroup& group, const BackupObject& name, bool
 
 // ---- Names and keys ------------------------------------------------------------------------------------------------
 
-// Encrypts a client's key with one made from the node's id. `wrapped` begins with the cipher's number. -1: it failed.
+// Encrypts a client's key with one made from the node's id.
 [[nodiscard]] int imWrapEncryptionKey(std::uint32_t node, std::string_view key, std::string& wrapped);
 [[nodiscard]] int imUnwrapEncryptionKey(std::uint32_t node, std::string_view wrapped, std::string& key);

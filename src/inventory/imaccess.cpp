@@ -1,5 +1,4 @@
-// Access rules. A change locks all rules of a node exclusively until its transaction ends. Checks of an access wait for
-// that, so uncommitted rules are never applied.
+// Access rules. A change locks all rules of a node exclusively until its transaction ends.
 #include "inventory/imaccess.h"
 
 #include "command/admnode.h"
@@ -11,11 +10,11 @@
 
 static ImTextOwner ownerOf(const AccessRule& rule) { return {rule.node, rule.fs, ImLongText::accessPattern}; }
 
-static constexpr std::uint32_t rulesAsFs = 0; // not a filespace: for the lock of a node's rules
+static constexpr std::uint32_t rulesAsFs = 0; // for the lock of a node's rules
 
 // ---- Reading -------------------------------------------------------------------------------------------------------
 
-// Reads access rules with their complete patterns, also rules for filespaces that are being deleted.
+// Reads access rules with their complete patterns.
 template <typename... Key> static ImRc read(tmTxnDesc* txn, std::vector<AccessRule>& rules, const Key&... key)
 {
     int rc;
@@ -76,7 +75,6 @@ static ImRc nextNumber(tmTxnDesc* txn, AccessRule& rule)
     return imTableRc(HERE, nodeCounters.update(txn, counters, &NodeCounters::nextRule), DIAG_TB_UPDATE, nodeCounters);
 }
 
-// Locks the node, whose counters number its rules, then the rule's filespace and all rules of the node.
 static ImRc lockForNew(tmTxnDesc* txn, const AccessRule& rule)
 {
     if (rule.fs && !imIsFsDefined(txn, rule.node, rule.fs)) return imNoFs;
@@ -109,7 +107,7 @@ ImRc imRemoveAuthRule(tmTxnDesc* txn, const AccessRule& row)
 {
     if (const ImRc rc = imLockFs(txn, row.node, rulesAsFs, LockMode::exclusive)) return rc;
     const int rc = accessRules.remove(txn, row);
-    if (rc) return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_DELETE, accessRules); // deleted meanwhile
+    if (rc) return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_DELETE, accessRules);
     return imIsLongObject(row.high) ? DeleteLongObject(txn, ownerOf(row), row.high) : imOk;
 }
 
@@ -162,7 +160,6 @@ static bool allows(const AccessRule& rule, const ImAccess& access)
            MatchPattern(access.accessOwner, rule.accessOwner);
 }
 
-// Reads a rule again, since it may have been deleted or changed meanwhile.
 static ImRc readAgain(tmTxnDesc* txn, AccessRule& rule)
 {
     const ImFsLocked locked(txn, rule.node, rulesAsFs, LockMode::shared);

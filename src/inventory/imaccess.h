@@ -10,12 +10,12 @@
 #include "inventory/im.h"
 
 // Adds a rule and assigns its number. Without an owner it applies to all owners of the node, without a filespace to all
-// filespaces. Additions and deletions are reported after the commit. imRuleExists: there is an equal one.
+// filespaces.
 [[nodiscard]] ImRc imAddAuthRule(tmTxnDesc* txn, AccessRule& rule);
 [[nodiscard]] ImRc imDeleteAuthRule(tmTxnDesc* txn, std::uint32_t node, const std::string& owner,
                                     std::uint32_t number); // imNotAuthorized: no such rule
 
-// Renames a node in the access rules that name it as the reader. Without a new name, for a removed node, deletes them.
+// Renames a node in the access rules that name it as the reader. Without a new name, deletes the rules.
 [[nodiscard]] ImRc imFollowReader(tmTxnDesc* txn, const std::string& name, const std::string& newName = {});
 
 struct ImRuleQuery {
@@ -33,7 +33,8 @@ struct ImAccess { // the object to be read
     ImCopy copy = ImCopy::any;
     std::string accessNode{}, accessOwner{}; // the reader
 };
-// Whether a rule permits the access: imOk or imNotAuthorized. `granted`: the last rule that did, which is tried first.
+// Whether a rule permits the access: imOk or imNotAuthorized. `granted`: the last rule that permitted an access, which
+// is tried first.
 [[nodiscard]] ImRc imCheckAuthorization(tmTxnDesc* txn, const ImAccess& access, std::optional<AccessRule>& granted);
 
 // ---- Readers -------------------------------------------------------------------------------------------------------

@@ -45,7 +45,7 @@ static ImRc insertRows(tmTxnDesc* txn, const ArchiveObject& archive, const Store
     return imTableRc(HERE, rc, DIAG_TB_INSERT, expiringObjects);
 }
 
-// Stores the rows of an archive. `retention`: when its retention begins; null: with an event that is still to come.
+// Stores the rows of an archive. `retention`: when its retention begins; null: with an event.
 static ImRc store(tmTxnDesc* txn, const ImArchiveInsert& archive, const Date& inserted, std::optional<Date> retention)
 {
     const ImObjectDesc& name = archive.object;
@@ -67,7 +67,7 @@ static ImRc store(tmTxnDesc* txn, const ImArchiveInsert& archive, const Date& in
     return isConverted(txn, row.node) ? imUpdateArchDescription(txn, row, inserted) : imOk;
 }
 
-// Checks a new archive, and finds its retention. imNoRetention: the policy has no copy group for it.
+// Checks a new archive, and finds its retention.
 static ImRc admit(tmTxnDesc* txn, const ImArchiveInsert& archive, std::optional<ArchiveDays>& kept)
 {
     const ImObjectDesc& name = archive.object;
@@ -169,8 +169,7 @@ ImRc imUpdateArchive(tmTxnDesc* txn, const ImRequester& requester, const ImArchi
 
 // ---- Retention -----------------------------------------------------------------------------------------------------
 
-// Begins the retention of an archive at this date; noDate: its client has deleted it. The archive's entry for
-// expiration is replaced, or inserted if it has been waiting for its event.
+// Begins the retention of an archive at this date; noDate: its client has deleted it.
 static ImRc beginRetention(tmTxnDesc* txn, ArchiveObject& archive, const Date& since)
 {
     ExpiringObject entry;

@@ -1,5 +1,4 @@
-// Cleans up a node's archives. They are read backwards in one long transaction and changed in many short ones, so that
-// other sessions can use the node in between. A directory's newest archive is found first and compared with older ones.
+// Cleans up a node's archives. They are read backwards: a directory's newest archive is found first.
 #include "inventory/imarchiveclean.h"
 
 #include <array>
@@ -150,7 +149,7 @@ ImRc Cleanup::resetDescription(const ArchiveObject& archive)
     return update(archive, after, &ArchiveObject::description);
 }
 
-// Updates an archive, and its entry under its description if the archives were sorted by descriptions meanwhile.
+// Updates an archive, and its entry under its description.
 template <typename Field>
 ImRc Cleanup::update(const ArchiveObject& before, const ArchiveObject& after, Field ArchiveObject::*field)
 {
@@ -161,7 +160,7 @@ ImRc Cleanup::update(const ArchiveObject& before, const ArchiveObject& after, Fi
     return asked || !isSorted ? asked : imMoveDescribed(steps.txn(), before, after, LocalDate());
 }
 
-// Whether this archive of a directory is to be kept: no newer equal one exists, or the newer one was deleted meanwhile.
+// Whether this archive of a directory is to be kept: no newer equal one exists.
 bool Cleanup::isNewest(const ArchiveObject& directory)
 {
     const bool anyDescription = work.action == ImCleanup::resetDescriptions;
@@ -257,7 +256,7 @@ static void tellCounts(outStreamDesc* out, const ImCleanupWork& work, const Coun
     }
 }
 
-// Removes the order by descriptions before a clean-up that changes archives. `isSorted`: there was such an order.
+// Removes the order by descriptions.
 static ImRc undoOrder(const ImCleanupWork& work, procStatus& status, bool& isSorted)
 {
     {

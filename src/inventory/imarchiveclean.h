@@ -17,7 +17,7 @@ struct ImCleanupWork {
     std::string nodeName{}, text{}; // for messages
     ImCleanup action = ImCleanup::showStatistics;
 };
-// Begins a process and reports that to `out`; with `waits` also the result. Does not delete archives that must be kept.
+// Begins a process and reports that to `out`; with `waits` also the result.
 [[nodiscard]] ProcRc imBeginArchiveCleanup(const ImCleanupWork& work, outStreamDesc* out, bool waits);
 
 // Whether the owner has archived files below the directory, with the same description unless `anyDescription`.

@@ -1,5 +1,4 @@
-// Queries on archives, which are read in portions. The filespace is locked while a portion is read, so that no
-// uncommitted archive is seen, but not while its archives are delivered.
+// Queries on archives, which are read in portions. The filespace is locked while a portion is read.
 #include "inventory/imarchivequery.h"
 
 #include <algorithm>
@@ -113,7 +112,6 @@ static Names shortNames(const ImArchiveWanted& wanted)
     return names;
 }
 
-// References to long names are not sorted by name, but a complete long name can be found directly.
 static ImRc longNames(tmTxnDesc* txn, const ImArchiveWanted& wanted, std::vector<Names>& names)
 {
     std::string high = wanted.high, low = wanted.low;
@@ -139,7 +137,7 @@ class ImArchiveRows
 {
 public:
     virtual ~ImArchiveRows() = default;
-    virtual ImRc next(ArchiveObject& row) = 0; // imEnd: there are no more
+    virtual ImRc next(ArchiveObject& row) = 0;
 };
 
 namespace
@@ -231,8 +229,6 @@ static ImRc findDescriptions(tmTxnDesc* txn, const ImArchiveWanted& wanted, std:
     return imTableRc(HERE, rc, DIAG_TB_FETCH, archiveDescriptions);
 }
 
-// Whether the wanted archives are found by their description: it must have no wildcards, and the archives must be
-// sorted by descriptions, as object sets always are.
 static ImRc isFoundByDescription(tmTxnDesc* txn, const ImArchiveWanted& wanted, bool& is)
 {
     ImTxn* const part = ImParticipate(txn);

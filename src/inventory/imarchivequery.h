@@ -6,7 +6,7 @@
 //     while (!(rc = query.next(archive))) ...
 //     if (rc != imEnd) return rc;
 //
-// Leaves out archives that the reader may not see or the client has deleted. Archives can be stored during the query.
+// Leaves out archives that the reader may not see or the client has deleted.
 #pragma once
 
 #include <memory>
@@ -17,9 +17,9 @@
 
 struct ImArchiveWanted {
     std::uint32_t node = 0, fs = 0;
-    std::vector<ImObject> types{ImObject::directory, ImObject::file}; // also the order of results found by name
-    std::string high{}, low{}, owner{}, description{};                // encoded patterns
-    std::uint32_t copyGroup = 0, managementClass = 0;                 // 0: any
+    std::vector<ImObject> types{ImObject::directory, ImObject::file};
+    std::string high{}, low{}, owner{}, description{}; // encoded patterns
+    std::uint32_t copyGroup = 0, managementClass = 0;  // 0: any
     Date insertedFrom{}, insertedTo = foreverDate;
     Date expiresFrom{}, expiresTo = foreverDate;
 };
@@ -49,7 +49,7 @@ class ImArchiveQuery
 public:
     ImArchiveQuery(tmTxnDesc* txn, const ImReader& reader, ImArchiveWanted wanted);
     ~ImArchiveQuery();
-    [[nodiscard]] ImRc next(ImFoundArchive& archive); // imEnd: there are no more
+    [[nodiscard]] ImRc next(ImFoundArchive& archive);
 
 private:
     ImRc open();

@@ -3,8 +3,8 @@
 #include "db/audit.h"
 #include "process/process.h"
 
-// Audits the inventory in the database, while the server does nothing else. The audit of stored files must run first,
-// since a repair deletes objects without data. 0, or the reason why it stopped.
+// Audits the inventory in the database, while the server does nothing else. The audit of stored files must run first.
+// 0, or the reason why it stopped.
 [[nodiscard]] int imAudit(AuditControl& control);
 
 // Checks in a background process whether a node's archives have correct entries under their descriptions.

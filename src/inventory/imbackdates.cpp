@@ -1,5 +1,4 @@
-// Checks when versions were deactivated. A scan reads them without a lock. Before a date is corrected, the filespace is
-// locked, and all versions of the file are read again.
+// Checks when versions were deactivated.
 #include "inventory/imbackdates.h"
 
 #include "inventory/im_private.h"
@@ -12,7 +11,7 @@ static Date deactivated(const BackupObject& row)
     return row.state == ImState::active ? foreverDate : row.deactivated.value_or(noDate);
 }
 
-// Whether this version was deactivated when a newer one was stored. After a rename, that need not be the next one.
+// Whether this version was deactivated when a newer one was stored.
 static bool hasSuccessor(const Versions& newestFirst, std::size_t which)
 {
     const Date date = deactivated(newestFirst[which]);
@@ -21,8 +20,7 @@ static bool hasSuccessor(const Versions& newestFirst, std::size_t which)
                        [&date](const BackupObject& newer) { return newer.inserted == date; });
 }
 
-// The versions with wrong deactivation dates, newest first, with the correct dates filled in. Versions marked for
-// expiration and all older ones are left out.
+// The versions with wrong deactivation dates, newest first, with the correct dates filled in.
 static Versions findWrong(Versions versions)
 {
     Versions wrong;

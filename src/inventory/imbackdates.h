@@ -1,5 +1,5 @@
 // Checks the deactivation dates of inactive versions. A version is deactivated when the next one is stored, or earlier,
-// when the file is deleted. Its retention begins at that date, so a wrong date makes it expire too late or too early.
+// when the file is deleted.
 #pragma once
 
 #include "inventory/im.h"
@@ -7,8 +7,7 @@
 class procStatus;
 
 struct ImDateCounts {
-    std::uint32_t versions = 0, wrong = 0; // numbers of inactive versions
+    std::uint32_t versions = 0, wrong = 0;
 };
-// Checks a node's versions. With `fixes`, wrong dates are replaced by the date on which the next version was stored, in
-// one transaction per file. imCancelled, imLockConflict, ...
+// Checks a node's versions. With `fixes`, wrong dates are replaced by the date on which the next version was stored.
 [[nodiscard]] ImRc imCheckBackupDates(std::uint32_t node, bool fixes, procStatus& status, ImDateCounts& counts);

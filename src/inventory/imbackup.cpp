@@ -1,5 +1,4 @@
-// Stores new versions of backups. A new version replaces the active one, which becomes inactive. Inactive versions
-// above the policy's limit are marked for expiration, not deleted here.
+// Stores new versions of backups. A new version replaces the active one, which becomes inactive.
 #include <algorithm>
 
 #include "command/admsettings.h"
@@ -237,9 +236,7 @@ static ImRc findActive(tmTxnDesc* txn, const BackupObject& name, BackupObject& a
     return imGetActiveBackupRow(txn, active);
 }
 
-// A new version must not be older than the active one. If the active version's date is ahead by no more than time zones
-// can differ, for example after an import, the new date is increased; else the active version's date is wrong and is
-// lowered.
+// A new version must not be older than the active one.
 static void putBehind(BackupObject& active, BackupObject& row)
 {
     if (active.inserted <= row.inserted) return;
@@ -250,8 +247,7 @@ static void putBehind(BackupObject& active, BackupObject& row)
 }
 
 // Deactivates the active version, which `row` replaces. If another session has stored that version during this
-// transaction, and its data is newer, `row` becomes inactive instead; a group leader is refused then, since its active
-// members would expire with it. `rebindTo`: set if the older versions need another management class.
+// transaction, `row` becomes inactive instead.
 static ImRc replaceActive(tmTxnDesc* txn, const ImRequester& requester, BackupObject& row, std::uint32_t& rebindTo)
 {
     BackupObject active;
@@ -342,7 +338,7 @@ ImRc imInsertBackup(tmTxnDesc* txn, const ImRequester& requester, ImBackupInsert
         if (const ImRc rc = recordImage(txn, backup.object)) return rc;
     if (const ImRc rc = joinGroups(txn, backup)) return rc;
 
-    const bool mayLackChanges = isImage(backup.object.type) && !requester.begun.isNone(); // made during the backup
+    const bool mayLackChanges = isImage(backup.object.type) && !requester.begun.isNone();
     BackupObject row = imNewVersion(backup, mayLackChanges ? requester.begun : requester.date);
     std::uint32_t rebindTo = 0;
     if (const ImRc rc = replaceActive(txn, requester, row, rebindTo)) return rc;

@@ -1,5 +1,4 @@
-// Changes of stored backups by clients. Deleted versions are only marked for expiration here. The latest version of a
-// name is active, unless the file was deleted.
+// Changes of stored backups by clients. Deleted versions are only marked for expiration here.
 #include "inventory/im_private.h"
 #include "inventory/imchange.h"
 #include "inventory/imdelete.h"
@@ -106,7 +105,7 @@ ImRc imDeactivateBackup(tmTxnDesc* txn, const ImRequester& requester, const ImOb
 
 // ---- Another management class --------------------------------------------------------------------------------------
 
-// Deactivates a file that has no valid management class any more. Its versions get the class of the grace period.
+// Deactivates a file that has no valid management class any more.
 static ImRc bindToGracePeriod(tmTxnDesc* txn, const ImRequester& requester, BackupObject& row, bool hasActive)
 {
     row.managementClass = pmGraceClass;
@@ -166,7 +165,6 @@ static ImRc renameAll(tmTxnDesc* txn, const std::vector<BackupObject>& versions,
     return imOk;
 }
 
-// Reads the versions of the new name. A long name that is not in the name tree has none.
 static ImRc findNewName(tmTxnDesc* txn, BackupObject& name, Versions& versions)
 {
     if (imIsLongNameReference(name.high)) return imNameTaken;

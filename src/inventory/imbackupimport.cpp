@@ -1,5 +1,5 @@
 // Imports backups from other servers. The versions arrive in any order, but finally have the same state as if stored
-// here: each one was deactivated when the next one was stored, and the last one is active unless the file was deleted.
+// here.
 #include <algorithm>
 
 #include "inventory/im_private.h"
@@ -86,7 +86,7 @@ static std::uint32_t leaderBit(ImGroup type) { return memberBit(type) << 16; }
 
 static std::uint32_t rolesOf(const BackupObject& row) { return imGetGroupMap(row) & ~imWasGrouped; }
 
-// Adds a member's role. The row can name only one of its leaders: the base of a difference first, a peer leader last.
+// Adds a member's role. The row can name only one of its leaders.
 static std::uint32_t joinGroup(BackupObject& row, ImGroup type, std::uint64_t leader)
 {
     const std::uint32_t map = rolesOf(row);
@@ -99,7 +99,7 @@ static std::uint32_t joinGroup(BackupObject& row, ImGroup type, std::uint64_t le
     return map | memberBit(type);
 }
 
-// Whether a difference is still waiting for its base: it is hidden, and names itself as the leader.
+// Whether a difference is still waiting for its base.
 static bool lacksBase(const BackupObject& row) { return imGetGroupMap(row) == imWasGrouped && row.groupId == row.id; }
 
 static void setGroups(const std::vector<ImImportedGroup>& groups, BackupObject& row)
@@ -145,7 +145,6 @@ static bool hasExpired(tmTxnDesc* txn, const ImImportedGroup& group, std::uint64
     return rc ? rc == imNotFound : imHasExpired(leader);
 }
 
-// Marks a backup as the base of differences. An expired one can be used as well, since it is kept for its differences.
 static ImRc markBase(tmTxnDesc* txn, std::uint64_t id)
 {
     BackupObject base;
@@ -164,9 +163,9 @@ static ImRc joinLeader(tmTxnDesc* txn, const BackupObject& row, ImObject type, c
 static ImRc joinWaiting(tmTxnDesc* txn, std::uint64_t id, const ImImportedGroup& group)
 {
     BackupObject row;
-    std::vector<ImGroupRole> others; // groups that the row of the hidden backup does not show yet
-    if (const ImRc rc = ImGetBackupRow(txn, id, row)) return rc == imNotFound ? imOk : rc; // deleted since
-    if (group.type != ImGroup::peer && rolesOf(row) & memberBit(group.type)) return imOk;  // joined by another import
+    std::vector<ImGroupRole> others;
+    if (const ImRc rc = ImGetBackupRow(txn, id, row)) return rc == imNotFound ? imOk : rc;
+    if (group.type != ImGroup::peer && rolesOf(row) & memberBit(group.type)) return imOk; // joined by another import
     if (const ImRc rc = ImGetAllGroupMemberships(txn, {row.node, row.fs, row.id}, others)) return rc;
     if (group.type == ImGroup::delta || !lacksBase(row)) {
         std::uint32_t map = joinGroup(row, group.type, group.leader);
@@ -206,7 +205,7 @@ static ImRc recordGroup(tmTxnDesc* txn, const std::string& import, const BackupO
 static ImRc deactivateKnown(tmTxnDesc* txn, const ImBackupImport& change, const CopyGroup& group, Chain& chain)
 {
     if (change.deactivated.isForever()) return imStillActive;
-    if (!chain.active || chain.active != chain.same) return imOk; // it is not the active version
+    if (!chain.active || chain.active != chain.same) return imOk;
     BackupObject& row = *chain.active;
     row.managementClass = change.backup.managementClass;
     const Date gone = change.deactivated.isNone() ? LocalDate() : change.deactivated; // none: expired before the export
@@ -258,7 +257,7 @@ ImRc imImportBackup(tmTxnDesc* txn, const ImRequester& requester, ImBackupImport
     setGroups(change.groups, row);
     if (const ImRc rc = takePlace(txn, chain, row)) return rc;
     if (change.deactivated.isNone() && row.state == ImState::inactive)
-        row.deactivated = noDate; // had expired before the export: kept until the next expiration, as a possible base
+        row.deactivated = noDate; // had expired before the export
     if (const ImRc rc = imInsertVersion(txn, row, backup)) return rc;
     for (const ImImportedGroup& one : change.groups)
         if (const ImRc rc = recordGroup(txn, change.name, row, type, one)) return rc;

@@ -234,7 +234,7 @@ bool ImBackupQuery::hasWantedNames(const BackupObject& row) const
            MatchUniPathPattern(row.high, row.low, *wanted.high, *wanted.pathDelimiter);
 }
 
-// Whether the reader owns the row, or the rules read at the beginning permit seeing it. test() checks the present ones.
+// Whether the reader owns the row, or the rules read at the beginning permit seeing it.
 bool ImBackupQuery::maySee(const BackupObject& row) const
 {
     return reader.owns(row) || std::any_of(rules.begin(), rules.end(), [&row](const AccessRule& rule) {
@@ -276,7 +276,8 @@ static bool wasActive(const BackupObject& version, const Date& then)
            (version.state == ImState::active || version.deactivated.value_or(noDate) >= then);
 }
 
-// Chooses the version of a name that was active then. Reads all versions: imported ones may not be sorted by date.
+// Chooses the version of a name that was active at the point in time. Reads all versions: imported ones may not be
+// sorted by date.
 ImRc ImBackupQuery::chooseOfTime()
 {
     chosen.reset();
@@ -358,7 +359,7 @@ static ImRc testVersion(tmTxnDesc* txn, const ImReader& reader, std::uint64_t id
     return imTestRetrieve(txn, reader, backup, granted);
 }
 
-// A base is readable as long as one of its differences is, even if it has expired itself.
+// A base is readable as long as one of its differences is.
 ImRc imRtrv(tmTxnDesc* txn, const ImReader& reader, std::uint64_t id)
 {
     BackupObject backup, delta;

@@ -4,8 +4,6 @@
 //     ImRc rc;
 //     while (!(rc = query.next())) ... query.row().low ...
 //     if (rc != imEnd) return rc;                           // the result is incomplete
-//
-// A query only reads a range of the names, so that a directory is listed quickly in a large filespace, too.
 #pragma once
 
 #include <deque>
@@ -54,9 +52,9 @@ class ImBackupQuery
 public:
     // The transaction must outlive the query. From the first row on, the filespace cannot be changed, except in pauses.
     ImBackupQuery(tmTxnDesc* txn, ImReader reader, ImBackupsWanted wanted);
-    // To be called before the first row: starts at this name or, if it no longer exists, at the next one.
+    // To be called before the first row: starts at this name.
     void goOnAt(ImBackupPlace place);
-    [[nodiscard]] ImRc next(); // imEnd: there are no more
+    [[nodiscard]] ImRc next();
     const BackupObject& row() const { return *current; }
     // Releases the filespace until the next row is read. Names changed meanwhile may be missing, and a replaced version
     // may be returned again as inactive. False: a query for a point in time keeps its lock.

@@ -10,7 +10,6 @@ static constexpr std::uint64_t theHigh = 1 << highColumn, wholeKey = 0xFF; // bi
 
 static bool hasLongHigh(tbColumns bound) { return bound.size() > highColumn && imIsLongName(bound[highColumn].text()); }
 
-// Shortens a long name in a bound. Names in the table are never that long, so no row is lost.
 static tbColumns shorten(tbColumns bound, std::vector<tbColValue>& room)
 {
     if (!hasLongHigh(bound)) return bound;

@@ -9,7 +9,7 @@
 class ImBackupRows
 {
 public:
-    // `fields`: the columns that are needed. The others may be empty.
+    // `fields`: the columns that are needed.
     explicit ImBackupRows(bool backwards = false, std::uint64_t fields = tbAllColumns)
         : backwards(backwards), fields(fields)
     {
@@ -17,14 +17,14 @@ public:
     ImBackupRows(const ImBackupRows&) = delete;
     ImBackupRows& operator=(const ImBackupRows&) = delete;
 
-    // `bounds`: as for a table scan, but with full names. Both are in one filespace, which the caller has locked for
-    // reading. May be called again for other bounds in that filespace. Rows outside of `limits` may be left out.
+    // `bounds`: as for a table scan, but with full names. Both bounds are in one filespace, which the caller has locked
+    // for reading. May be called again for other bounds in that filespace. Rows outside of `limits` may be left out.
     [[nodiscard]] ImRc open(tmTxnDesc* txn, const tbBounds& bounds, std::span<const tbLimits> limits = {});
     [[nodiscard]] ImRc next(const BackupObject*& row); // valid until the next call
     std::uint64_t longNameId() const { return last == Source::names ? names->nameId() : 0; } // of the last row, or 0
 
 private:
-    enum class Source : std::uint8_t { both, table, names }; // where the last row came from
+    enum class Source : std::uint8_t { both, table, names };
     [[nodiscard]] ImRc openNames(const tbBounds& bounds);
     [[nodiscard]] ImRc readTable();
     [[nodiscard]] ImRc readNames();

@@ -1,5 +1,5 @@
 // Finds changes of backups between two dates. For each type, the inactive versions are read first, and then the active
-// ones. Only inactive versions show which files were deleted.
+// ones.
 #include "inventory/imbackupscan.h"
 
 #include <algorithm>

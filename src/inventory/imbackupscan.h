@@ -1,5 +1,5 @@
-// Finds out how the backups in a filespace changed between two dates, for clients that restore from an image and later
-// backups. A version is current from its storing to its deactivation.
+// Finds out how the backups in a filespace changed between two dates. A version is current from its storing to its
+// deactivation.
 #pragma once
 
 #include "inventory/imbackupquery.h"

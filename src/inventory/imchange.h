@@ -17,7 +17,7 @@
 #include "inventory/im.h"
 #include "policy/policy.h"
 
-struct ImObjectDesc { // an object as named by its client; each version has an id of its own
+struct ImObjectDesc { // an object as named by its client
     std::uint32_t node = 0, fs = 0;
     ImObject type = ImObject::any;
     std::string high{}, low{};
@@ -53,7 +53,7 @@ struct ImImportedGroup { // a group to which an imported backup belongs
     std::uint64_t sourceLeader = 0;       // the leader's id on the other server
     std::vector<std::uint64_t> waiting{}; // members imported before this backup, which is their leader
 };
-struct ImBackupImport {                         // a version from another server, inserted among the existing ones
+struct ImBackupImport {                         // a version from another server
     ImBackupInsert backup{};                    // `group` is not used
     Date inserted{}, deactivated = foreverDate; // forever: active on that server
     std::string name{};                         // the import's name, under which members wait for leaders
@@ -107,7 +107,7 @@ struct ImArchiveInsert {
     std::uint8_t attribute = 0;
     std::string clientKey{};
 };
-struct ImArchiveImport { // from another server
+struct ImArchiveImport {
     ImArchiveInsert archive{};
     Date inserted{};
     std::optional<Date> retention{}; // begin of the retention; null: waits for its event
@@ -138,7 +138,7 @@ struct ImSpaceMgInsert {
     std::uint32_t managementClass = 0;
     std::uint16_t headerSize = 0;
 };
-struct ImSpaceMgImport { // from another server
+struct ImSpaceMgImport {
     ImSpaceMgInsert file{};
     Date inserted{};
 };
@@ -159,10 +159,10 @@ using ImChange = std::variant<ImBackupInsert, ImBackupImport, ImBackupRebind, Im
 
 struct ImRequester { // the client for which changes are made
     std::uint32_t node = 0;
-    std::string owner{};    // empty: the node itself, which may change all its objects
-    PolicyPointer policy{}; // for the node's domain
-    Date date{};            // of storing and deactivating; none: set by apply(), see imlock.h
-    Date begun{};           // when the client began the transaction
+    std::string owner{}; // empty: the node itself, which may change all its objects
+    PolicyPointer policy{};
+    Date date{};  // of storing and deactivating; none: set by apply()
+    Date begun{}; // when the client began the transaction
 };
 
 [[nodiscard]] ImRc imCheckDate(); // imCancelled, after a message: the clock is not plausible
@@ -175,7 +175,7 @@ public:
     bool isEmpty() const { return changes.empty(); }
     // Stops at the first failure, after which the transaction can only be aborted.
     [[nodiscard]] ImRc apply(tmTxnDesc* txn);
-    // Finds the filespace of a backup that these changes insert. False: there is none with this id.
+    // Finds the filespace of a backup that these changes insert.
     bool findInsert(std::uint64_t id, std::uint32_t& fs) const;
 
 private:
@@ -207,7 +207,7 @@ private:
 [[nodiscard]] ImRc imUpdateArchiveRetInit(tmTxnDesc* txn, const ImRequester& requester, std::uint64_t id);
 
 [[nodiscard]] ImRc imInsertSpaceMg(tmTxnDesc* txn, const ImRequester& requester, const ImSpaceMgInsert& file);
-// imNameHasVersions: the external id is in use, by any node.
+// imNameHasVersions: the external id is in use.
 [[nodiscard]] ImRc imImportSpaceMg(tmTxnDesc* txn, const ImRequester& requester, const ImSpaceMgImport& change);
 [[nodiscard]] ImRc imUpdateSpaceMg(tmTxnDesc* txn, const ImRequester& requester, const ImSpaceMgUpdate& change);
 [[nodiscard]] ImRc imDeleteSpaceMg(tmTxnDesc* txn, const ImRequester& requester, const ImSpaceMgKey& file);

@@ -1,5 +1,5 @@
 // Enters the archives of a node under their descriptions, in several transactions. The node counts as sorted only after
-// the last one. Entries of an interrupted conversion are deleted first.
+// the last one.
 #include "inventory/imconversion.h"
 
 #include "command/admnode.h"
@@ -39,7 +39,7 @@ private:
 };
 } // namespace
 
-// Makes one change in the open transaction, which is committed after a number of changes.
+// Makes one change in the open transaction.
 template <typename Change> ImRc Conversion::make(Change change)
 {
     if (status.isCancelled() || tmIsUnwanted()) return imCancelled;

@@ -7,11 +7,9 @@ class procStatus;
 
 enum class ImArchiveOrder { byNames, byDescriptions, byDescriptionsAndNames };
 
-// Sorts the archives as wanted, and reports the result.
 [[nodiscard]] ImRc imOrderArchives(std::uint32_t node, ImArchiveOrder order, procStatus& status);
 
-// Sorts the archives by descriptions, if necessary, for a session that queries descriptions. Runs as a process in the
-// calling thread, and is cancelled when the session ends.
+// Sorts the archives by descriptions, if necessary. Runs as a process in the calling thread.
 [[nodiscard]] ImRc imStartArchiveConversion(std::uint32_t node);
 
 std::string imCauseOf(ImRc rc); // the text of a failure, for messages

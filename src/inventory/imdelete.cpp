@@ -1,5 +1,5 @@
 // Deletes objects of any kind. A forced deletion ignores missing and damaged rows, but not lock conflicts or a lack of
-// space, which would leave rows or data behind for good.
+// space.
 #include "inventory/imdelete.h"
 
 #include "bitfile/bf.h" // the object's data is deleted, too
@@ -60,8 +60,8 @@ ImRc imDestroyBitfile(tmTxnDesc* txn, std::uint64_t id, bool isForced)
 
 // ---- Active data ---------------------------------------------------------------------------------------------------
 
-// Sets `is` if the object is active. For the object `changed` the given state counts, not the one in the table. An
-// object without a row is just being stored and counts as active.
+// Sets `is` if the object is active. For the object `changed` the given state counts. An object without a row is just
+// being stored and counts as active.
 static ImRc addActive(tmTxnDesc* txn, std::uint64_t id, const BackupObject& changed, bool& is)
 {
     if (is) return imOk;

@@ -24,22 +24,20 @@ struct ImDeletion {
 // Deletes an object. Here and in imDeleteWithDependents, `deleted` includes dependent objects, and the last changes
 // must not be committed after a failure.
 [[nodiscard]] ImRc imDeleteObject(tmTxnDesc* txn, const ImDeletion& deletion, std::uint32_t& deleted);
-// Also deletes the members of a backup's groups and the groups to which it belongs. Commits as needed, and leaves the
-// last changes to the caller. If it is interrupted, the next expiration deletes the rest of a group.
+// Deletes an object, with the members of a backup's groups and the groups to which it belongs. Commits as needed, and
+// leaves the last changes to the caller.
 [[nodiscard]] ImRc imDeleteWithDependents(tmSteps& steps, const ImDeletion& deletion, std::uint32_t& deleted);
-// Whether the backup is in a group with backups of other owners, and must therefore be kept when one owner's objects
-// are deleted. `others` caches results for further calls.
+// Whether the backup is in a group with backups of other owners. `others` caches results for further calls.
 [[nodiscard]] ImRc imIsGroupedWithOthers(tmTxnDesc* txn, const BackupObject& backup,
                                          std::unordered_set<std::uint64_t>& others, bool& does);
 
 // Deletes only the object's data. If there is none: imNotFound when forced, else imInternal, after a message.
 [[nodiscard]] ImRc imDestroyBitfile(tmTxnDesc* txn, std::uint64_t id, bool isForced);
-// Informs active-data pools that a backup has a new state, or that an active one is being deleted. The base of an
-// active difference counts as active.
+// Informs active-data pools that a backup has a new state, or that an active one is being deleted.
 [[nodiscard]] ImRc imChangeActiveData(tmTxnDesc* txn, const BackupObject& backup, ImState state);
 [[nodiscard]] ImRc imGetActiveInactiveState(tmTxnDesc* txn, std::uint64_t id, ImState& state);
 
-// Convert result codes between the inventory and the storage of bitfiles. Unknown codes become internal errors.
+// Convert result codes between the inventory and the storage of bitfiles.
 [[nodiscard]] ImRc imRcOf(BfRc rc);
 [[nodiscard]] BfRc imBfRcOf(ImRc rc);
 

@@ -1,4 +1,4 @@
-// Archives' entries under their descriptions. A description counts its entries, and is deleted with the last one.
+// Archives' entries under their descriptions.
 #include "inventory/imdescription.h"
 
 #include "inventory/im_private.h"

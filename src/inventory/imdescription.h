@@ -12,7 +12,7 @@ inline bool imIsOfSet(const DescribedObject& entry) { return imIsObjectSet(entry
 
 // Adds an archive's entry under its description. `date`: for a new description.
 [[nodiscard]] ImRc imUpdateArchDescription(tmTxnDesc* txn, const ArchiveObject& archive, const Date& date);
-// Deletes an archive's entry. A node without archives no longer counts as sorted. Forced: missing rows are ignored.
+// Deletes an archive's entry. Forced: missing rows are ignored.
 [[nodiscard]] ImRc imDeleteArchDescriptionEntries(tmTxnDesc* txn, const ArchiveObject& archive, bool isForced);
 
 // Change an archive's entry: imRenameDescribed after a change of names, imMoveDescribed of the description or owner.

@@ -1,4 +1,4 @@
-// Finds descriptions of archives, for nodes that are sorted by them.
+// Finds descriptions of archives.
 #pragma once
 
 #include <memory>
@@ -26,7 +26,7 @@ class ImDescriptionQuery
 public:
     ImDescriptionQuery(tmTxnDesc* txn, const ImReader& reader, const ImDescriptionWanted& wanted);
     ~ImDescriptionQuery();
-    [[nodiscard]] ImRc next(ImFoundDescription& found); // imEnd: there are no more
+    [[nodiscard]] ImRc next(ImFoundDescription& found);
 
 private:
     struct State;

@@ -1,7 +1,5 @@
 // Expiration reads the entries of expiring objects without locks. When it finds an expired one, it takes a lock briefly
-// and deletes this and the following expired objects in one transaction. Several threads do that in parallel,
-// each in a filespace of its own, in the order of the entries. The batches of the first unfinished filespace also store
-// the position up to which everything is done, so that the next run can continue after an interruption.
+// and deletes this and the following expired objects in one transaction.
 #include "inventory/imexpire.h"
 
 #include <array>
@@ -37,10 +35,10 @@
 #include "process/process.h"
 
 static constexpr std::uint64_t secondNs = 1'000'000'000;
-static constexpr std::uint64_t longestBatchNs = secondNs / 20; // other sessions may be waiting
-static constexpr std::uint32_t largestBatch = 10000;           // objects; reduced after a lack of space
-static constexpr std::uint32_t membersAtOnce = 1000;           // of a group
-static constexpr std::uint64_t patienceNs = 10 * secondNs;     // how long to wait for a filespace or log space
+static constexpr std::uint64_t longestBatchNs = secondNs / 20;
+static constexpr std::uint32_t largestBatch = 10000;
+static constexpr std::uint32_t membersAtOnce = 1000;
+static constexpr std::uint64_t patienceNs = 10 * secondNs;
 static constexpr std::uint32_t pauseMs = 10;
 
 namespace
@@ -123,7 +121,7 @@ ImRc keepPosition(tmTxnDesc* txn, const std::optional<std::string>& position)
 }
 
 // Calls `work` for the entries behind the place, as long as their key begins with `within`. `work` answers where to go
-// on: behind the entry, its group, its filespace or its node. `nothing`: it stops before the entry.
+// on; `nothing`: it stops before the entry.
 template <typename Work> [[nodiscard]] ImRc forEach(tmTxnDesc* txn, Place& place, tbColumns within, Work work)
 {
     int rc;
@@ -162,11 +160,11 @@ public:
     struct Turn { // the work on one filespace
         std::size_t number = 0;
         FsKey fs{};
-        Place place{}; // everything before it is done
+        Place place{};
     };
-    bool next(Turn& turn); // false: no filespace is left
+    bool next(Turn& turn);
     void leave(const Turn& turn);
-    bool keepsPosition(const Turn& turn); // whether work on this filespace stores the position
+    bool keepsPosition(const Turn& turn);
     bool mustEnd();
     void note(const ImForeignFs& fs);
 
@@ -183,14 +181,14 @@ private:
     void workTogether();
 
     const std::uint64_t startedNs = clockMonotonicNs();
-    Place place{}; // the start of the run
+    Place place{};
     std::vector<FsKey> filespaces{};
 
     pkMutex mutex{"expiration"};
     std::size_t begun GUARDED_BY(mutex) = 0;
     std::set<std::size_t> open GUARDED_BY(mutex); // filespaces begun and not finished, by index
     std::vector<ImForeignFs> foreign GUARDED_BY(mutex);
-    std::atomic<ImRc> result{imOk}; // the failure that ends the run
+    std::atomic<ImRc> result{imOk};
 };
 
 // ---- Work of one thread --------------------------------------------------------------------------------------------
@@ -213,7 +211,7 @@ private:
     struct Batch {
         Counts counts{};
         std::uint32_t tried = 0;
-        ExpiringObject last{};                // the last object tried
+        ExpiringObject last{};
         std::optional<ExpiringObject> done{}; // the last object deleted
         bool isGroupLeft = false;             // `last` still has group members
     };
@@ -232,9 +230,9 @@ private:
     ExpirationRun::Turn turn{};
     Place place{};
     std::uint32_t largest = largestBatch, limit = largestBatch;
-    std::optional<ExpiringObject> entered{}, reported{}, told{}; // the last entries to begin a group or cause a message
-    ImGroupRetention retention{run.now};                         // for the group of `entered`
-    bool hasGroups = true;                                       // the locked filespace has groups of backups
+    std::optional<ExpiringObject> entered{}, reported{}, told{};
+    ImGroupRetention retention{run.now};
+    bool hasGroups = true; // the locked filespace has groups of backups
 };
 
 // ---- Finding expired objects ---------------------------------------------------------------------------------------
@@ -250,7 +248,7 @@ void ExpirationThread::report(tmTxnDesc* txn, const ExpiringObject& row)
             names.managementClass, row.copy == ImCopy::backup ? "BACKUP" : "ARCHIVE");
 }
 
-// Begins a new group of entries. Filespaces of other servers, which decide about their objects themselves, come last.
+// Begins a new group of entries.
 std::size_t ExpirationThread::enter(tmTxnDesc* txn, const ExpiringObject& row)
 {
     if (imIsFsBeingDeleted(row.node, row.fs)) return Behind::filespace;
@@ -319,7 +317,6 @@ ImRc ExpirationThread::lock(tmTxnDesc* txn, const ExpiringObject& row) const
     }
 }
 
-// Finds out whether the filespace has groups. Most have none, which saves looking up objects' groups under the lock.
 ImRc ExpirationThread::findGroups(tmTxnDesc* txn, const ExpiringObject& in)
 {
     GroupMember byLeader;
@@ -358,7 +355,7 @@ ImRc ExpirationThread::remove(tmTxnDesc* txn, const ExpiringObject& row, Batch& 
         if (const ImRc rc = ImDeleteDependents(txn, backup, false, members, room)) return rc;
     }
     StoredObject set;
-    if (row.copy == ImCopy::objectSet && !imGetObject(txn, row.id, set)) deletion.setName = set.high; // may be in use
+    if (row.copy == ImCopy::objectSet && !imGetObject(txn, row.id, set)) deletion.setName = set.high;
     batch.isGroupLeft = !room;
     if (room) {
         if (const ImRc rc = imDeleteObject(txn, deletion, deleted)) return rc;
@@ -369,7 +366,7 @@ ImRc ExpirationThread::remove(tmTxnDesc* txn, const ExpiringObject& row, Batch& 
     return imOk;
 }
 
-// Deletes expired objects from `first` on, within its group of entries, as many as fit into one batch.
+// Deletes expired objects from `first` on, as many as fit into one batch.
 ImRc ExpirationThread::fill(tmTxnDesc* txn, const ExpiringObject& first, Batch& batch)
 {
     const Key group = keyOf(first);
@@ -429,7 +426,7 @@ ImRc ExpirationThread::removeFrom(const ExpiringObject& first)
     return imOk;
 }
 
-// After a failure, tries smaller batches. A single object that fails is skipped; without space for it, the run ends.
+// After a failure, tries smaller batches.
 ImRc ExpirationThread::repair(ImRc failed, const Batch& batch)
 {
     TRACE(IMEXP, "Error %d deleting object %s, the last one of %u.", failed, imFormatId(batch.last.id).c_str(),
@@ -457,8 +454,7 @@ void ExpirationThread::passOver(const ExpiringObject& row)
                 outDisplayName(object.low));
 }
 
-// When the recovery log is almost full, all changes become slower, also those of clients. A checkpoint writes the pages
-// that keep the log from being freed.
+// When the recovery log is almost full, all changes become slower.
 void ExpirationThread::makeLogRoom()
 {
     static constexpr std::uint64_t mostPercent = 70;
@@ -640,7 +636,7 @@ void imReleaseExpiration()
     IMV->expirationChanges.broadcast();
 }
 
-static void showProcess() // so that the expiration can be cancelled
+static void showProcess()
 {
     const Locked lock(IMV->mutex);
     IMV->expirationProcess = pkGetThreadContext().process;
@@ -676,10 +672,10 @@ static bool expire(const ImExpiration& wanted, ExpirationStatus& status)
         outTextLogf(out, ADM_BAD_DATE);
         return false;
     }
-    const Date started = LocalDate(); // the date of the whole run, even if the clock is changed
+    const Date started = LocalDate();
     imPurgeExpiredRestores();
-    imCleanUpImports();                               // otherwise no backup expires where imports have left rows
-    if (options.selfTuneBufPoolSize) bufResetStats(); // the pool is sized by the needs of this run
+    imCleanUpImports(); // otherwise no backup expires where imports have left rows
+    if (options.selfTuneBufPoolSize) bufResetStats();
     ImRc rc = ExpirationRun(wanted, status, started).run();
     ImHistoryCounts history;
     const ImRc ofHistory = ExpireVolumeHistory(started, status, out, history);
@@ -727,12 +723,12 @@ ImExpirationRc imCancelExpiration()
 
 // ---- Periodic runs -------------------------------------------------------------------------------------------------
 
-static std::uint64_t intervalNs() // 0: no periodic runs
+static std::uint64_t intervalNs()
 {
     return static_cast<std::uint64_t>(options.expirationIntervalHours) * 3600 * secondNs;
 }
 
-// Waits for the next run. False: there is none, and the thread must end.
+// Waits for the next run. False: the thread must end.
 static bool waitForNextRun()
 {
     const std::uint64_t since = clockMonotonicNs();

@@ -1,4 +1,4 @@
-// Deletes objects that the policy does not keep any longer. A single process at a time does this.
+// Deletes objects that the policy does not keep any longer.
 #pragma once
 
 #include <cstdint>
@@ -7,13 +7,13 @@
 
 #include "process/process.h"
 
-struct ImExpiration {     // the parameters of a run
-    bool isQuiet = false; // fewer messages
+struct ImExpiration {
+    bool isQuiet = false;
     bool skipsDirectories = false;
     std::optional<std::uint32_t> minutes{};    // time limit
     bool removesForeign = false;               // deletes expired objects of other servers even after the time limit
     std::uint32_t firstNode = 0, lastNode = 0; // 0: all nodes
-    std::string administrator{};               // who has started the expiration; empty: the server
+    std::string administrator{};               // who has started the expiration
 };
 enum class ImExpirationRc { ok, runsAlready, noThread, notRunning, isStarting };
 
@@ -22,9 +22,7 @@ enum class ImExpirationRc { ok, runsAlready, noThread, notRunning, isStarting };
                                        bool waits = false);
 ImExpirationRc imCancelExpiration();
 
-// The thread for periodic expiration. Ends when the interval is 0 or the server halts; imStartExpiration restarts it.
 int ImExpirationThread();
-// Starts the periodic expiration if its interval is not 0 and it is not running. Called at the server's start, and
-// when the option was changed. 0, or -1 after a message.
+// Starts the periodic expiration if its interval is not 0 and it is not running. 0, or -1 after a message.
 [[nodiscard]] int imStartExpiration();
 void imEndExpiration(); // at the halt; waits for the run, which must have been cancelled

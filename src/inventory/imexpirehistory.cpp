@@ -1,5 +1,4 @@
-// Deletes expired database backups and recovery plans from the volume history, all in one transaction. The servers that
-// store them are informed after the commit.
+// Deletes expired database backups and recovery plans from the volume history, all in one transaction.
 #include "inventory/imexpirehistory.h"
 
 #include <set>
@@ -15,14 +14,14 @@
 #include "process/process.h"
 #include "storage/sequential/assdstream.h" // to release the volumes
 
-// A volume's series, which is kept or deleted as a whole. Snapshots count separately, and each plan is its own series.
+// A volume's series, which is kept or deleted as a whole.
 static std::pair<VolHistType, std::uint64_t> seriesOf(const VolHistRow& entry)
 {
     if (icIsRecoveryPlan(entry.type)) return {entry.type, entry.time};
     return {entry.type == VolHistType::dbSnapshot ? entry.type : VolHistType::backupFull, entry.series};
 }
 
-// Finds the volumes of old series. The age of a series is that of its last backup. Only key columns are filled in.
+// Finds the volumes of old series. Only key columns are filled in.
 static int findOld(tmTxnDesc* txn, const DrmSettings& settings, Date now, std::vector<VolHistRow>& found,
                    std::uint32_t& examined)
 {

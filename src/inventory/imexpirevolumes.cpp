@@ -1,4 +1,4 @@
-// Deletes expired volumes that other servers stored here, each in its own transaction, since they are few and large.
+// Deletes expired volumes that other servers stored here, each in its own transaction.
 #include "inventory/imexpirevolumes.h"
 
 #include <span>
@@ -9,7 +9,7 @@
 #include "process/process.h"
 #include "session/verbs/verb.h"
 
-// Places in the information that the other server has stored with the object. It may be invalid.
+// Places in the information that the other server has stored with the object.
 static constexpr std::size_t markOffset = 10, dateOffset = 34; // fixed: stored
 static constexpr char version = 1, isMarked = 1;
 

@@ -1,5 +1,5 @@
 // Expiration of other servers' volumes, which are stored here as archives in filespaces of their own. A server marks
-// volumes that it no longer needs; they are kept for the filespace's grace period, so that the mark can be withdrawn.
+// volumes that it no longer needs; they are kept for the filespace's grace period.
 #pragma once
 
 #include "inventory/im.h"
@@ -14,6 +14,5 @@ struct ImForeignCounts {
     std::uint64_t examined = 0, deleted = 0;
     std::uint32_t errors = 0;
 };
-// Ends early if the process is cancelled.
 [[nodiscard]] ImRc ExpireVirtualVolumeData(const ImForeignFs& in, Date now, const procStatus& status,
                                            ImForeignCounts& counts);

@@ -1,5 +1,5 @@
 // Compares the entries for expiration with their objects, without locks. If an entry seems wrong, it is checked again
-// under a lock, and corrected in its own transaction.
+// under a lock.
 #include "inventory/imexptable.h"
 
 #include <array>
@@ -20,7 +20,7 @@ namespace
 {
 // ---- An entry and its object ---------------------------------------------------------------------------------------
 
-struct KnownObject { // the rows of the entry's object that exist
+struct KnownObject {
     std::optional<StoredObject> stored{};
     std::optional<BackupObject> backup{};
     std::optional<ArchiveObject> archive{};
@@ -76,8 +76,8 @@ Fault faultOf(const ExpiringObject& entry, const KnownObject& object)
     return right && imIsSameGroup(*right, entry) && right->since == entry.since ? Fault::none : Fault::row;
 }
 
-// Finds what is wrong with an entry. Fault::active: it says that the file has an active version, although the file was
-// deleted. Its last version would then have the wrong retention.
+// Finds what is wrong with an entry. Fault::active: the entry says that the file has an active version, although the
+// file was deleted.
 ImRc findFault(tmTxnDesc* txn, const ExpiringObject& entry, const KnownObject& object, Fault& fault)
 {
     fault = faultOf(entry, object);
@@ -121,8 +121,8 @@ private:
     unsigned noId = 0, noArchive = 0, noBackup = 0, wrongKind = 0, wrongActive = 0, others = 0;
     unsigned entries = 0, ids = 0, bitfiles = 0, left = 0;
 
-    FsKey searched{}; // the filespace last searched for objects without a row by id
-    std::set<std::uint64_t> withoutId{};
+    FsKey searched{};                    // the filespace that `withoutId` is about
+    std::set<std::uint64_t> withoutId{}; // objects whose row in storedObjects is missing
 };
 
 template <typename Row>
@@ -138,7 +138,7 @@ ImRc findWithoutId(tmTxnDesc* txn, const Table<Row>& table, const FsKey& in, std
     return imTableRc(HERE, rc, DIAG_TB_FETCH, table);
 }
 
-// Whether an object without a row by id still has a row by name.
+// Whether an object that storedObjects lacks still has its row in backupObjects or archiveObjects.
 ImRc TableCleanup::isInUse(tmTxnDesc* txn, const ExpiringObject& entry, bool& is)
 {
     const FsKey in{entry.node, entry.fs};
@@ -152,7 +152,6 @@ ImRc TableCleanup::isInUse(tmTxnDesc* txn, const ExpiringObject& entry, bool& is
     return imOk;
 }
 
-// Deletes the rest of an object that has no row by name.
 ImRc TableCleanup::removeRest(tmTxnDesc* txn, const ExpiringObject& entry, const KnownObject& object)
 {
     if (object.stored) {
@@ -295,7 +294,6 @@ private:
     // For an entry: whether it matches its object. For an object: whether it has the entry that it needs.
     ImRc isRight(tmTxnDesc* txn, const ExpiringObject& entry, bool& is);
     template <typename Row> ImRc isRight(tmTxnDesc* txn, const Row& row, bool& is);
-    // Corrects the fault if permitted.
     ImRc correct(tmTxnDesc* txn, const ExpiringObject& entry);
     ImRc correct(tmTxnDesc* txn, const BackupObject& row);
     ImRc correct(tmTxnDesc* txn, const ArchiveObject& row);
@@ -309,7 +307,7 @@ private:
     const ImExpirationRepair& wanted;
     AuditControl& control;
     RepairStatus& status;
-    KnownObject object{}; // of the last entry
+    KnownObject object{};
     Fault fault = Fault::none;
 };
 
@@ -371,7 +369,6 @@ ImRc ExpirationRepair::correct(tmTxnDesc* txn, const ExpiringObject& entry)
 
 // ---- Objects -------------------------------------------------------------------------------------------------------
 
-// The entry that an archive needs; null: it is an object set, which is not checked, or its retention has not begun.
 std::optional<ExpiringObject> ExpirationRepair::neededBy(const ArchiveObject& row) const
 {
     if (imIsObjectSet(row.type)) return {};
@@ -406,7 +403,6 @@ ImRc ExpirationRepair::correct(tmTxnDesc* txn, const ArchiveObject& row)
 
 // ---- All rows ------------------------------------------------------------------------------------------------------
 
-// Checks a row, and again under a lock before correcting it, since it may have changed.
 template <typename Row> ImRc ExpirationRepair::check(tmTxnDesc* txn, const Table<Row>& table, const Row& seen)
 {
     bool isGood = false;

@@ -1,5 +1,4 @@
-// Definition and changes of single filespaces. Their names have a table of their own, so that a filespace is found
-// quickly among many; both rows are changed together.
+// Definition and changes of single filespaces. Their names have a table of their own; both rows are changed together.
 #include "inventory/imfs.h"
 
 #include "command/admdirectory.h"
@@ -128,7 +127,7 @@ void ImUnregisterFsDeletion(std::uint32_t node, std::uint32_t id)
 
 bool imIsFsBeingDeleted(std::uint32_t node, std::uint32_t id)
 {
-    if (!IMV) return false; // unknown to storage agents
+    if (!IMV) return false; // in storage agents
     const Locked lock(IMV->mutex);
     return IMV->deletedFs.contains({node, id});
 }
@@ -222,7 +221,7 @@ static bool isServer(std::uint32_t node)
     return entry && entry->type == NodeType::server;
 }
 
-// Reads what another server has stored with its filespace: a version, and the grace period in days for deleted volumes.
+// Reads what another server has stored with its filespace.
 static bool readServerInfo(std::string_view info, std::uint32_t& graceDays)
 {
     if (info.size() != 5 || info[0] != 1) return false;

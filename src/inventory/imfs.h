@@ -1,5 +1,5 @@
-// Filespaces: a node's file systems, under their names on this server. Every object belongs to a filespace. New names
-// must be unique in the node; they can have any bytes. Most functions do not find a filespace that is being deleted.
+// Filespaces: a node's file systems, under their names on this server. Most functions do not find a filespace that is
+// being deleted.
 #pragma once
 
 #include <functional>
@@ -7,7 +7,7 @@
 
 #include "inventory/im.h"
 
-inline constexpr std::uint16_t imUnicodeFs = 0x7000; // name code for Unicode
+inline constexpr std::uint16_t imUnicodeFs = 0x7000;
 
 // ---- Definition ----------------------------------------------------------------------------------------------------
 
@@ -19,12 +19,10 @@ inline constexpr std::uint16_t imUnicodeFs = 0x7000; // name code for Unicode
 [[nodiscard]] ImRc imInsertFs(tmTxnDesc* txn, const Filespace& fs);
 [[nodiscard]] ImRc imRemoveFs(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id);
 
-// Renames a filespace, and the virtual filespace (see imvfs.h) that has the same name. imUnicodeDiffers: only one of
-// the names is in Unicode; imNameTooLong: for the filespace or the virtual one.
+// Renames a filespace, and the virtual filespace (see imvfs.h) that has the same name.
 [[nodiscard]] ImRc imUpdateFsName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, const std::string& newName);
 
-// Between ImRegisterFsDeletion and ImUnregisterFsDeletion the filespace counts as being deleted; with several deletions
-// until the last one has ended.
+// Between ImRegisterFsDeletion and ImUnregisterFsDeletion the filespace counts as being deleted.
 [[nodiscard]] ImRc ImRegisterFsDeletion(std::uint32_t node, std::uint32_t id);
 void ImUnregisterFsDeletion(std::uint32_t node, std::uint32_t id);
 bool imIsFsBeingDeleted(std::uint32_t node, std::uint32_t id);
@@ -62,13 +60,12 @@ struct ImFsPolicy {
 [[nodiscard]] ImRc imUpdateFsObjCount(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, std::uint32_t count);
 
 // Set the dates of backups to the present. A backup during which active versions were deleted is not recorded as
-// complete, which is reported. An image backup gets the date saved at its beginning, if any.
+// complete. An image backup gets the date saved at its beginning.
 [[nodiscard]] ImRc imUpdateFsBackupStart(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id);
 [[nodiscard]] ImRc imUpdateFsBackupComplete(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id);
 [[nodiscard]] ImRc imSaveFsIncrImageDate(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id);
 [[nodiscard]] ImRc imUpdateFsIncrImageDate(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id);
 
-// Set marks in a filespace's row, at the end of a transaction that has changed objects in it.
 [[nodiscard]] ImRc imSetFsDeleteOccurred(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id);
 [[nodiscard]] ImRc imSetFsLongNames(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id);
 [[nodiscard]] ImRc imSetFsEncrypted(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id);
@@ -77,7 +74,7 @@ struct ImFsPolicy {
 
 using ImPattern = std::optional<std::string>; // see EncodePattern; null matches all names, "" only empty ones
 
-// Calls `work`, without a lock on the node, for each matching filespace until it answers false. Reads them in portions.
+// Calls `work`, without a lock on the node, for each matching filespace until it answers false.
 [[nodiscard]] ImRc imForEachFs(tmTxnDesc* txn, std::uint32_t node, const ImPattern& pattern,
                                const std::function<bool(const Filespace&)>& work);
 

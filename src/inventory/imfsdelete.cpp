@@ -1,5 +1,4 @@
-// Deletes filespaces, or a part of their objects. The filespaces are hidden meanwhile. A table has what the next
-// start must continue after an interruption.
+// Deletes filespaces, or a part of their objects. The filespaces are hidden meanwhile.
 #include "inventory/imfsdelete.h"
 
 #include <span>
@@ -63,7 +62,6 @@ ImRc imFsIsEmpty(std::uint32_t node, const std::string& name, bool& isEmpty)
     return rc == imNoFs ? imOk : rc;
 }
 
-// Whether the deletion also deletes an access rule.
 static bool takesRule(const ImFsDeletion& deletion, const AccessRule& rule)
 {
     if (!deletion.owner.empty() && rule.owner != deletion.owner) return false;
@@ -114,7 +112,7 @@ static ImRc removeIfUnreferenced(const ImFsDeletion& deletion, std::uint32_t id)
 namespace
 {
 struct FsToDelete {
-    std::uint32_t node = 0; // the key: from here to `fs`
+    std::uint32_t node = 0;
     std::string owner{};
     std::uint16_t kinds = 0;
     std::uint32_t fs = 0;
@@ -167,7 +165,7 @@ static void hide(std::uint32_t node, std::span<const std::uint32_t> ids)
     for (const std::uint32_t id : ids) IMV->deletedFs.insert({node, id});
 }
 
-// Deletes the rows of an ended deletion. If that fails, the filespaces stay hidden, since the next start deletes them.
+// Deletes the rows of an ended deletion.
 static void forget(const ImFsDeletion& deletion, std::span<const std::uint32_t> ids)
 {
     if (deletion.percent < 100) return;
@@ -185,7 +183,7 @@ static void forget(const ImFsDeletion& deletion, std::span<const std::uint32_t> 
 
 // ---- The process ---------------------------------------------------------------------------------------------------
 
-// Checks that no restore needs the filespace. No new restore can begin, since the filespace is hidden.
+// Checks that no restore needs the filespace.
 static ImRc endRestores(const ImFsDeletion& deletion, std::uint32_t id)
 {
     tmTxn txn(HERE);
@@ -235,7 +233,7 @@ static bool deleteAll(const ImFsDeletion& deletion, procStatus& status)
         if (rc || status.isCancelled()) break;
         rc = deleteWithRetries(deletion, id, status);
         isAnyKept = isAnyKept || rc == imRetained;
-        if (rc == imRetained) rc = imOk; // continues with the other filespaces
+        if (rc == imRetained) rc = imOk;
     }
     if (admIsHalting() && (!status.isCancelled() || status.isInterrupted()))
         hide(deletion.node, deletion.ids); // the next start continues
@@ -288,7 +286,7 @@ int imResumeFsDeletions()
     std::vector<ImFsDeletion> deletions;
     if (readInterrupted(deletions)) return -1;
     for (const ImFsDeletion& deletion : deletions) {
-        hide(deletion.node, deletion.ids); // also those that the process reaches later
+        hide(deletion.node, deletion.ids);
         outMsgf(IMFS_DEL_TXNABORTRETRY, deletion.shownName, deletion.nodeName);
         const auto work = [deletion](procStatus& status) {
             const bool isDone = deleteAll(deletion, status);

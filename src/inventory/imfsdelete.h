@@ -18,5 +18,5 @@ struct ImFsDeletion {
 };
 // Begins a process and writes its number to `out`, or with `waits` waits for its end and writes the result.
 [[nodiscard]] ProcRc imBeginFsDeletion(const ImFsDeletion& deletion, outStreamDesc* out, bool waits);
-// Continues interrupted deletions. Called at the start, before sessions can begin. -1: they cannot be read.
+// Continues interrupted deletions. Called at the start, before sessions can begin.
 [[nodiscard]] int imResumeFsDeletions();

@@ -1,5 +1,4 @@
-// Deletes the objects in a filespace. They are read in long transactions and deleted in short ones, so that no lock is
-// held for long.
+// Deletes the objects in a filespace. They are read in long transactions and deleted in short ones.
 #include <array>
 #include <span>
 #include <unordered_set>
@@ -143,7 +142,6 @@ template <typename Row> bool FsObjects::isWanted(const Row& row)
     return deletion.percent == 100 || RandInt(seed) % 100 < deletion.percent;
 }
 
-// The object may have been deleted before the lock was granted.
 template <typename Row> ImRc FsObjects::removeIfThere(const Table<Row>& table, Row row)
 {
     const int rc = table.fetch(steps.txn(), row);

@@ -19,7 +19,7 @@ public:
     {
     }
 
-    ImRc read(std::vector<Filespace>& piece) // empty: no more
+    ImRc read(std::vector<Filespace>& piece)
     {
         piece.clear();
         const ImNodeLocked locked(txn, node);
@@ -71,7 +71,7 @@ private:
     tmTxnDesc* const txn;
     const std::uint32_t node;
     const ImPattern& pattern;
-    std::string low, high; // bounds of the matching names
+    std::string low, high;
     const PatternPrefixRc prefix;
     std::uint32_t lastId = 0;
     bool hasBegun = false;

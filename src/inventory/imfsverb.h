@@ -1,4 +1,4 @@
-// Filespaces in the form sent to clients, and to programs that export or import.
+// Filespaces in the form sent to clients.
 #pragma once
 
 #include "inventory/imtables.h"

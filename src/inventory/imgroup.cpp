@@ -1,5 +1,4 @@
-// Groups of backups. Each relationship has two rows, found by the leader and by the member; a backup's own row has its
-// roles in groups. An inactive backup kept by a peer or attribute group has no entry for expiration.
+// Groups of backups. Each relationship has two rows, found by the leader and by the member.
 #include <unordered_set>
 
 #include "inventory/im_private.h"
@@ -37,7 +36,6 @@ ImRc imSetGroupMap(tmTxnDesc* txn, BackupObject& row, std::uint32_t map)
     return rc == tbExists || rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_UPDATE, expiringObjects);
 }
 
-// Takes a role from a backup, which may have been deleted.
 static ImRc clearRole(tmTxnDesc* txn, std::uint64_t id, std::uint32_t role)
 {
     BackupObject row;
@@ -120,7 +118,7 @@ ImRc imRemoveRelationship(tmTxnDesc* txn, const GroupLeader& row)
     return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_DELETE, groupMembers);
 }
 
-// Takes the leader's role from a backup that has no members any more. Peer leaders keep it, and can get new members.
+// Takes the leader's role from a backup that has no members any more. Peer leaders keep it.
 static ImRc leaveLeader(tmTxnDesc* txn, const GroupLeader& left)
 {
     GroupMember other;

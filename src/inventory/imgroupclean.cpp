@@ -1,5 +1,5 @@
 // Repairs relationships with only one of their two rows, adds missing roles to backups' own rows, and deletes members
-// without a leader. Works in batches, each in its own transaction. The next run goes on where a cancelled one stopped.
+// without a leader.
 #include "inventory/im_private.h"
 #include "inventory/imgroups.h"
 #include "kernel/options.h"
@@ -20,7 +20,7 @@ struct CleanupStatus : procStatus {
 
 std::uint32_t stepsAtOnce() { return std::max<std::uint32_t>(options.groupTxnForDelete, 1); }
 
-struct Counts { // of the current batch, which may be aborted
+struct Counts {
     std::uint32_t examined = 0, errors = 0, deleted = 0;
 };
 
@@ -59,8 +59,8 @@ private:
     const Table<Row>& table;
     const std::uint8_t pass;
     CleanupStatus& status;
-    std::optional<Row> last{}; // the last row examined
-    Place place{};             // where to continue if `last` is not set
+    std::optional<Row> last{};
+    Place place{}; // where to continue if `last` is not set
     bool isAtEnd = false;
     Counts counts{};
     std::uint64_t checked = 0; // the leader that was counted last in the batch
@@ -199,7 +199,7 @@ template <typename Row> ImRc GroupRepair<Row>::repairBatch(std::size_t size)
     return rc;
 }
 
-// Skips the first object that is not repaired yet, since it has caused an error.
+// Skips the first object that is not repaired yet.
 template <typename Row> void GroupRepair<Row>::skip(ImRc rc)
 {
     tmTxn txn(HERE);
@@ -225,7 +225,7 @@ template <typename Row> ImRc GroupRepair<Row>::run(const GroupCleanup& from)
         const ImRc rc = repairBatch(size);
         if (endsAll(rc)) return rc;
         if (rc && size > 1) {
-            size = 1; // the other objects can still be repaired
+            size = 1;
             continue;
         }
         if (rc) {

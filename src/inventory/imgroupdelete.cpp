@@ -1,6 +1,4 @@
-// Deletes the dependents of a group's leader. Groups can be nested to any depth, and even contain each other, so they
-// are processed with a list instead of recursion. Members are deleted before their leader: if a transaction ends in
-// between, the rest still belongs to its leader, which has been marked as expired.
+// Deletes the dependents of a group's leader. Groups can be nested to any depth, and even contain each other.
 #include <algorithm>
 
 #include "inventory/im_private.h"
@@ -60,7 +58,7 @@ public:
     ImRc remove();
 
 private:
-    ImRc findMember(std::uint64_t leader, GroupMember& row) const; // imNotFound: there are no more members
+    ImRc findMember(std::uint64_t leader, GroupMember& row) const;
     ImRc removeMember(const GroupMember& row);
     ImRc wasLeftByLeader(const GroupMember& row, bool& was) const;
     ImRc isNeeded(const GroupMember& row, bool& is) const;
@@ -209,7 +207,6 @@ ImRc ImDeleteObjectGroupMember(tmTxnDesc* txn, const ImGroupMember& member)
     return rc == tbNotFound ? result : imTableRc(HERE, rc, DIAG_TB_FETCH, mixedGroupLeaders);
 }
 
-// Whether the member is deleted with its group. Filespaces of object sets stay, and so do the bases of other sets.
 static ImRc isDeletable(tmTxnDesc* txn, const MixedGroupMember& row, bool& is)
 {
     MixedGroupMember based;
@@ -222,7 +219,7 @@ static ImRc isDeletable(tmTxnDesc* txn, const MixedGroupMember& row, bool& is)
 
 ImRc ImDeleteObjectGroupDependents(tmTxnDesc* txn, const ImGroupMember& leader, bool isForced, std::uint32_t& deleted)
 {
-    std::vector<std::uint64_t> withAttributes; // members whose attributes are deleted, too
+    std::vector<std::uint64_t> withAttributes;
     const auto find = [&](MixedGroupMember& row) {
         return withAttributes.empty() ? mixedGroupMembers.first(txn, row, leader.node, leader.fs, leader.id)
                                       : mixedGroupMembers.first(txn, row, leader.node, leader.fs, withAttributes.back(),

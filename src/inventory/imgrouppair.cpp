@@ -1,4 +1,4 @@
-// Pairs of objects: a difference and its base, or an object and its attributes. The second is kept while the first is.
+// Pairs of objects: a difference and its base, or an object and its attributes.
 #include "inventory/im_private.h"
 #include "inventory/imchange.h"
 #include "inventory/imgroups.h"

@@ -1,4 +1,4 @@
-// Reads groups from their own tables. Backups without a role in their rows are in no group, and need no look-up.
+// Reads groups from their own tables.
 #include "inventory/imgroupquery.h"
 
 #include <algorithm>
@@ -147,7 +147,6 @@ ImRc ImGroupMemberQuery::test()
     return isWanted ? imTestRetrieve(txn, reader, current, granted) : imNotFound;
 }
 
-// Skips objects that are deleted or not wanted, or that the reader may not see. Failures end the query.
 ImRc ImGroupMemberQuery::next()
 {
     if (!lockedFs && !lockedNode)

@@ -1,4 +1,4 @@
-// Queries on groups of backups: a backup's groups, and a group's members.
+// Queries on groups of backups.
 #pragma once
 
 #include <optional>
@@ -8,15 +8,15 @@
 #include "inventory/imbackupquery.h"
 #include "inventory/imgroups.h"
 
-struct ImBackupGroups { // all fields are empty if the backup is in no group
+struct ImBackupGroups {
     struct Group {
         ImGroup type = ImGroup::delta;
-        std::uint64_t leader = 0; // may be the backup itself
+        std::uint64_t leader = 0;
     };
-    bool isDelta = false;                              // a difference: restored together with its base
-    bool isLeader = false;                             // of any group
+    bool isDelta = false; // a difference: restored together with its base
+    bool isLeader = false;
     std::optional<ImGroup> type{};                     // the first that applies: delta, attribute, peer
-    std::uint64_t base = 0;                            // the leader of that group, if it is not the backup itself
+    std::uint64_t base = 0;                            // the leader of the `type` group, if it is not the backup itself
     std::string baseInfo{};                            // for a difference: the client's information about the base
     bool hasContents = false, baseHasContents = false; // there is a table of contents
     std::vector<Group> all{};
@@ -24,9 +24,9 @@ struct ImBackupGroups { // all fields are empty if the backup is in no group
 [[nodiscard]] ImRc imGetBackupGroups(tmTxnDesc* txn, const BackupObject& backup, ImBackupGroups& groups);
 
 struct ImMembersWanted {
-    std::uint32_t node = 0, fs = 0;       // 0: any filespace
-    std::uint64_t leader = 0;             // 0: finds the leaders of all groups instead of members
-    std::optional<ImBackupTypes> types{}; // null: any
+    std::uint32_t node = 0, fs = 0; // 0: any filespace
+    std::uint64_t leader = 0;       // 0: finds the leaders of all groups instead of members
+    std::optional<ImBackupTypes> types{};
     ImPattern high{};
     std::optional<ImState> state{}; // only used to find leaders
 };
@@ -36,14 +36,14 @@ class ImGroupMemberQuery
 {
 public:
     ImGroupMemberQuery(tmTxnDesc* txn, ImReader reader, ImMembersWanted wanted);
-    [[nodiscard]] ImRc next(); // imEnd: there are no more
+    [[nodiscard]] ImRc next();
     const BackupObject& row() const { return current; }
     bool pause();
 
 private:
     [[nodiscard]] ImRc begin();
     [[nodiscard]] ImRc findNext();
-    [[nodiscard]] ImRc isBeingDeleted(bool& is) const; // whether a row marks the group as being deleted
+    [[nodiscard]] ImRc isBeingDeleted(bool& is) const;
     [[nodiscard]] ImRc read(std::uint64_t id);
     [[nodiscard]] ImRc test();
 
@@ -53,6 +53,6 @@ private:
     std::optional<ImFsLocked> lockedFs;
     std::optional<ImNodeLocked> lockedNode;
     std::optional<AccessRule> granted;
-    std::optional<GroupMember> at; // the last row read
+    std::optional<GroupMember> at;
     BackupObject current;
 };

@@ -1,5 +1,4 @@
-// Groups of objects that are kept and deleted together. Groups of backups have tables of their own; groups with
-// archives or object sets are in other tables.
+// Groups of objects that are kept and deleted together.
 #pragma once
 
 #include <cstdint>
@@ -40,37 +39,34 @@ std::optional<ImGroup> imGroupMapType(std::uint32_t map); // the first that appl
 [[nodiscard]] ImRc ImGetAllGroupMemberships(tmTxnDesc* txn, const ImGroupMember& object,
                                             std::vector<ImGroupRole>& groups); // including groups that it leads
 [[nodiscard]] bool imIsGroupLeader(tmTxnDesc* txn, const ImGroupMember& leader, ImGroup type);
-// Finds the topmost leaders above an object in peer groups, which can be nested. `above`: all leaders above it.
+// Finds the topmost leaders above an object in peer groups. `above`: all leaders above it.
 [[nodiscard]] ImRc ImGetPeerLeaders(tmTxnDesc* txn, const ImGroupMember& member, std::vector<std::uint64_t>& leaders,
                                     std::vector<std::uint64_t>* above = nullptr);
 
-// Adds a backup to a group. The caller updates the roles in both backups' rows. imExists: it is a member already;
-// imNotFound: the leader has expired.
+// Adds a backup to a group. The caller updates the roles in both backups' rows. imNotFound: the leader has expired.
 [[nodiscard]] ImRc ImSetGroupMembers(tmTxnDesc* txn, const ImGroupMember& member, ImObject memberType,
                                      std::uint64_t leader, ImGroup type);
 // Removes a backup from the groups of this leader, or from all groups if `leader` is 0. imNotFound: it was in none.
 [[nodiscard]] ImRc ImDeleteGroupMember(tmTxnDesc* txn, const ImGroupMember& member, std::uint64_t leader = 0);
 
-// Marks the topmost leaders above a lost member for the next expiration, since a peer group that lacks a member is
-// useless. `except`: a leader that is not marked.
+// Marks the topmost leaders above a lost member for the next expiration.
 [[nodiscard]] ImRc ImBreakGroups(tmTxnDesc* txn, const ImGroupMember& member, std::uint64_t except = 0);
 // Deletes and counts the members of the leader's groups, except those that are still needed. The caller deletes the
-// leader. `room`: how many more changes fit into the transaction. At 0 the leader is only marked as expired, to hide it
-// from clients, and the caller must call again in the next transaction. `givesBack`: see imReactivatePrevious.
+// leader. `room`: how many more changes fit into the transaction. At 0 the leader is only marked as expired, and the
+// caller must call again in the next transaction. `givesBack`: see imReactivatePrevious.
 [[nodiscard]] ImRc ImDeleteDependents(tmTxnDesc* txn, const ImGroupMember& leader, bool isForced,
                                       std::uint32_t& deleted, std::uint32_t& room, bool givesBack = false);
 
 // ---- Pairs of backups ----------------------------------------------------------------------------------------------
 
 // Finds the version on which the client can base the next difference of a file: the last one with a token, if that is
-// `token`, or without `token` the last one that is no difference. imNoBase: there is none.
+// `token`, or without `token` the last one that is no difference.
 [[nodiscard]] ImRc imGetBaseObjectid(tmTxnDesc* txn, ImObjectDesc file, const std::optional<std::string>& token,
                                      std::uint64_t& base);
 // As imGetBaseObjectid, for an image: its newest base, which must be `base` if that is not 0, and the base's token.
 [[nodiscard]] ImRc imGetImageBaseObjectId(tmTxnDesc* txn, ImObjectDesc image, std::uint64_t& base, std::string& token);
 // Finds what restoring a backup needs: a difference and its base, or the backup itself as `base` and 0 as `delta`.
 [[nodiscard]] ImRc imResolveDeltaBase(tmTxnDesc* txn, std::uint64_t id, std::uint64_t& base, std::uint64_t& delta);
-// Notes that a backup is the base of differences.
 [[nodiscard]] ImRc ImMarkDeltaBase(tmTxnDesc* txn, std::uint64_t base, bool bypassesToken);
 
 // Marks a backup as one with attributes, such as a table of contents. ImSetGroupMembers records the relationship
@@ -92,4 +88,4 @@ struct ImAttributePair {
 
 // ---- The repair of groups ------------------------------------------------------------------------------------------
 
-[[nodiscard]] ProcRc imBeginGroupCleanup(ProcessNumber& process); // a background process
+[[nodiscard]] ProcRc imBeginGroupCleanup(ProcessNumber& process);

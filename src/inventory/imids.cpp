@@ -1,5 +1,5 @@
 // Assigns object ids from memory. The table has their upper limit, which is raised for many ids at once and committed
-// before the first of them is used. When the server ends, the rest is lost, but no id is used twice.
+// before the first of them is used.
 #include "inventory/imids.h"
 
 #include "inventory/im_private.h"

@@ -100,7 +100,7 @@ ImRc imFindImportBackup(tmTxnDesc* txn, const BackupObject& like, std::uint32_t 
 
 // ---- Duplicates ----------------------------------------------------------------------------------------------------
 
-// Replaces long names with their references. imNotFound: no object has the name; imNoFs: there is no such filespace.
+// Replaces long names with their references. imNotFound: no object has the name.
 template <typename Row> static ImRc lockNames(tmTxnDesc* txn, const ImFsLocked& locked, Row& row)
 {
     if (!locked) return imLockConflict;

@@ -1,5 +1,4 @@
-// What imports need of the inventory: new filespaces, the search for objects that exist already, and groups. Some byte
-// values are reserved in the ids of filespaces.
+// What imports need of the inventory.
 #pragma once
 
 #include <cstdint>
@@ -19,15 +18,14 @@ std::uint32_t imSkipReservedFsIdBytes(std::uint32_t id); // the id, or a higher 
 [[nodiscard]] ImRc imImportFs(tmTxnDesc* txn, Filespace fs); // with the id in `fs`
 
 // Whether an import can leave out an object because the same one, stored at the same time, exists already. `like` has
-// full names. The owner, description and class of archives are compared, too, and the size and information of backups.
-// Clients may store a file twice within a second, so an object from the same import is another one.
+// full names.
 using ImIsOwn = std::function<bool(std::uint64_t id)>; // whether this import has stored the object
 [[nodiscard]] ImRc imArchiveObjectExists(tmTxnDesc* txn, ArchiveObject like, const ImIsOwn& isOwn, bool& exists);
 struct ImImportDuplicate {
     bool exists = false, isActive = false;
     std::uint64_t id = 0;
 };
-// Without `size`, size and information are not compared.
+// `size`: if null, size and information are not compared.
 [[nodiscard]] ImRc FindImportDuplicate(tmTxnDesc* txn, BackupObject like, std::optional<std::uint64_t> size,
                                        const ImIsOwn& isOwn, ImImportDuplicate& duplicate);
 
@@ -36,8 +34,8 @@ struct ImImportDuplicate {
                                        std::uint64_t& id);
 [[nodiscard]] ImRc imFindImportBackup(tmTxnDesc* txn, const BackupObject& like, std::uint32_t lowId, std::uint64_t& id);
 
-// Applies the version limit to the file of the imported version `id`, after the import, when it is known which groups
-// are kept. `isComplete` false: the file counts as active, since its active version may not have arrived.
+// Applies the version limit to the file of the imported version `id`, after the import. `isComplete` false: the file
+// counts as active, since its active version may not have arrived.
 [[nodiscard]] ImRc imLimitGone(std::uint64_t id, bool isComplete);
 
 // ---- Groups --------------------------------------------------------------------------------------------------------
@@ -50,22 +48,22 @@ struct ImSourceGroup { // a group to which a backup belongs, as recorded by the 
 struct ImImportedGroup;
 
 // The groups in an import. Their members arrive in any order, and get new ids. At the end, incomplete groups are
-// deleted, and versions replaced by them become active again; but a complete import keeps its active groups.
+// deleted; but a complete import keeps its active groups.
 class ImImportGroups
 {
 public:
     ImImportGroups();
-    ~ImImportGroups(); // releases its filespaces
+    ~ImImportGroups();
     ImImportGroups(const ImImportGroups&) = delete;
     ImImportGroups& operator=(const ImImportGroups&) = delete;
 
     const std::string& name() const { return import; }
     // Reserves a filespace until ~ImImportGroups. Call it before reading the filespace. Other imports wait, and no
     // backup in the filespace expires. imAborted: an interrupted import has left objects that cannot be deleted;
-    // imLockConflict: another import has held the filespace for COMMTIMEOUT; imCancelled: `isOver` has answered true.
+    // imLockConflict: another import has held the filespace for COMMTIMEOUT.
     [[nodiscard]] ImRc fill(std::uint32_t node, std::uint32_t fs, const std::function<bool()>& isOver);
     // Finds the groups of an imported backup. `isNew`: stored in this transaction. An existing backup joins its peer
-    // groups at the end of the import; members that have waited for it as their leader are added after the transaction.
+    // groups at the end of the import.
     [[nodiscard]] ImRc resolve(tmTxnDesc* txn, std::uint64_t sourceId, std::uint64_t id, bool isNew,
                                const std::vector<ImSourceGroup>& groups, std::vector<ImImportedGroup>& resolved);
     void endTxn(bool hasLasted); // false: undoes what resolve() has recorded
@@ -91,9 +89,8 @@ private:
 // Adds the members that have waited for the group's leader.
 [[nodiscard]] ImRc imJoinWaiting(tmTxnDesc* txn, const std::string& import, const ImImportedGroup& group);
 
-// Whether an import is filling the filespace, or an interrupted one has left incomplete groups. No backup in it expires
-// then, since newer imported versions may still be deleted.
+// Whether an import is filling the filespace, or an interrupted one has left incomplete groups.
 bool imIsBeingFilled(std::uint32_t node, std::uint32_t fs);
 
-// Deletes incomplete groups of ended imports, in a process. Called at the server's start and before anything expires.
+// Deletes incomplete groups of ended imports, in a process.
 void imCleanUpImports();

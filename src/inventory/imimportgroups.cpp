@@ -14,8 +14,8 @@
 
 static pkMutex mutex{"imports"};
 static pkCondition changed;
-static std::set<std::string> running GUARDED_BY(mutex);       // names of imports that have not ended
-static std::map<FsKey, std::string> filled GUARDED_BY(mutex); // by filespace, the only import that may store there
+static std::set<std::string> running GUARDED_BY(mutex);
+static std::map<FsKey, std::string> filled GUARDED_BY(mutex); // the only import that may store in the filespace
 static std::set<FsKey> unclean GUARDED_BY(mutex);             // filespaces with rows of ended imports
 static bool isCleaning GUARDED_BY(mutex);
 
@@ -99,7 +99,6 @@ static ImRc joinLate(const std::string& import, const ImImportedGroup& group)
     return txn.end() == tmOk ? imOk : imAborted;
 }
 
-// Adds the members that have waited for the group's leader. On failure, such as a full recovery log, end() tries again.
 void ImImportGroups::joinWaiting(const std::pair<std::uint64_t, ImGroup>& key, Group& group)
 {
     if (!group.leader || group.waiting.empty()) return;
@@ -187,8 +186,8 @@ static ImRc giveUp(const UnresolvedObject& row, std::uint32_t& deleted)
 
 namespace
 {
-// A turn to clean up. Only one clean-up runs at a time, since two would fail at the same group. An import that ends
-// counts as running until its own turn, so that no other clean-up finds its rows.
+// A turn to clean up. Only one clean-up runs at a time. An import that ends counts as running until its own turn, so
+// that no other clean-up finds its rows.
 class Turn
 {
 public:
@@ -210,8 +209,8 @@ public:
 };
 } // namespace
 
-// Marks the filespaces with rows of ended imports; the caller has a Turn. False: there are such rows, or the tables
-// could not be read.
+// Marks the filespaces with rows of ended imports; the caller has a Turn. False: some are left, or the tables could not
+// be read.
 static bool markLeft()
 {
     std::vector<UnresolvedLeader> leaders;
@@ -239,7 +238,7 @@ static void giveUpLeft()
         tellIfFailed(rc ? rc : forget(unresolvedLeaders, row));
     }
     (void)findLeft(unresolvedObjects, objects);
-    std::set<std::uint64_t> differences; // lack their base, so they stay hidden, whatever else they wait for
+    std::set<std::uint64_t> differences; // lack their base, so they stay hidden
     for (const UnresolvedObject& row : objects)
         if (isDifference(row)) differences.insert(row.id);
     for (const UnresolvedObject& row : objects) {
@@ -300,8 +299,7 @@ static ImRc joinKnown(std::uint64_t id, const std::vector<std::uint64_t>& known)
     return rc ? rc : txn.end() == tmOk ? imOk : imAborted;
 }
 
-// Whether a group is kept although members are missing: clients may have changed it during the export. An inactive
-// group may be the rest of an expired one and is not kept.
+// Whether a group is kept although members are missing.
 static bool isWhole(std::uint64_t leader)
 {
     const tmTxn txn(HERE);
@@ -325,7 +323,6 @@ bool ImImportGroups::end(bool isComplete)
     return isClean;
 }
 
-// Callers do not wait for the process, since an import also cleans up before it uses a filespace.
 void imCleanUpImports()
 {
     {

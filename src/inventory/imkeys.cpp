@@ -1,5 +1,5 @@
 // The keys with which clients encrypt their objects, if the server manages them. They are encrypted with a key made
-// from the node's id, so that they cannot be read directly in the database.
+// from the node's id.
 #include "inventory/im_private.h"
 #include "kernel/crypt.h"
 #include "kernel/des.h"

@@ -1,5 +1,5 @@
-// The locks of the inventory. They are nested: the inventory, a node, a filespace or the name of a virtual filespace. A
-// lock requires intent locks on the levels above. Locks are taken in this order; the transaction's end releases them.
+// The locks of the inventory, taken in this order: the inventory, a node, a filespace or the name of a virtual
+// filespace. A lock requires intent locks on the levels above.
 #pragma once
 
 #include <cstdint>
@@ -8,8 +8,8 @@
 #include "db/tm.h"
 #include "inventory/im.h"
 
-// Lock a single level, not those above it. These and the functions below answer imLockConflict if the lock is refused
-// or, without `waits`, not available at once.
+// Lock a single level, not those above it. imLockConflict: the lock is refused or, without `waits`, not available at
+// once.
 [[nodiscard]] ImRc ImLockInventory(tmTxnDesc* txn, LockMode mode, bool waits = true);
 [[nodiscard]] ImRc ImLockNode(tmTxnDesc* txn, std::uint32_t node, LockMode mode, bool waits = true);
 [[nodiscard]] ImRc ImLockFilespace(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, LockMode mode,
@@ -22,7 +22,6 @@ void imUnlockFs(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs);
 [[nodiscard]] ImRc imLockNodeOrFs(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, bool nodeOnly, LockMode mode,
                                   bool waits = true);
 
-// Locks the name of a virtual filespace. A name that is too long for one needs no lock.
 [[nodiscard]] ImRc imLockVfs(tmTxnDesc* txn, std::uint32_t node, std::string_view name, LockMode access);
 void imUnlockVfs(tmTxnDesc* txn, std::uint32_t node, std::string_view name);
 
@@ -33,13 +32,12 @@ void imUnlockVfs(tmTxnDesc* txn, std::uint32_t node, std::string_view name);
 // A client's session takes the date of new objects, except images, after it has locked the filespace or node, and keeps
 // the lock until the transaction ends. So dates ascend in the order in which objects become visible:
 //
-//     const Date since = LatestDate(); // noted by a backup set, an export, ...
+//     const Date since = LatestDate();
 //     if (const ImRc rc = imAwaitOlderTxns(txn, node, fs)) return rc;
 //     // objects with an earlier date can be seen now; objects that appear later have this date or a later one
 [[nodiscard]] ImRc imAwaitOlderTxns(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs);
 
-// A lock for a scope, for transactions that need not keep it. With intentShared it only waits while another transaction
-// has an exclusive lock.
+// A lock for a scope, for transactions that need not keep it.
 class ImNodeLocked
 {
 public:

@@ -1,5 +1,5 @@
 // Clients' information about objects may be too long for the object's row. It is then stored as a long text, and the
-// row has a reference. The functions work for all kinds of objects.
+// row has a reference.
 #pragma once
 
 #include "inventory/im.h"
@@ -9,7 +9,7 @@ inline constexpr std::size_t imLongestInfo = 1536, imLongestPathName = 8192, imL
 
 // Replaces information that is too long by a reference. To be called before a row with texts from a client is written.
 template <typename Row> [[nodiscard]] ImRc imStoreInfo(tmTxnDesc* txn, Row& row);
-// Replaces a reference by the information. To be called after reading a row.
+// Replaces a reference by the information.
 template <typename Row> [[nodiscard]] ImRc imFetchInfo(tmTxnDesc* txn, Row& row);
-// As imFetchInfo, and deletes the long text. Called when an object is deleted, or stored again with other texts.
+// As imFetchInfo, and deletes the long text.
 template <typename Row> [[nodiscard]] ImRc imTakeInfo(tmTxnDesc* txn, Row& row);

@@ -1,6 +1,5 @@
 // The tree of long names. A high-level name is cut into parts of equal length, except the last one, which is shorter
-// and may be empty; the low-level name is the next part. So names are restored byte by byte, whatever their delimiters,
-// and the order of the tree is that of names in other tables. A part is deleted when no name uses it any more.
+// and may be empty; the low-level name is the next part.
 #include "inventory/imlongname.h"
 
 #include "inventory/im_private.h"
@@ -121,7 +120,7 @@ ImRc ImInsertLongName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, std:
 ImRc ImResolveLongName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, std::string& high, std::string& low)
 {
     if (!imIsLongName(high)) return imOk;
-    const ImFsLocked locked(txn, node, fs); // changes of names lock it exclusively
+    const ImFsLocked locked(txn, node, fs);
     if (!locked) return imLockConflict;
     ImNameTree tree;
     NamePart last;
@@ -246,7 +245,6 @@ static StoredNames joinDirectories(const std::vector<std::string>& texts, char d
     return {high + tag, texts.back()};
 }
 
-// Reads a part. If only its row by id exists, the other row is restored, so that names with this part remain readable.
 static ImRc fetchOrRestore(const ImNameTree& tree, std::uint64_t id, NamePart& part)
 {
     NamePartById byId;

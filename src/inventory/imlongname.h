@@ -1,5 +1,5 @@
 // High-level names that are too long for their column. Each is stored once in a tree, and the rows have a reference
-// instead. All bytes of a name are preserved.
+// instead.
 #pragma once
 
 #include <cstdint>
@@ -13,7 +13,7 @@ inline bool imIsLongName(std::string_view high) { return high.size() > imLongest
 // Clients must not use names that begin like a reference.
 inline bool imIsLongNameReference(std::string_view high) { return high.starts_with(imLongNameMark); }
 
-struct ImNameTree { // of one filespace
+struct ImNameTree {
     tbHandle* parts = nullptr;
     tbHandle* partsById = nullptr;
     std::uint32_t node = 0, fs = 0;
@@ -26,10 +26,10 @@ struct ImNameTree { // of one filespace
                                     std::string& low);
 [[nodiscard]] ImRc ImResolveLongName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, std::string& high,
                                      std::string& low); // imNotFound: no object has this name
-// Replaces a reference with its names. imNotFound: they are missing in the tree.
+// Replaces a reference with its names.
 [[nodiscard]] ImRc ImFetchLongName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, std::string& high,
                                    std::string& low);
-// Ends one use of a name. Does nothing for short names. imNotFound: the tree lacks it.
+// Ends one use of a name. Does nothing for short names.
 [[nodiscard]] ImRc ImDeleteLongName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, std::string_view high,
                                     std::string_view low);
 std::uint64_t imNameIdOf(std::string_view low);                              // `low`: of a reference
@@ -39,11 +39,10 @@ void imMakeReference(std::uint64_t id, std::string& high, std::string& low); // 
 [[nodiscard]] ImRc ImInsertLongNameTemp(const ImNameTree& tree, std::string& high, std::string& low);
 [[nodiscard]] ImRc ImFetchLongNameTemp(const ImNameTree& tree, std::string& high, std::string& low);
 
-// The tree's parts of a high-level name, without the part for the low-level name.
 std::vector<std::string> imPartsOfName(std::string_view high);
 // The names whose last part has this id.
 [[nodiscard]] ImRc SetName(const ImNameTree& tree, std::uint64_t id, std::string& high, std::string& low);
 
 // Converts the name that ends in this part, if an older release has stored it with one part for each directory.
-// References to it remain valid. A part above others is converted with the last of them. `delimiter`: the filespace's.
+// References to it remain valid.
 [[nodiscard]] ImRc imConvertNamePart(const ImNameTree& tree, std::uint64_t id, char delimiter);

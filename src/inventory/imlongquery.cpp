@@ -19,7 +19,7 @@ std::string ImNameQuery::high() const
     return name;
 }
 
-// Goes down to the first part below the current one or, with `text`, to the first one from that text on. imEnd: none.
+// Goes down to the first part below the current one or, with `text`, to the first one from that text on.
 ImRc ImNameQuery::enter(const std::string* text, bool exclusive)
 {
     const std::uint64_t parent = path.empty() ? 0 : path.back().id;
@@ -192,7 +192,7 @@ ImRc ImBkNameQuery::nextName()
         if (startHigh && nearBound.compare(tbColumns(keyOf(group)).first(4)) == 0) names->from(*startHigh, startLow);
     }
     const ImRc rc = names->next();
-    if (rc == imEnd) names.reset(); // the next group begins a new query
+    if (rc == imEnd) names.reset();
     if (rc) return rc == imEnd ? imOk : rc;
     group.high = names->high();
     group.low = names->low();

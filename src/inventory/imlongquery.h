@@ -1,5 +1,5 @@
 // Long names in order, and the backups with these names. In "Backup.Objects" their rows have only references, which are
-// not sorted by name. So a listing merges the table's other rows with ImBkNameQuery.
+// not sorted by name.
 #pragma once
 
 #include <optional>
@@ -16,9 +16,9 @@ public:
         : parts(parts), node(node), fs(fs), backwards(backwards)
     {
     }
-    // Starts at this name or the next one; without a low-level name at the first one with this high-level name.
+    // Starts at this name or the next one.
     void from(std::string_view high, const std::optional<std::string_view>& low = {});
-    [[nodiscard]] ImRc next(); // imEnd: there are no more
+    [[nodiscard]] ImRc next();
 
     std::uint64_t id() const { return path.back().id; }
     std::string high() const;
@@ -69,6 +69,6 @@ private:
     BackupObject group; // the current state and type
     bool hasGroup = false;
     std::optional<ImNameQuery> names;
-    std::vector<BackupObject> versions; // of the current name
-    std::size_t read = 0;               // versions returned so far
+    std::vector<BackupObject> versions;
+    std::size_t read = 0;
 };

@@ -1,5 +1,5 @@
 // Texts that may be too long for their column. A long text is stored in pieces in another table, and the column has a
-// reference; a short text is stored in the column.
+// reference.
 #pragma once
 
 #include <cstdint>
@@ -10,20 +10,20 @@
 
 inline constexpr std::size_t imLongestReference = 40;
 
-struct ImTextOwner { // each owner has separate texts
+struct ImTextOwner {
     std::uint32_t node = 0, fs = 0;
     ImLongText kind = ImLongText::accessPattern;
 };
 
 bool imIsLongObject(std::string_view text); // a complete reference, not only its beginning
-// Texts by clients that begin like a reference must be stored as long texts, even if they are short.
+// Texts by clients that begin like a reference must be stored as long texts.
 bool imLooksLikeLongObject(std::string_view text);
 
 [[nodiscard]] ImRc imInsertLongObject(tmTxnDesc* txn, const ImTextOwner& owner, std::string_view text,
                                       std::string& reference, std::uint64_t number = 0); // 0: assigns a new number
 [[nodiscard]] ImRc imFindMatchingLongObject(tmTxnDesc* txn, const ImTextOwner& owner, std::string_view text,
                                             std::string& reference); // imNotFound: no stored text is equal
-// Replaces a reference with its text, and does not change other texts. A missing text is an error.
+// Replaces a reference with its text, and does not change other texts.
 [[nodiscard]] ImRc ImFetchLongObject(tmTxnDesc* txn, const ImTextOwner& owner, std::string& text);
 // As ImFetchLongObject, but a missing text is not reported: imNotFound.
 [[nodiscard]] ImRc imFindLongObject(tmTxnDesc* txn, const ImTextOwner& owner, std::string& text);

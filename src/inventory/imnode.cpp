@@ -1,4 +1,4 @@
-// The inventory's rows for a node, from its registration to its removal, and the check for stored data.
+// The inventory's rows for a node, from its registration to its removal.
 #include "inventory/im_private.h"
 #include "output/trace.h"
 
@@ -35,7 +35,7 @@ static ImRc refuseIfUsed(tmTxnDesc* txn, std::uint32_t node)
     return refuseIfFound(txn, virtualFilespaces, imHasFilespaces, node);
 }
 
-// Deletes the node's archive descriptions and their lists, in separate transactions. Nothing uses them any more.
+// Deletes the node's archive descriptions and their lists, in separate transactions.
 static ImRc forgetOrder(std::uint32_t node)
 {
     for (const std::uint32_t id : {node, 0 - node}) {

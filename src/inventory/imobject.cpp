@@ -1,4 +1,4 @@
-// Finds objects by id. A row in "Object.Ids" has the key of the object's row; both are inserted and deleted together.
+// Finds objects by id. A row in "Object.Ids" has the key of the object's row.
 #include "inventory/im_private.h"
 #include "inventory/imfs.h"
 #include "inventory/imlonginfo.h"

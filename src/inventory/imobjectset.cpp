@@ -165,8 +165,7 @@ ImRc imGetObjectSetFilespaces(tmTxnDesc* txn, const ArchiveObject& set, std::vec
     return imTableRc(HERE, rc, DIAG_TB_FETCH, mixedGroupMembers);
 }
 
-// Completes the filespaces of a set of an older release, which recorded their names without the ids. A single filespace
-// gets its id. Otherwise the present names are added, so that a filespace is found by its old or present name.
+// Completes the filespaces of a set of an older release, which recorded their names without the ids.
 static ImRc findOldFilespaces(tmTxnDesc* txn, const ArchiveObject& set, std::vector<ObjectSetFilespace>& held)
 {
     std::vector<std::uint32_t> ids;
@@ -191,7 +190,7 @@ static void avoidDuplicateNames(ImSetNames& names)
         return one.second != one.first && std::count_if(names.begin(), names.end(), isSame) > 1;
     };
     for (auto one = names.begin(); (one = std::find_if(names.begin(), names.end(), clashesWithOther)) != names.end();)
-        one->second = one->first; // may clash with another one's new name, which the loop then finds
+        one->second = one->first;
 }
 
 ImRc imGetObjectSetNames(tmTxnDesc* txn, const ArchiveObject& set, ImSetNames& names)

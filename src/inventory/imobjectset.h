@@ -25,24 +25,22 @@ struct ImObjectSet {
     std::string name{}, description{}, owner{}, info{};
     ImObject type = ImObject::objectSet;
     Date date{};
-    std::uint32_t volumeTime = 0;          // when it was made, in seconds; the volume history has the same time
+    std::uint32_t volumeTime = 0;          // when it was made, in seconds
     std::uint32_t days = imKeepSetForever; // retention from now on
     std::uint64_t container = 0;           // the id under which the volumes are recorded
     std::uint32_t copyGroup = 0, managementClass = 0;
     bool hasContents = false; // the set has a table of contents
     std::vector<ImSetOfNode> nodes{};
 };
-// Stores the rows of a new set for all its nodes. imNameTooLong: its texts are too long together.
 [[nodiscard]] ImRc imInsertObjectSet(tmTxnDesc* txn, const ImObjectSet& set);
 
-// Finds the node's first object set with this name and kind of data (null: any kind). imNotFound.
+// Finds the node's first object set with this name and kind of data (null: any kind).
 [[nodiscard]] ImRc imGetObjectSetAttrs(tmTxnDesc* txn, std::uint32_t node, ImObject type, const std::string& name,
                                        std::optional<std::uint8_t> data, ArchiveObject& set);
 [[nodiscard]] ImRc imGetObjectSetFilespaces(tmTxnDesc* txn, const ArchiveObject& set, std::vector<std::uint32_t>& ids);
 // The filespaces' names when the set was made.
 [[nodiscard]] ImRc imGetObjectSetFilespaceNames(tmTxnDesc* txn, std::uint64_t id, std::vector<std::string>& names);
-// Maps the filespaces' names in the set to their present ones. A filespace keeps its old name if it was deleted, or if
-// two filespaces would have the same name otherwise.
+// Maps the filespaces' names in the set to their present ones.
 using ImSetNames = std::map<std::string, std::string>;
 [[nodiscard]] ImRc imGetObjectSetNames(tmTxnDesc* txn, const ArchiveObject& set, ImSetNames& names);
 
@@ -54,16 +52,16 @@ struct ImSetKey { // finds a set's volumes in the volume history
 };
 ImSetKey imVolumesKey(const ArchiveObject& set);
 
-struct ImSetVolumes { // a set's volumes, in their order
+struct ImSetVolumes {
     std::string deviceClass{};
     std::vector<std::string> names{};
 };
-// Empty: the volumes are no longer in the volume history.
+// `volumes`: empty if they are no longer in the volume history.
 [[nodiscard]] ImRc imGetObjectSetVolumes(tmTxnDesc* txn, const ArchiveObject& set, ImSetVolumes& volumes);
 
 struct ImSetStream { // ids of a set and of a node's part, as written on the volumes
     std::uint64_t set = 0, part = 0;
-    std::string place{}; // where the part begins, in the form used by its reader; empty: unknown
+    std::string place{}; // where the part begins; empty: unknown
 };
 bool imLacksFiles(const ArchiveObject& set); // files are missing, so no differential set can be based on it
 ImSetStream imStreamOf(const ArchiveObject& set);

@@ -15,8 +15,7 @@
 
 // ---- Common to a group ---------------------------------------------------------------------------------------------
 
-// The retention of the entry's management class. If the class no longer exists, that of the domain's default class
-// applies, and without that the grace period.
+// The retention of the entry's management class.
 template <typename Days, typename... I>
 static Days findDays(tmTxnDesc* txn, const ExpiringObject& entry, const Policy& policy,
                      std::optional<Days> (Policy::*daysOf)(std::uint32_t) const, bool isQuiet,
@@ -76,7 +75,6 @@ ImRc ImGroupRetention::QualifiesForExpiration(tmTxnDesc* txn, const ExpiringObje
 
 // ---- Backups -------------------------------------------------------------------------------------------------------
 
-// The limit for an inactive version. If its file was deleted, the last version has a retention of its own.
 ImRc ImGroupRetention::DetermineBackupRetention(tmTxnDesc* txn, std::uint64_t id, Date& limit) const
 {
     BackupObject row;
@@ -87,7 +85,7 @@ ImRc ImGroupRetention::DetermineBackupRetention(tmTxnDesc* txn, std::uint64_t id
     return imOk;
 }
 
-// Whether the object is the base of differences, which would be useless without it.
+// Whether the object is the base of differences.
 static ImRc CheckDependents(tmTxnDesc* txn, const ExpiringObject& entry, bool& has)
 {
     int rc;
@@ -182,7 +180,6 @@ ImRc ImArchivedTrees::hasFiles(tmTxnDesc* txn, const ArchiveObject& directory, b
     return imOk;
 }
 
-// Decides about an archive. If its client has deleted it, the days of its retention no longer count.
 ImRc ImGroupRetention::judgeArchive(tmTxnDesc* txn, const ExpiringObject& entry, ImVerdict& verdict)
 {
     const bool isDeleted = entry.since.isNone();

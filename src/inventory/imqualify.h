@@ -1,5 +1,4 @@
-// Decides which objects have expired. The retention is determined once for a group of entries, and only kept for a
-// short time, since the policy may change.
+// Decides which objects have expired. The retention is determined once for a group of entries.
 #pragma once
 
 #include <string>
@@ -14,19 +13,19 @@ enum class ImVerdict {
     groupKept, // also applies to all following entries of the group
 };
 
-// Whether two entries are in one group: the same filespace, kind and class. A group is sorted by `since`.
+// Whether two entries are in one group. A group is sorted by `since`.
 inline bool imIsSameGroup(const ExpiringObject& a, const ExpiringObject& b)
 {
     return a.node == b.node && a.fs == b.fs && a.copy == b.copy && a.copyGroup == b.copyGroup &&
            a.managementClass == b.managementClass;
 }
 
-// Tells whether archived directories still have files. Many archives have the same directories, so it remembers which
-// archives have files in a tree, until files are archived or changed in the filespace.
+// Tells whether archived directories still have files. It remembers which archives have files in a tree, until files
+// are archived or changed in the filespace.
 class ImArchivedTrees
 {
 public:
-    // Trees are only cached with the filespace locked: without the lock they might include uncommitted changes.
+    // Trees are only cached with the filespace locked.
     [[nodiscard]] ImRc hasFiles(tmTxnDesc* txn, const ArchiveObject& directory, bool isLocked, bool& is);
 
 private:
@@ -48,7 +47,7 @@ class ImGroupRetention
 public:
     explicit ImGroupRetention(Date now) : now(now) {}
     // Determines the retention of the entry's group. If its management class no longer exists, another retention
-    // applies, which is reported unless `isQuiet`. Failures are reported.
+    // applies, which is reported unless `isQuiet`.
     [[nodiscard]] ImRc GetExpirationRetention(tmTxnDesc* txn, const ExpiringObject& entry, bool isQuiet);
     // Decides about an object. Without a lock on the filespace, callers must lock it and ask again before deleting.
     [[nodiscard]] ImRc QualifiesForExpiration(tmTxnDesc* txn, const ExpiringObject& entry, ImVerdict& verdict);

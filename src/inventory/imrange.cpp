@@ -1,5 +1,4 @@
-// Searches the first and last object of a time span by the dates of objects. Objects without data, such as directories,
-// are skipped.
+// Searches the first and last object of a time span by the dates of objects.
 #include "inventory/imrange.h"
 
 #include "inventory/im_private.h"
@@ -71,7 +70,7 @@ private:
         return imOk;
     }
 
-    // The next object with a date. After too many objects without one the search ends with id 0, as at the end.
+    // The next object with a date. After too many objects without one the search ends with id 0.
     ImRc next(std::uint64_t from, std::uint64_t to, bool backwards, ImDatedObject& found)
     {
         int mostPassed = 1000, rc;

@@ -1,4 +1,4 @@
-// Finds the object ids assigned within a time span. Since ids ascend with time, a binary search is sufficient.
+// Finds the object ids assigned within a time span.
 #pragma once
 
 #include <cstdint>
@@ -12,6 +12,6 @@ struct ImDatedObject {
 struct ImObjectSpan {
     ImDatedObject first{}, last{};
 };
-// Limits some commands to the objects stored between these dates; see imGetObjectRange. If there is none, the nearest
-// one is taken. imNotFound: there are no objects at all.
+// Limits some commands to the objects stored between these dates; see imGetObjectRange. imNotFound: there are no
+// objects at all.
 [[nodiscard]] ImRc imSetObjectRange(tmTxnDesc* txn, const Date& begin, const Date& end, ImObjectSpan& found);

@@ -1,5 +1,4 @@
-// The list of files that a faulty reclamation may have damaged. Names are only for display and selection; objects are
-// identified by id. The list is read in one long transaction; entries are deleted with their objects in short ones.
+// The list of files that a faulty reclamation may have damaged. Names are only for display and selection.
 #include "inventory/imreclaim.h"
 
 #include "bitfile/bfreclaim.h" // files damaged by reclamation
@@ -141,7 +140,7 @@ static ImRc isWanted(tmTxnDesc* txn, const DamagedReclamation& suspect, const Im
     return is ? matchesType(txn, suspect, wanted.type, is) : imOk;
 }
 
-// `is` false: a marked object has got its data back from a copy, so that only its entry is to be deleted.
+// `is` false: a marked object has got its data back from a copy.
 static ImRc isStillLost(tmTxnDesc* txn, const DamagedReclamation& suspect, bool& is)
 {
     is = true;
@@ -177,7 +176,7 @@ static bool deleteSuspects(const ImReclaimDeletion& wanted, procStatus& status)
             rc = isWanted(txn, suspect, wanted, is);
             if (!rc && is) rc = removeSuspect(suspect, status);
             if (rc == imCancelled) return false;
-            if (rc == imRetained) { // the object and its entry stay
+            if (rc == imRetained) {
                 rc = imOk;
                 continue;
             }

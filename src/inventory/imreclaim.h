@@ -1,4 +1,4 @@
-// The list of objects that have lost data, or may have, as AUDIT RECLAIM found out. Administrators decide about them.
+// The list of objects that have lost data, or may have, as AUDIT RECLAIM found out.
 #pragma once
 
 #include <functional>
@@ -7,7 +7,7 @@
 #include "inventory/im.h"
 #include "process/process.h"
 
-// Add an object to the list, and empty the list. Both commit their changes. imNotFound: the object no longer exists.
+// Add an object to the list, and empty the list. Both commit their changes.
 [[nodiscard]] ImRc imInsertReclaimSuspect(std::uint64_t id, bool isPossible, bool isMarked);
 [[nodiscard]] ImRc imClearReclaimSuspects(const std::function<bool()>& isCancelled);
 
@@ -21,6 +21,5 @@ struct ImReclaimDeletion {
     ImReclaimType type = ImReclaimType::all;                  // all: except space-managed files
     std::optional<bool> isPossible = false, isMarked = false; // null: both
 };
-// Begin the background processes of DELETE RECLAIM and CLEANUP RECLAIM.
 [[nodiscard]] ProcRc imBeginReclaimDeletion(ImReclaimDeletion wanted, ProcessNumber& process);
 [[nodiscard]] ProcRc imBeginReclaimCleanup(ProcessNumber& process);

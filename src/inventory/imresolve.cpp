@@ -43,7 +43,7 @@ static std::string kindOf(ImCopy copy)
     }
 }
 
-// What stands in front of a long name when it is shortened, so that similar names can be told apart.
+// What stands in front of a long name when it is shortened.
 static std::string placeOf(const StoredObject& object)
 {
     if (!imIsLongNameReference(object.high)) return {};

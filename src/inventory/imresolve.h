@@ -1,4 +1,4 @@
-// Names of objects for messages, found by id. Missing names are replaced by a text, so that messages are complete.
+// Names of objects for messages. Missing names are replaced by a text.
 #pragma once
 
 #include <cstdint>
@@ -6,7 +6,7 @@
 
 #include "inventory/im.h"
 
-struct ImObjectNames { // for display
+struct ImObjectNames {
     ImCopy copy = ImCopy::any;
     std::uint32_t fs = 0;
     std::string node{}, filespace{}, object{};
@@ -16,20 +16,19 @@ struct ImObjectNames { // for display
 [[nodiscard]] ImRc imResolveObject(tmTxnDesc* txn, const StoredObject& object, ImObjectNames& names);
 
 struct ImObjectInfo : ImObjectNames { // a backup's `kind` includes its state: "Backup (Active)"
-    std::uint32_t version = 0;        // 1: the active one or, without it, the last one stored here
+    std::uint32_t version = 0;        // 1: the active one or, without it, the last one stored
     std::uint32_t versions = 0;
 };
 [[nodiscard]] ImRc imResolveObjectInfo(tmTxnDesc* txn, std::uint64_t id, ImObjectInfo& info);
 
 std::string imBuildDisplayName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, const StoredNames& names);
 
-// For messages about retention. Missing names are reported and replaced by "(?Unknown?)".
 struct ImPolicyNames {
     std::string node{}, filespace{}, domain{}, managementClass{};
 };
 ImPolicyNames imResolveMsgNames(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, std::uint32_t managementClass);
 
-// Counts a file's versions: all of them, and those that are not older than the one with this id. imNotFound.
+// Counts a file's versions: all of them, and those that are not older than the one with this id.
 struct ImVersionCounts {
     std::uint32_t notOlder = 0, all = 0;
 };

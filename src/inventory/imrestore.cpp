@@ -1,7 +1,5 @@
-// Running restores. Sessions take the objects in batches. Each batch is found by a short query, so that the filespace
-// is not locked while clients receive data, and is sorted by the place on disk. What a session leaves unsent is sent by
-// another session. Objects on sequential volumes are put on a list. The restore's row has the position from which the
-// search continues after an interruption; all objects before it have been sent or listed.
+// Running restores: sessions take the objects in batches. The restore's row has the position from which the search
+// continues after an interruption; all objects before it have been sent or listed.
 #include "inventory/imrestore.h"
 
 #include <algorithm>
@@ -28,12 +26,12 @@ static constexpr std::size_t batchSize = 512, largestBatch = 8192; // names per 
 
 struct RestorePoint {
     Phase phase = Phase::at;
-    std::uint64_t id = 0;            // the last object found; 0: none yet
-    ImState state = ImState::active; // the object's state when it was found
-    bool isSecond = false;           // only with a point in time: the second search
+    std::uint64_t id = 0; // the last object found; 0: none yet
+    ImState state = ImState::active;
+    bool isSecond = false; // only with a point in time: the second search
 };
 
-// An interrupted restore's position. Older servers stored no state: their restores start again and send objects twice.
+// An interrupted restore's position. Older servers stored no state.
 static RestorePoint pointOf(const RestoreSession& row)
 {
     if (!row.restartState2) return {};
@@ -49,9 +47,9 @@ struct ImRestoreBatch {
     RestorePoint begin{};                   // from where the search finds the batch again
     bool isListed = false;                  // its unsent objects have rows in the list
     bool isLeft = false;                    // its session has ended before sending all
-    std::size_t taken = 0;                  // number of objects taken by the session
-    std::size_t sent = 0;                   // number of objects in committed transactions
-    bool isCommitting = false;              // a transaction that records them as sent is being committed
+    std::size_t taken = 0;                  // objects taken by the session
+    std::size_t sent = 0;                   // objects in committed transactions
+    bool isCommitting = false;              // a transaction that records objects as sent is being committed
     const ImRestoreShare* holder = nullptr; // null: waits for a session
 };
 using Batch = std::shared_ptr<ImRestoreBatch>;
@@ -70,7 +68,7 @@ public:
     // Records all objects taken by the session as sent.
     ImRc record(tmTxnDesc* txn, const ImRestoreShare& holder, const std::vector<Batch>& batches);
     void handBack(const ImRestoreShare& holder);
-    std::uint16_t takeNewVolumes(); // number of volumes found since the last call
+    std::uint16_t takeNewVolumes();
 
     const RestoreSession row;    // as stored
     const RestoreSession wanted; // with complete texts
@@ -83,7 +81,7 @@ public:
     std::vector<Batch> unsent GUARDED_BY(mutex); // in the order of the search, except those from the list
 
 private:
-    struct Step { // of the search
+    struct Step {
         Batch batch = std::make_shared<ImRestoreBatch>();
         std::vector<ImRestoreFound> sequential{};
         RestorePoint end{};
@@ -111,15 +109,15 @@ private:
     XLatch searching GUARDED_BY(mutex);
     std::optional<ImBackupPlace> place;
     bool hasPlace = false;
-    std::size_t namesAtOnce = batchSize; // small at first, since clients are waiting
+    std::size_t namesAtOnce = batchSize;
     std::set<std::uint32_t> volumes;
     bool isOpen = false; // the stored list has been read
-    RestorePoint point;  // the position of the search
+    RestorePoint point;
 
     ImRestoreList list GUARDED_BY(mutex);
     std::uint64_t objectsListed GUARDED_BY(mutex) = 0, objectsRead GUARDED_BY(mutex) = 0;
     std::atomic<std::uint16_t> volumeCount{0};
-    std::uint16_t toldVolumes GUARDED_BY(mutex) = 0; // number of volumes reported to the client
+    std::uint16_t toldVolumes GUARDED_BY(mutex) = 0;
 };
 
 // ---- Running restores ----------------------------------------------------------------------------------------------
@@ -153,8 +151,7 @@ void imWakeRestores()
 
 enum Wanted : std::uint8_t { filesAndDirectories = 0, onlyDirectories = 1, onlyFiles = 2 }; // fixed: stored
 
-// Makes the query for the next step. The caller has locked the filespace. Fails if that is being deleted, since the
-// empty result would look like the end of the restore.
+// Makes the query for the next step. The caller has locked the filespace.
 ImRc ImRestore::query(tmTxnDesc* txn, ImBackupsWanted& query) const
 {
     const bool withFoldersAbove = wanted.subdirectories != 0;
@@ -172,7 +169,7 @@ ImRc ImRestore::query(tmTxnDesc* txn, ImBackupsWanted& query) const
     return imOk;
 }
 
-// Finds the name at which to go on. If the last object found was deleted, the search starts anew and sends some twice.
+// Finds the name at which to go on. If the last object found was deleted, the search starts anew.
 ImRc ImRestore::findPlace(tmTxnDesc* txn)
 {
     if (hasPlace || !point.id) return imOk;
@@ -213,7 +210,6 @@ void ImRestore::needVolume(tmTxnDesc* txn, std::uint32_t volume)
     IssueVolNeededMsg(txn, volume, row.number);
 }
 
-// Adds objects in the order of their places on disk, so that adjacent ones are read together.
 static ImRc addInOrder(tmTxnDesc* txn, std::vector<std::pair<BfOrder, BackupObject*>>& onDisk,
                        std::vector<ImRestoreBatch::Entry>& objects)
 {
@@ -227,7 +223,7 @@ static ImRc addInOrder(tmTxnDesc* txn, std::vector<std::pair<BfOrder, BackupObje
 }
 
 // Searches the next batch. With a point in time, inactive versions are searched first. Versions that became inactive
-// during the restore are searched at the end; they are recognised by their dates, which ascend within a filespace.
+// during the restore are searched at the end.
 ImRc ImRestore::find(Step& step)
 {
     tmTxn txn(HERE);
@@ -277,7 +273,6 @@ ImRc ImRestore::find(Step& step)
     return addInOrder(txn, onDisk, step.batch->objects);
 }
 
-// Adds the object with this id to those to be sent, unless it was deleted.
 ImRc ImRestore::addById(tmTxnDesc* txn, std::uint64_t id, std::vector<ImRestoreBatch::Entry>& objects)
 {
     BackupObject backup;
@@ -290,7 +285,7 @@ ImRc ImRestore::addById(tmTxnDesc* txn, std::uint64_t id, std::vector<ImRestoreB
 // Whether the database or its log is full. A restore must work even then.
 static bool isFull(ImRc rc) { return rc == imNoLogSpace || rc == imNoDbSpace; }
 
-// Without space to list objects: sends them at once, although volumes may have to be read several times.
+// Without space to list objects: sends them at once.
 ImRc ImRestore::sendUnlisted(Step& step)
 {
     const tmTxn txn(HERE);
@@ -379,7 +374,7 @@ ImRc ImRestore::write(const std::vector<RestoreObject>& old, const std::vector<R
 }
 
 // Lists all objects that were found and not sent, so that the search can continue behind them. Those that an ended
-// session has left are listed as if on disk: a continued restore sends them first, as the client may have some already.
+// session has left are listed as if on disk: a continued restore sends them first.
 ImRc ImRestore::store(const Step* step)
 {
     const tmTxn sending(HERE); // its lock keeps other sessions from committing
@@ -439,7 +434,7 @@ ImRc ImRestore::read(const ImRestoreShare& holder, ImRestoreReader& reader, Batc
     batch = std::make_shared<ImRestoreBatch>();
     batch->holder = &holder;
     batch->isListed = true;
-    unsent.push_back(batch); // shows others that the work is not finished
+    unsent.push_back(batch); // shows other sessions that the work is not finished
     std::vector<RestoreObject> rows;
     std::vector<ImRestoreBatch::Entry> objects;
     ImRc rc;
@@ -458,7 +453,7 @@ ImRc ImRestore::read(const ImRestoreShare& holder, ImRestoreReader& reader, Batc
 ImRc ImRestore::take(const ImRestoreShare& holder, bool mayWait, const std::function<bool()>& hasSessionEnded,
                      Batch& batch)
 {
-    static constexpr std::uint64_t lead = 8; // the search keeps this far ahead, so that few volumes are read twice
+    static constexpr std::uint64_t lead = 8; // the search keeps this far ahead
     const Locked lock(mutex);
     for (;;) {
         if (isGivenUp || hasSessionEnded()) return imCancelled;
@@ -619,7 +614,8 @@ void ImRestoreShare::forget()
 
 static ImRc endTransaction(SourceLine place, tmTxn& txn, ImRc rc) { return rc ? rc : imCommit(place, txn); }
 
-// Called when a session ends; the last one ends the restore. The lock on all rows keeps others from joining meanwhile.
+// Called when a session ends; the last one ends the restore. The lock on all rows keeps other sessions from joining
+// meanwhile.
 static void leave(const std::shared_ptr<ImRestore>& restore)
 {
     tmTxn txn(HERE);
@@ -659,8 +655,8 @@ static std::set<Date> runningStamps()
     return stamps;
 }
 
-// Begins or continues a restore, or finds the running one to join: imExists. If the same selection is being restored, a
-// client that could have named that restore is refused, while an older one joins it if the options allow this.
+// Begins or continues a restore, or finds the running one to join: imExists. If the same selection is being restored,
+// an older client joins that restore if the options allow this.
 static ImRc enter(tmTxnDesc* txn, const ImRestoreRequest& request, std::shared_ptr<ImRestore>& restore)
 {
     RestoreSession row = request.restore;

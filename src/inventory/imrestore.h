@@ -1,6 +1,5 @@
 // Restores without a query: the client sends its selection once, and the server finds the objects. Several sessions can
-// share the work. Progress is committed with the transactions in which objects are sent, so that an interrupted restore
-// can continue. Until a restore has finished or is too old to continue, nothing in its filespace expires.
+// share the work.
 #pragma once
 
 #include <functional>
@@ -13,7 +12,6 @@
 
 // ---- Known restores ------------------------------------------------------------------------------------------------
 
-// Whether the row says that the restore runs. `number` is then that of a session, and after an interruption negative.
 inline bool imIsRestoreRunning(const RestoreSession& row) { return row.number >= 0 || row.fromActive || row.sinkCount; }
 // Reads long patterns and options, to which the row only refers. imNotFound: the restore has ended meanwhile.
 [[nodiscard]] ImRc imFetchRestoreTexts(tmTxnDesc* txn, RestoreSession& row);
@@ -37,8 +35,8 @@ struct ImRestoreClient { // a session's node and user; without `owner`: all user
 // Deletes interrupted restores that are older than RESTOREINTERVAL. Commits at once.
 void imPurgeExpiredRestores();
 
-// Checks whether an unfinished restore needs the filespace: imLockConflict. With `names`, for a backup that will be
-// replaced or deactivated, only the node's own restores of this name count.
+// Checks whether an unfinished restore needs the filespace: imLockConflict. With `names`, only the node's own restores
+// of this name count.
 [[nodiscard]] ImRc imCheckRestores(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs,
                                    const StoredNames* names = nullptr);
 
@@ -46,11 +44,11 @@ void imPurgeExpiredRestores();
 
 struct ImRestoreObject {
     BackupObject backup{};  // with full names
-    std::uint64_t base = 0; // id of the base, in a difference and in the base itself, which is sent first; else 0
+    std::uint64_t base = 0; // id of the base, in a difference and in the base itself; else 0
     bool isBase = false;
 };
 
-class ImRestoreShare // a session's part in a restore; at its end other sessions send the rest
+class ImRestoreShare // a session's part in a restore
 {
 public:
     ImRestoreShare(std::shared_ptr<class ImRestore> restore, std::function<bool()> hasSessionEnded);
@@ -61,7 +59,7 @@ public:
     Date stamp() const;
     std::uint16_t takeNewVolumes(); // the number of sequential volumes not reported to the client yet
     // The next object, valid until the next call. Null: the next call may wait for other sessions, so the session must
-    // commit what it has sent, and release its resources. imEnd: everything has been sent; imCancelled.
+    // commit what it has sent, and release its resources. imEnd: everything has been sent.
     [[nodiscard]] ImRc next(const ImRestoreObject*& object);
 
     // Records everything up to the last object as sent when the transaction commits; then hasCommitted() must follow.
@@ -75,7 +73,7 @@ private:
     bool mayWait = false;
     std::vector<std::shared_ptr<struct ImRestoreBatch>> batches{}; // since the last commit
 };
-void imWakeRestores(); // called when a session has ended, so that it stops waiting for other sessions of its restore
+void imWakeRestores(); // called when a session has ended
 
 struct ImRestoreRequest {
     RestoreSession restore{}; // with complete texts; the stamp names an existing restore, if any

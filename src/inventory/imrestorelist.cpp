@@ -10,7 +10,6 @@
 #include "output/outmsg.h"
 #include "storage/sstables.h" // the names of volumes
 
-// Says nothing of a volume that no longer exists, since that is reported when it is read.
 void IssueVolNeededMsg(tmTxnDesc* txn, std::uint32_t volume, std::int32_t session)
 {
     VolumeName name{volume};
@@ -67,7 +66,6 @@ bool ImRestoreList::isFree(const ImRestoreRun& run) const
                         [&run](const auto& one) { return one.second.isReading && one.second.volume == run.volume; });
 }
 
-// A session continues with its volume as long as there are more objects on it.
 ImRestoreReader* ImRestoreList::take(const void* session)
 {
     Reader& mine = readers.try_emplace(session, stamp).first->second;
@@ -116,7 +114,7 @@ std::vector<ImRestoreRun> ImRestoreReader::left() const
 
 bool ImRestoreReader::isLater(const Open& a, const Open& b) { return placeOf(b.rows.back()) < placeOf(a.rows.back()); }
 
-// Reads the next rows of the runs, and drops runs that have none.
+// Reads the next rows of the runs.
 ImRc ImRestoreReader::openRuns(tmTxnDesc* txn)
 {
     static constexpr std::size_t rowsAtOnce = 32;

@@ -1,6 +1,5 @@
-// The objects of a restore that are sent later: those on sequential volumes, and those left by an interruption. They
-// are stored as rows, and sent by volume in the order of their places. Only runs are kept in memory: consecutive rows
-// for one volume that are in this order.
+// The objects of a restore that are sent later: those on sequential volumes, and those left by an interruption. Only
+// runs are kept in memory: consecutive rows for one volume in the order of their places.
 #pragma once
 
 #include <cstdint>
@@ -10,11 +9,10 @@
 #include "bitfile/bf.h" // the order of reading
 #include "inventory/im.h"
 
-// Reports that a volume must be mounted; FILE volumes only if an option demands it.
 void IssueVolNeededMsg(tmTxnDesc* txn, std::uint32_t volume, std::int32_t session);
 
 struct ImRestoreRun {
-    std::uint32_t volume = 0, next = 0, last = 0; // the last two: sequence numbers of rows
+    std::uint32_t volume = 0, next = 0, last = 0; // `next`, `last`: sequence numbers of rows
 };
 
 class ImRestoreReader // merges the runs of one volume, for one session
@@ -45,14 +43,14 @@ class ImRestoreList
 public:
     explicit ImRestoreList(Date stamp) : stamp(stamp) {}
 
-    // Deletes the rows when no session uses them, in its own transactions. After failures expiration deletes the rest.
+    // Deletes the rows when no session uses them, in its own transactions.
     ImRc clear() const;
 
     // The following functions require the restore's mutex. Rows must be numbered, then stored, and then added.
     void number(std::vector<RestoreObject>& rows);
     void add(const RestoreObject& row);
     // The reader for a volume that no other session is reading. It is used without the mutex, until the end of the
-    // volume or release(). Null: there is no such volume.
+    // volume or release().
     ImRestoreReader* take(const void* session);
     void isAtEnd(const void* session) { readers.at(session).isReading = false; }
     void giveBack(const std::vector<RestoreObject>& rows);

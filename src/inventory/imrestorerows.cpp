@@ -1,4 +1,4 @@
-// The stored rows of restores. All changes require the lock of all restores, except a restore's own progress.
+// The stored rows of restores.
 #include "inventory/imrestorerows.h"
 
 #include "inventory/im_private.h"
@@ -30,7 +30,7 @@ ImRc LockObjects(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, LockMode 
 
 static ImTextOwner ownerOf(const RestoreSession& row, ImLongText kind) { return {row.node, row.fs, kind}; }
 
-// Stores a long text and replaces it with a reference. Restores of the same path share the text.
+// Stores a long text and replaces it with a reference.
 static ImRc storeName(tmTxnDesc* txn, const ImTextOwner& owner, std::size_t longest, std::string& name)
 {
     if (name.size() <= longest && !imLooksLikeLongObject(name)) return imOk;
@@ -66,7 +66,7 @@ static ImRc removeName(tmTxnDesc* txn, const RestoreSession& removed, ImLongText
     if (!imIsLongObject(removed.*name)) return imOk;
     int rc;
     for (const RestoreSession& row : restoreSessions.scan(txn, rc, removed.node, removed.fs))
-        if (row.*name == removed.*name) return imOk; // used by another restore
+        if (row.*name == removed.*name) return imOk;
     if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, restoreSessions);
     return DeleteLongObject(txn, ownerOf(removed, kind), removed.*name);
 }
@@ -111,7 +111,7 @@ ImRc imFindFreeStamp(tmTxnDesc* txn, Date& stamp, std::set<Date> taken)
     int rc;
     for (const RestoreSession& row : restoreSessions.scan(txn, rc)) taken.insert(row.stamp);
     if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, restoreSessions);
-    RestoreObject left; // of a restore that has just ended
+    RestoreObject left;
     for (stamp = LocalDate(); taken.count(stamp) || !(rc = restoreObjects.first(txn, left, stamp));)
         stamp = AddSeconds(stamp, -1);
     return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_FETCH, restoreObjects);
@@ -130,7 +130,7 @@ static ImRc insertRestore(tmTxnDesc* txn, RestoreSession& row, const std::set<Da
 ImRc imEnterRestore(tmTxnDesc* txn, RestoreSession& row, std::set<Date> taken)
 {
     row.fromActive = row.sinkCount = 1;
-    const RestoreSession wanted = row; // with complete texts
+    const RestoreSession wanted = row;
     if (const ImRc rc = storeNames(txn, row)) return rc;
     RestoreSession stored = row;
     const int rc = restoreSessions.fetch(txn, stored);
@@ -171,7 +171,7 @@ ImRc imResetRestoreSessions(tmTxnDesc* txn)
     return imOk;
 }
 
-// Whether a restore does not run and is too old to continue. Its row may say that it runs, if the database was full.
+// Whether a restore does not run and is too old to continue.
 static bool isExpired(const RestoreSession& row)
 {
     return !imRunsRestore(row.stamp) && SecondsBetween(LocalDate(), row.stamp) / 60 >= options.restoreIntervalMinutes;
@@ -223,7 +223,7 @@ void imPurgeExpiredRestores()
 
 // ---- Filespaces in use ---------------------------------------------------------------------------------------------
 
-// Answers imLockConflict while the restore needs its filespace: it runs, or was interrupted before all was sent.
+// Answers imLockConflict while the restore needs its filespace.
 static ImRc checkRestore(tmTxnDesc* txn, const RestoreSession& row)
 {
     if (isExpired(row)) return imOk;
@@ -235,8 +235,7 @@ static ImRc checkRestore(tmTxnDesc* txn, const RestoreSession& row)
     return rc ? imTableRc(HERE, rc, DIAG_TB_FETCH, restoreObjects) : imLockConflict;
 }
 
-// Called for every backup, so it reads only one row when there is no restore. It must not lock restores, as the caller
-// locks filespaces afterwards. Restores of other nodes, which the node cannot cancel, do not keep it from storing.
+// Called for every backup. It must not lock restores, as the caller locks filespaces afterwards.
 ImRc imCheckRestores(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, const StoredNames* names)
 {
     RestoreSession any;

@@ -8,15 +8,14 @@
 
 enum class Phase : std::uint8_t { at = 1, behind = 2, finished = 3 }; // fixed: stored; where a search goes on
 
-// LockRestoreSession locks all restores, LockObjects only those of one filespace.
+// LockRestoreSession locks all restores, LockObjects those of one filespace.
 [[nodiscard]] ImRc LockRestoreSession(tmTxnDesc* txn, LockMode mode);
 [[nodiscard]] ImRc LockObjects(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, LockMode mode);
 
-// Inserts the row of a new restore, or marks the interrupted one with this stamp as running. Then `row` is as stored:
-// it refers to long texts, and a new restore has a free stamp, which is not in `taken`. imExists: the same selection is
-// being restored, and `row` is the row of that restore.
+// Inserts the row of a new restore, or marks the interrupted one with this stamp as running. Then `row` is as stored.
+// imExists: the same selection is being restored.
 [[nodiscard]] ImRc imEnterRestore(tmTxnDesc* txn, RestoreSession& row, std::set<Date> taken);
-[[nodiscard]] ImRc imFindFreeStamp(tmTxnDesc* txn, Date& stamp, std::set<Date> taken); // for a restore without a row
-bool imRunsRestore(const Date& stamp);                                 // in this process, whatever its row says
-[[nodiscard]] ImRc imLeaveRestore(tmTxnDesc* txn, RestoreSession row); // marks it as interrupted
+[[nodiscard]] ImRc imFindFreeStamp(tmTxnDesc* txn, Date& stamp, std::set<Date> taken);
+bool imRunsRestore(const Date& stamp);                                           // in this process
+[[nodiscard]] ImRc imLeaveRestore(tmTxnDesc* txn, RestoreSession row);           // marks it as interrupted
 [[nodiscard]] ImRc DelRestoreObjects(tmTxnDesc* txn, const RestoreSession& row); // deletes the row, but not the list

@@ -1,4 +1,4 @@
-// Retention and hold of archives. Changes lock out deletions, so that no archive is deleted while it is put on hold.
+// Retention and hold of archives.
 #include "inventory/imretention.h"
 
 #include "command/admdate.h"
@@ -30,7 +30,7 @@ static ImRc checkDays(tmTxnDesc* txn, const ArchiveObject& archive)
     if (kept->least && !hasPassed(archive.inserted, *kept->least)) return imRetained;
     ExpiringObject begin;
     const ImRc rc = ImGetArchExpObjRow(txn, archive, begin);
-    if (rc) return rc == imNotFound ? imRetained : rc; // the retention has not begun
+    if (rc) return rc == imNotFound ? imRetained : rc;
     return hasPassed(begin.since, kept->days) ? imOk : imRetained;
 }
 
@@ -79,7 +79,7 @@ ImRc imInitArchiveRetention(tmTxnDesc* txn, std::uint64_t id, const ImOwner& own
 {
     ArchiveObject archive;
     const ImRc found = imLockArchive(txn, id, owner.node, owner.name, archive);
-    if (found) return found == imIsSet ? imOk : found; // began when the set was made
+    if (found) return found == imIsSet ? imOk : found;
     ExpiringObject begin;
     ImRc rc = ImGetArchExpObjRow(txn, archive, begin);
     if (rc == imNotFound) {

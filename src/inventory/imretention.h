@@ -1,5 +1,4 @@
-// Protects archives against deletion: by a hold and, on servers with archive retention protection, for the days given
-// by the copy group. The retention may begin with an event.
+// Protects archives against deletion.
 #pragma once
 
 #include <cstdint>
@@ -18,14 +17,14 @@ struct ImOwner {
     std::string_view name{};
 };
 bool imIsRetInitRepairNeeded(); // some archives may lack the date on which their retention began
-// Begins the retention of an archive; has no effect if it has begun already. imNotFound, imWrongOwner, ...
+// Begins the retention of an archive; has no effect if it has begun already.
 [[nodiscard]] ImRc imInitArchiveRetention(tmTxnDesc* txn, std::uint64_t id, const ImOwner& owner);
-// Puts an archive on hold or releases it. imHeldAlready; imIsSet: object sets cannot be put on hold.
+// Puts an archive on hold or releases it. imIsSet: object sets cannot be put on hold.
 [[nodiscard]] ImRc imSetArchiveHold(tmTxnDesc* txn, std::uint64_t id, bool isHeld, const ImOwner& owner);
 
 // Whether the node has archives, not counting object sets. None can be stored until the transaction ends.
 [[nodiscard]] ImRc imHasArchives(tmTxnDesc* txn, std::uint32_t node, bool& has);
 
-// The longest remaining retention of these archives in days, for devices that enforce it.
+// The longest remaining retention of these archives in days.
 [[nodiscard]] ImRc imGetRemainingArchiveRetention(tmTxnDesc* txn, std::span<const std::uint64_t> ids,
                                                   std::uint16_t& days);

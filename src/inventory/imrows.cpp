@@ -1,4 +1,4 @@
-// Deletes the rows of one object: those found by id and by name, and those for expiration, groups and long names.
+// Deletes the rows of one object.
 #include "command/admnode.h"
 #include "db/icvolhist.h"
 #include "inventory/im_private.h"
@@ -23,7 +23,7 @@ static ImRc removeRow(tmTxnDesc* txn, const Table<Row>& table, const Row& row, s
     return imInternal;
 }
 
-// Handles an object that only has its row by id: a forced deletion removes that row, any other deletion fails.
+// Handles an object that only has its row by id.
 static ImRc removeWithoutOwnRow(tmTxnDesc* txn, const StoredObject& object, ImRc found, bool isForced)
 {
     if (found != imNotFound || !object.id) return found;
@@ -133,7 +133,7 @@ ImRc ImDeleteBackupObject(tmTxnDesc* txn, std::uint64_t id, const ImRowDeletion&
 
 // ---- Object sets ---------------------------------------------------------------------------------------------------
 
-// Counts the object sets in a container, which share volumes; stops at 2.
+// Counts the object sets in a container; stops at 2.
 static ImRc countSets(tmTxnDesc* txn, std::uint64_t container, int& count)
 {
     int rc;
@@ -150,7 +150,7 @@ static ImRc releaseVolumes(tmTxnDesc* txn, const ArchiveObject& set)
     int sets = 0;
     if (container)
         if (const ImRc rc = countSets(txn, container, sets)) return rc;
-    if (sets > 1) return imOk; // other sets need the volumes
+    if (sets > 1) return imOk;
     std::string deviceClass;
     const ImSetKey volumes = imVolumesKey(set);
     switch (icDelObjectSetVols(txn, volumes.time, volumes.object, deviceClass)) {
@@ -202,7 +202,7 @@ static ImRc leaveExpiration(tmTxnDesc* txn, const ArchiveObject& row)
     return rc ? unlessNotFound(rc) : removeRow(txn, expiringObjects, entry, row.id, false);
 }
 
-// Deletes what else belongs to a deleted archive. An internal error in this is reported, but is no failure.
+// Deletes what else belongs to a deleted archive.
 static ImRc cleanUpBehind(tmTxnDesc* txn, const ArchiveObject& row)
 {
     ImRc rc = imIsObjectSet(row.type) ? removeSetFilespaces(txn, row.id) : imOk;

@@ -20,7 +20,7 @@ public:
         else
             rows.emplace(table.scanBetween(txn, rc, bounds));
     }
-    [[nodiscard]] ImRc next(Row& row) // imEnd: there are no more
+    [[nodiscard]] ImRc next(Row& row)
     {
         if (!at)
             at = rows->begin();

@@ -1,5 +1,4 @@
-// Space-managed files, which were migrated from clients. Clients identify them by external ids, which are unique on the
-// server.
+// Space-managed files, which were migrated from clients. Clients identify them by external ids.
 #include "command/admsettings.h"
 #include "inventory/im_private.h"
 #include "inventory/imchange.h"

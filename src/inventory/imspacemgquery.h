@@ -14,14 +14,14 @@ class ImSpaceMgQuery
 public:
     ImSpaceMgQuery(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, std::optional<ImState> state = {});
     ~ImSpaceMgQuery();
-    [[nodiscard]] ImRc next(SpaceManagedObject& file); // imEnd; imNoFs: the filespace is being deleted; ...
+    [[nodiscard]] ImRc next(SpaceManagedObject& file); // imNoFs: the filespace is being deleted
 
 private:
     ImRc readPiece();
 
     struct Rows;
     const std::unique_ptr<Rows> rows;
-    std::vector<SpaceManagedObject> piece; // the files read last
+    std::vector<SpaceManagedObject> piece;
     std::size_t given = 0;
     bool isAtEnd = false;
 };

@@ -1,5 +1,4 @@
-// The rows of the inventory. An object has a row in "Object.Ids", found by its id, and one in the table of its kind.
-// Object id 0 means none. Names can be any bytes; names that end with the Unicode tag are UTF-8.
+// The rows of the inventory. An object has a row in "Object.Ids" and one in the table of its kind.
 #pragma once
 
 #include <cstdint>
@@ -16,7 +15,7 @@ enum class ImObject : std::uint8_t {
     directory = 1,
     file = 2,
     image = 5,
-    objectSet = 6, // a full one
+    objectSet = 6,
     fileDelta = 9,
     fileBase = 10,
     imageBase = 11,
@@ -42,12 +41,12 @@ inline bool imIsObjectSet(ImObject type)
 
 inline constexpr std::uint32_t imObjectSetFs = 0x3FFFFFFF; // the filespace of all object sets; has no row
 inline constexpr std::size_t imLongestFsName = 1024, imLongestFsType = 32, imLongestFsInfo = 512;
-inline constexpr std::size_t imLongestHighName = 1024, imLongestLowName = 512; // longer high-level names: see NamePart
-inline constexpr const char* imLongNameMark = "$$OBJ_NMT$$"; // replaces a long high-level name; see imMakeReference
+inline constexpr std::size_t imLongestHighName = 1024, imLongestLowName = 512;
+inline constexpr const char* imLongNameMark = "$$OBJ_NMT$$"; // replaces a long high-level name
 
 // ---- Objects -------------------------------------------------------------------------------------------------------
 
-struct StoredObject {     // objects of all kinds
+struct StoredObject {
     std::uint64_t id = 0; // the key
     ImCopy copy = ImCopy::any;
     std::uint32_t node = 0, fs = 0;
@@ -58,7 +57,7 @@ struct StoredObject {     // objects of all kinds
     std::optional<std::uint16_t> headerSize{}; // 0xFFFF: unknown
     std::optional<std::uint64_t> sharesWith{}; // the object whose data is used
     std::optional<std::uint8_t> attribute{};   // null when 0
-    std::optional<std::string> clientKey{};    // encrypted, with the number of the cipher in front
+    std::optional<std::string> clientKey{};    // encrypted
 };
 extern const Table<StoredObject> storedObjects;
 
@@ -85,7 +84,7 @@ struct BackupObject {
 };
 extern const Table<BackupObject> backupObjects;
 
-struct ArchiveObject {              // archives, and object sets, which use some columns differently
+struct ArchiveObject {              // archives and object sets
     std::uint32_t node = 0, fs = 0; // the key, up to the id
     ImObject type = ImObject::any;
     std::string high{}, low{}; // of sets: name and filespace
@@ -103,7 +102,7 @@ struct ArchiveObject {              // archives, and object sets, which use some
     std::optional<std::string> clientKey{};
     TableValue retention{};                      // when it began, or noDate: deleted; of sets: the container's id
     std::optional<std::uint32_t> setStream{};    // not used
-    std::optional<std::string> setStreamPlace{}; // where the set begins on its volumes: see imStreamOf
+    std::optional<std::string> setStreamPlace{}; // where the set begins on its volumes
 };
 extern const Table<ArchiveObject> archiveObjects;
 
@@ -125,7 +124,7 @@ struct ExternalId { // finds the filespace of an external id
 };
 extern const Table<ExternalId> externalIds;
 
-struct ExpiringObject {             // an object that may expire, in the order used by expiration
+struct ExpiringObject {
     std::uint32_t node = 0, fs = 0; // the key, up to the id
     ImCopy copy = ImCopy::any;
     std::uint32_t copyGroup = 0, managementClass = 0;
@@ -141,10 +140,10 @@ struct Filespace {
     std::uint32_t node = 0, id = 0; // the key
     std::string name{}, type{}, info{};
     std::optional<std::uint8_t> delimiter{};
-    std::optional<std::uint16_t> nameCode{};        // see imUnicodeFs
+    std::optional<std::uint16_t> nameCode{};
     std::uint64_t capacity = 0, occupancy = 0;      // bytes
     std::optional<Date> backupStart{}, backupEnd{}; // of the last backup of the whole filespace
-    std::optional<std::uint16_t> localPolicy{};     // see ImIsLocalPolicyUsed
+    std::optional<std::uint16_t> localPolicy{};
     std::optional<Date> imageDate{};
     std::optional<std::uint16_t> renamePrompt{}; // null counts as 1
     std::optional<Date> deletionDate{};          // backups begun before it do not count as complete
@@ -154,10 +153,10 @@ struct Filespace {
     std::optional<std::uint8_t> longNames{}; // 1: may have names in the name tree
     bool isUnicode() const { return nameCode == 0x7000; }
 };
-// Rows are only added by imInsertFs and deleted by imRemoveFs, since these also change filespaceNames.
+// Rows are only added by imInsertFs and deleted by imRemoveFs.
 extern const Table<Filespace> filespaces;
 
-struct FilespaceName {      // finds a filespace by name, and ensures unique names
+struct FilespaceName {
     std::uint32_t node = 0; // the key, with the name
     std::string name{};
     std::uint32_t id = 0;
@@ -173,14 +172,14 @@ struct VirtualFilespace {                                       // a name for a 
 };
 extern const Table<VirtualFilespace> virtualFilespaces;
 
-struct NodeCounters { // the next numbers to be assigned
+struct NodeCounters {
     std::uint32_t node = 0;
     std::uint32_t nextFs = 1, nextRule = 1;
     std::optional<std::uint32_t> nextDescription = 1;
 };
 extern const Table<NodeCounters> nodeCounters;
 
-struct AccessRule {         // allows others to read a node's objects; patterns are encoded
+struct AccessRule {         // allows reading a node's objects; patterns are encoded
     std::uint32_t node = 0; // the key, with the next two
     std::string owner{};    // empty: any
     std::uint32_t number = 0;
@@ -222,7 +221,7 @@ struct LongText {                   // a piece of a text that is too long for it
     std::uint32_t node = 0, fs = 0; // the key, up to the piece
     ImLongText kind = ImLongText::accessPattern;
     std::uint64_t number = 0;
-    std::uint32_t piece = 0; // from 0
+    std::uint32_t piece = 0;
     std::uint32_t size = 0;
     std::string data{};
 };
@@ -266,7 +265,7 @@ struct MixedGroupLeader {
 };
 extern const Table<MixedGroupLeader> mixedGroupLeaders;
 
-struct ObjectSetFilespace { // a filespace in an object set
+struct ObjectSetFilespace {
     std::uint64_t set = 0;
     std::string name{};                // when the set was made
     std::optional<std::uint32_t> fs{}; // null: stored by an older release
@@ -275,12 +274,13 @@ extern const Table<ObjectSetFilespace> objectSetFilespaces;
 
 // ---- Descriptions of archives --------------------------------------------------------------------------------------
 
+// A row of `0 - node` is the mark that the node's archives are sorted by descriptions.
 struct ArchiveDescription {
-    std::uint32_t node = 0; // the key, with the texts; a row of `0 - node`: its archives are sorted by them
+    std::uint32_t node = 0; // the key, with the texts
     std::string text{}, owner{};
     std::optional<std::uint32_t> id{};
-    std::optional<std::uint32_t> objects{};                 // with this description
-    std::optional<std::uint32_t> objectsWithoutAttribute{}; // part of `objects`
+    std::optional<std::uint32_t> objects{};
+    std::optional<std::uint32_t> objectsWithoutAttribute{};
     std::optional<Date> first{};
     std::optional<std::uint32_t> sets{};
     std::optional<std::uint16_t> fsCode{}; // name code of the last archive's filespace; 0xF0F0: undetermined
@@ -294,7 +294,7 @@ struct DescribedArchive {
 };
 extern const Table<DescribedArchive> describedArchives;
 
-struct DescribedObject { // a DescribedArchive in the older table, with names
+struct DescribedObject { // a DescribedArchive in the older table
     std::uint32_t node = 0, description = 0, fs = 0;
     ImObject type = ImObject::any;
     std::string high{}, low{};
@@ -347,7 +347,7 @@ extern const Table<RestoreObject> restoreObjects;
 // ---- Imports and maintenance ---------------------------------------------------------------------------------------
 
 struct UnresolvedObject { // an imported member that waits for its leader
-    std::string import{}; // the import's name and, unless the leader is a difference's base, a dot and the group's type
+    std::string import{};
     std::uint64_t sourceLeader = 0, id = 0;
 };
 extern const Table<UnresolvedObject> unresolvedObjects;
@@ -371,7 +371,7 @@ struct DamagedReclamation { // an object that may have been damaged by a reclama
 };
 extern const Table<DamagedReclamation> damagedReclamations;
 
-struct FsConversion { // the progress of the conversion of filespaces; a single row
+struct FsConversion {
     std::string key = "IMCSKEY";
     std::uint64_t restartId = 0;
     std::optional<std::uint64_t> highId{};

@@ -93,7 +93,7 @@ static ImRc shortenName(ImTocTables& tables, std::uint32_t node, std::uint32_t f
     return ImInsertLongNameTemp({tables.nameParts.get(), tables.namePartsById.get(), node, fs}, high, low);
 }
 
-// Makes the row the active version if it is the latest of its name, and the former active one inactive.
+// Makes the row the active version if it is the latest of its name.
 template <typename Row> static ImRc chooseState(tbHandle& handle, const Table<Row>& table, Row& row, Date& activeSince)
 {
     Row active;
@@ -111,7 +111,7 @@ template <typename Row> static ImRc chooseState(tbHandle& handle, const Table<Ro
     return imTableRc(HERE, table.insert(handle, active), DIAG_TB_INSERT, table);
 }
 
-// Gives expired versions another date than noDate, so that queries show them, too.
+// Gives expired versions another date than noDate, so that queries show them.
 static void showDate(std::optional<Date>& deactivated)
 {
     if (deactivated && deactivated->isForever()) deactivated.reset();
@@ -133,7 +133,7 @@ static std::optional<std::uint32_t> mapOf(const BackupObject& backup, const std:
 static ImRc insertGroups(ImTocTables& tables, const BackupObject& backup, const std::vector<ImGroupRole>& groups)
 {
     for (const ImGroupRole& group : groups) {
-        if (group.leader == backup.id) continue; // recorded with the members
+        if (group.leader == backup.id) continue;
         int rc = groupMembers.insert(*tables.groupMembers,
                                      {backup.node, backup.fs, group.leader, group.type, backup.id, backup.type});
         if (rc) return imTableRc(HERE, rc, DIAG_TB_INSERT, groupMembers);

@@ -1,5 +1,5 @@
-// Tables of contents list the files in an image or object set. Each is a backup of its own, grouped with the image or
-// set. To restore single files, it is loaded into temporary tables.
+// Tables of contents list the files in an image or object set. To restore single files, they are loaded into temporary
+// tables.
 #pragma once
 
 #include <cstdint>
@@ -39,13 +39,12 @@ struct ImTocTables { // each is deleted with its handle
 [[nodiscard]] ImRc imInsertTempObjectPosition(tbHandle& table, const ObjectPosition& position); // replaces an older one
 [[nodiscard]] ImRc imGetObjectPosition(tbHandle& table, std::uint64_t id, ObjectPosition& position);
 
-// `shown`, below: a transaction whose queries use these tables (imShowTables); needed to store long information.
+// `shown`, below: a transaction whose queries use these tables; needed to store long information.
 
-// Adds all backups in a filespace, which gets the id `shownFs` in the tables. An undefined filespace has none.
+// Adds all backups in a filespace, which gets the id `shownFs` in the tables.
 [[nodiscard]] ImRc imPrimeBackupTemp(tmTxnDesc* txn, ImTocTables& tables, std::uint32_t node, const std::string& fsName,
                                      std::uint32_t shownFs, tmTxnDesc* shown = nullptr);
-// Adds a backup, with the groups that it leads and belongs to. The latest version of a name becomes the active one.
-// Existing backups, and versions with the date of the active one, are left out.
+// Adds a backup, with the groups that it leads and belongs to.
 [[nodiscard]] ImRc InsertTempBackup(ImTocTables& tables, BackupObject backup, const std::vector<ImGroupRole>& groups,
                                     const ObjectPosition* position = nullptr, tmTxnDesc* shown = nullptr);
 

@@ -41,7 +41,7 @@ ImRc imForgetContents(tmTxnDesc* txn, std::uint32_t node, std::uint64_t contents
     if (imLockNodeOrFs(txn, node, 0, true, LockMode::exclusiveIntentExclusive)) return imLockConflict;
     ImRc rc = imGetDescribedSet(txn, node, contents, set);
     if (!rc) rc = imSetHasContents(txn, set, false);
-    return rc == imNotFound ? imOk : rc; // the set is being deleted, too
+    return rc == imNotFound ? imOk : rc;
 }
 
 ImRc imCreateShownTables(ImShownTables& tables)

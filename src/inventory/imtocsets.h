@@ -6,7 +6,7 @@
 
 #include "inventory/imtoc.h"
 
-// Find an object set's table of contents, and the object set of a table of contents. imNotFound: there is none.
+// Find an object set's table of contents, and the object set of a table of contents.
 [[nodiscard]] ImRc imGetSetContents(tmTxnDesc* txn, std::uint32_t node, std::uint64_t set, std::uint64_t& contents);
 [[nodiscard]] ImRc imGetDescribedSet(tmTxnDesc* txn, std::uint32_t node, std::uint64_t contents, std::uint64_t& set);
 [[nodiscard]] ImRc imSetHasContents(tmTxnDesc* txn, std::uint64_t set, bool has); // writes `has` into the set's row

@@ -1,4 +1,4 @@
-// The inventory's part of a transaction: its locks, the last updates before the commit, and the messages after it.
+// The inventory's part of a transaction.
 #include "inventory/im_private.h"
 #include "inventory/imfs.h"
 #include "messages/inventory.h"
@@ -27,7 +27,7 @@ TmVote ImTxn::prepare(tmTxnDesc*)
     if (recordsDeletions)
         for (const FsKey& key : deletedFrom) {
             const ImRc rc = imSetFsDeleteOccurred(txn, key.node, key.fs);
-            if (rc && rc != imNoFs) return TmVote::abort; // imNoFs: the filespace was deleted
+            if (rc && rc != imNoFs) return TmVote::abort;
         }
     for (const FsKey& key : longNamesIn)
         if (imSetFsLongNames(txn, key.node, key.fs)) return TmVote::abort;
@@ -66,7 +66,7 @@ ImRc ImIsArchConverted(ImTxn& part, std::uint32_t node)
     return imOk;
 }
 
-// Whether a change must lock the whole node: a change of archives, if the node's archives are sorted by descriptions.
+// Whether a change must lock the whole node.
 static bool locksNode(const ImTxn& part, ImCopy kind, std::uint32_t node)
 {
     return kind == ImCopy::archive && part.archiveNode == node && part.isConverted;
@@ -97,7 +97,7 @@ ImRc imPrepareUpdate(tmTxnDesc* txn, ImTxn*& part, ImCopy kind, std::uint32_t no
         TRACE(IMLOCK, "Unable to lock filespace %u for node %u.", fs, node);
         return imLockConflict;
     }
-    if (part->locked != key) part->nodeMode = part->fsMode = LockMode::none; // they were for another filespace
+    if (part->locked != key) part->nodeMode = part->fsMode = LockMode::none;
     part->locked = key;
     (nodeOnly ? part->nodeMode : part->fsMode) = access;
     return imOk;

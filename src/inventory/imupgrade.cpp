@@ -1,5 +1,4 @@
-// Upgrades databases of older releases: groups of backups from two former layouts, names of filespaces, long names, and
-// the retention of object sets. Groups that cannot be converted are deleted.
+// Upgrades databases of older releases.
 #include "inventory/imupgrade.h"
 
 #include "command/admdirectory.h"
@@ -10,7 +9,7 @@
 #include "output/outmsg.h"
 #include "output/trace.h"
 
-static constexpr std::size_t rowsAtOnce = 256; // per transaction
+static constexpr std::size_t rowsAtOnce = 256;
 
 static ImRc noTransaction(SourceLine place)
 {
@@ -21,7 +20,7 @@ static ImRc noTransaction(SourceLine place)
 // ---- The old tables ------------------------------------------------------------------------------------------------
 
 struct BackupGroupRow {
-    std::uint32_t node = 0, fs = 0; // all fields are the key; filespace 0: unknown
+    std::uint32_t node = 0, fs = 0; // filespace 0: unknown
     std::uint64_t leader = 0;
     std::uint64_t member = 0; // the leader also has a row with its own id
     std::array<tbColValue, 4> key() const { return {node, fs, leader, member}; }
@@ -35,7 +34,7 @@ static const Table<BackupGroupRow> backupGroups{
     false};
 
 struct GroupMemberRow {
-    std::uint64_t leader = 0; // the key, with the member
+    std::uint64_t leader = 0;
     std::uint64_t member = 0; // 0: the group is being deleted
     std::array<tbColValue, 2> key() const { return {leader, member}; }
     friend bool operator==(const GroupMemberRow&, const GroupMemberRow&) = default;
@@ -58,7 +57,7 @@ static ImRc readRows(tmTxnDesc* txn, const Table<Row>& table, tbColumns last, st
 
 // ---- Groups --------------------------------------------------------------------------------------------------------
 
-enum class Fate { joins, becomesSingle, stays }; // what becomes of a group's members
+enum class Fate { joins, becomesSingle, stays };
 template <typename Row> struct OldGroup {
     Row rows{}; // the key of the group's rows, without the member
     Fate fate = Fate::stays;
@@ -74,7 +73,6 @@ static ImRc decide(tmTxnDesc*, const GroupMemberRow& first, OldGroup<GroupMember
     return imOk;
 }
 
-// Rows without a filespace are only converted if their leader also has rows with one.
 static ImRc decide(tmTxnDesc* txn, const BackupGroupRow& first, OldGroup<BackupGroupRow>& group)
 {
     group.type = static_cast<ImGroup>(group.leader.groupMap.value_or(255));

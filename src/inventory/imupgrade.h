@@ -1,10 +1,9 @@
-// Upgrades an older release's inventory. Each step can be repeated, even with nothing to do.
+// Upgrades an older release's inventory. Each step can be repeated.
 #pragma once
 
 #include "inventory/im.h"
 
-// Converts what can be converted. Must succeed before the inventory is used: otherwise objects could be deleted that
-// other objects need.
+// Converts what can be converted. Must succeed before the inventory is used.
 [[nodiscard]] ImRc imUpgrade();
 
 // Deletes the groups that could not be converted, and those of their objects that are in no other group.

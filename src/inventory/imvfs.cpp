@@ -1,4 +1,4 @@
-// Virtual filespaces. Changes lock the node until the transaction ends, so that no name is used twice.
+// Virtual filespaces. Changes lock the node until the transaction ends.
 #include "inventory/imvfs.h"
 
 #include "command/admnode.h"
@@ -23,7 +23,7 @@ static ImRc fetch(tmTxnDesc* txn, VirtualFilespace& vfs)
 
 static ImRc insert(tmTxnDesc* txn, const VirtualFilespace& vfs)
 {
-    constexpr std::size_t mostBytes = 1900; // limited by the row
+    constexpr std::size_t mostBytes = 1900;
     if (vfs.name.size() + vfs.fsName.size() + vfs.path.size() > mostBytes) return imNameTooLong;
     const int rc = virtualFilespaces.insert(txn, vfs);
     return rc == tbExists ? imNameTaken : imTableRc(HERE, rc, DIAG_TB_INSERT, virtualFilespaces);
@@ -35,7 +35,7 @@ static ImRc remove(tmTxnDesc* txn, const VirtualFilespace& vfs)
     return rc == tbNotFound ? imNoMapping : imTableRc(HERE, rc, DIAG_TB_DELETE, virtualFilespaces);
 }
 
-static ImRc findPath(tmTxnDesc* txn, const VirtualFilespace& wanted) // imMappingExists: found
+static ImRc findPath(tmTxnDesc* txn, const VirtualFilespace& wanted)
 {
     int rc;
     for (const VirtualFilespace& each : virtualFilespaces.scan(txn, rc, wanted.node))

@@ -9,28 +9,26 @@
 
 inline constexpr std::size_t imLongestVfsName = 64, imLongestPath = 1024;
 
-// Defines a virtual filespace. imNameTaken: another one or a filespace has the name; imMappingExists: another one has
-// the same path; imNoName, imNameTooLong, ...
+// Defines a virtual filespace. imMappingExists: another one has the same path.
 [[nodiscard]] ImRc imDefineVirtualFSMapping(tmTxnDesc* txn, const VirtualFilespace& vfs);
 
 struct ImVfsChange { // fields without a value are not changed
     std::optional<std::string> fsName{}, path{};
-    ImPath pathType = ImPath::text; // for a new path
+    ImPath pathType = ImPath::text;
 };
-// Changes a virtual filespace. imNoMapping: there is none; imMappingExists: it or another one has this path already.
+// Changes a virtual filespace. imMappingExists: it or another one has this path already.
 [[nodiscard]] ImRc imUpdateVirtualFSMapping(tmTxnDesc* txn, std::uint32_t node, const std::string& name,
                                             const ImVfsChange& change);
-// imHasFs: refused, since there is a filespace with its backups; imNoMapping: there is no such virtual filespace.
+// Deletes a virtual filespace. imHasFs: there is a filespace with its backups.
 [[nodiscard]] ImRc imDeleteVirtualFsMapping(tmTxnDesc* txn, std::uint32_t node, const std::string& name);
-// Renames only the virtual filespace; imUpdateFsName also renames the filespace with its backups. imNameTaken, ...
+// Renames only the virtual filespace; imUpdateFsName also renames the filespace with its backups.
 [[nodiscard]] ImRc RenameVFSName(tmTxnDesc* txn, std::uint32_t node, const std::string& name,
                                  const std::string& newName);
-// Frees a name by renaming the filespace or virtual filespace that has it. The new name ends with a number, and is not
-// in `avoided`. Commits at once.
+// Frees a name by renaming the filespace or virtual filespace that has it. The new name is not in `avoided`. Commits at
+// once.
 [[nodiscard]] ImRc imAutoRenameVirtualFSMapping(std::uint32_t node, const std::string& name,
                                                 const std::set<std::string>& avoided, std::string& newName);
 
-[[nodiscard]] ImRc GetVFSEntry(tmTxnDesc* txn, std::uint32_t node, const std::string& name,
-                               VirtualFilespace& vfs); // imNotFound: none has this name
+[[nodiscard]] ImRc GetVFSEntry(tmTxnDesc* txn, std::uint32_t node, const std::string& name, VirtualFilespace& vfs);
 [[nodiscard]] ImRc imGetVfsList(tmTxnDesc* txn, std::uint32_t node, const ImPattern& pattern,
                                 std::vector<VirtualFilespace>& list);

@@ -1,5 +1,4 @@
-// Finds out whether EBCDIC names must be converted: by the mark of a conversion that was begun or completed, or else by
-// the nodes' platforms and the types of their filespaces.
+// Finds out whether EBCDIC names must be converted.
 #include "inventory/imzpx.h"
 
 #include "command/admtables.h"
@@ -7,7 +6,7 @@
 #include "output/outmsg.h"
 
 static constexpr const char* platform = "ZPXOS";
-static constexpr std::string_view fsType = "YTB"; // or any beginning of it, even an empty type
+static constexpr std::string_view fsType = "YTB"; // or any beginning of it
 
 static int findFilespace(tmTxnDesc* txn, std::uint32_t node, bool& has)
 {

@@ -8,11 +8,11 @@
 
 class procStatus;
 
-// Whether there may be such names. True also after a failure, which is reported.
+// Whether there may be EBCDIC names. True also after a failure.
 [[nodiscard]] bool imZpxConversionNeeded(tmTxnDesc* txn);
 
 // Converts the names of backups and archives in these filespaces, given by node and id, and the patterns of their
-// access rules. Names beginning with "/" are converted already. `continues`: goes on where an interrupted conversion
-// has stopped. The filespaces should not be used meanwhile. `status` counts the objects. imCancelled, ...
+// access rules. `continues`: goes on where an interrupted conversion has stopped. The filespaces should not be used
+// meanwhile.
 using ImZpxFilespaces = std::set<std::pair<std::uint32_t, std::uint32_t>>;
 [[nodiscard]] ImRc imConvertZpxNames(const ImZpxFilespaces& filespaces, bool continues, procStatus& status);

@@ -1,5 +1,4 @@
-// Converts EBCDIC names. Objects are converted in batches, each committed with the position reached, so that an
-// interrupted conversion can be continued.
+// Converts EBCDIC names. Objects are converted in batches, each committed with the position reached.
 #include "inventory/im_private.h"
 #include "inventory/imchange.h"
 #include "inventory/imlongname.h"
@@ -11,7 +10,7 @@
 
 static constexpr std::size_t mostAtOnce = 65;
 
-// Converts a name, or the pattern of an access rule. False: there is nothing to convert.
+// Converts a name. False: it is empty, or in ASCII already, since it begins with "/".
 static bool convert(std::string& high, std::string& low)
 {
     if (high.empty() || high[0] == '/') return false;
@@ -42,7 +41,6 @@ static ImRc convertArchive(tmTxnDesc* txn, std::uint64_t id)
         txn, {}, {id, {row.node, row.fs, row.type, std::move(names.high), std::move(names.low), row.copyGroup}});
 }
 
-// Converts an object's names. Objects that have lost a row, or cannot be renamed, are left out.
 static ImRc convertObject(tmTxnDesc* txn, const StoredObject& object)
 {
     if (const ImRc rc = imLockFs(txn, object.node, object.fs, LockMode::exclusive)) return rc == imNoFs ? imOk : rc;

@@ -1,4 +1,4 @@
-// The server's state as a whole: when it started, whether it takes sessions, whether it is halting.
+// The server's state as a whole.
 #pragma once
 
 #include <cstdint>
@@ -11,7 +11,7 @@ enum SessionKinds : unsigned {
     adminSessions = 2,
     serverSessions = 4,
     allSessions = 7,
-    systemSessions = 8 // of administrators with system authority; no command disables them
+    systemSessions = 8 // of administrators with system authority
 };
 
 bool isStorageAgent();
@@ -22,10 +22,10 @@ void admSetStartDate(Date date);
 unsigned admGetSessionsEnabled(); // SessionKinds
 void admSetSessionsEnabled(unsigned kinds);
 
-// Long-running threads ask this in every cycle. Threads that wait are woken by the halt routine of their component.
+// Long-running threads ask this in every cycle.
 bool admIsHalting();
-void admWaitForHalt();                           // for the main thread, while the server works
-bool admWaitForHalt(std::uint32_t milliseconds); // true: the server halts; false: the time is over
+void admWaitForHalt();                           // for the main thread
+bool admWaitForHalt(std::uint32_t milliseconds); // true: the server halts
 
-[[nodiscard]] bool admBeginHalt(); // for the halt routine; false: a halt has begun already
-void admEndHalt();                 // after all components have stopped: the process may start the server again
+[[nodiscard]] bool admBeginHalt(); // false: a halt has begun already
+void admEndHalt();                 // after all components have stopped

@@ -18,7 +18,7 @@ void pkAtLogicAbort(void (*report)(outStreamDesc* out)) { reports().push_back(re
 
 static void reportWork()
 {
-    static thread_local bool isReporting = false; // a report can fail a check itself, which leads here again
+    static thread_local bool isReporting = false; // a report can fail a check itself
     if (std::exchange(isReporting, true)) return;
     for (const auto report : reports()) {
         try {

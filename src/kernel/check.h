@@ -1,4 +1,4 @@
-// The run-time assertion, for invariants only. Wrong input from users, peers or disks is answered with an error.
+// The run-time assertion, for invariants only.
 #pragma once
 
 #include <exception>
@@ -7,7 +7,7 @@
 
 class outStreamDesc;
 
-// Thrown by a failed KORB_CHECK. At the latest the thread's entry routine catches it, and the thread ends.
+// Thrown by a failed KORB_CHECK. At the latest the thread's entry routine catches it.
 struct LogicError : std::exception {
     explicit LogicError(const char* identifier) : identifier(identifier) {}
     const char* what() const noexcept override { return identifier; }
@@ -21,7 +21,7 @@ struct LogicError : std::exception {
 // which can hold any mutex, so it must not wait for one.
 void pkAtLogicAbort(void (*report)(outStreamDesc* out));
 
-// An error after which the server must not go on: reports the identifier and ends the process at once.
+// Reports the identifier and ends the process at once.
 [[noreturn]] void pkException(const char* identifier);
 
 #define KORB_CHECK(expression, identifier)                                                                             \

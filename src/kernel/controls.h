@@ -4,5 +4,5 @@
 #include <string>
 #include <string_view>
 
-// Replaces control characters by blanks. Line ends can be kept.
+// Replaces control characters by blanks.
 std::string strWithoutControls(std::string_view text, bool keepsLines = false);

@@ -1,18 +1,17 @@
-// Texts in other character sets: EBCDIC, for tape labels and some peers, and names as stored, typed and shown.
+// Texts in other character sets.
 #pragma once
 
 #include <span>
 #include <string>
 #include <string_view>
 
-// Converts in place, by code page 1047, in which each byte converts back to itself. The wildcards of encoded patterns
-// stay as they are. Names with the Unicode tag are not converted, except by CvtAsciiToEbcdicAll.
+// Converts in place, by code page 1047. Names with the Unicode tag are not converted, except by CvtAsciiToEbcdicAll.
 void CvtAsciiToEbcdic(std::span<char> text);
 void CvtAsciiToEbcdicAll(std::span<char> text);
 void CvtEbcdicToAscii(std::span<char> text);
 
 enum class TextForm {
-    local,       // in the code page of this machine, for input and output
+    local,       // in the code page of this machine
     unicode,     // a stored name: UTF-8 with the Unicode tag
     hexadecimal, // the digits of the name's bytes, without the tag
     utf8,        // without the tag
@@ -21,6 +20,5 @@ enum class TextForm {
 // 0, or 9 when the text cannot be converted; `result` is then "...". `text` may refer to `result`.
 [[nodiscard]] int psConvertStr(std::string_view text, TextForm from, TextForm to, std::string& result);
 
-// Two digits for each byte.
 std::string strToHex(std::string_view bytes);
 [[nodiscard]] bool strFromHex(std::string_view text, std::string& bytes);

@@ -1,5 +1,4 @@
-// AES for the rest of the system. Making a key from a password is slow on purpose, so the keys are cached. The cache is
-// searched by an HMAC of the password, made with a secret that only this process has.
+// AES for the rest of the system. Making a key from a password is slow on purpose, so the keys are cached.
 #include "kernel/crypt.h"
 
 #include <algorithm>
@@ -30,7 +29,6 @@ bool KeyCache::find(const Sha256& name, SecretKey& key)
     return true;
 }
 
-// Adds a key. A full cache first drops a random one: the key whose name follows the new name.
 void KeyCache::add(const Sha256& name, const SecretKey& key)
 {
     static constexpr std::size_t most = 10'000;
@@ -62,7 +60,6 @@ static bool deriveKey(std::string_view text, SecretKey& key)
     return pbkdf2Sha256(std::as_bytes(std::span(text)), std::as_bytes(std::span(salt)), rounds, key.bytes());
 }
 
-// Shorter keys are the first bytes of the longest one.
 int GenCryptoKey(KeySize size, std::string_view text, SecretKey& key)
 {
     static const SecretKey secret = randomKey(SecretKey::longest);
@@ -99,7 +96,7 @@ int DecryptData(const SecretKey& key, std::span<const std::byte> input, std::spa
     return aesDecrypt(key, zeros, input, output, outputSize) ? 0 : 1;
 }
 
-// Whether known data gives the published result, and can be decrypted again.
+// Whether known data gives the published result.
 static bool givesKnownAnswer(KeySize size)
 {
     static constexpr unsigned char answers[][16] = {

@@ -1,4 +1,4 @@
-// AES for passwords, keys and verbs. Keys are values: copies are allowed and are wiped when they are destroyed.
+// AES for passwords, keys and verbs.
 #pragma once
 
 #include <cstdint>
@@ -11,14 +11,13 @@ enum KeySize : std::uint8_t { aes128 = 2, aes192 = 3, aes256 = 4 }; // fixed
 
 bool IsAesAvailable();
 
-// Derives a key from a text; all peers get the same key. PBKDF2 with HMAC-SHA256, the salt "Korb AES" and 10000 rounds,
-// which take some milliseconds. The keys are cached, the texts are not. 0, or 1 when the crypto library refuses.
+// Derives a key from a text; all peers get the same key. 0, or 1 when the crypto library refuses.
 [[nodiscard]] int GenCryptoKey(KeySize size, std::string_view text, SecretKey& key);
 [[nodiscard]] int GenRandKey(KeySize size, SecretKey& key);
 
-// CBC mode with block padding and a start vector of zeros, as peers expect. The output may overlay the input, and needs
-// room for aesSize(input.size()) bytes to encrypt, and for input.size() bytes to decrypt. 0; 1: the cipher failed, most
-// often for a wrong key; 2: no key, no data or too little room.
+// CBC mode with block padding and a start vector of zeros. The output may overlay the input, and needs room for
+// aesSize(input.size()) bytes to encrypt, and for input.size() bytes to decrypt. 0; 1: the cipher failed; 2: no key, no
+// data or too little room.
 [[nodiscard]] int EncryptData(const SecretKey& key, std::span<const std::byte> input, std::span<std::byte> output,
                               std::size_t& outputSize);
 [[nodiscard]] int DecryptData(const SecretKey& key, std::span<const std::byte> input, std::span<std::byte> output,

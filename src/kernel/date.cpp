@@ -1,5 +1,4 @@
-// Dates and the calendar. Sums and differences ignore daylight saving time, so that they serve local and GMT dates
-// alike and AddSeconds undoes SecondsFromTo.
+// Dates and the calendar. Sums and differences ignore daylight saving time.
 #include "kernel/date.h"
 
 #include <atomic>
@@ -54,8 +53,7 @@ std::int64_t ServerSeconds() { return clockSeconds() + gmtOffset; }
 
 static constexpr std::int64_t hour = 3600;
 // While the clock is behind the latest local date that was given out, LatestDate continues from that date at a sixtieth
-// of the speed: data stored in different minutes still gets different dates. `latest` is that date in sixtieths of a
-// second, less the uptime in seconds.
+// of the speed. `latest` is that date in sixtieths of a second, less the uptime in seconds.
 static constexpr std::int64_t slowness = 60;
 static std::atomic<std::int64_t> latest{INT64_MIN};
 
@@ -73,7 +71,7 @@ Date LocalDate()
     return now;
 }
 
-// Notes the local dates of the last two hours: local time may have been set back, as in autumn, before the start.
+// Notes the local dates of the last two hours: local time may have been set back before the start.
 static bool noteLastHours()
 {
     const std::int64_t now = clockSeconds() + localOffset, passed = clockPassedSeconds();
@@ -88,7 +86,7 @@ Date LatestDate()
     const std::int64_t seconds = calendarSeconds(now), passed = clockPassedSeconds(),
                        last = (latest + passed) / slowness;
     if (last <= seconds + hour) return fromCalendar(last);
-    latest = seconds * slowness - passed; // the latest date is too far ahead: it came from a wrong clock
+    latest = seconds * slowness - passed; // the latest date came from a wrong clock
     return now;
 }
 

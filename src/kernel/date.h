@@ -21,20 +21,20 @@ inline constexpr Date foreverDate{255, 255, 255, 255, 255, 255};
 
 Date LocalDate(); // by this machine's clock and MoveServerTime
 Date GmtDate();
-// The local date. When the clock is set back by up to an hour, as in autumn, the result goes on slowly until the clock
-// has caught up. Use it for dates that are sorted or compared.
+// The local date. When the clock is set back by up to an hour, the result goes on slowly until the clock has caught up.
+// Use it for dates that are sorted or compared.
 Date LatestDate();
-// The largest difference between local times on Earth, in seconds. A larger one comes from a wrong clock.
+// The largest difference between local times on Earth, in seconds.
 inline constexpr std::int64_t widestZones = 26 * 3600;
 // Seconds since 1970, by the clock of GmtDate.
 std::int64_t ServerSeconds();
 bool IsDaylightTime(Date local);
 
-// Shifts LocalDate and GmtDate by so many seconds more, so that a storage agent follows its server's clock.
+// Shifts LocalDate and GmtDate by so many seconds more.
 void MoveServerTime(std::int64_t localSeconds, std::int64_t gmtSeconds);
 Date ApplyServerTimeOffset(Date local); // for a local date by this machine's clock alone
 
-// AddSeconds, AddDays and AddMonths return "none" and "forever" unchanged. Results stay in the years 1901 to 2154.
+// AddSeconds, AddDays and AddMonths return "none" and "forever" unchanged.
 Date AddSeconds(Date date, std::int64_t seconds);
 Date AddDays(Date date, int days);
 Date AddMonths(Date date, int months); // the day is cut to the length of the new month
@@ -50,9 +50,7 @@ std::int64_t DateToTime(Date local); // seconds since 1970; 0 for none, the end 
 Date TimeToDate(std::int64_t seconds);
 
 // Parse operands of commands; 0, or 1 when the text is no date or time. ParseDate sets the day in `date`, ParseTime the
-// time of day. Dates are read in the format in force and as 2024-03-25; TODAY, BOTM (the first of this month) and EOLM
-// (the last of the month before) may be followed by + or - days. Times are read in the format in force and as 23:05,
-// 23:05:09 or 11:05 PM; NOW may be followed by + or - hours or hours:minutes, which can also change the day.
+// time of day.
 [[nodiscard]] int ParseDate(std::string_view text, Date& date);
 [[nodiscard]] int ParseTime(std::string_view text, Date& date);
 [[nodiscard]] int ParseEndTime(std::string_view text, Date& date); // 12:30 means the end of that minute

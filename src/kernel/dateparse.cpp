@@ -1,4 +1,4 @@
-// Dates and times as operands of commands: absolute if they start with a digit, else relative to now, such as TODAY-7.
+// Dates and times as operands of commands: absolute if they start with a digit, else relative to now.
 #include <algorithm>
 #include <charconv>
 #include <ctime>

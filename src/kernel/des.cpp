@@ -1,10 +1,9 @@
-// DES in CBC mode for data of any length. The bytes after the last whole block are combined with the last encrypted
-// block, which is encrypted once more for that. Peers do the same.
+// DES in CBC mode for data of any length.
 #include "kernel/des.h"
 
 #include <algorithm>
 
-// The key is the last block of the encrypted text, since that block depends on the whole text.
+// The key is the last block of the encrypted text.
 int desEncodeKey(std::string_view text, SecretKey& key)
 {
     const SecretKey service{std::span<const std::byte>(desServiceKey)};

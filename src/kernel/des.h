@@ -1,5 +1,4 @@
-// DES: keys made from passwords, and encryption that keeps the length of data. DES is weak; use AES (crypt.h) where the
-// peer allows it. Results are 0, or -1 after a failure.
+// DES: keys made from passwords, and encryption that keeps the length of data. Results are 0, or -1 after a failure.
 #pragma once
 
 #include <cstdint>
@@ -23,7 +22,7 @@ inline constexpr DesBlock desServiceKey = desBlock(0x4B6F726220444553), desServi
 [[nodiscard]] int desOpenKey(std::span<const std::byte> bytes, SecretKey& key); // a key of 8 bytes
 [[nodiscard]] int desGenRandomKey(SecretKey& key);
 
-// Encrypts or decrypts in place. The data can have any length.
+// Encrypts or decrypts in place.
 enum DesOperation { desEncrypt = 0, desDecrypt = 1 };
 [[nodiscard]] int desEncodeData(const SecretKey& key, DesOperation operation, std::span<std::byte> data,
                                 const DesBlock& vector = desServiceVector);

@@ -1,4 +1,4 @@
-// Dates, times and numbers for people. Each option selects a row of a table here; row 0 follows the machine's settings.
+// Dates, times and numbers for people. Each option selects a row of a table; row 0 follows the machine's settings.
 #include "kernel/format.h"
 
 #include <cmath>

@@ -1,4 +1,4 @@
-// Latches and their monitor. Only waiting threads enter the monitor: taking a free latch needs no common lock.
+// Latches and their monitor. Only waiting threads enter the monitor.
 #include "kernel/latch.h"
 
 #include "kernel/check.h"
@@ -7,7 +7,6 @@
 
 namespace
 {
-// A wait for a latch; stands on the stack of the thread that waits.
 class LatchWait
 {
 public:

@@ -16,7 +16,7 @@
 
 enum LatchMode { latchShared = 0, latchExclusive = 1, latchSharedNoWait = 2, latchExclusiveNoWait = 3 };
 
-// Held by many sharers or by one thread alone. While a thread waits for exclusive access, no new sharers get the latch.
+// Held by many sharers or by one thread alone.
 class Latch
 {
 public:
@@ -61,7 +61,7 @@ public:
     ~LatchHeld();
     LatchHeld(const LatchHeld&) = delete;
     LatchHeld& operator=(const LatchHeld&) = delete;
-    explicit operator bool() const { return held; } // false: another thread held the latch, and the mode does not wait
+    explicit operator bool() const { return held; }
 
 private:
     Latch& latch;
@@ -85,4 +85,4 @@ private:
     pkMutex& mutex;
 };
 
-std::string latchShowMonitor(); // which threads wait for a latch, and where it was taken
+std::string latchShowMonitor(); // which threads wait for a latch

@@ -1,5 +1,5 @@
-// Lists that the server writes to files whose names administrators type. To protect other files from a mistyped name,
-// only an empty file, or one that begins like such a list, is overwritten.
+// Lists that the server writes to files whose names administrators type. Only an empty file, or one that begins like
+// such a list, is overwritten.
 #pragma once
 
 #include <string>

@@ -28,7 +28,7 @@ struct Text : Insert {
     Text(const char* value) : Insert{text, value ? std::string_view(value) : std::string_view()} {}
     Text(std::string_view value) : Insert{text, value} {}
     Text(const std::string& value) : Insert{text, value} {}
-    Text(Message<> value) : Insert{message, {}, value.number} {} // the text of another message
+    Text(Message<> value) : Insert{message, {}, value.number} {}
 };
 struct Int : Insert {
     Int(long long value) : Insert{number, {}, static_cast<std::uint64_t>(value)} {}

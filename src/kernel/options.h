@@ -129,9 +129,9 @@ struct psOptBlock {
     NumberOption acsTimeoutFactor;
     FlagOption acsAudit, acsLockDrive, acsQuickInit;
     FlagOption highLibraryCategories, auditSkipsInsertCategory, externalDismountSkipsEject;
-    TextOption tapeLabelExpiry; // six characters, as a label holds them
+    TextOption tapeLabelExpiry; // six characters
 
-    // Event receivers: the file or library that gets the events.
+    // Event receivers.
     TextOption fileExit, fileTextExit, userExit;
     FlagOption eventServerAllowed, systemLogEvents;
 

@@ -1,4 +1,4 @@
-// The table of all options, and how their values are found, checked, stored and shown.
+// The table of all options.
 #include "kernel/optiontable.h"
 
 #include <algorithm>
@@ -39,7 +39,7 @@ void ListOption::set(std::vector<std::string> list)
     values = std::move(list);
 }
 
-// The default size of the buffer pool: a quarter of the free memory, up to 1 GB.
+// The default size of the buffer pool.
 static std::int64_t quarterOfMemoryKB()
 {
     constexpr std::uint64_t most = 1 << 20;
@@ -119,7 +119,6 @@ static OptionRow changing(OptionRow row)
     return row;
 }
 
-// A display format. It cannot change from or to 0, the machine's settings, while the server runs.
 static OptionRow format(std::string_view keyword, unsigned least, NumberOption& field, std::int64_t maximum)
 {
     OptionRow row = changing(number(keyword, least, field, 0, maximum, 1));
@@ -197,7 +196,7 @@ static const OptionRow table[] = {
     number("LOGPOOLSIZE", 0, options.logPoolSizeKB, 128, most32, 16384),
     changing(number("LOGWARNFULLPERCENT", 0, options.logWarnFullPercent, 0, 98, 90)),
     number("TXNDELAY", 0, options.txnDelay, 0, 100'099'999'999, 1),
-    flag("DBMIRRORWRITE", options.databaseWritesParallel, true, 0, parallel), // the page shadow repairs torn pages
+    flag("DBMIRRORWRITE", options.databaseWritesParallel, true, 0, parallel),
     flag("MIRRORWRITE LOG", options.logWritesParallel, true, 0, parallel),
     flag("MIRRORREAD DB", options.databaseReadsVerified, false, 0, verify),
     flag("MIRRORREAD LOG", options.logReadsVerified, false, 0, verify),
@@ -321,7 +320,7 @@ static const OptionRow table[] = {
     flag("NTEVENTLOG", platformOptions.systemLogEvents, false),
 };
 
-// Options that are accepted without effect: what they ask for always happens, or means nothing here.
+// Options that are accepted without effect.
 static const OptionRow withoutEffect[] = {{"_STATUSMSGCNT_", 3},
                                           {"ACQUIREVOLCONT"},
                                           {"ALLOWFILESHARING"},
@@ -373,7 +372,7 @@ void optSetDefaults()
     }
 }
 
-// Sets the defaults before main(): some options, such as the format of dates, are read before the options file is.
+// Sets the defaults before main(): some options are read before the options file is.
 [[maybe_unused]] static const bool defaultsAreSet = (optSetDefaults(), true);
 
 // The rest of the line after the row's keyword; nothing when the line has another keyword.

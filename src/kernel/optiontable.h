@@ -1,4 +1,4 @@
-// The one table of all options. The options file, the change of options at run time and the queries work from it.
+// The one table of all options.
 #pragma once
 
 #include <optional>
@@ -27,7 +27,7 @@ struct OptionRow {
     std::span<const OptionWord> words{};   // words for a number or flag; of a list: all allowed values
     bool canChange = false;                // may change while the server runs
     bool zeroStays = false;                // the server must be restarted to change from 0 or to 0
-    bool isSecret = false;                 // queries show stars instead
+    bool isSecret = false;
     OptionValue takes = OptionValue::one;
     const FlagOption* loosens = nullptr; // while this flag is on, loosenedMinimum is the minimum
     std::int64_t loosenedMinimum = 0;
@@ -40,9 +40,9 @@ void optSetDefaults();
 const OptionRow* optFindRow(std::string_view& line);
 std::string_view optFindWithoutEffect(std::string_view line); // a known option without effect; empty: unknown
 
-// Checks and stores a value as it was typed. False: the value is not allowed, and nothing has changed.
+// Checks and stores a value as it was typed. False: the value is not allowed.
 bool optStore(const OptionRow& row, std::string_view value);
 std::optional<std::int64_t> optParseNumber(const OptionRow& row, std::string_view value); // for numbers and flags
 
-std::string optAllowed(const OptionRow& row); // the allowed values for people: "a number from 1 to 1000"
+std::string optAllowed(const OptionRow& row); // the allowed values for people
 std::string optShown(const OptionRow& row);   // the current value, for people and for the options file

@@ -1,5 +1,4 @@
-// The files of this instance, as the registry file defines their places. Folders end in "/", so that a name can be
-// appended. The start opens the registry and names the instance; after that nothing here changes.
+// The files of this instance, as the registry file defines their places. Folders end in "/".
 #pragma once
 
 #include <string>

@@ -1,4 +1,4 @@
-// Name patterns. After a mismatch only the last asterisk takes one more character, so that many asterisks cost little.
+// Name patterns. After a mismatch only the last asterisk takes one more character.
 #include "kernel/pattern.h"
 
 #include <algorithm>
@@ -83,7 +83,7 @@ PatternPrefixRc PatternPrefix(std::string_view pattern, std::size_t columnWidth,
     return PATTERN_PREFIX;
 }
 
-// True: the directory matches the pattern up to a delimiter or an asterisk, which can also stand for subdirectories.
+// True: the directory matches the pattern up to a delimiter or an asterisk.
 static bool leadsTo(std::string_view directory, std::string_view pattern, std::string_view delimiters)
 {
     while (!directory.empty() && delimiters.find(directory.back()) != directory.npos) directory.remove_suffix(1);

@@ -1,5 +1,5 @@
 // Name patterns: "*" stands for any characters, "?" for one. Patterns are stored and sent encoded, with the bytes 24
-// and 25 instead, so that names can contain asterisks. A name with the Unicode tag matches only patterns with the tag.
+// and 25 instead.
 #pragma once
 
 #include <string>

@@ -1,4 +1,4 @@
-// Each file has one buffer, for reading or writing. Nothing is written after an error, so that a file never has a gap.
+// Each file has one buffer, for reading or writing. Nothing is written after an error.
 #include "kernel/pkfile.h"
 
 #include <algorithm>

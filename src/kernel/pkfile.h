@@ -5,8 +5,8 @@
 //     file.puts("first line\n");
 //     if (const int error = file.close()) ...
 //
-// Errors are the system's numbers. The first error is kept until the file is closed: callers may read or write on and
-// check only the result of close(). Use fileReplace for files that must never be half written.
+// Errors are the system's numbers. The first error is kept until the file is closed. Use fileReplace for files that
+// must never be half written.
 #pragma once
 
 #include <cstddef>
@@ -22,7 +22,7 @@ public:
     pkFile() = default;
     ~pkFile(); // writes the rest of the buffer; an error is reported
 
-    // "r" reads, "w" writes a new or emptied file, "a" appends to a file that filePrivate permits.
+    // "r" reads, "w" writes a new or emptied file, "a" appends.
     [[nodiscard]] int open(const std::string& name, const char* mode);
     [[nodiscard]] int close(); // the first error since the file was opened
     int error() const { return firstError; }
@@ -44,5 +44,5 @@ private:
     int firstError = 0;
 };
 
-// Opens a file that browsers ask for. A name that leads out of the folder of these files is treated as missing.
+// Opens a file that browsers ask for.
 [[nodiscard]] int pkFopenWebFile(pkFile& file, std::string_view language, std::string_view name);

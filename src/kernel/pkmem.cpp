@@ -1,6 +1,4 @@
-// Checked memory and the pool of pages. The list of live blocks and the pool are split into parts with a mutex each, so
-// that threads seldom wait for each other. A thread's number selects the part that it takes from; a block or page goes
-// back to that part, whoever frees it.
+// Checked memory and the pool of pages. The list of live blocks and the pool are split into parts with a mutex each.
 #include "kernel/pkmem.h"
 
 #include <algorithm>
@@ -130,7 +128,7 @@ namespace
 {
 struct PagePool;
 
-// Pages are cut from chunks that are aligned to their size, so that a page's address leads to its chunk and pool.
+// Pages are cut from chunks that are aligned to their size.
 struct Chunk {
     static constexpr std::size_t size = 1 << 20;
     PagePool* pool;

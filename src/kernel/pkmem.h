@@ -1,5 +1,4 @@
 // Checked memory, for buffers that devices, volumes and interfaces of other programs use: zeroed blocks between guards.
-// The displays show the line and the thread that allocated them.
 #pragma once
 
 #include <cstddef>
@@ -13,7 +12,7 @@ inline constexpr std::size_t pkPageSize = 4096;
 
 // Aligned for any type, and from 32 KB on to a page. Null: the memory is exhausted.
 [[nodiscard]] void* pkAllocChecked(SourceLine place, std::size_t size);
-// A block with damaged guards is reported and not freed. Null is reported, too.
+// A block with damaged guards is reported and not freed.
 void pkFreeChecked(SourceLine place, void* block);
 
 // One page, aligned, not cleared. Null: the memory is exhausted.
@@ -45,6 +44,5 @@ struct PageFree {
 using PagePointer = std::unique_ptr<std::byte[], PageFree>;
 [[nodiscard]] PagePointer pkNewPage(); // throws std::bad_alloc when the memory is exhausted
 
-// For the displays.
-std::string pkShowMemory();                           // the live blocks by the lines that allocated them, and the pages
-std::string pkShowMemoryByThread(ThreadIndex thread); // the live blocks that one thread allocated
+std::string pkShowMemory(); // the live blocks by the lines that allocated them, and the pages
+std::string pkShowMemoryByThread(ThreadIndex thread);

@@ -1,5 +1,4 @@
-// The thread table and the entry routine of all threads. An entry leaves the table when its thread has ended and has
-// been joined or detached.
+// The thread table and the entry routine of all threads.
 #include "kernel/pkthread.h"
 
 #include <atomic>
@@ -26,7 +25,7 @@ struct Thread {
     const std::string name;
     ThreadIndex index = 0;
 
-    // Set by the thread, read by others. The creator sets the handle, too, since either can be first.
+    // Set by the thread, read by other threads.
     std::atomic<pthread_t> handle{};
     std::atomic<int> number{0}; // thread number of the system
     std::atomic<std::uint32_t> session{0}, process{0};
@@ -127,7 +126,7 @@ static int runWorkToTheEnd(std::function<int()> routine)
 {
     try {
         return runWork(std::move(routine));
-    } catch (...) { // the report itself has failed, for instance because the memory is exhausted
+    } catch (...) { // the report itself has failed
         pkReporter().lastWords("Thread " + self->name + " ended by an error that could not be reported.");
         return -1;
     }
@@ -171,7 +170,7 @@ int pkCreateThread(std::string_view name, std::function<int()> routine, ThreadIn
         pkDiagf(HERE, "Unable to create new Thread %s: %s.", thread->name.c_str(), fileErrorText(error).c_str());
         const Locked lock(table.mutex);
         table.remove(*thread);
-        if (index) *index = -1; // another thread may get the number
+        if (index) *index = -1;
         return -1;
     }
     thread->handle = handle;

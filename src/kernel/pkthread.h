@@ -1,5 +1,4 @@
-// Threads. Each has a name and an entry in a table for the displays. An assertion that fails, or exhausted memory, ends
-// only the thread that it happens in.
+// Threads. An assertion that fails, or exhausted memory, ends only the thread that it happens in.
 #pragma once
 
 #include <cstdint>
@@ -14,21 +13,19 @@ int pkInitThreads(); // the calling thread becomes "main"
 // Gives the other threads time to end, and returns how many still run. If any, exit without destroying global objects.
 int pkTermThreads(std::uint32_t milliseconds = 2000);
 
-// Starts a thread. 0, or -1 with a diagnostic: the system cannot start one. With `index`, which is set before the
-// thread runs, the caller must join or detach it; without, it is detached from the start.
+// Starts a thread. 0, or -1 with a diagnostic. With `index`, the caller must join or detach the thread.
 [[nodiscard]] int pkCreateThread(std::string_view name, std::function<int()> routine, ThreadIndex* index = nullptr);
 void pkDetachThread(ThreadIndex index);
 int pkJoinThread(ThreadIndex index); // returns the routine's result; -1: an exception ended it, or no such thread
 
-// Sleeps. True: the server halts; then the sleep ends at once, and later calls sleep for at most 10 ms. To wait for
-// something, use a condition instead. The caller must hold no mutex.
+// Sleeps. True: the server halts; then the sleep ends at once. The caller must hold no mutex.
 bool pkDelayThread(std::uint32_t milliseconds);
 void pkYieldThread();
 
 ThreadIndex pkGetThreadIndex();                 // the calling thread; -1: a thread that is not in the table
 std::string pkGetThreadName(ThreadIndex index); // empty: no such thread
 
-// The session and process that a thread works for. Its messages and the trace name them. 0: none.
+// The session and process that a thread works for. 0: none.
 struct ThreadContext {
     std::uint32_t session = 0;
     std::uint32_t process = 0;

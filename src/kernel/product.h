@@ -1,8 +1,8 @@
-// The program's name, and its version, which comes from the build.
+// The program's name and its version.
 #pragma once
 
 struct Product {
-    const char* acronym; // before the console's prompt
+    const char* acronym;
     const char* platform;
     int version, release, level, sublevel;
 };

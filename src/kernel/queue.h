@@ -1,5 +1,4 @@
-// Queues between threads. Elements come out in the order in which they went in, and none is dropped: a terminated queue
-// takes no new elements, but its remaining elements can still be taken.
+// Queues between threads. A terminated queue takes no new elements, but its remaining elements can still be taken.
 #pragma once
 
 #include <cstddef>
@@ -16,7 +15,7 @@ public:
     static constexpr std::size_t unbounded = static_cast<std::size_t>(-1);
     explicit queueDesc(std::size_t capacity = unbounded) : capacity(capacity) {}
 
-    // The element is moved only with QUE_OK; otherwise the caller keeps it.
+    // The element is moved only with QUE_OK.
     template <typename U> [[nodiscard]] QueueRc enqueue(U&& element) // waits while the queue is full
     {
         const Locked lock(mutex);
@@ -29,7 +28,7 @@ public:
         return put(std::forward<U>(element));
     }
 
-    [[nodiscard]] QueueRc dequeue(T& element) // waits while the queue is empty; QUE_TERMINATED: there will be no more
+    [[nodiscard]] QueueRc dequeue(T& element) // waits while the queue is empty
     {
         const Locked lock(mutex);
         while (!terminated && elements.empty()) notEmpty.wait(mutex);
@@ -40,7 +39,7 @@ public:
         return QUE_OK;
     }
 
-    void terminate() // wakes all waiting threads
+    void terminate()
     {
         const Locked lock(mutex);
         terminated = true;

@@ -1,5 +1,4 @@
-// Messages from this folder. The output service uses this folder, not the other way round, so it registers its routines
-// here before the start. Until then diagnostics go to the standard error output.
+// Messages from this folder. The output service registers its routines here before the start.
 #pragma once
 
 #include <initializer_list>
@@ -21,4 +20,4 @@ template <typename... I> void pkMsgf(Message<I...> message, const std::type_iden
 {
     pkReporter().message(message.number, {inserts...});
 }
-void pkDiagf(SourceLine place, const char* format, ...) __attribute__((format(printf, 2, 3))); // one line
+void pkDiagf(SourceLine place, const char* format, ...) __attribute__((format(printf, 2, 3)));

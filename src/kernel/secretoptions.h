@@ -4,10 +4,10 @@
 #include "kernel/options.h"
 
 struct SecretOptions {
-    TextOption exportKey;   // for passwords in exports; servers that exchange exports need the same key
-    TextOption passwordKey; // the first of passwordKeys; empty: all of them are from files
-    // All keys for stored passwords: the first enciphers new passwords, the others still decipher older ones. Empty:
-    // the built-in key that all servers share.
+    TextOption exportKey;   // for passwords in exports
+    TextOption passwordKey; // the first of passwordKeys
+    // All keys for stored passwords: the first enciphers new passwords, the others decipher older ones. Empty: the
+    // built-in key.
     ListOption passwordKeys;
 };
 extern SecretOptions secretOptions;

@@ -20,7 +20,6 @@ static void dropBlanks(std::string_view& text)
     text.remove_prefix(std::min(text.find_first_not_of(blanks), text.size()));
 }
 
-// Removes the text before the first delimiter, and the delimiter.
 static std::string_view takeUntil(std::string_view& text, std::string_view ends)
 {
     const std::size_t end = text.find_first_of(ends);
@@ -124,7 +123,7 @@ bool psNextListItem(std::string_view& text, std::string_view& item)
 std::uint64_t AToInt64(std::string_view text)
 {
     std::uint64_t value = 0;
-    if (strIsNumeric(text)) std::from_chars(text.data(), text.data() + text.size(), value); // too large: stays 0
+    if (strIsNumeric(text)) std::from_chars(text.data(), text.data() + text.size(), value);
     return value;
 }
 

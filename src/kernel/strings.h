@@ -1,12 +1,11 @@
-// Texts: abbreviations, names, and splitting lines and lists. Only ASCII letters change their case; the bytes of other
-// characters stay as they are. Results that are parts of a text are views into it.
+// Texts: abbreviations, names, and splitting lines and lists. Only ASCII letters change their case.
 #pragma once
 
 #include <cstdint>
 #include <string>
 #include <string_view>
 
-// Case matters: callers convert typed text to capitals first.
+// Case matters.
 bool strAbbrevMatch(std::string_view input, std::string_view keyword, std::size_t minimum);
 
 [[nodiscard]] std::string strUpper(std::string_view text);
@@ -20,15 +19,11 @@ bool strIsValidName(std::string_view text);      // A-Z 0-9 _ . - + &
 bool strIsValidPrefix(std::string_view text);    // for volume names: up to 8 characters between periods
 char strFirstInvalidChar(std::string_view text); // the first character that no name may contain; 0: none
 
-// The routines below remove a piece from the front of a text. The first two return an empty piece at the text's end:
-//
-//     for (std::string_view word = strNextWord(line); !word.empty(); word = strNextWord(line)) ...
+// The routines below remove a piece from the front of a text. The first two return an empty piece at the text's end.
 std::string_view strNextWord(std::string_view& text);
 std::string_view strNextToken(std::string_view& text); // a word, or the text between quotes
 
-// The next three return whether there was a piece, since a piece can be empty. Blanks around the piece are dropped.
-//
-//     for (std::string_view item; strNextCommaItem(list, item);) ...
+// The next three return whether there was a piece.
 bool strNextCommaItem(std::string_view& text, std::string_view& item);
 bool strTokenize(std::string_view& text, std::string_view delimiters, std::string_view& item);
 bool psNextListItem(std::string_view& text, std::string_view& item); // items with commas are in quotes
@@ -39,4 +34,4 @@ std::string psQuoteString(std::string_view text);
 std::string JoinStrings(std::string_view first, std::string_view second, std::string_view separator);
 
 enum class Pad { left, right, centre };                                   // alignment of the text
-std::string PadString(std::string_view text, std::size_t width, Pad pad); // in characters; longer texts are not cut
+std::string PadString(std::string_view text, std::size_t width, Pad pad); // longer texts are not cut

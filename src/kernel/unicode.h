@@ -1,5 +1,5 @@
 // Names in Unicode: UTF-8 followed by a tag of eight bytes. A name without the tag is in the code page of the machine
-// that it came from. Names are stored with their tag.
+// that it came from.
 #pragma once
 
 #include <string_view>

@@ -1,5 +1,5 @@
 // Client data that does not pass through the server: the agent writes it to volumes that agent and server can both
-// reach, and reads it from there. The server chooses the volumes and keeps all table rows.
+// reach. The server chooses the volumes.
 #pragma once
 
 #include <map>
@@ -7,7 +7,7 @@
 #include "lanfree/agentclient.h"
 #include "storage/sequential/asshared.h"
 
-// Opens the volume that the server has named. For a new scratch volume, any scratch volume of the library is used.
+// Opens the volume that the server has named.
 [[nodiscard]] PvrRc smOpenForServer(const AgentVolume& row, PvrMode mode, std::unique_ptr<PvrVolume>& volume);
 
 // The data that a client's transaction stores. Routines answer false when the session with client or server is over.
@@ -17,7 +17,7 @@ public:
     explicit AgentStore(SmStgAgentCtl& ctl);
     [[nodiscard]] bool CreateBitfile(const Verb& decision); // stores the object that the client sends now
     [[nodiscard]] bool close();                             // closes the open bitfile, and tells the server where it is
-    void endTxn(); // no object follows: the volume is closed, at the latest by close(), since others may need it
+    void endTxn(); // no object follows: the volume is closed, at the latest by close()
 
 private:
     SsRc receive(std::uint64_t& size);
@@ -26,12 +26,12 @@ private:
     SmStgAgentCtl& ctl;
     AsSharedOutput volumes;
     SsStore bitfile;
-    std::uint64_t bytes = 0; // bytes stored in the bitfile so far
+    std::uint64_t bytes = 0;
     std::uint32_t objects = 0;
     bool isOpen = false, isEnding = false;
 };
 
-// The data that a client reads. The last bitfile, which often has the next object, and its volume stay open.
+// The data that a client reads. The last bitfile and its volume stay open.
 class AgentRetrieve
 {
 public:
@@ -52,5 +52,5 @@ private:
     std::map<std::uint32_t, Volume> volumes;
     std::unique_ptr<SsReader> reader;
     std::uint64_t openId = 0;
-    std::vector<std::byte> openPlace{}; // the open bitfile's segments, as the server has sent them
+    std::vector<std::byte> openPlace{}; // the open bitfile's segments
 };

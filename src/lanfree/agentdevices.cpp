@@ -83,7 +83,6 @@ static bool ask()
     return false;
 }
 
-// Finds the device class, whose definition is asked for again after a minute, since it can change.
 DevClassPointer smFindAgentClass(std::uint32_t id)
 {
     static constexpr std::uint64_t validNs = 60'000'000'000;

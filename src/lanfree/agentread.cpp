@@ -1,4 +1,4 @@
-// Reads objects from the server's volumes and sends them to the client. The agent checks each frame of the data itself.
+// Reads objects from the server's volumes and sends them to the client.
 #include "bitfile/bf.h"
 #include "lanfree/agentdata.h"
 #include "session/data/smdata.h"
@@ -71,7 +71,7 @@ bool AgentRetrieve::sendData(const Verb& order)
     AgentAmounts wanted;
     SsRc rc = agentReadAmounts(order, wanted) ? ssOk : ssInternal;
     const std::uint64_t before = ctl.client.objectBytes;
-    std::uint64_t taken = 0; // bytes that were read, with the object's header
+    std::uint64_t taken = 0;
     if (!rc) rc = openBitfile(order, static_cast<SsFormat>(wanted.format));
     const bool isPartial = wanted.kind == VB_PartialObjData;
     const int headerSize = static_cast<int>(order[bfCount]);

@@ -37,7 +37,6 @@ static bool smCancelOldSess(DbExchange& exchange)
     return exchange.tell(verb);
 }
 
-// Takes over the server's value of an option.
 static bool takeOption(DbExchange& exchange, const char* name)
 {
     VerbBuilder question(VB_QueryServerOption);
@@ -75,7 +74,7 @@ static int askServer()
     return rc;
 }
 
-// Serves a sign-on while the agent has no path: asks the server again, so that clients can work once a path is defined.
+// Serves a sign-on while the agent has no path: asks the server again.
 static bool serveEarly(SESSDESC& client)
 {
     constexpr std::uint32_t momentMs = 20;
@@ -83,14 +82,13 @@ static bool serveEarly(SESSDESC& client)
         while (!admGetSessionsEnabled() && !admIsHalting() && !smHasEnded(client)) threadSleep(momentMs);
         return false;
     }
-    if (client.clientType != ClientType::admin) return false; // the session is refused, since the start is not over
+    if (client.clientType != ClientType::admin) return false; // the session is refused
     smAnswerAgentNotReady(client,
                           outMsgIdentifier(AGENT_AWAITS_PATH.number) + ' ' +
                               outGetMsgText(AGENT_AWAITS_PATH, admGetServerName(), options.agentServerName.get()));
     return true;
 }
 
-// If the server has no path for this agent, waits until it has one, or until the agent halts.
 static void awaitPath()
 {
     constexpr std::uint32_t momentMs = 100;

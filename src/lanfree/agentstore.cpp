@@ -36,7 +36,7 @@ PvrRc smOpenForServer(const AgentVolume& row, PvrMode mode, std::unique_ptr<PvrV
     DevClassPointer devClass = smFindAgentClass(row.classId);
     if (!devClass || (mode != PvrMode::read && pvrIsDoubtful(row.name, true))) return pvrUnreachable;
     const bool isFile = devClass->type == DeviceType::file;
-    if (isFile) { // the volume's name already has the directory, as this agent sees it
+    if (isFile) { // the volume's name already has the directory
         auto file = DevClass{.id = row.classId, .name = row.className, .type = DeviceType::file};
         file.capacity = row.capacity;
         devClass = std::make_shared<const DevClass>(std::move(file));
@@ -67,7 +67,7 @@ static AgentVolume describe(const AgentVolume& row, const PvrVolume* volume)
     return told;
 }
 
-// Asks the server for one volume after another, until one is open and the server has confirmed its use.
+// Asks the server for one volume after another, until one is open.
 SsRc AgentStore::openNext(AgentVolume& row, std::unique_ptr<PvrVolume>& volume)
 {
     using namespace vb::LFStoreMgr;

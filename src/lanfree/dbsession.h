@@ -18,7 +18,7 @@ public:
     DbExchange(const DbExchange&) = delete;
     DbExchange& operator=(const DbExchange&) = delete;
 
-    explicit operator bool() const { return server != nullptr; } // false: there is no session
+    explicit operator bool() const { return server != nullptr; }
 
     // Asks the server. The answer is valid until the next one comes or the exchange ends. Empty: the session is lost.
     [[nodiscard]] Verb ask(VerbBuilder& question, VerbCode expected);
@@ -26,12 +26,12 @@ public:
     [[nodiscard]] bool tell(VerbBuilder& verb);                            // sends a verb that has no answer
 
     // send() and receive() are the halves of tryToAsk(). Several questions can be sent before the first answer is
-    // received, if they fit into the connection's buffers: else both sides would wait for each other.
+    // received, if they fit into the connection's buffers.
     [[nodiscard]] bool send(VerbBuilder& question); // may go out only with the next receive() or flush()
     [[nodiscard]] bool flush();
     [[nodiscard]] Verb receive(VerbCode expected);
     void rest(); // until receive() the caller does other work, and a halt does not wait for this exchange
-    // For an answer that can be long in coming: the exchange ends when the session for which the thread works is ended.
+    // The exchange ends when the session for which the thread works is ended.
     void endWithSession();
     // Receives the next verb of an answer that has several; the caller must receive all. Empty: the session is lost.
     [[nodiscard]] Verb receiveMore();
@@ -43,15 +43,14 @@ private:
     ServerSession server;
     bool isClean = true;
     bool isResting = false, endsWithSession = false;
-    int awaited = 0; // number of answers that are still to come
+    int awaited = 0;
 
     bool resume(); // ends rest(); false: the pool was closed meanwhile
 };
 
-// Pings the server on each idle session, and closes the sessions that no longer work. The pings also show the server
-// that the agent lives.
+// Pings the server on each idle session, and closes the sessions that no longer work.
 void SmTbCheckSessionPool();
 
-int smStartTbSessPool();   // start step; the sessions are opened when they are needed
+int smStartTbSessPool();   // start step
 void smLimitTbSessWaits(); // halt step: from now on, waits for the server are short
 void smHaltTbSessPool();   // closes the sessions; the server undoes the transactions that are still open

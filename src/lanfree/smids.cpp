@@ -1,4 +1,4 @@
-// Ids that a storage agent gets from its server. Object ids are fetched many at a time and kept for later objects.
+// Ids that a storage agent gets from its server.
 #include "lanfree/smremote.h"
 
 #include "kernel/latch.h"
@@ -29,8 +29,8 @@ static int smIdVerbReq(IdKind kind, std::uint32_t count, std::vector<std::uint64
 // ---- Objects -------------------------------------------------------------------------------------------------------
 
 static pkMutex mutex{"object ids"};
-static XLatch latch;                                           // held to take ids, and to get new ones
-static std::vector<std::uint64_t> objectIds GUARDED_BY(mutex); // the last one is used next
+static XLatch latch;
+static std::vector<std::uint64_t> objectIds GUARDED_BY(mutex);
 
 int smAssignObjectId(std::uint64_t& id)
 {

@@ -1,5 +1,5 @@
 // The policy domains that a storage agent gets from its server. An incomplete domain is not used: files could expire
-// too early. Whenever a node's policy is needed, the agent asks the server, which only sends a domain that has changed.
+// too early.
 #include "lanfree/smremote.h"
 
 #include <unordered_map>
@@ -17,7 +17,6 @@ using vb::PmLoadDomain::knownState;
 
 static constexpr std::uint8_t end = 10;
 
-// Receives the domain's definitions, up to the verb that ends them.
 static bool takeDefinitions(DbExchange& exchange, Policy& policy)
 {
     bool isSound = true;
@@ -25,7 +24,7 @@ static bool takeDefinitions(DbExchange& exchange, Policy& policy)
         if (verb.code() == VB_PmLoadDomainResp) return isSound && verb[endOfData] == end && verb[rc] == 0;
         isSound = isSound && pmTakePolicy(exchange.session(), verb, policy);
     }
-    return false; // the session is lost
+    return false;
 }
 
 static PolicyPointer receive(DbExchange& exchange, const Verb& begin)
@@ -48,7 +47,7 @@ struct Known {
 } // namespace
 static pkMutex mutex{"policies of the server"};
 static std::unordered_map<std::uint32_t, Known> known GUARDED_BY(mutex); // policies by node
-static Known latest GUARDED_BY(mutex); // the last one of any node: most nodes are in one domain
+static Known latest GUARDED_BY(mutex);                                   // the last one of any node
 
 static Known recall(std::uint32_t node)
 {

@@ -1,5 +1,5 @@
-// Passes a client's verbs on to the server, one by one, and the server's answers back to the client, as if there were
-// no agent in between. Client and server send in turn, and the verbs tell whose turn it is.
+// Passes a client's verbs on to the server, and the server's answers back to the client. Client and server send in
+// turn, and the verbs tell whose turn it is.
 #include <map>
 
 #include "command/admsettings.h"
@@ -88,14 +88,14 @@ private:
     SmStgAgentCtl& ctl;
     SESSDESC& client;
     bool isServerLost = false;
-    bool hasToken = false;             // the administrator signs on with a token, not a password
+    bool hasToken = false;             // the administrator signs on with a token
     bool getsMountNotesOnly = false;   // the client does not answer verbs about mounts
     CrcMode ownCrcMode = CrcMode::off; // the client's mode for its own node, while it works for another one
 };
 } // namespace
 
-// Receives the client's next verb. If data was damaged on its way, the transaction can only be aborted from then on.
-// Verbs that only storage agents send end the session, since the server would trust them.
+// Receives the client's next verb. Verbs that only storage agents send end the session, since the server would trust
+// them.
 Verb Relay::fromClient()
 {
     const Verb verb = SmRecvVerb(client);
@@ -128,7 +128,7 @@ bool Relay::toClient(const Verb& verb)
     return verb.code() == VB_AuthResultEx ? passAuthResult(verb) : SmSendVerb(client, verb.bytes()) == 0;
 }
 
-// Enciphers a verb's data anew, since the client's session and the server's have different keys. Empty: this failed.
+// Enciphers a verb's data anew. Empty: it failed.
 static std::vector<std::byte> rewrap(const SecretKey& from, const SecretKey& to, std::span<const std::byte> data)
 {
     std::vector<std::byte> clear(data.begin(), data.end()), wrapped;
@@ -149,7 +149,7 @@ bool Relay::passAuthResult(const Verb& verb)
     return SmSendVerb(client, result) == 0;
 }
 
-// Notes for which node the client works from now on. That node's settings decide about checksums.
+// Notes for which node the client works from now on.
 void Relay::HandlePNOpResp(const Verb& verb)
 {
     using namespace vb::PNOpResp;
@@ -203,7 +203,7 @@ bool Relay::asksClient(const Verb& verb) const
     }
 }
 
-// Passes the client's reply to the server, and the event messages that the client sends before it.
+// Passes the client's reply to the server.
 bool Relay::askClient()
 {
     for (;;) {
@@ -256,7 +256,6 @@ bool Relay::moveData(const Verb& order)
 
 bool Relay::drop() { return SmBeginDataRecv(client) == 0 && SmAbsorbData(client, 2) == 0; }
 
-// Takes the object that the client sends now. The server decides whether the agent stores it, the server, or nobody.
 bool Relay::DoStoreData()
 {
     enum : std::uint16_t { agentStores = 1, serverStores = 2, nobodyStores = 3, closes = 4 }; // fixed: sent
@@ -351,7 +350,7 @@ void Relay::run()
 
 static thread_local SmStgAgentCtl* served = nullptr; // the client of this thread
 
-// How long the server may hear nothing before it gets a ping, so that the session does not count as lost.
+// How long the server may hear nothing before it gets a ping.
 static std::uint64_t pingAfterNs()
 {
     constexpr std::uint64_t minuteNs = 60'000'000'000;
@@ -377,7 +376,7 @@ bool SmDoLFPing()
 static pkMutex mutex{"relayed sessions"};
 static std::map<std::uint32_t, Session> proxies GUARDED_BY(mutex); // by the number of the client's session
 
-// Ends the client's session on the server, whatever it waits for there, because the client's own session is ended.
+// Ends the client's session on the server.
 static void endProxy(SESSDESC& client)
 {
     Session proxy;
@@ -388,7 +387,7 @@ static void endProxy(SESSDESC& client)
     if (proxy) SmAbortSession(*proxy, TermReason::cancelled);
 }
 
-// Ends the sessions of clients whose server session has ended, so that a silent client learns it before its next verb.
+// Ends the sessions of clients whose server session has ended.
 static void endLostClients()
 {
     std::vector<std::uint32_t> lost;
@@ -460,7 +459,7 @@ static bool SetupProxySession(SmStgAgentCtl& ctl)
     const std::string name = options.agentServerName.get();
     if (smServOpenSession({.server = name, .mode = OpenMode::agentProxy}, ctl.server) != servOk) return false;
     SESSDESC& proxy = ctl.proxy();
-    proxy.funcMap = ctl.client.funcMap; // from now on the session carries the client's verbs
+    proxy.funcMap = ctl.client.funcMap;
     {
         const Locked lock(proxy.mutex);
         proxy.agentName = admGetServerName();

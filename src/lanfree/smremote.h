@@ -1,6 +1,5 @@
-// The server's transactions, tables, ids and policy, as its storage agent uses them: under the same interfaces as on a
-// server. Most changes are queued and sent together. If the server refuses one, the agent learns it later, and the
-// transaction can only be undone.
+// The server's transactions, tables, ids and policy, as its storage agent uses them. Most changes are queued: if the
+// server refuses one, the transaction can only be undone.
 #pragma once
 
 #include "db/tb.h"
@@ -14,6 +13,6 @@ TbRc smTableOpen(tmTxnDesc* txn, std::string_view name, TbUse use, tbHandle*& op
 int smAssignObjectId(std::uint64_t& id);
 int smAssignVolumeId(std::uint64_t& id);
 PolicyPointer smLoadDomain(std::uint32_t node); // the node's policy on the server; null: none that can be used
-// Asks the server about nodes and administrators who sign on at this agent, and tells it of their sessions.
+// Asks the server about nodes and administrators who sign on at this agent.
 AdmRemote& smServersAccounts();
 void smTellCancelled(const std::string& node, const std::string& user);

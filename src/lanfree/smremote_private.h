@@ -1,4 +1,4 @@
-// A storage agent's record of a transaction, which the routines for tables and for transactions share.
+// A storage agent's record of a transaction.
 #pragma once
 
 #include <functional>
@@ -14,7 +14,7 @@
 
 struct TableQuestion {
     VerbBuilder verb;
-    int times = 1; // how often the question is sent
+    int times = 1;
 };
 
 struct RemoteTxn final : tmParticipant {
@@ -22,9 +22,9 @@ struct RemoteTxn final : tmParticipant {
 
     tmTxnDesc* const tid;
     const std::uint64_t index; // the number of the transaction on the server
-    pkRwLatch latch;           // protects all members below
+    pkRwLatch latch;
 
-    // Queues an operation. A full batch goes out at once, and the server works on it while the next one is filled.
+    // Queues an operation. A full batch goes out at once.
     [[nodiscard]] TbRc queue(VerbBuilder& operation) REQUIRES(latch);
     [[nodiscard]] TbRc flush() REQUIRES(latch); // returns when the server has carried out all queued operations
     void discard() REQUIRES(latch);             // drops the queued operations of a transaction that will be undone
@@ -35,7 +35,7 @@ struct RemoteTxn final : tmParticipant {
     TbRc failure GUARDED_BY(latch) = tbOk; // if set, all later operations return it, and the transaction must be undone
     std::vector<std::unique_ptr<tbHandle>> tables GUARDED_BY(latch); // in the order in which the server opens them
     tbOpenTables reusable GUARDED_BY(latch);
-    std::size_t opened GUARDED_BY(latch) = 0; // number of tables that the server has opened
+    std::size_t opened GUARDED_BY(latch) = 0;
     std::uint64_t changes GUARDED_BY(latch) = 0;
 
 private:
@@ -66,5 +66,5 @@ private:
     pkRwLatch& latch;
 };
 
-void smForgetTables();    // forgets how many columns the server's tables have, which may have changed
-void smForgetReadAhead(); // forgets the rows that this thread's scans have read ahead, which may have changed
+void smForgetTables();    // forgets how many columns the server's tables have
+void smForgetReadAhead(); // forgets the rows that this thread's scans have read ahead

@@ -1,4 +1,4 @@
-// The server's tables, as its storage agent uses them. Where possible, rows are read ahead and changes are queued.
+// The server's tables, as its storage agent uses them.
 #include "lanfree/smremote_private.h"
 
 #include <atomic>
@@ -70,12 +70,12 @@ private:
     struct Scan {
         Bound low{}, high{};
         TableOp way{};               // next or previous; 0: the next read begins anew
-        SentRow last{};              // the row that was given last; empty: none, the whole range lies ahead
+        SentRow last{};              // the row that was given last; empty: none
         std::vector<SentRow> rows{}; // rows that were read ahead
-        std::size_t given = 0;       // number of these rows that were returned
-        TbRc behindRows = tbOk;      // the server's answer behind these rows; tbNotFound: the scan's end
-        bool isOver = false;         // the end was reported to the caller
-        bool isPlaced = false;       // the server has been told where to begin
+        std::size_t given = 0;
+        TbRc behindRows = tbOk; // the server's answer behind these rows; tbNotFound: the scan's end
+        bool isOver = false;
+        bool isPlaced = false; // the server has been told where to begin
         int atOnce = 0;
         Changes changes{};
     };
@@ -83,8 +83,7 @@ private:
 };
 } // namespace
 
-// Whether changes of the table can be queued. Changes of the tables below are sent at once, since the caller needs the
-// answer or other transactions must see them.
+// Whether changes of the table can be queued: not if the caller needs the answer or other transactions must see them.
 bool RemoteTable::mayQueue(std::string_view name)
 {
     static constexpr std::string_view atOnce[] = {"AS.VolList",         "Activity.Summary", "Restore.Objects",
@@ -223,7 +222,7 @@ TbRc RemoteTable::remove(tbColumns key, tbRow* removed)
 // a change or a lock of the caller are forgotten: the scan begins again behind the row that was given last.
 
 static std::atomic<std::uint64_t> lastChange{0};
-static thread_local std::uint64_t threadChange = 0; // the number of this thread's last change or lock; 0: none
+static thread_local std::uint64_t threadChange = 0; // the number of this thread's last change or lock
 void smForgetReadAhead() { threadChange = ++lastChange; }
 
 TbRc RemoteTable::bounds(const tbBounds& bounds)
@@ -247,7 +246,7 @@ void RemoteTable::beginAgain(TableOp way)
     scan.atOnce = canQueue ? 4 : 1;
 }
 
-// Sets the verb's bounds to the rest of the scan's range, behind the row that was given last.
+// Sets the verb's bounds to the rest of the scan's range.
 TbRc RemoteTable::askForRest(VerbBuilder& verb) const
 {
     Bound low = scan.low, high = scan.high;
@@ -313,7 +312,7 @@ TbRc RemoteTable::read(TableOp way, tbRow& to)
 
 // ---- Opening -------------------------------------------------------------------------------------------------------
 
-// The numbers of columns, by table. With them a table can be used before the server has answered its opening.
+// The numbers of columns, by table.
 static pkMutex knownMutex{"remote tables"};
 static std::map<std::string, tbHandle::Counts, std::less<>> knownTables GUARDED_BY(knownMutex);
 
@@ -355,8 +354,7 @@ static TbRc openNow(RemoteTxn& txn, std::string_view name, std::uint32_t& number
     return tbOk;
 }
 
-// Opens a table for the transaction. The server numbers the tables of a transaction as they are opened. It refuses an
-// operation in which the table's name and number do not belong together.
+// Opens a table for the transaction. The server numbers the tables of a transaction as they are opened.
 TbRc smTableOpen(tmTxnDesc* txn, std::string_view name, TbUse use, tbHandle*& opened)
 {
     RemoteTxn* const remote = smJoinRemoteTxn(txn);

@@ -1,5 +1,4 @@
-// The pool of sessions to the server's database. Idle ones lie in the list, and the one that was used last is taken
-// first; a session in use belongs to one exchange. The mutex is never held during an exchange.
+// The pool of sessions to the server's database. The mutex is never held during an exchange.
 #include <deque>
 #include <utility>
 
@@ -18,7 +17,7 @@ static pkMutex mutex{"table sessions"};
 static std::deque<ServerSession> idle GUARDED_BY(mutex);
 static int busy GUARDED_BY(mutex) = 0;
 static bool isClosed GUARDED_BY(mutex) = true;
-static pkCondition changed; // signalled while the pool closes
+static pkCondition changed;
 
 static constexpr std::uint64_t second = 1'000'000'000;
 
@@ -127,14 +126,13 @@ static void forgetLongWait(const Session& server)
     std::erase_if(longWaits, [&](const LongWait& wait) { return wait.server == server; });
 }
 
-// Shows the server that the agent lives: the transactions of an agent that is silent for long are undone.
+// Shows the server that the agent lives.
 static void pingServer()
 {
     VerbBuilder ping(VB_Ping);
     (void)DbExchange().tryToAsk(ping, VB_Ping);
 }
 
-// Ends the exchanges for which the session waits.
 static void endLongWaits(SESSDESC& user)
 {
     std::vector<Session> ended;
@@ -164,8 +162,8 @@ void DbExchange::endWithSession()
 
 DbExchange::DbExchange() : server(SmTbAcquireSession()) {}
 
-// Receives the answers that are still to come, though they are not needed: if this were the agent's last session and
-// broke off, the server would undo all that the agent has begun.
+// Receives the answers that are still to come: if this were the agent's last session and broke off, the server would
+// undo all that the agent has begun.
 DbExchange::~DbExchange()
 {
     if (!server) return;
@@ -179,7 +177,7 @@ DbExchange::~DbExchange()
     SmTbReleaseSession(std::move(server), isClean && awaited == 0);
 }
 
-// The wait for an answer, limited by RESOURCETIMEOUT: the server may wait long for a lock.
+// The wait for an answer, limited by RESOURCETIMEOUT.
 static ResourceWaiter waitOf(const SESSDESC& sess)
 {
     const auto cancel = [number = sess.sessNum] {
@@ -284,7 +282,7 @@ void SmTbCheckSessionPool()
     }
 }
 
-static ThreadIndex keeper = -1; // only used by the main thread, which starts and halts the pool
+static ThreadIndex keeper = -1; // only used by the main thread
 
 static bool isAnyIdle()
 {
@@ -298,7 +296,6 @@ static void showLife()
     if (!isAnyIdle() && tmGetOldestTsn() != Tsn{}) pingServer();
 }
 
-// Follows the server's clock once an hour, since either clock can be set.
 static void followClock()
 {
     static constexpr std::uint64_t hour = 3600 * second;
@@ -338,7 +335,7 @@ int smStartTbSessPool()
 
 static ThreadIndex hurry = -1; // only used by the main thread
 
-// In a halt, ends all exchanges in progress from the fifth second on: the server may never answer.
+// In a halt, ends all exchanges in progress from the fifth second on.
 static int abortSlowExchanges()
 {
     std::uint64_t next = clockMonotonicNs() + 5 * second;

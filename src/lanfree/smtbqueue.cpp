@@ -1,5 +1,4 @@
-// A storage agent's record of a transaction: its tables, and the changes that wait to be sent. Operations go to the
-// server in the order in which they were asked for.
+// A storage agent's record of a transaction: its tables, and the changes that wait to be sent.
 #include "lanfree/smremote_private.h"
 #include "messages/lanfree.h"
 #include "output/outmsg.h"
@@ -21,16 +20,15 @@ RemoteTxn* smJoinRemoteTxn(tmTxnDesc* txn)
     return tmAddParticipant(tmPartDb, txn, std::move(record)) == tmOk ? result : nullptr;
 }
 
-// Notes the failure. Later operations report a full database or log as such, and anything else as a lost session.
 TbRc RemoteTxn::fail(TbRc rc)
 {
     if (!failure) failure = rc == tbNoDbSpace || rc == tbNoLogSpace ? rc : tbNoSession;
     server.reset();
-    smForgetTables(); // the next answer may come from another version of the server, with other columns
+    smForgetTables(); // the next answer may come from another version of the server
     return failure;
 }
 
-TbRc RemoteTxn::lose() // after a lost session or a wrong answer
+TbRc RemoteTxn::lose()
 {
     if (*server) outMsgf(DBCLIENT_COMM_FAILURE);
     fail(tbBadHandle);
@@ -53,7 +51,7 @@ bool RemoteTxn::hasOpened(const Verb& answer)
     return true;
 }
 
-// Receives the answer to the batch that is on its way, if there is one.
+// Receives the answer to the batch that is on its way.
 TbRc RemoteTxn::settle()
 {
     if (failure || sent == 0) return failure;

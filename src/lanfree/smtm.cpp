@@ -28,7 +28,7 @@ static bool takeIndex(const Verb& answer, std::uint64_t& index)
     return answer[rc] == 0 && index != 0;
 }
 
-// Begins a transaction on the server. Tries again after a lost session: a restart of the server ends all idle ones.
+// Begins a transaction on the server. Tries again after a lost session.
 bool ServerTxns::begin(std::uint64_t& index)
 {
     VerbBuilder verb(VB_BeginTxn);

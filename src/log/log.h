@@ -1,6 +1,5 @@
-// The recovery log: records that are appended, forced to the volumes in batches, and read for rollbacks, recoveries and
-// backups. Each record has a log sequence number (LSN), its address in a space that grows without end. Space on the
-// volumes is reused when its records are no longer needed.
+// The recovery log: records that are appended, forced to the volumes, and read for rollbacks, recoveries and backups.
+// Each record has a log sequence number (LSN), its address in a space that grows without end.
 #pragma once
 
 #include <cstddef>
@@ -23,39 +22,38 @@ inline constexpr std::size_t logMaxRecord = 65535;                       // larg
 
 // ---- Start and end -------------------------------------------------------------------------------------------------
 
-// Makes the whole log volume an empty log. Its LSNs begin above `behind`, so that the database's pages have older ones.
-// 0, or -1 after a message or during a halt.
+// Makes the whole log volume an empty log. Its LSNs begin above `behind`. 0, or -1 after a message or during a halt.
 [[nodiscard]] int logFormat(logLsn behind = 0);
-// Finds the end of the written log and gets ready to append behind it; finishes or undoes an interrupted change of
-// size. `poolPages` are kept in memory. 0, or -1 after a message.
+// Finds the end of the written log and gets ready to append behind it. `poolPages` are kept in memory. 0, or -1 after a
+// message.
 [[nodiscard]] int logInit(std::uint32_t poolPages, LvmWriteMode writes);
 // Allows single records to be read from volumes that must not be written. The end of the log is not looked for.
 [[nodiscard]] int logInitToRead();
-void logEndRecovery(LvmReadMode reads); // reads now follow the configured mode; before, all copies were compared
-void logEnd(); // forces the remaining records; no thread may append any more. The log can start again
+void logEndRecovery(LvmReadMode reads); // reads now follow the configured mode
+void logEnd();                          // forces the remaining records; no thread may append any more
 
 // ---- Appending -----------------------------------------------------------------------------------------------------
 
-// Appends one record, whose body consists of the pieces in their order, and returns its LSN. The record is only copied
-// into memory, but the call can wait until older pages are written. Any number of threads may append.
+// Appends one record and returns its LSN. The record is only copied into memory, but the call can wait until older
+// pages are written.
 using LogPieces = std::span<const std::span<const std::byte>>;
 logLsn logWriteRecord(LogOwner owner, LogPieces pieces);
 logLsn logWriteRecord(LogOwner owner, std::span<const std::byte> body);
-// Returns when the record at this LSN, and all before it, are on the volumes. One write serves many threads.
+// Returns when the record at this LSN, and all before it, are on the volumes.
 void logForce(logLsn lsn);
 
-constexpr std::uint64_t logSegmentOf(logLsn lsn) { return lsn >> 20; } // space is freed by whole segments
-logLsn logGetHeadLsn();                                                // the LSN of the next record
-logLsn logGetTruncLsn();                                               // older records can no longer be read
-logLsn logKeptFrom(); // records from this LSN on still take space on the volume
+constexpr std::uint64_t logSegmentOf(logLsn lsn) { return lsn >> 20; }
+logLsn logGetHeadLsn();  // the LSN of the next record
+logLsn logGetTruncLsn(); // older records can no longer be read
+logLsn logKeptFrom();    // records from this LSN on still take space on the volume
 std::uint32_t logGetFormatDate();
 
 void logSetCkptThread(); // the log's figures count records of the calling thread as a checkpoint's
 
 // ---- Space ---------------------------------------------------------------------------------------------------------
 
-// Reserves room for so many records with so many bytes in all, in place of the last reservation. False: the log has too
-// little room, and the last reservation stays.
+// Reserves room for so many records with so many bytes in all, in place of the last reservation. False: the last
+// reservation stays.
 [[nodiscard]] bool logReserve(std::uint64_t records, std::uint64_t bytes);
 bool logCanSpare(std::uint64_t bytes); // whether the log has this much room besides the reservation
 void logTruncate(logLsn lsn);          // older records are no longer needed
@@ -73,7 +71,7 @@ void logResetMaxUtil();
 struct LogUsers {
     // Cancels work that keeps the log from being truncated behind `keptFrom`. True: cancelling has begun.
     bool (*cancelPinning)(logLsn keptFrom) = nullptr;
-    void (*showTransactions)() = nullptr; // to the server's output
+    void (*showTransactions)() = nullptr;
     void (*setTxnDelay)(int milliseconds) = nullptr;
 };
 void logSetUsers(const LogUsers& users);
@@ -82,7 +80,7 @@ void logCheckTxnDelay(); // cancels or delays transactions while the log is near
 // Changes of the log's size, by whole partitions of 4 MB. `process` goes on with the work; 0: it is complete.
 enum LogSizeRc {
     logSizeOk = 0,
-    logSizeNoRoom = 10, // the log's volumes have no more space
+    logSizeNoRoom = 10,
     logSizeCannotReduce = 11,
     logSizeBusy = 12,
     logSizeNoMemory = 20,
@@ -90,7 +88,7 @@ enum LogSizeRc {
     logSizeInternal = 23,
 };
 [[nodiscard]] LogSizeRc logExtend(std::uint32_t megabytes, ProcessNumber& process, outStreamDesc* waits = nullptr);
-[[nodiscard]] LogSizeRc logExtendAndWait(std::uint32_t megabytes); // returns after the extension
+[[nodiscard]] LogSizeRc logExtendAndWait(std::uint32_t megabytes);
 [[nodiscard]] LogSizeRc logReduce(std::uint32_t megabytes, ProcessNumber& process);
 
 // ---- Reading -------------------------------------------------------------------------------------------------------
@@ -103,14 +101,14 @@ struct LogRecord {
 // Reads the record at this LSN. 0, or -1 after a diagnostic.
 [[nodiscard]] int logReadRecord(logLsn lsn, LogRecord& record);
 
-// Thrown after a message when the log lacks a record that must be read, or has one that makes no sense.
+// Thrown after a message when the log lacks a valid record that must be read.
 struct LogLost : std::exception {
     const char* what() const noexcept override { return "the recovery log cannot be read"; }
 };
 [[noreturn]] void logGiveUp(const char* why, logLsn lsn);
 
-// While this object exists, older pages are read ahead, so that reading single records from the newest to the oldest
-// need not wait for each page. Only one may exist at a time.
+// While this object exists, older pages are read ahead, for reading single records from the newest to the oldest. Only
+// one may exist at a time.
 class LogReadBack
 {
 public:
@@ -120,10 +118,7 @@ public:
     LogReadBack& operator=(const LogReadBack&) = delete;
 };
 
-// Reads records in their order, with read-ahead. While a scan exists, the log is not truncated past it.
-//
-//     LogScan scan(from, logGetHeadLsn());
-//     while (scan.next(record)) ...
+// Reads records in their order. While a scan exists, the log is not truncated past it.
 class LogScan
 {
 public:
@@ -143,10 +138,9 @@ private:
 
 enum class LsnFormat { hex = 0, dotted = 1, decimal = 2 };
 void logSetLsnFormat(LsnFormat format);
-std::string logLsnToString(logLsn lsn); // segment.page.offset unless set otherwise
+std::string logLsnToString(logLsn lsn);
 [[nodiscard]] int logParseLsn(outStreamDesc* out, std::string_view text, logLsn& lsn); // 0, or -1 after a message
 
-// Registers the routine that describes an owner's records.
 void logOnShow(LogOwner owner, std::string (*describe)(const LogRecord& record));
 void logShowRecord(outStreamDesc* out, std::string_view lsn);
 void logShowPage(outStreamDesc* out, std::string_view lsn);
@@ -156,4 +150,4 @@ void logShowWriteCache(outStreamDesc* out);
 void logShowReadCache(outStreamDesc* out);
 void logShowStats(outStreamDesc* out);
 void logShowResetStats(outStreamDesc* out);
-std::string logShowLsns(); // one line with the log's LSNs
+std::string logShowLsns();

@@ -1,9 +1,7 @@
 // The recovery log's pages, segments and shared state.
 //
-// The newest pages are a ring in memory: page number n of the address space (LSN >> 12) is at n modulo the ring's size,
-// until a newer page takes its place. Appending threads take room at the head one after the other, and fill it at the
-// same time. One thread at a time writes a batch of pages: it copies them out of the ring and writes the copies. Other
-// threads that need a force wait for that batch or the next one, so that one write serves many commits.
+// The newest pages are a ring in memory. Appending threads take room at the head one after the other, and fill it at
+// the same time. One thread at a time writes a batch of pages: it copies them out of the ring and writes the copies.
 #pragma once
 
 #include <array>
@@ -21,9 +19,9 @@
 // ---- Pages (logpage.cpp), without shared state ---------------------------------------------------------------------
 //
 // A page begins with 16 bytes: the LSN just past its last byte in use, the offsets of its first and its last record,
-// flags with its place in its batch, and the number of the mount that wrote it. Each sector ends with 8 bytes (the last
-// one has them before the trailer) that repeat that LSN, so that the valid part of a half-written page can be found. A
-// record's header is never split between two pages.
+// flags with its place in its batch, and the number of the mount that wrote it. Each sector ends with a marker of 8
+// bytes (the last one has it before the trailer) that repeats that LSN. A record's header is never split between two
+// pages.
 inline constexpr std::size_t logPageHeader = 16;
 inline constexpr std::size_t logPageRoom = 4008; // bytes of records in a page
 inline constexpr std::uint16_t logNoRecord = 0xFFFF;
@@ -38,7 +36,7 @@ constexpr logLsn logSegBaseLsn(logLsn lsn) { return lsn & ~logLsn{0xFFFFF}; }
 constexpr std::uint64_t logPageNumber(logLsn lsn) { return lsn >> 12; }
 constexpr std::uint64_t logPagesBetween(logLsn later, logLsn earlier) { return (later >> 12) - (earlier >> 12); }
 
-class LogPage // a view of a page's bytes
+class LogPage
 {
 public:
     explicit LogPage(std::byte* bytes) : bytes(bytes) {}
@@ -51,21 +49,21 @@ public:
     std::uint8_t status() const { return std::uint8_t(bytes[12]) & (logContinues | logAfterMount); }
     void setStatus(std::uint8_t status) { bytes[12] = std::byte{status}; }
     // The number of the first page in this page's batch. All pages before that one were on the volume when the batch
-    // was written. For a page of an older version, which lacks its place in the batch, the lowest possible number.
+    // was written. For a page of an older version, the lowest possible number.
     std::uint64_t batchBegin() const { return logPageNumber(pageLsn()) - (std::uint8_t(bytes[12]) - 1U) % lvmMaxBatch; }
     void setPlaceInBatch(std::size_t before) { bytes[12] |= static_cast<std::byte>((before + 1) % lvmMaxBatch); }
     bool hasMarkers() const { return (std::uint8_t(bytes[13]) & 4) != 0; }
     std::uint16_t mount() const { return le16(bytes + 14); }
 
-    void begin(logLsn base, std::uint8_t status, std::uint16_t mount); // makes an empty page
+    void begin(logLsn base, std::uint8_t status, std::uint16_t mount);
     void beginHeader(logLsn base, std::uint8_t status, std::uint16_t mount);
     // Copy data into or out of the page from an offset on, around the markers, and return the offset behind the data.
     std::size_t copyIn(std::size_t offset, std::span<const std::byte> data);
     std::size_t copyOut(std::size_t offset, std::span<std::byte> data) const;
     static std::size_t skip(std::size_t offset, std::size_t size);
     static std::size_t roomFrom(std::size_t offset); // bytes for records from the offset to the page's end
-    static std::size_t usedBetween(std::size_t offset, std::size_t end); // bytes of records between two offsets
-    void stampMarkers();                                                 // with the value of pageLsn()
+    static std::size_t usedBetween(std::size_t offset, std::size_t end);
+    void stampMarkers(); // with the value of pageLsn()
     bool markersFit() const;
     // Cuts a half-written page at its lowest marker, up to which old and new content agree. False: nothing is valid.
     bool salvage(logLsn base);
@@ -91,7 +89,7 @@ struct LogSlot { // a place for a segment on the volume
     LogSlotState state = LogSlotState::empty;
 };
 
-struct LogRestart { // the log's restart record
+struct LogRestart {
     std::uint32_t installId = 0, formatCapacity = 0, capacity = 0, newCapacity = 0, formatDate = 0, resizeDate = 0;
     logLsn truncBase = 0, markerStart = ~logLsn{0};
     std::uint32_t movePhase = 0;
@@ -102,14 +100,14 @@ struct LogRestart { // the log's restart record
 [[nodiscard]] int logReadRestart(LogRestart& record); // -1 after a diagnostic
 void logWriteRestart(const LogRestart& record);       // no mutex of the log may be held
 
-struct LogFigures { // for the displays
+struct LogFigures {
     std::uint64_t forces = 0, forceWaits = 0, pushes = 0, pushWaits = 0, randomReads = 0, randomRequests = 0;
     std::uint64_t checkpointBytes = 0;
     logLsn countedFrom = 0, lastForce = 0; // the head at the last reset, and at the last force
     Statistics appendTime, pushTime, forceTime, bytesBetweenForces, batchSize, batchTime, scanSize, scanTime, readTime;
 };
 
-class CAPABILITY("latch") LogHeadLatch // a spin lock: the head is held for a shorter time than a thread needs to sleep
+class CAPABILITY("latch") LogHeadLatch // a spin lock
 {
 public:
     void acquire() ACQUIRE() NO_THREAD_SAFETY_ANALYSIS
@@ -123,8 +121,8 @@ private:
     std::atomic<bool> held{false};
 };
 
-// The place of the next record. Every append changes it, so it has its own latch and cache line. A record that does not
-// fit into the head page also needs the mutex: while the mutex is held, the head stays in its page.
+// The place of the next record. A record that does not fit into the head page also needs the mutex: while the mutex is
+// held, the head stays in its page.
 struct alignas(64) LogHead {
     LogHeadLatch latch;
     std::atomic<logLsn> lsn{0};
@@ -136,8 +134,7 @@ struct alignas(64) LogCopier { // a record that is being copied into the ring; t
     std::atomic<logLsn> lsn{idle};
 };
 
-// Lets threads wait for the end of a batch without the mutex, so that all of them wake at the same time. One object
-// serves the batches with even numbers, another one those with odd numbers.
+// Lets threads wait for the end of a batch without the mutex.
 struct LogBatchEnd {
     std::atomic<std::uint32_t> written{0}; // how many of its batches have ended
     bool isAwaited = false;
@@ -175,15 +172,15 @@ struct LogGlobals : LogFigures {
     Latch segmentLatch;
     std::vector<LogSlot> slots;
     std::uint32_t emptySlots = 0;
-    std::uint32_t remainingSlots = ~0u; // slots from here on are being given up, while the log is made smaller
-    std::uint64_t newestSegment = 0;    // the newest segment with a slot
-    std::array<int, 64> foundSlots{};   // the last slots that were found, by segment number modulo 64
-    XLatch restartLatch;                // held until a changed restart record is on the volumes
+    std::uint32_t remainingSlots = ~0u; // slots from here on are being given up
+    std::uint64_t newestSegment = 0;
+    std::array<int, 64> foundSlots{}; // the last slots that were found, by segment number modulo 64
+    XLatch restartLatch;              // held until a changed restart record is on the volumes
     LogRestart restart;
     logLsn truncLsn = 0, keptFrom = 0;
     std::vector<logLsn> scans;              // positions of the open scans
     std::array<PagePointer, 512> pagesRead; // the last pages read, by number modulo 512; only pages that never change
-    std::vector<std::uint64_t> groupsUnderway; // groups of pages that are being read, by number
+    std::vector<std::uint64_t> groupsUnderway; // groups of pages that are being read
     pkCondition groupRead;
     struct ReadBack {
         std::uint64_t reached = 0, next = 0; // groups of pages: the reader's, and the oldest one read ahead
@@ -191,7 +188,7 @@ struct LogGlobals : LogFigures {
         bool ends = false;
         pkCondition wanted;
     };
-    std::unique_ptr<ReadBack> readBack; // null: no LogReadBack exists
+    std::unique_ptr<ReadBack> readBack;
     bool resizing = false;
     std::uint64_t pagesReserved = 0, pagesInUse = 0, maxPagesUsed = 0;
 
@@ -199,18 +196,18 @@ struct LogGlobals : LogFigures {
     pkCondition work;
     ThreadIndex writer = -1;
 
-    // The delay of transactions while the log is nearly full: see logDelayLevels.
+    // The delay of transactions while the log is nearly full.
     struct Delay {
         int off = 100, low = 100, medium = 100, high = 100, baseMs = 0, currentMs = 0;
         std::uint32_t lastMessage = 0;
-        bool isTold = false; // the delay was reported
+        bool isTold = false;
     } delay;
     int lastReportedFull = 0;
 };
 extern std::unique_ptr<LogGlobals> LOGV;
 extern LogUsers logUsers;
 
-int LogWriterThread();  // runs until LOGV->ending
+int LogWriterThread();
 void logSettleRing();   // under the mutex: completes the ring's pages, which can be read until the mutex is released
 void logResetFigures(); // under the mutex
 
@@ -218,11 +215,11 @@ void logResetFigures(); // under the mutex
 int logFindSegment(logLsn lsn);   // the segment's slot; -1: none
 int logAssignSegment(logLsn lsn); // gives the segment an empty slot; when there is none the server ends
 std::uint32_t logVolumePage(int slot, logLsn lsn);
-[[nodiscard]] int logLoadSegTable(); // reads the first page of each slot
-void logCountPages();                // call it after a change of the head page, the reservation or the truncation
-std::uint32_t logEmptySlots();       // slots that remain empty when all pages in memory are written
-logLsn logEndOnVolume();             // the volume has everything before this LSN
-// Whether one of these slots holds a segment, by its first page. For the start, before the segment table is loaded.
+[[nodiscard]] int logLoadSegTable();
+void logCountPages();          // call it after a change of the head page, the reservation or the truncation
+std::uint32_t logEmptySlots(); // slots that remain empty when all pages in memory are written
+logLsn logEndOnVolume();       // the volume has everything before this LSN
+// Whether one of these slots holds a segment. For the start, before the segment table is loaded.
 bool logHoldsSegment(std::uint32_t firstSlot, std::uint32_t endSlot);
 // Changes the restart record and writes it, one change at a time. Releases the mutex meanwhile.
 void logChangeRestart(const std::function<void(LogRestart&)>& change);
@@ -232,7 +229,7 @@ std::vector<PagePointer> logNewPages(std::size_t count);
 std::uint32_t logUsablePages();
 // Whether so many pages can be written behind the head, even if the log had `fewerSegments` segments less.
 bool logHasRoom(std::uint64_t pages, std::uint32_t fewerSegments = 0);
-LogGlobals::Delay logDelayLevels(); // by the option TXNDELAY
+LogGlobals::Delay logDelayLevels();
 
 // ---- Reading (logread.cpp) -----------------------------------------------------------------------------------------
 bool logCopyPage(logLsn lsn, std::byte* copy); // copies a page between truncLsn and the head; false: unreadable
@@ -242,7 +239,7 @@ bool logCopyPage(logLsn lsn, std::byte* copy); // copies a page between truncLsn
 void logMountToRead();        // sets the head behind all possible pages
 
 // ---- Formatting (logformat.cpp) ------------------------------------------------------------------------------------
-[[nodiscard]] int logFormatPages(std::uint32_t firstPage, std::uint32_t count); // writes empty pages to the volume
+[[nodiscard]] int logFormatPages(std::uint32_t firstPage, std::uint32_t count);
 
 // ---- Changes of size -----------------------------------------------------------------------------------------------
 inline constexpr std::uint32_t logPartitionSegments = lvmPartitionPages / logSegmentPages;

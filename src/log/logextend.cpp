@@ -1,5 +1,5 @@
 // Extends the log: the volume grows, new segments are formatted in the background, and then the restart record gets the
-// new size. Only then are the segments used. If the server ends earlier, its next start gives the space back.
+// new size. If the server ends earlier, its next start gives the space back.
 #include <memory>
 
 #include "kernel/check.h"
@@ -55,7 +55,7 @@ static void giveSpaceBack(std::uint32_t oldCapacity)
 {
     if (const LvmRc rc = lvmAbortExtend(lvLog, oldCapacity / logPartitionSegments)) {
         outDiagf(HERE, "Error %d from lvmAbortExtend.", rc);
-        pkException("LOGEXT112"); // the next start gives the space back
+        pkException("LOGEXT112");
     }
     logEndResize();
 }
@@ -104,7 +104,7 @@ static bool formatSegments(ExtendStatus& status)
     return true;
 }
 
-// Begins to use the new segments. The restart record must have them first: else the next start would cut them off.
+// Begins to use the new segments. The restart record must have them first.
 static void useSegments(std::uint32_t newCapacity)
 {
     (void)POINT("log.extend.beforeRestartRecord");
@@ -160,7 +160,7 @@ LogSizeRc logExtend(std::uint32_t megabytes, ProcessNumber& process, outStreamDe
     return rc ? logSizeInternal : logSizeOk;
 }
 
-// With a stream, logExtend returns after the extension is complete. The output of this stream is dropped.
+// With a stream, logExtend returns after the extension is complete.
 LogSizeRc logExtendAndWait(std::uint32_t megabytes)
 {
     const OutStream stream = outOpenStream({}, catchNothing, StreamType::command);

@@ -1,4 +1,4 @@
-// Formats the log: an empty log, or empty pages for new slots. An empty first page is enough to make a slot empty.
+// Formats the log: an empty log, or empty pages for new slots.
 #include <algorithm>
 #include <optional>
 
@@ -35,7 +35,7 @@ int logFormatPages(std::uint32_t firstPage, std::uint32_t count)
     return 0;
 }
 
-// Writes the first page, with one record without a body, so that the log is never without a record.
+// Writes the first page, with one record, so that the log is never without a record.
 static int writeFirstPage(logLsn firstBase)
 {
     const PagePointer buffer = pkNewPage();
@@ -69,7 +69,6 @@ static void tellSpeed(std::uint32_t pages, std::uint64_t startNs)
     outMsgf(LOG_FORMAT_COMPLETE);
 }
 
-// Formats several segments at once, which disks do faster.
 static int formatSegments(std::uint32_t segments)
 {
     static constexpr std::uint32_t messageEvery = 64;
@@ -95,7 +94,7 @@ static int formatSegments(std::uint32_t segments)
 
 namespace
 {
-struct FirstPages { // the first pages of some slots
+struct FirstPages {
     const std::vector<PagePointer> buffers = logNewPages(16);
     std::uint32_t slot = 0, endSlot = 0;
     bool areGood = true;

@@ -1,5 +1,5 @@
-// Start and end of the recovery log, and its restart record, which is on every volume. The start first completes or
-// undoes an interrupted change of size, since the restart record describes the slots correctly only after that.
+// Start and end of the recovery log, and its restart record. The start first completes or undoes an interrupted change
+// of size.
 #include "kernel/options.h"
 #include "log/log_private.h"
 #include "messages/log.h"

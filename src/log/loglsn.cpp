@@ -1,4 +1,4 @@
-// LSNs as texts. Each printed form can be read back.
+// LSNs as texts.
 #include <charconv>
 
 #include "log/log.h"
@@ -28,7 +28,6 @@ std::string logLsnToString(logLsn lsn)
     return std::to_string(lsn >> 20) + "." + std::to_string(lsn >> 12 & 255) + "." + std::to_string(lsn & 4095);
 }
 
-// Parses the whole text as a number of that base, up to a maximum.
 static bool parseNumber(std::string_view text, int base, logLsn most, logLsn& number)
 {
     const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number, base);

@@ -1,7 +1,6 @@
 // Finds the end of the log when it starts. The pages of a batch can reach the volume in any order, so the log ends at
-// the first page that does not continue it; no record behind that page was ever confirmed. Only the last page, which
-// was being written again when the system stopped, can be half written and have confirmed records: the part that its
-// old and its new content have in common is kept.
+// the first page that does not continue it. Only the last page can be half written and have confirmed records: the part
+// that its old and its new content have in common is kept.
 #include <algorithm>
 
 #include "log/log_private.h"
@@ -11,7 +10,7 @@
 
 namespace
 {
-// The newest segment and the one before it, since the last batch may have pages in both.
+// The newest segment and the one before it.
 class Tail
 {
 public:
@@ -22,7 +21,7 @@ public:
     LogPage page(std::uint64_t number) const { return LogPage(pages[number - first].get()); }
     [[nodiscard]] int salvage(std::uint64_t number); // repairs a half-written page; -1 after a diagnostic
 
-    std::uint64_t first = 0; // the number of the first page
+    std::uint64_t first = 0;
 
 private:
     [[nodiscard]] int readSegment(int slot);
@@ -119,7 +118,7 @@ int Tail::salvage(std::uint64_t number)
     if (!best) return 0;
     pages[number - first] = std::move(best);
     if (!follows(number)) return 0;
-    // So the write keeps the page's stamp: if it is interrupted, too, the page still counts as half written.
+    // After this, the write keeps the page's stamp: if it is interrupted, the page still counts as half written.
     lvmToggleStamp(page(number).bytes);
     if (lvmWritePage(lvLog, place, page(number).bytes) == lvmOk) return 0;
     outDiagf(HERE, "Page %u of the recovery log could not be written.~", place);
@@ -148,13 +147,13 @@ static int findEnd(Tail& tail, std::uint64_t& end)
 // ---- Preparing the log for new records -----------------------------------------------------------------------------
 
 // Clears pages of a batch that arrived without the pages before them. They must be gone before their places are written
-// again: after a half-finished write, a page could combine parts of two different records.
+// again.
 static int clearBehind(std::uint64_t end)
 {
     for (std::uint64_t page = end; page < end + lvmMaxBatch;) {
         const logLsn base = page * lvmPageSize;
         int slot = logFindSegment(base);
-        if (slot < 0 && LOGV->emptySlots == 0) return 0; // then no slot holds such pages
+        if (slot < 0 && LOGV->emptySlots == 0) return 0; // then no slot has pages of this segment
         if (slot < 0) slot = logAssignSegment(base);
         const std::uint64_t segmentEnd = page - page % logSegmentPages + logSegmentPages;
         const std::uint64_t count = std::min(segmentEnd, end + lvmMaxBatch) - page;

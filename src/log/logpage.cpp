@@ -1,5 +1,4 @@
-// The bytes of a page and of a record's header. Records are stored around the markers, in eight sections of a page. An
-// offset just past a section means the beginning of the next one.
+// The bytes of a page and of a record's header. Records are stored around the markers.
 #include <algorithm>
 #include <cstring>
 
@@ -121,7 +120,7 @@ struct Records {
 };
 } // namespace
 
-// The records that begin before an offset. The last one must end there unless it continues in the next page.
+// The records that begin before an offset.
 static Records recordsOf(const LogPage& page, std::size_t end)
 {
     Records records;

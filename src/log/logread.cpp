@@ -1,4 +1,4 @@
-// Reads records: single ones for rollbacks, if possible from memory, and many for recovery and backups.
+// Reads records: single ones for rollbacks, and many for recovery and backups.
 #include <algorithm>
 #include <optional>
 
@@ -59,7 +59,6 @@ static bool isPage(std::byte* bytes, logLsn base) { return bytes && LogPageLsn(L
 
 static PagePointer& cachePlace(logLsn base) { return LOGV->pagesRead[logPageNumber(base) % LOGV->pagesRead.size()]; }
 
-// Pages are read in groups, since a rollback goes on with older pages.
 static constexpr std::uint64_t groupPages = 16;
 static std::uint64_t groupOf(logLsn base) { return logPageNumber(base) / groupPages; }
 
@@ -126,7 +125,7 @@ static std::byte* readPage(logLsn base) REQUIRES(LOGV->mutex)
 static constexpr std::uint64_t groupsAhead = 28; // the cache has room for them and for the reader's group
 
 // Notes the reader's position. The reader goes from group to older group, but a record can continue in the next newer
-// one. Any other move stops the read-ahead.
+// one.
 static void noteGroup(LogGlobals::ReadBack& readBack, std::uint64_t group) REQUIRES(LOGV->mutex)
 {
     if (group == readBack.reached || group == readBack.reached + 1) return;
@@ -251,7 +250,7 @@ struct LogScan::State {
     logLsn endOnVolume = 0;
     logLsn registered; // the entry in LOGV->scans
     const std::vector<PagePointer> buffers = logNewPages(lvmMaxBatch);
-    logLsn firstBase = 0; // LSN of the first buffer
+    logLsn firstBase = 0;
     std::size_t count = 0;
     logLsn base = 0;
     std::optional<Place> place; // in the page at `base`; nothing: the end

@@ -1,5 +1,5 @@
 // Reduces the log: segments move one by one out of the slots behind the new end, and then the volume is cut. While a
-// segment has two copies, the restart record says which is valid, until the other copy's first page is cleared.
+// segment has two copies, the restart record says which is valid.
 #include <algorithm>
 #include <memory>
 
@@ -27,7 +27,8 @@ struct ReduceStatus : procStatus {
 
 // ---- Slots during a reduce. Under the mutex. -----------------------------------------------------------------------
 
-// Reserves the empty slots behind the new end, and one before it per segment to move. Returns how many must move.
+// Reserves the empty slots behind the new end, and one before it per segment to move. Returns how many segments must
+// move.
 static std::uint32_t holdBackSlots(std::uint32_t newCapacity)
 {
     std::vector<LogSlot>& slots = LOGV->slots;
@@ -87,7 +88,7 @@ static void clearFirstPage(int slot)
     if (logFormatPages(static_cast<std::uint32_t>(slot) * logSegmentPages, 1) != 0) pkException("LOGRDU263");
 }
 
-// The number of pages of a segment that have records on the volume. The pages behind them may be unreadable.
+// The number of pages of a segment that have records on the volume.
 static std::uint32_t pagesOnVolume(logLsn base)
 {
     const logLsn end = logEndOnVolume();
@@ -119,8 +120,7 @@ static bool copyPages(int source, int target, std::uint32_t count, const procSta
            (count == logSegmentPages || logFormatPages(to + count, logSegmentPages - count) == 0);
 }
 
-// Moves a segment to a reserved slot. False: cancelled or failed. While it is copied, no other page of the log is read
-// from the volume or written.
+// Moves a segment to a reserved slot. False: cancelled or failed.
 static bool moveSegment(int source, const procStatus& status) REQUIRES(LOGV->mutex)
 {
     std::vector<LogSlot>& slots = LOGV->slots;
@@ -256,7 +256,7 @@ int logCutVolume(std::uint32_t segments)
     return -1;
 }
 
-// When a segment has two slots, clears the invalid one: the incomplete copy, or the old place after a complete copy.
+// When a segment has two slots, clears the invalid one.
 static void settleMove(LogRestart& restart)
 {
     if (restart.movePhase == moveNone) return;

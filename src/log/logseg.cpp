@@ -1,5 +1,5 @@
-// Segments: each megabyte of the log has a slot on the volume, from the write of its first page until the log is
-// truncated behind it. The new truncation point is on the volumes before the slot is reused.
+// Segments: each megabyte of the log has a slot on the volume. The new truncation point is on the volumes before the
+// slot is reused.
 #include <algorithm>
 
 #include "kernel/check.h"
@@ -77,8 +77,7 @@ void logCountPages()
 
 // ---- Loading -------------------------------------------------------------------------------------------------------
 
-// The segment in a slot whose first page cannot be read. If that page is half written, its valid part tells the
-// segment; otherwise the next readable page does.
+// The segment in a slot whose first page cannot be read.
 static logLsn baseOfDamaged(std::uint32_t slot)
 {
     const std::uint32_t first = slot * logSegmentPages;
@@ -122,7 +121,7 @@ static void readFirstPages(Slots& slots)
     }
 }
 
-// The segments in these slots, by their first pages; 0: none. The pages are far apart, so several are read at once.
+// The segments in these slots, by their first pages; 0: none.
 static std::vector<logLsn> readBases(std::uint32_t firstSlot, std::uint32_t endSlot, std::vector<bool>* damaged)
 {
     std::vector<logLsn> bases;

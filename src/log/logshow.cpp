@@ -15,7 +15,7 @@ static unsigned long long number(std::uint64_t value) { return value; }
 
 namespace
 {
-struct Snapshot { // the log's state at one moment
+struct Snapshot {
     Snapshot()
     {
         const Locked lock(LOGV->mutex);
@@ -58,7 +58,6 @@ std::string logShowLsns()
 
 // ---- Records and pages ---------------------------------------------------------------------------------------------
 
-// Parses an LSN, and reports one that is not in the log.
 static bool findLsn(outStreamDesc* out, std::string_view typed, logLsn& lsn)
 {
     if (logParseLsn(out, typed, lsn) != 0) return false;
@@ -221,7 +220,6 @@ static void showSamples(outStreamDesc* out, const char* what, const Statistics& 
     outPrintf(out, "~");
 }
 
-// Shows how many of the requests needed no read or no wait.
 static void showHits(outStreamDesc* out, const char* requestName, std::uint64_t requests, const char* missName,
                      std::uint64_t misses)
 {

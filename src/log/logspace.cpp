@@ -1,5 +1,5 @@
 // Space in the log: the reservation for rollbacks, warnings, and the delay of transactions while the log is nearly
-// full, which gives time to truncate it. Records with a reservation can always be written.
+// full. Records with a reservation can always be written.
 #include <algorithm>
 #include <utility>
 
@@ -16,8 +16,7 @@ static std::uint32_t now() { return static_cast<std::uint32_t>(clockSeconds()); 
 
 // ---- Reservation ---------------------------------------------------------------------------------------------------
 
-// Pages that are never reserved, for records that are logged without a reservation. A small log keeps fewer of them, so
-// that some space remains usable.
+// Pages that are never reserved, for records that are logged without a reservation.
 static std::uint32_t keptPages(std::uint32_t segments)
 {
     return std::min<std::uint32_t>(512, segments * logSegmentPages / 8);
@@ -107,7 +106,6 @@ static bool changeDelay(int milliseconds)
     return true;
 }
 
-// Whether to report a delay: once a minute, though many transactions are delayed.
 static bool isTimeToTell()
 {
     const Locked lock(LOGV->mutex);
@@ -124,8 +122,7 @@ static bool wasTold()
 
 static void slowDown(int percent, logLsn keptFrom, const LogGlobals::Delay& levels)
 {
-    if (logUsers.cancelPinning && logUsers.cancelPinning(keptFrom))
-        return outMsgf(LOG_TXN_DELAY_CAN, percent); // always reported, since users ask why their work was cancelled
+    if (logUsers.cancelPinning && logUsers.cancelPinning(keptFrom)) return outMsgf(LOG_TXN_DELAY_CAN, percent);
     const int delay = levels.baseMs * (percent < levels.medium ? 1 : percent < levels.high ? 10 : 100);
     changeDelay(delay);
     if (delay > 0 && isTimeToTell()) outMsgf(LOG_TXN_DELAY_ON, percent, delay);

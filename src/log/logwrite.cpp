@@ -1,6 +1,5 @@
-// Appending and forcing. A record gets its place in the ring under the head's latch, but is copied without this latch,
-// so that threads hardly wait for each other. A page stays in the ring until it is on the volume. One thread at a time
-// writes the oldest pages, when all their records have been copied. All bytes before writtenLsn are on the volume.
+// Appending and forcing. A record gets its place in the ring under the head's latch, but is copied without this latch.
+// One thread at a time writes the oldest pages, when all their records have been copied.
 #include <algorithm>
 #include <cstring>
 
@@ -17,7 +16,7 @@ std::unique_ptr<LogGlobals> LOGV;
 
 static constexpr std::size_t fewestRingPages = 32; // there must be room for the longest record
 
-// Allocates pages, zeroed, so that unused parts of the ring hold no valid page.
+// Allocates pages, zeroed.
 static MemPiece newPages(std::size_t count) { return memTake(std::max(count * lvmPageSize, memFromSystem)); }
 
 LogGlobals::LogGlobals(std::uint32_t pages, LvmWriteMode writes)
@@ -30,7 +29,7 @@ LogGlobals::LogGlobals(std::uint32_t pages, LvmWriteMode writes)
 
 namespace
 {
-class Timed // measures a wait or a transfer for the figures
+class Timed
 {
 public:
     explicit Timed(Statistics& samples)
@@ -50,8 +49,7 @@ private:
     const std::uint64_t startNs;
 };
 
-// Makes the calling thread the writer of a batch. At the end all threads wake that waited for this batch. If threads
-// wait for the next batch, the writer thread writes it, so that the disk is not idle until one of them has woken.
+// Makes the calling thread the writer of a batch. If threads wait for the next batch, LogWriterThread writes it.
 class Writing
 {
 public:
@@ -79,7 +77,7 @@ public:
 struct Batch {
     std::uint64_t firstPage = 0;
     std::size_t count = 0;
-    bool withHead = false;                // the last page is the head page
+    bool withHead = false;
     logLsn writtenLsn = 0, stableLsn = 0; // values after the batch
 };
 } // namespace
@@ -107,7 +105,6 @@ public:
 };
 } // namespace
 
-// Notes that the record at this LSN is being copied. A thread mostly gets the same entry, from its processor's cache.
 static LogCopier& beginCopy(logLsn lsn) REQUIRES(LOGV->head.latch)
 {
     for (unsigned i = threadOrdinal();; i++) {
@@ -197,7 +194,7 @@ static void findPlaces(const Batch& batch, lvmPage* pages) REQUIRES(LOGV->mutex)
     }
 }
 
-// Copies the head page as it was when the batch was chosen, without records that other threads append meanwhile.
+// Copies the head page as it was when the batch was chosen.
 static void copyHeadPage(const std::byte* page, std::byte* copy)
 {
     const std::size_t end = LogPage(copy).pageLsn() % lvmPageSize;
@@ -223,8 +220,7 @@ static void transfer(const Batch& batch, std::span<const lvmPage> pages)
     pkException("LOGWRITE899");
 }
 
-// Writes the oldest pages that are not on the volume yet, at most one batch. An exception ends the server: it would
-// leave a record half appended, or a commit neither confirmed nor undone.
+// Writes the oldest pages that are not on the volume yet, at most one batch. An exception ends the server.
 static void writePages(bool withHead) noexcept REQUIRES(LOGV->mutex)
 {
     const Writing writing;
@@ -299,7 +295,7 @@ static LogCopier& beginRecord(logLsn lsn) REQUIRES(LOGV->head.latch)
     return beginCopy(lsn);
 }
 
-// Takes room for a record in the head page, the usual case. Null: the page has too little room.
+// Takes room for a record in the head page. Null: the page has too little room.
 static LogCopier* takeRoomInPage(std::size_t size, logLsn& lsn)
 {
     const HeadLatched latched;
@@ -311,8 +307,7 @@ static LogCopier* takeRoomInPage(std::size_t size, logLsn& lsn)
     return &copier;
 }
 
-// Waits for room in the ring. This must happen before the record begins: pages with a part of it can be written only
-// after the whole record has been copied.
+// Waits for room in the ring. This must happen before the record begins.
 static void awaitRingRoom(std::size_t size) REQUIRES(LOGV->mutex)
 {
     const std::uint64_t mostPages = size / logPageRoom + 2;

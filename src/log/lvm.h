@@ -1,6 +1,5 @@
 // The volume manager: the database and the recovery log as logical volumes, sequences of 4096-byte pages. Each page is
-// on one to three volumes with the same data. The volume manager uses a good copy when another one is damaged, takes
-// failing volumes offline, and keeps the tables with the place of each page.
+// on one to three volumes with the same data.
 //
 // The last 8 bytes of a page belong to the volume manager: its address, a stamp that changes with every write of the
 // page, and a checksum. A page that is written again must have the trailer of its last read or write.
@@ -19,7 +18,7 @@ class outStreamDesc;
 
 enum LvmRc {
     lvmOk = 0,
-    lvmFailed = 1,      // bad argument, missing entry, state that forbids the operation
+    lvmFailed = 1,
     lvmWriteFailed = 2, // on the last usable copy
     lvmReadFailed = 3,  // on every copy
     lvmDataInvalid = 4,
@@ -68,31 +67,30 @@ inline constexpr std::size_t lvmMaxBatch = 64;
 
 enum class LvmMode {
     normal = 0,
-    format = 2,    // all pages will be written anew: one copy of each set is used, the others are stale
+    format = 2,    // all pages will be written anew
     unchecked = 3, // read-only look at volumes whose tables may be wrong
 };
 
-// Reads the volume definition file, takes the newest tables of all volumes, and brings the available volumes online.
-// Reports its errors.
+// Brings the available volumes online. Reports its errors.
 [[nodiscard]] LvmRc lvmInit(LvmMode log, LvmMode log2, LvmMode db, bool upgrade = false);
 
 // Makes a new configuration from existing files, and allocates all of their space. Files whose first megabyte is not
-// zero are refused, since they may belong to another installation.
+// zero are refused.
 [[nodiscard]] LvmRc lvmInstall(std::span<const std::string> logVolumes, std::span<const std::string> dbVolumes);
 
 // Completes the transfers that have begun. Threads that read or write afterwards wait for the end of the process.
 void lvmHalt();
-// Redirects all later writes from the volumes to a temporary file, so that a recovery can be tried without changing the
-// volumes. When the file has no room, no page can be read any more.
+// Redirects all later writes from the volumes to a temporary file. When the file has no room, no page can be read any
+// more.
 void lvmKeepWrites();
-// Decides about the pages that were redirected since lvmKeepWrites. True: they stay in use. False: they are not wanted
-// or are incomplete, and all pages are read from the volumes.
+// Decides about the pages that were redirected since lvmKeepWrites. True: they stay in use. False: all pages are read
+// from the volumes.
 bool lvmUseKept(bool areWanted);
-// Frees the tables, when no thread can use them any more. The process can then start the volume manager again.
+// Frees the tables, when no thread can use them any more.
 void lvmEnd();
 
 // Repairs half-written pages from the page shadow, the last batch that was written to the database. Call it before the
-// first page of the database is read. The keys identify the database.
+// first page of the database is read.
 void lvmValidateDBPageShadowFile(std::uint32_t key1, std::uint32_t key2);
 
 // ---- Pages ---------------------------------------------------------------------------------------------------------
@@ -103,18 +101,16 @@ struct lvmPage {
 };
 
 // Transfer up to lvmMaxBatch pages. After a write with lvmOk, the pages are on disk in every copy that is still in use.
-// A read returns only checked pages; lvmReadFailed: a page has no good copy. The calls can wait. Any number of threads
-// may call them, as long as no two write the same page.
+// A read returns only checked pages. The calls can wait. Any number of threads may call them, as long as no two write
+// the same page.
 [[nodiscard]] LvmRc lvmBatchWrite(LvId volume, std::span<const lvmPage> pages);
 [[nodiscard]] LvmRc lvmBatchRead(LvId volume, std::span<const lvmPage> pages);
-// Reads pages that may be needed later. Pages that are not good, or were never written, get a null buffer; a later
-// normal read looks for other copies and reports errors.
+// Reads pages that may be needed later. Pages that are not good, or were never written, get a null buffer.
 void lvmReadAhead(LvId volume, std::span<lvmPage> pages);
 [[nodiscard]] LvmRc lvmWritePage(LvId volume, std::uint32_t page, std::byte* buffer);
 [[nodiscard]] LvmRc lvmReadPage(LvId volume, std::uint32_t page, std::byte* buffer);
 
-// The page from each readable synced copy, damaged or not. For the end of the log, where a page may be half written,
-// and for displays.
+// The page from each readable synced copy, damaged or not.
 struct LvmImage {
     alignas(8) std::byte bytes[lvmPageSize];
     bool isGood;
@@ -138,8 +134,7 @@ inline constexpr std::size_t lvmRestartRecordSize = 510;
 // The record is on all volumes in use when this returns; a failure ends the server.
 void lvmWriteRestartRecord(LvmRestartKind kind, std::span<const std::byte> record);
 void lvmReadRestartRecord(LvmRestartKind kind, std::span<std::byte> record);
-// Restart records begin with their version and their length, 2 bytes each. False after a message: the record was never
-// written, since FORMAT was interrupted, or it has an unknown version.
+// Restart records begin with their version and their length, 2 bytes each. False after a message.
 [[nodiscard]] bool lvmIsRestartRecordKnown(std::span<const std::byte> record, unsigned version);
 
 // ---- Space ---------------------------------------------------------------------------------------------------------
@@ -148,7 +143,7 @@ std::uint32_t lvmGetAllocatedPages(LvId volume); // pages that can be read and w
 std::uint32_t lvmGetDefinedPages(LvId volume);   // pages that its volumes provide
 std::uint32_t lvmMaxLPEntries(LvId volume);      // largest possible number of partitions
 
-// Growing and shrinking in two steps, so that the caller can work between them. Capacities are in partitions.
+// Growing and shrinking in two steps. Capacities are in partitions.
 [[nodiscard]] LvmRc lvmResize(LvId volume, std::uint32_t newCapacity); // the new pages can be used at once
 [[nodiscard]] LvmRc lvmCommitExtend(LvId volume);
 [[nodiscard]] LvmRc lvmAbortExtend(LvId volume, std::uint32_t oldCapacity);
@@ -158,7 +153,7 @@ void lvmAbortReduce(LvId volume);
 
 // ---- Configuration while running -----------------------------------------------------------------------------------
 
-// A volume is identified by the name that it was added with. Before lvmNotAvailable a message may have told the reason.
+// A volume is identified by the name that it was added with.
 [[nodiscard]] LvmRc lvmAddVol(LvId volume, const std::string& name);
 struct LvmNewCopy {
     ProcessNumber process = 0; // the process that fills the copy; 0: there was nothing to copy
@@ -167,16 +162,16 @@ struct LvmNewCopy {
 [[nodiscard]] LvmRc lvmAddCopy(LvId volume, const std::string& name, const std::string& copied, bool mayBeLarger,
                                LvmNewCopy& result);
 [[nodiscard]] LvmRc lvmDelVol(const std::string& name, ProcessNumber& process); // process 0: no data had to move
-// With a stream the call waits until the copy is synchronized, and reports that to the stream.
+// With a stream the call waits until the copy is synchronized.
 [[nodiscard]] LvmRc lvmVaryOn(const std::string& name, ProcessNumber& process, outStreamDesc* waits = nullptr);
 [[nodiscard]] LvmRc lvmVaryOff(const std::string& name);
-void lvmStartStaleSync(); // synchronizes every stale copy in the background
+void lvmStartStaleSync();
 
 // ---- Queries and displays ------------------------------------------------------------------------------------------
 
 enum class LvmCopyState : std::uint8_t { synced = 0x20, stale = 0x40, offline = 0x80 }; // fixed: stored on the volumes
 
-struct LvmVolumeInfo { // a volume with its copies
+struct LvmVolumeInfo {
     struct Copy {
         std::string name;
         LvmCopyState state;

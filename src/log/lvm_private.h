@@ -41,11 +41,11 @@ struct lvmDisk { // one volume
     Latch latch; // shared by transfers; exclusive to open or close the volume
     blkDisk device;
     bool isOpen = false;
-    int readErrors = 0;             // successive read errors
-    std::uint64_t lastUse = 0;      // number of the last read for which this copy was chosen
-    Statistics readTime, writeTime; // in milliseconds
+    int readErrors = 0;
+    std::uint64_t lastUse = 0; // number of the last read for which this copy was chosen
+    Statistics readTime, writeTime;
     std::uint32_t pagesRead = 0, pagesWritten = 0;
-    std::shared_ptr<LvmWriter> writer; // for parallel writes to several copies; null: none yet
+    std::shared_ptr<LvmWriter> writer; // for parallel writes to several copies
     PagePointer tornRecords; // for a half-written page 1: its content, to be written before other tables change
 };
 
@@ -71,7 +71,7 @@ struct lvmLogicalVolume {
     const LvmMode mode;
     std::vector<lvmLPEntry> partitions; // the allocated ones come first
     std::uint32_t allocatedPartitions = 0;
-    LvmRc busy = lvmOk; // what another change returns: lvmDeleteRuns, lvmExtendRuns or lvmReduceRuns; lvmOk: none runs
+    LvmRc busy = lvmOk; // what another change returns; lvmOk: none runs
     LvmReadMode readMode = LvmReadMode::verify;
     LvmWriteMode writeMode = LvmWriteMode::parallel;
     int syncsRunning = 0;
@@ -83,13 +83,13 @@ struct lvmLogicalVolume {
     std::unordered_map<std::uint32_t, std::uint64_t> kept; // offsets in LVMV->keptPages of redirected pages
 };
 
-struct LvmShadow; // the state of the page shadow, defined in its own file
+struct LvmShadow;
 
 enum class LvmWrites { // what happens to written pages: see lvmKeepWrites
     done,
-    kept,    // they are in a file instead of the volumes
-    failed,  // the file could not take them
-    dropped, // they are not written anywhere
+    kept,   // they are in a file instead of the volumes
+    failed, // the file could not take them
+    dropped,
 };
 
 struct LvmGlobals {
@@ -102,7 +102,7 @@ struct LvmGlobals {
     std::uint64_t keptBytes = 0;
     bool halting = false; // new reads and writes wait on haltCond for the end of the process
     pkCondition haltCond;
-    int transfers = 0; // number of unfinished transfers
+    int transfers = 0;
     pkCondition transfersDone;
     std::vector<std::unique_ptr<lvmDisk>> disks;              // by disk index; null: free
     std::vector<std::unique_ptr<lvmCopySet>> copySets;        // by copy index
@@ -120,18 +120,17 @@ void lvmAllocGlobals(LvmMode log, LvmMode log2, LvmMode db);
 lvmLogicalVolume* lvmGetLV(LvId volume); // null after a diagnostic
 lvmDisk* lvmFindDisk(const std::string& name);
 [[nodiscard]] LvmRc lvmAddDisk(const std::string& name, lvmDisk*& disk); // opened and measured; in no copy set yet
-void lvmRemoveDisk(lvmDisk& disk);                                       // closes the volume and frees its slot
-lvmCopySet& lvmAddCopySet(lvmDisk& disk);                                // a new set with this volume alone
-void lvmRemoveFromCopySet(lvmDisk& disk);                                // a set without volumes is deleted
-[[nodiscard]] LvmRc lvmAddLPEntries(LvId volume, const lvmDisk& disk);   // the new partitions are not allocated yet
+void lvmRemoveDisk(lvmDisk& disk);
+lvmCopySet& lvmAddCopySet(lvmDisk& disk);
+void lvmRemoveFromCopySet(lvmDisk& disk);                              // a set without volumes is deleted
+[[nodiscard]] LvmRc lvmAddLPEntries(LvId volume, const lvmDisk& disk); // the new partitions are not allocated yet
 void lvmDeleteLPEntries(lvmLogicalVolume& volume, const lvmDisk& disk);
 bool lvmOtherSyncdCopy(const lvmDisk& disk);
 std::uint32_t lvmActiveParts(const lvmCopySet& set);     // number of allocated partitions
 std::size_t lvmDiskTableFit(int* averageName = nullptr); // number of volumes that fit into the tables on the volumes
 
 // ---- Pages (lvmpage.cpp), without shared state ---------------------------------------------------------------------
-// Prepares the page for a write: sets the address and the checksum, changes the stamp and spreads it over the sectors.
-// lvmCheckPage and lvmUnsealPage restore the bytes, with the new stamp.
+// Prepares the page for a write. lvmCheckPage and lvmUnsealPage restore the bytes, with the new stamp.
 void lvmSealPage(std::byte* page, std::uint32_t address);
 void lvmUnsealPage(std::byte* page);
 enum class LvmPageFault {
@@ -146,11 +145,10 @@ std::uint32_t lvmPhysicalPage(const lvmLPEntry& entry, std::uint32_t page);
 
 // ---- Transfers (lvmio.cpp). Call them under the mutex, which they release meanwhile --------------------------------
 [[nodiscard]] LvmRc lvmOpenDisk(lvmDisk& disk); // also measures the volume; lvmNotAvailable: failed
-void lvmCloseDisk(lvmDisk& disk);               // waits for current transfers; does nothing when the volume is closed
+void lvmCloseDisk(lvmDisk& disk);               // waits for current transfers
 void lvmWaitWhileHalting();                     // call it without any latch
 
-// A transfer, for which the halt waits. During the halt a thread can begin one only while another transfer runs, which
-// may need a latch that this thread holds. Afterwards the thread waits for the end of the process.
+// A transfer, for which the halt waits. During the halt a thread can begin one only while another transfer runs.
 class LvmUnderway
 {
 public:
@@ -171,10 +169,10 @@ struct lvmPhysical { // a page's number in the logical volume and on the volumes
 [[nodiscard]] LvmRc lvmMirrorWrite(lvmCopySet& set, std::span<const lvmPhysical> pages, bool asTheyAre = false);
 [[nodiscard]] LvmRc lvmDiskWrite(lvmDisk& disk, std::span<const lvmPhysical> pages, bool asTheyAre = false);
 // Reads from a good copy and repairs bad ones. With `asTheyAre` only unreadable pages are an error, and the bytes are
-// those of the volume, for a write with `asTheyAre`.
+// those of the volume.
 [[nodiscard]] LvmRc LvmNormalRead(lvmCopySet& set, std::span<const lvmPhysical> pages, bool asTheyAre = false);
 
-// Holds the latch of a partition for a scope. At the end of the scope the mutex may be held or not.
+// Holds the latch of a partition for a scope.
 class LvmPartitionLatched
 {
 public:
@@ -217,7 +215,7 @@ struct LvmAreaPage {
     std::uint32_t physical;
     PagePointer bytes;
 };
-using LvmAreaPages = std::vector<LvmAreaPage>; // pages of one or more tables
+using LvmAreaPages = std::vector<LvmAreaPage>;
 void lvmEncodeDisks(LvmAreaPages& pages);
 void lvmEncodeCopySets(LvmAreaPages& pages);
 void lvmEncodePartitions(LvmAreaPages& pages, LvId volume);
@@ -250,7 +248,7 @@ struct LvmArea { // the content of one volume's tables
     std::vector<LvmCopyRecord> copySets;
     std::array<LvmPartitionRecords, 4> partitions; // by LvId
 };
-LvmArea lvmReadArea(const std::string& volume, bool upgrade); // changes nothing
+LvmArea lvmReadArea(const std::string& volume, bool upgrade);
 
 // ---- The volume definition file (lvmdeffile.cpp) -------------------------------------------------------------------
 // The two routines below report their errors.
@@ -259,8 +257,7 @@ LvmArea lvmReadArea(const std::string& volume, bool upgrade); // changes nothing
 [[nodiscard]] LvmRc LvmWriteDefFile();
 
 // ---- The page shadow (lvmshadow.cpp) -------------------------------------------------------------------------------
-// Writes a batch of database pages to the shadow. Keep the object until the pages are on the volumes: meanwhile no
-// other batch can replace them in the shadow.
+// Writes a batch of database pages to the shadow. Keep the object until the pages are on the volumes.
 class LvmShadowed
 {
 public:
@@ -272,11 +269,11 @@ public:
 private:
     std::optional<XLatchHeld> latch;
 };
-void lvmShadowHalt();            // closes the file
-std::string lvmDescribeShadow(); // for the displays; under the mutex
+void lvmShadowHalt();
+std::string lvmDescribeShadow(); // under the mutex
 
 // ---- Copies of whole partitions (lvmcopy.cpp) ----------------------------------------------------------------------
-struct LvmCopyStatus : procStatus { // status of a process that copies partitions
+struct LvmCopyStatus : procStatus {
     explicit LvmCopyStatus(std::string volume) : volume(std::move(volume)) { countsBytes = true; }
     std::string text() override;
     const std::string volume;
@@ -289,17 +286,16 @@ struct LvmCopyStatus : procStatus { // status of a process that copies partition
 [[nodiscard]] LvmRc lvmCopyPartition(std::uint32_t partition, lvmLPEntry from, lvmLPEntry to, lvmDisk* staleCopy,
                                      LvmCopyStatus& status);
 
-// Sets the state of a new or returning copy. False: the set has no data, so the copy is good. True: the copy is stale,
-// and the caller must fill it by lvmStartSync. Under the mutex and the configuration latch.
+// Sets the state of a new or returning copy. True: the copy is stale, and the caller must fill it by lvmStartSync.
+// Under the mutex and the configuration latch.
 [[nodiscard]] bool lvmBeginSync(lvmDisk& disk);
 // Fills a stale copy in a process; with a stream, waits for its end. A failure takes the copy offline. Hold no locks.
 [[nodiscard]] LvmRc lvmStartSync(lvmDisk& disk, ProcessNumber& process, outStreamDesc* waits);
 
 // ---- New volumes (lvmadd.cpp) --------------------------------------------------------------------------------------
-// Checks an open volume before anything is written to it. lvmNotAvailable, after a message: another server uses it, it
-// has other data, or its disk has too little room. Under the mutex, which is released meanwhile.
+// Checks an open volume before anything is written to it. Reports its errors. Under the mutex, which is released
+// meanwhile.
 [[nodiscard]] LvmRc lvmClaimDisk(lvmDisk& disk);
-// Allocates the whole open volume, since a full disk during a later write could end the server. False after a message:
-// there is too little room.
+// Allocates the whole open volume. False after a message.
 [[nodiscard]] bool lvmReserveSpace(lvmDisk& disk);
 bool lvmIsEmpty(blkDisk& device); // true: the volume area has no data

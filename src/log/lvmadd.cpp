@@ -25,7 +25,7 @@ LvmRc lvmClaimDisk(lvmDisk& disk) REQUIRES(LVMV->mutex)
     const std::uint64_t found = lvmReadArea(disk.name, false).own.configuration;
     const bool isKnown = disk.copyIndex >= 0; // the volume comes back online
     if (found ? found == configuration : isKnown || lvmIsEmpty(disk.device)) {
-        (void)disk.device.file.makePrivate(); // fails for another user's file, which stays as it is
+        (void)disk.device.file.makePrivate(); // fails for another user's file
         return lvmReserveSpace(disk) ? lvmOk : lvmNotAvailable;
     }
     outMsgf(LVM_INST_VOLUME_USED, disk.name);
@@ -81,7 +81,6 @@ static std::int64_t excessMegabytes(const lvmDisk& disk, const lvmDisk& copied)
            disk.residual / pagesPerMB - copied.residual / pagesPerMB;
 }
 
-// Limits the new copy to the size of the existing one.
 static LvmRc fitCopy(lvmDisk& disk, const lvmDisk& copied, bool mayBeLarger)
 {
     if (disk.partitions < copied.partitions) return lvmCopyUnsuitable;

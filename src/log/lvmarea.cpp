@@ -1,5 +1,5 @@
-// The layout of the tables in the first megabyte of every volume. Each table has a fixed range of pages. Records follow
-// one another, and none is split between pages. Numbers are little-endian; bytes without a meaning are zero.
+// The layout of the tables in the first megabyte of every volume. Records follow one another, and none is split between
+// pages.
 #include <cstring>
 
 #include "kernel/bytes.h"
@@ -29,7 +29,6 @@ struct DiskLayout {
 static constexpr DiskLayout diskLayout{16, 20, 24, 58, 60, 62, 64, 65, 72};
 static constexpr DiskLayout oldDiskLayout{24, 28, 32, 74, 76, 78, 80, 81, 88};
 
-// Offsets and sizes for a copy set's record.
 static constexpr std::size_t copyFieldsAt = 16, copyRecordSize = 28;
 static constexpr std::size_t oldCopyFieldsAt = 24, oldCopyRecordSize = 40;
 
@@ -180,8 +179,7 @@ static bool readPage(blkDisk& disk, std::uint32_t physical, std::byte* page)
     return isGood;
 }
 
-// Returns the records of a table, or null once there is an error. The table is then damaged, or newer than the restart
-// records, which are written after it.
+// Returns the records of a table, or null once there is an error.
 class TableReader
 {
 public:

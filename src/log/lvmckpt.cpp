@@ -1,7 +1,7 @@
 // Checkpoints: write the tables and the restart records to every volume in use, one volume after the other, so that an
 // interruption damages the tables of one at most. On each volume the restart records are written last, which makes the
-// tables valid. After a start perhaps only one volume has valid tables; it is written last. Unchanged pages are not
-// written, since an interruption could damage them on the only volume that is left.
+// tables valid. Unchanged pages are not written, since an interruption could damage them on the only volume that is
+// left.
 #include <cerrno>
 #include <cstring>
 
@@ -134,7 +134,6 @@ static Elements elementsOf(std::span<const LvmAreaPage> pages)
     return elements;
 }
 
-// Whether the page on the volume already has the wanted content.
 static bool saysTheSame(LvmAreaPage& found, const LvmAreaPage& wanted)
 {
     const std::uint64_t checkpoint = le64(wanted.bytes.get());
@@ -155,7 +154,7 @@ static Elements changedOnes(blkDisk& device, const LvmAreaPages& tables)
     return changed;
 }
 
-// Writes the pages and syncs the volume. `failed` gets the first page, for the error message.
+// Writes the pages and syncs the volume. `failed` gets the first page.
 static int writeStep(blkDisk& device, const Elements& elements, std::uint32_t& failed,
                      [[maybe_unused]] const char* point)
 {
@@ -268,7 +267,6 @@ LvmRc lvmCheckpoint(LvmCkpt what, LvId volume) REQUIRES(LVMV->mutex)
     return lvmOk;
 }
 
-// Writes all tables to the volume, with the number of the last checkpoint, which the other volumes have, too.
 LvmRc lvmInitVolumeArea(lvmDisk& disk) REQUIRES(LVMV->mutex)
 {
     const LvmUnderway underway;

@@ -1,5 +1,5 @@
 // Copies whole partitions while the server runs. A stale copy is filled in steps: between them writes continue, and go
-// to this copy, too, so that the pages copied so far stay up to date.
+// to this copy, too.
 #include <new>
 
 #include "kernel/admavail.h"
@@ -67,7 +67,7 @@ static LvmRc copyAllPages(std::uint32_t partition, const lvmLPEntry& from, const
         const bool mayOthersWait = LVMV->transfers > 0;
         const Unlocked unlocked(LVMV->mutex);
         (void)POINT("lvm.copy.step");
-        if (mayOthersWait) pkDelayThread(1); // lets waiting threads go first; this thread would always be faster
+        if (mayOthersWait) pkDelayThread(1); // lets waiting threads go first
     }
     return lvmOk;
 }
@@ -193,7 +193,7 @@ LvmRc lvmStartSync(lvmDisk& disk, ProcessNumber& process, outStreamDesc* waits)
     return rc == procFailed ? *result : lvmOk;
 }
 
-// Takes one stale copy of each set. When it is filled, its process starts the next one.
+// Takes one stale copy of each set.
 static std::vector<lvmDisk*> takeStaleCopies()
 {
     std::vector<lvmDisk*> copies;

@@ -1,6 +1,5 @@
 // The volume definition file, which every start reads first: a text file in the folder of this instance with one volume
-// per line. The file and its copy are each replaced as a whole, so at least one of them can always be read. A volume
-// that is missing in the file is found through the tables on the other volumes.
+// per line. The file and its copy are each replaced as a whole.
 #include "kernel/date.h"
 #include "kernel/paths.h"
 #include "kernel/strings.h"

@@ -1,5 +1,5 @@
 // Deletes volumes. If a volume has the only copy of its data, the data is first moved to free partitions of other
-// volumes, one partition at a time. This can be interrupted at any moment.
+// volumes.
 #include "kernel/check.h"
 #include "log/lvm_private.h"
 #include "messages/log.h"
@@ -21,7 +21,7 @@ static lvmCopySet& setOf(const lvmDisk& disk) { return *LVMV->copySets[static_ca
 
 static void removeDisk(lvmDisk& disk, LvmCkpt changed, const char* identifier) REQUIRES(LVMV->mutex)
 {
-    const LvmUnderway underway; // makes the halt wait, which closes volumes, too
+    const LvmUnderway underway; // makes the halt wait
     lvmCloseDisk(disk);         // before the tables change, since it releases the mutex
     lvmRemoveFromCopySet(disk);
     lvmRemoveDisk(disk);

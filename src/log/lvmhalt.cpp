@@ -1,5 +1,4 @@
-// The end of the volume manager. After the halt no page is read or written, so the process can end at any moment
-// without leaving a half-written page.
+// The end of the volume manager. After the halt no page is read or written.
 #include "log/lvm_private.h"
 #include "output/trace.h"
 

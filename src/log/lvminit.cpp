@@ -27,7 +27,7 @@ static bool hasLastCompleteCheckpoint(const Areas& areas, const LvmArea& area)
     return !area.rc && area.own.checkpoint >= highest(areas, area, &LvmOwnRecord::complete);
 }
 
-// The volume with the newest valid tables. Without any valid tables it is the one with the newest restart records.
+// The volume with the newest valid tables.
 static const LvmArea* newestOf(const Areas& areas)
 {
     const auto rank = [&](const LvmArea& area) {
@@ -47,8 +47,7 @@ static const LvmArea* areaOf(const Areas& areas, const std::string& volume)
     return found == areas.end() ? nullptr : &*found;
 }
 
-// Reads the volumes of the definition file, which may be out of date, and then those that the newest tables name. These
-// can have newer tables, which name more volumes.
+// Reads the volumes of the definition file and then those that the newest tables name.
 static Areas readAreas(std::vector<std::string> names, bool upgrade)
 {
     Areas areas;
@@ -165,7 +164,6 @@ static void takeTables(const Areas& areas, const LvmArea& area)
     LVMV->tablesFrom = disk ? disk->diskIndex : -1;
 }
 
-// Takes over the newest tables that are consistent.
 static LvmRc takeNewestTables(Areas& areas, const LvmArea*& newest)
 {
     for (;;) {
@@ -187,7 +185,7 @@ static bool hasExpectedData(const lvmDisk& disk, const Areas& areas, const LvmAr
 
 static void reportExchangedVolume(const lvmDisk& disk, const LvmArea& area)
 {
-    const std::size_t index = area.rc ? 0 : area.own.disk; // disk index plus 1
+    const std::size_t index = area.rc ? 0 : area.own.disk;
     const lvmDisk* const other = index > 0 && index <= LVMV->disks.size() ? LVMV->disks[index - 1].get() : nullptr;
     if (other && other != &disk)
         outMsgf(LVM_VOLUME_MISPLACED, disk.name, other->name);
@@ -195,7 +193,7 @@ static void reportExchangedVolume(const lvmDisk& disk, const LvmArea& area)
         outMsgf(LVM_VOLUME_EXCHANGED, disk.name);
 }
 
-// If page 1 is half written, keeps the restart records of page 16. The next checkpoint first writes them to page 1.
+// If page 1 is half written, keeps the restart records of page 16.
 static void keepTornRecords(lvmDisk& disk, const LvmArea& area)
 {
     if (area.rc || !area.isTorn) return;
@@ -248,7 +246,7 @@ static lvmDisk* firstIn(const lvmCopySet& set, LvmCopyState state)
     return nullptr;
 }
 
-// Keeps one copy as good, for a logical volume that will be written anew. The other copies are filled from it later.
+// Keeps one copy as good, for a logical volume that will be written anew.
 static void keepOneCopy(const lvmCopySet& set)
 {
     lvmDisk* kept = firstIn(set, LvmCopyState::synced);

@@ -1,5 +1,5 @@
 // Makes a new database and log on existing volumes. All volumes are checked before the first one is written, and only
-// empty ones are accepted, so that a mistyped name cannot destroy a database.
+// empty ones are accepted.
 #include "kernel/bytes.h"
 #include "kernel/paths.h"
 #include "log/lvm_private.h"

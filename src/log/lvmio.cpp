@@ -1,8 +1,5 @@
-// Transfers between buffers and volumes. The mutex is released meanwhile, so that any number of threads use a volume at
-// once.
-//
-// A first read happens in parallel with other threads. Only pages that are damaged or differ between copies are read
-// again, with their partitions locked exclusively: each page's newest good copy is then written over the others.
+// Transfers between buffers and volumes. Pages that are damaged or differ between copies are read again, with their
+// partitions locked exclusively: each page's newest good copy is then written over the others.
 #include <bitset>
 #include <cerrno>
 #include <cstring>
@@ -325,8 +322,8 @@ static void writePages(Copies& copies, std::span<const lvmPhysical> pages, bool 
     }
 }
 
-// Takes the copies offline that could not be written, and records that before the write is confirmed, so that the next
-// start does not use them. If no good copy has the pages, all copies stay as they are: none is better than the others.
+// Takes the copies offline that could not be written, and records that before the write is confirmed. If no good copy
+// has the pages, all copies stay as they are.
 static LvmRc settleWrite(const lvmCopySet& set, Copies& copies, std::uint32_t page) REQUIRES(LVMV->mutex)
 {
     std::bitset<lvmMaxCopies> wrote, missed;
@@ -396,7 +393,6 @@ static void latchToRead(Copies& copies, const lvmCopySet& set) REQUIRES(LVMV->mu
     }
 }
 
-// Whether the loss of the page has been reported. It is reported only once.
 static bool isKnownLost(const lvmLogicalVolume& volume, const lvmPhysical& page)
 {
     return volume.lostPages.contains(page.logical);
@@ -441,7 +437,7 @@ static PageFlags differences(Copy& other, std::span<const lvmPhysical> pages)
 
 static bool wasWritten(LvmPageFault fault) { return fault == LvmPageFault::torn || fault == LvmPageFault::damaged; }
 
-// Whether the page is good. With `asTheyAre` a page never written is good, too, unless another copy may have it.
+// Whether the page is good. With `asTheyAre` a page never written is good, unless another copy may have it.
 static bool isGood(const lvmPhysical& page, bool asTheyAre, bool hasOtherCopies)
 {
     if (!asTheyAre) return lvmCheckPage(page.buffer, page.logical) == LvmPageFault::none;
@@ -565,7 +561,6 @@ static void restoreCopies(lvmCopySet& set, const Images& images, const Image& be
     if (lvmMirrorWrite(set, {&restored, 1}, true) == lvmOk && !areGood) outMsgf(messages.restored, page.logical);
 }
 
-// Takes copies offline that had too many read errors in a row.
 static void retireCopies(const lvmCopySet& set) REQUIRES(LVMV->mutex)
 {
     for (std::size_t slot = 0; slot < lvmMaxCopies; slot++) {
@@ -804,7 +799,7 @@ static LvmRc lookAgain(lvmLogicalVolume& volume, const std::vector<lvmPhysical>&
                       });
 }
 
-// Reads pages. With `left`, doubtful pages are put there instead of being read a second time.
+// Reads pages. With `left`, doubtful pages are put into it instead of being read a second time.
 static LvmRc readPages(LvId id, std::span<const lvmPage> pages, std::vector<lvmPhysical>* left)
 {
     const Locked lock(LVMV->mutex);

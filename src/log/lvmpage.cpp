@@ -1,5 +1,5 @@
 // The volume manager's part of a page. The low bits of two bytes in each sector move to the trailer, and the page's
-// stamp replaces them: an interrupted write leaves different stamps. A checksum of page and address finds other damage.
+// stamp replaces them: an interrupted write leaves different stamps.
 //
 // The trailer: the address, then two words of 16 bits. Their low halves have the displaced bits of the eight sectors,
 // their high halves the checksum, which is 0 in pages of older versions.
@@ -7,7 +7,7 @@
 #include "kernel/crc.h"
 #include "log/lvm_private.h"
 
-static constexpr std::size_t stampedAt = 8; // in each sector; the page's LSN, in its first 8 bytes, stays as it is
+static constexpr std::size_t stampedAt = 8; // in each sector
 static constexpr std::size_t firstWordAt = lvmTrailerAt + 4, secondWordAt = lvmTrailerAt + 6;
 static constexpr std::uint16_t lowBits = 0x0101;
 
@@ -60,7 +60,7 @@ static bool isTorn(std::byte* page)
     return (differing & lowBits) != 0;
 }
 
-// True for a page that was never written. It would otherwise be taken for page 0 of an older version without checksums.
+// True for a page that was never written.
 static bool endsInZeros(const std::byte* page)
 {
     return std::all_of(page + lvmPageSize - blkSectorSize, page + lvmPageSize,

@@ -59,7 +59,7 @@ static LvmRc listRows(LvId id, std::vector<Row>& rows)
 {
     const lvmLogicalVolume* const volume = lvmGetLV(id);
     if (!volume) return lvmBadRecord;
-    if (volume->busy) return volume->busy; // the numbers may be changing
+    if (volume->busy) return volume->busy;
     for (std::uint32_t i = 0; i < volume->allocatedPartitions; i++) {
         const int copySet = volume->partitions[i].copySet;
         if (rows.empty() || rows.back().copySet != copySet) rows.push_back({copySet, i, i});

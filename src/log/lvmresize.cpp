@@ -1,5 +1,5 @@
 // Changes the allocated size of a logical volume, which always uses its first partitions. A change has two calls, so
-// that the caller can work between them. No other change can begin meanwhile.
+// that the caller can work between them.
 #include "kernel/check.h"
 #include "log/lvm_private.h"
 #include "output/trace.h"
@@ -32,7 +32,7 @@ static bool reserveSpace(LvId id) REQUIRES(LVMV->mutex)
     return true;
 }
 
-// Ends the change that `running` names. With a capacity, partitions behind it are freed.
+// Ends the change that `running` names.
 static LvmRc finish(LvId id, LvmRc running, std::uint32_t capacity = UINT32_MAX)
 {
     const Locked lock(LVMV->mutex);
@@ -80,4 +80,4 @@ LvmRc lvmBeginReduce(LvId id, std::uint32_t newCapacity)
 }
 
 LvmRc lvmCommitReduce(LvId id, std::uint32_t newCapacity) { return finish(id, lvmReduceRuns, newCapacity); }
-void lvmAbortReduce(LvId id) { (void)finish(id, lvmReduceRuns); } // does nothing without a reduction
+void lvmAbortReduce(LvId id) { (void)finish(id, lvmReduceRuns); }

@@ -1,8 +1,8 @@
 // The page shadow: a file with the last batch of database pages, which repairs pages that a power failure leaves half
-// written on the volumes. It is used once the database lacks two good copies that are written one after the other.
+// written on the volumes.
 //
 // The shadow is valid only if it has the token of the volume definition file, which gets a new token when the server
-// starts, and when the shadow fails: then the shadow no longer has the last batch.
+// starts, and when the shadow fails.
 //
 // The shadow's layout, little-endian: a page with these fields, by offset: 0 version, 4 sequence number of the batch,
 // 8 number of pages, 12 their addresses, 268 and 272 keys of the database, 276 token; then the pages as on the volumes,
@@ -23,8 +23,8 @@
 
 static constexpr std::uint32_t shadowVersion = 3, oldVersion = 2;
 static constexpr std::size_t sequenceAt = 4, countAt = 8, addressesAt = 12, firstKeyAt = 268, secondKeyAt = 272;
-static constexpr std::size_t tokenAt = 276, tokenRoom = 14; // zero-terminated
-static constexpr std::size_t batchMark = 8;                 // bytes of the head that the last page repeats
+static constexpr std::size_t tokenAt = 276, tokenRoom = 14;
+static constexpr std::size_t batchMark = 8; // bytes of the head that the last page repeats
 static constexpr std::size_t fileSize = (1 + lvmMaxBatch + 1) * lvmPageSize;
 
 enum class ShadowState { waiting, on, failed }; // waiting: not needed so far
@@ -54,12 +54,12 @@ static std::byte* shadowPage(std::byte* contents, std::size_t index) { return co
 static std::string newToken()
 {
     auto number = static_cast<std::uint64_t>(clockMilliseconds());
-    (void)randomBytes(std::as_writable_bytes(std::span(&number, 1))); // if this fails, the time is used
-    constexpr std::uint64_t least = 1'000'000'000'000;                // a number of 13 digits
+    (void)randomBytes(std::as_writable_bytes(std::span(&number, 1)));
+    constexpr std::uint64_t least = 1'000'000'000'000; // a number of 13 digits
     return std::to_string(least + number % (9 * least));
 }
 
-// Makes the shadow's content invalid. If the definition file cannot be written, its old token is read back.
+// Makes the shadow's content invalid.
 static void renewToken() REQUIRES(LVMV->mutex)
 {
     LVMV->shadowTokenOut = newToken();
@@ -76,7 +76,7 @@ static bool hasTwoGoodCopies(const lvmCopySet& set)
            }) >= 2;
 }
 
-// Whether one copy of each page is always valid, so that no shadow is needed.
+// Whether one copy of each page is always valid.
 static bool isProtected()
 {
     return LVMV->volumes[lvDb]->writeMode == LvmWriteMode::sequential &&
@@ -110,7 +110,7 @@ static int openFile(LvmShadow& shadow, const std::string& name, const std::strin
 {
     const unsigned direct = platformOptions.directIo ? fileDirect : 0u;
     if (const int error = shadow.file.open(name, fileWrite | fileCreate | direct)) return error;
-    if (!shadow.file.lock()) return EBUSY; // another server uses the same file
+    if (!shadow.file.lock()) return EBUSY;
     std::byte* const head = shadow.buffer.data();
     putLe32(head, shadowVersion);
     putLe32(head + firstKeyAt, shadow.key1);
@@ -182,7 +182,6 @@ std::string lvmDescribeShadow()
 
 // ---- The start -----------------------------------------------------------------------------------------------------
 
-// Whether the file has a complete batch whose pages are all valid.
 static bool holdsWholeBatch(std::byte* contents)
 {
     const std::uint32_t version = le32(contents), count = le32(contents + countAt);
@@ -207,7 +206,7 @@ static int readFile(const std::string& name, std::span<std::byte> contents)
     File file;
     std::size_t got = 0;
     const int error = file.open(name, fileRead);
-    return error ? error : file.readAt(0, contents, got); // a batch with missing bytes is invalid, since they stay zero
+    return error ? error : file.readAt(0, contents, got);
 }
 
 // Whether all readable copies have this version of the page, or one has a newer version.
@@ -220,7 +219,7 @@ static bool isOnVolumes(std::uint32_t address, std::uint64_t version)
            (!images.empty() && std::all_of(images.begin(), images.end(), isThere));
 }
 
-// Writes the pages that did not reach the database. If this is interrupted, the next start does the same again.
+// Writes the pages that did not reach the database.
 static LvmRc completeBatch(std::byte* contents)
 {
     std::vector<lvmPage> missing;
@@ -241,7 +240,7 @@ static LvmRc completeBatch(std::byte* contents)
     return rc;
 }
 
-// Repairs the database with the last batch, if the file has it. This is also done when shadowing is off now.
+// Repairs the database with the last batch, if the file has it.
 static LvmRc useFile(std::uint32_t key1, std::uint32_t key2, bool isExpected)
 {
     const std::string name = shadowFileName();

@@ -164,7 +164,7 @@ void lvmShowTable(outStreamDesc* out, LvmTable table)
 
 // ---- I/O statistics ------------------------------------------------------------------------------------------------
 
-struct Transfers { // transfers of a logical volume or of one of its volumes, in one direction
+struct Transfers {
     std::string title;
     Statistics time, size;
     std::uint64_t pages;
@@ -227,7 +227,6 @@ void lvmResetIOStats()
 
 // ---- Pages ---------------------------------------------------------------------------------------------------------
 
-// Reads a good copy if there is one, otherwise any copy.
 static bool readAnyCopy(LvId volume, std::uint32_t page, LvmImage& found)
 {
     const std::vector<LvmImage> images = lvmReadImages(volume, page);

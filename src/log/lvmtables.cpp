@@ -1,4 +1,4 @@
-// The tables of volumes, copy sets and partitions. Entries that do not fit into the tables on the volumes are refused.
+// The tables of volumes, copy sets and partitions.
 #include "kernel/check.h"
 #include "log/lvm_private.h"
 #include "output/outmsg.h"

@@ -1,4 +1,4 @@
-// Takes single copies offline and brings them back. The last good copy is never taken offline.
+// Takes single copies offline and brings them back.
 #include "kernel/check.h"
 #include "log/lvm_private.h"
 #include "output/trace.h"
@@ -11,7 +11,7 @@ static LvmRc findIdle(const std::string& name, lvmDisk*& disk)
 
 static lvmCopySet& setOf(const lvmDisk& disk) { return *LVMV->copySets[static_cast<std::size_t>(disk.copyIndex)]; }
 
-// Opens an offline volume again. A volume whose size has changed is refused, since the tables would not match it.
+// Opens an offline volume again. A volume whose size has changed is refused.
 static LvmRc reopen(lvmDisk& disk) REQUIRES(LVMV->mutex)
 {
     const std::uint32_t capacity = disk.capacity, partitions = disk.partitions, residual = disk.residual;

@@ -1,5 +1,5 @@
-// Makes a backup set, node by node. The objects of a node are chosen first, filespace by filespace. Then its files are
-// copied in the order in which they lie on the volumes.
+// Makes a backup set, node by node. The objects of a node are chosen first; then its files are copied in the order in
+// which they lie on the volumes.
 #include "movement/backupset.h"
 
 #include <algorithm>
@@ -43,11 +43,11 @@ static constexpr std::uint8_t filespaceRecord = 8; // fixed: stored
 namespace
 {
 struct Chosen {
-    enum Kind { grouped, hasGone, present }; // written in this order; only present objects are sorted by `order`
+    enum Kind { grouped, hasGone, present }; // written in this order
     std::uint64_t id = 0;
     Kind kind = present;
     BfOrder order{};
-    std::size_t name = 0; // hash of a file's name, to find its present version
+    std::size_t name = 0; // hash of a file's name
 };
 
 class BackupSet final : public procStatus
@@ -85,7 +85,7 @@ private:
     ImRc read(std::uint64_t id, BackupObject& backup, std::uint64_t& size);
     bool isLeftOut(const BackupSetNode& node, const BackupObject& backup);
     VerbBuilder entryOf(const BackupSetNode& node, const BackupObject& backup, std::uint64_t size);
-    bool countMissing(); // always true: the set goes on
+    bool countMissing(); // always true
     bool noteMissing(BfRc why, std::uint64_t id);
     void nameMissing(std::uint64_t id) const;
     const std::string& className(std::uint32_t id);
@@ -99,16 +99,16 @@ private:
     BfSetOutput output;
     BfSession storage;
     ImObjectSet set;
-    std::deque<BackupSetPart> parts; // of the set's nodes
+    std::deque<BackupSetPart> parts;
     std::map<std::uint32_t, std::string> classNames;
-    std::vector<std::int32_t> shreddingPools; // pools whose data is shredded when deleted, and must not go into the set
+    std::vector<std::int32_t> shreddingPools; // pools whose data must not go into the set
     std::uint64_t numberInNode = 0;
     std::unordered_set<std::size_t> gone; // hashed names of chosen files that have expired or were deleted since
-    bool hasNothingNew = false;           // true: a node has no changes since its base
+    bool hasNothingNew = false;           // a node has no changes since its base
     bool lacksNodes = false;
     std::atomic<std::uint64_t> failed{0};
     std::atomic<std::size_t> nodesDone{0};
-    std::atomic<std::uint64_t> found{0}, itemsBefore{0}, bytesBefore{0}, failedBefore{0}; // to display the present node
+    std::atomic<std::uint64_t> found{0}, itemsBefore{0}, bytesBefore{0}, failedBefore{0};
 };
 } // namespace
 
@@ -150,8 +150,7 @@ static std::size_t nameOf(const BackupObject& row)
     return (hash(row.high) * 31 + hash(row.low)) * 31 + row.fs;
 }
 
-// Chooses files. With `since` only the changes since that date: the versions that are no longer active, and the new
-// ones. Versions stored in the same second as `since` are taken in any case, as they may be missing in the base.
+// Chooses files. With `since` only the changes since that date.
 ImRc BackupSet::chooseFiles(tmTxnDesc* txn, ImBackupsWanted wanted, const Date& since, std::uint64_t base,
                             std::vector<Chosen>& chosen) const
 {
@@ -182,7 +181,7 @@ ImRc BackupSet::chooseFiles(tmTxnDesc* txn, ImBackupsWanted wanted, const Date& 
     });
 }
 
-// Chooses the filespace's image: its group's leader, and the members that hold the image. imNotFound: there is none.
+// Chooses the filespace's image. imNotFound: there is none.
 ImRc BackupSet::chooseImage(tmTxnDesc* txn, const BackupSetNode& node, const Filespace& fs, std::vector<Chosen>& chosen,
                             Date& since) const
 {
@@ -216,12 +215,12 @@ ImRc BackupSet::chooseImage(tmTxnDesc* txn, const BackupSetNode& node, const Fil
     return imOk;
 }
 
-// Chooses the leaders of groups of files, such as the state of a system, and the lists of their members. Of several
-// leaders with the same name only the youngest is taken.
+// Chooses the leaders of groups of files and the lists of their members. Of several leaders with the same name only the
+// youngest is taken.
 ImRc BackupSet::chooseGroups(tmTxnDesc* txn, ImBackupsWanted wanted, const Date& since,
                              std::vector<Chosen>& chosen) const
 {
-    std::map<std::pair<std::string, std::string>, std::pair<Date, std::uint64_t>> leaders; // by name
+    std::map<std::pair<std::string, std::string>, std::pair<Date, std::uint64_t>> leaders;
     const std::uint32_t node = wanted.node, fs = wanted.fs;
     wanted.types = ImBackupTypes::groups;
     if (request.pointInTime.isNone()) wanted.state = ImState::active;
@@ -276,7 +275,7 @@ ImRc BackupSet::choose(const BackupSetNode& node, std::vector<Chosen>& chosen)
 }
 
 // Whether an object must not go into the set: it lies in a pool that shreds deleted data, or its encryption key is
-// stored on this server and not in the set.
+// stored on this server.
 bool BackupSet::isLeftOut(const BackupSetNode& node, const BackupObject& backup)
 {
     const auto fs = std::find_if(node.filespaces.begin(), node.filespaces.end(),
@@ -295,7 +294,7 @@ bool BackupSet::isLeftOut(const BackupSetNode& node, const BackupObject& backup)
     if (imResolveObject(txn, backup.id, names)) names.object = outDisplayName(backup.low);
     outTextLogf(procListener(), IM_OBJSET_GEN_SKIP_SHREDDABLE, node.name, request.name, dataTypeOf(node), fsName,
                 static_cast<int>(backup.fs), names.object);
-    set.nodes.back().lacksFiles = true; // no differential set can be based on this one
+    set.nodes.back().lacksFiles = true;
     return true;
 }
 
@@ -325,7 +324,6 @@ static VerbBuilder newEntry(const BackupSetNode& node, const Filespace& fs)
     return entry;
 }
 
-// Adds the groups of an object, which tell the client what to restore together.
 static ImRc addGroups(VerbBuilder& entry, const BackupObject& backup)
 {
     namespace V = vb::ObjectInsNorm;
@@ -466,7 +464,6 @@ bool BackupSet::write(const BackupSetNode& node, const BackupObject& backup, std
     return true;
 }
 
-// Writes a chosen object. A delta follows its base. A version that has gone is written without data.
 bool BackupSet::writeObject(const BackupSetNode& node, const Chosen& chosen)
 {
     BackupObject backup, base;
@@ -496,8 +493,7 @@ bool BackupSet::writeObject(const BackupSetNode& node, const Chosen& chosen)
     return write(node, backup, size);
 }
 
-// Writes the present versions of those files that have expired since they were chosen. Files that their client has
-// deleted since are left out without a message.
+// Writes the present versions of those files that have expired since they were chosen.
 bool BackupSet::writeReplaced(const BackupSetNode& node)
 {
     std::vector<Chosen> chosen;
@@ -727,7 +723,7 @@ bool BackupSet::make()
                         imDataTypeName(part.data));
         return false;
     }
-    if (set.nodes.empty()) return true; // there was nothing to do
+    if (set.nodes.empty()) return true;
     if (!RecordBackupSet(set, request.volumes.devClass->name, output.volumes(), request.commandText)) {
         outTextLogf(procListener(), IM_OBJSET_ERROR_LOGGING_VOLS, admNodeNameForId(set.nodes[0].node), request.name);
         return false;

@@ -1,5 +1,5 @@
-// Backup sets: the backups of some nodes are copied to volumes of their own, which are kept when the server deletes the
-// backups. A set can be read without the server's database.
+// Backup sets: the backups of some nodes are copied to volumes of their own. A set can be read without the server's
+// database.
 #pragma once
 
 #include <string>
@@ -16,9 +16,9 @@ struct BackupSetNode {                                                          
     std::string name{}, platform{}, domain{};
     std::vector<Filespace> filespaces{}; // at least one
     BackupSetData data = BackupSetData::files;
-    std::uint64_t base = 0; // the older set to which this one adds the changes since then; 0: this set is complete
-    Date since{};           // date of the older set
-    std::optional<TocDestination> contents{}; // where to store a table of contents; none: no table is made
+    std::uint64_t base = 0; // the older set to which this one adds the changes; 0: this set is complete
+    Date since{};
+    std::optional<TocDestination> contents{}; // where to store a table of contents
     bool needsContents = false;               // without its table the node's part of the set is deleted
 };
 struct BackupSetRequest {
@@ -31,11 +31,10 @@ struct BackupSetRequest {
     std::uint32_t days = 365;
     Date pointInTime{}; // takes the versions that were active at this date; none: those that are active now
     bool takesShreddable = false;
-    outStreamDesc* out = nullptr; // of a user who waits for the end; null: nobody waits
+    outStreamDesc* out = nullptr; // of a user who waits for the end
 };
 [[nodiscard]] ProcRc BeginBackupSet(const BackupSetRequest& request, ProcessNumber& process);
 
 struct ImObjectSet;
-// Enters the set and its volumes into the database, in one transaction.
 [[nodiscard]] bool RecordBackupSet(const ImObjectSet& set, const std::string& deviceClass,
                                    const std::vector<std::string>& volumes, const std::string& command);

@@ -1,5 +1,4 @@
-// Migration from disk pools. Each process takes a node of its own, the one with the largest filespace first, and all
-// nodes that the next pool collocates with it. It moves their data until none is left, or the low limit is reached.
+// Migration from disk pools. Each process takes a node of its own, and all nodes that the next pool collocates with it.
 #include "movement/migration.h"
 
 #include "bitfile/bftables.h"
@@ -94,18 +93,18 @@ private:
     Date newest = foreverDate;
     bool takesAll = false; // also files that are younger than the pool's migration delay
 
-    std::optional<std::uint64_t> cluster; // taken by this process alone
-    std::optional<std::uint32_t> node;    // the present node of the cluster
-    std::uint64_t filesBefore = 0;        // files moved before this node
-    MigrationBitfile last;                // the node's bitfile up to which this process has read
-    std::set<std::uint32_t> done;         // nodes of which this process could move nothing
+    std::optional<std::uint64_t> cluster;
+    std::optional<std::uint32_t> node;
+    std::uint64_t filesBefore = 0;
+    MigrationBitfile last;        // the node's bitfile up to which this process has read
+    std::set<std::uint32_t> done; // nodes of which this process could move nothing
 };
 } // namespace
 
-// Reads the limits and the destination of the pool, which can change during the migration.
+// Reads the limits and the destination of the pool.
 BfRc MigrationProcess::order(tmTxnDesc* txn, MoveBatch& batch)
 {
-    if (ssFindPool(txn, shared.pool, pool)) return bfNotFound; // the pool was deleted
+    if (ssFindPool(txn, shared.pool, pool)) return bfNotFound;
     if (!pool.next || (shared.isAutomatic() && pool.highMig == 100)) return bfNotFound;
     if (bytesAbove(txn, pool, shared.lowMig.value_or(pool.lowMig), above)) return bfInternal;
     if (above == 0) return bfNotFound;
@@ -149,7 +148,7 @@ void MigrationProcess::leaveCluster()
     if (cluster) shared.leave(*std::exchange(cluster, std::nullopt));
 }
 
-// Fills a batch with files of one filespace, so that the next pool can keep them together.
+// Fills a batch with files of one filespace.
 BfRc MigrationProcess::fill(tmTxnDesc* txn, MoveBatch& batch)
 {
     std::uint32_t group = 0;

@@ -1,12 +1,12 @@
-// Migration: data moves from a pool into its next pool. It begins automatically when the pool has reached its HIGHMIG,
-// or has no room for new data, and ends at its LOWMIG.
+// Migration: data moves from a pool into its next pool. It begins automatically when the pool has reached its HIGHMIG
+// and ends at its LOWMIG.
 #pragma once
 
 #include <optional>
 
 #include "movement/poolrun.h"
 
-int bfStartMigration(); // start step; not 0: it failed, which has been reported
+int bfStartMigration(); // not 0: it failed, which has been reported
 void bfHaltMigration();
 
 struct MigrationRequest : PoolWork {
@@ -17,5 +17,5 @@ struct MigrationRequest : PoolWork {
 // to migrate. With `waits` the result also tells why the migration failed, after a message.
 [[nodiscard]] BfRc bfBeginStgPoolMigration(const MigrationRequest& request);
 
-// To be called when a pool's definition has changed: the migration agent then looks at all pools.
+// To be called when a pool's definition has changed.
 void bfPoolsChanged();

@@ -1,5 +1,4 @@
-// The thread that begins migrations and reclamations automatically. It looks at the pools every 30 seconds, and earlier
-// when a disk pool has taken as many bytes as were missing until its HIGHMIG.
+// The thread that begins migrations and reclamations automatically.
 #include <map>
 
 #include "bitfile/bfcopy.h"
@@ -19,10 +18,10 @@
 
 namespace
 {
-struct Watch {                    // what the thread knows of a pool
-    std::uint64_t left = 0;       // bytes that the pool may take until the next look; UINT64_MAX: any number
-    bool lacksRoom = false;       // the pool had no room for new data
-    std::uint64_t restsUntil = 0; // no automatic migration before that time, after a failure
+struct Watch {              // what the thread knows of a pool
+    std::uint64_t left = 0; // bytes that the pool may take until the next look; UINT64_MAX: any number
+    bool lacksRoom = false;
+    std::uint64_t restsUntil = 0; // no automatic migration before that time
 };
 } // namespace
 
@@ -30,7 +29,7 @@ static constexpr std::uint64_t secondNs = 1'000'000'000;
 
 static pkMutex mutex("pools watched for migration");
 static pkCondition wanted;
-static std::map<std::int32_t, Watch> watches GUARDED_BY(mutex); // by pool
+static std::map<std::int32_t, Watch> watches GUARDED_BY(mutex);
 static bool mustLook GUARDED_BY(mutex), halts GUARDED_BY(mutex);
 static ThreadIndex thread = -1;
 
@@ -61,7 +60,6 @@ void bfPoolsChanged()
     look();
 }
 
-// An automatic migration that has failed is not tried again for a minute.
 void BfMigrationEnded(const PoolRun& run, BfRc result)
 {
     static constexpr int restSeconds = 60;
@@ -74,8 +72,7 @@ void BfMigrationEnded(const PoolRun& run, BfRc result)
 
 // ---- The agent -----------------------------------------------------------------------------------------------------
 
-// The bytes that are missing until HIGHMIG; 0: the pool has reached it. For sequential pools only 0 or UINT64_MAX,
-// since they do not report what they take.
+// The bytes that are missing until HIGHMIG. For sequential pools only 0 or UINT64_MAX.
 static std::uint64_t leftUntil(tmTxnDesc* txn, const StoragePool& pool)
 {
     static constexpr double bytesInMegabyte = 1 << 20;
@@ -137,11 +134,11 @@ static void reclaim(const std::string& pool)
 
 static void lookAtAll(bool reclaims)
 {
-    if (reclaims && !admCheckServerDate()) outMsgf(ADM_BAD_DATE); // once an hour, until the date is accepted
+    if (reclaims && !admCheckServerDate()) outMsgf(ADM_BAD_DATE); // once an hour
     std::vector<std::string> due, sequential;
     {
         tmTxn txn(HERE);
-        if (!txn) return; // the next look tries again
+        if (!txn) return;
         int rc;
         for (const StoragePool& pool : storagePools.scan(txn, rc)) {
             if (isDue(txn, pool)) due.push_back(pool.name);

@@ -22,9 +22,9 @@
 #include "storage/sequential/as.h"
 #include "storage/ss.h"
 
-static constexpr std::uint32_t pauseMs = 50; // between two attempts
+static constexpr std::uint32_t pauseMs = 50;
 static constexpr std::uint64_t secondNs = 1'000'000'000;
-static constexpr std::uint64_t longestNs = 30 * secondNs; // of one transaction: until its end the log frees no room
+static constexpr std::uint64_t longestNs = 30 * secondNs; // of one transaction
 
 bool MoveBatch::isFull() const
 {
@@ -224,8 +224,6 @@ BfRc MoveProcess::choosePlanned(MoveBatch& batch)
     return batch.items.size() > before || batch.isFull() ? bfOk : bfNotFound;
 }
 
-// Moves volume after volume, and tries bitfiles again that were in use. Bitfiles that cannot be read or are too large
-// do not keep the process from the next volume.
 BfRc MoveProcess::movePlanned(RestorePlan& plan)
 {
     BfRc result = bfOk;
@@ -249,7 +247,6 @@ BfRc MoveProcess::moveOffsite(RestorePlan& plan)
 
 // ---- All batches ---------------------------------------------------------------------------------------------------
 
-// Whether a retry may succeed: another transaction was in the way, or a volume could not be written.
 static bool mayRetryMove(BfRc rc) { return rc == bfAborted || rc == bfLockConflict || rc == bfWriteFailed; }
 
 BfRc MoveProcess::moveInTime(MoveBatch& batch)

@@ -1,5 +1,4 @@
-// The base of the processes that move stored data. A process chooses a batch of bitfiles, writes it to its new place
-// and commits, again and again. Bitfiles that are in use are passed over.
+// The base of the processes that move stored data.
 #pragma once
 
 #include <map>
@@ -18,7 +17,7 @@ class outStreamDesc;
 
 struct MoveItem { // a bitfile
     std::uint64_t id = 0, size = 0;
-    std::uint64_t cluster = 0; // the target keeps data of a cluster together: see BfClusters
+    std::uint64_t cluster = 0; // see BfClusters
     std::size_t source = 0;    // index of the volume, when several are emptied together
 };
 struct MoveBatch {
@@ -31,10 +30,9 @@ struct MoveBatch {
         items.push_back(item);
         bytes += item.size;
     }
-    bool isFull() const; // by the options MOVEBATCHSIZE and MOVESIZETHRESH
+    bool isFull() const;
 };
 
-// Sorts by cluster, to save mounts of the target's volumes.
 void BfSortByCluster(std::vector<MoveItem>& items);
 
 class RestorePlan;
@@ -46,7 +44,6 @@ struct MoveFigures {
     std::uint64_t rebuilt = 0;  // aggregates that were written anew without their deleted files
     std::uint64_t waitedNs = 0; // for drives and volumes
 };
-// The message for the result of a process or a volume.
 template <typename... Inserts> struct MoveEnd {
     BfRc rc;
     Message<Inserts...> message;
@@ -67,8 +64,7 @@ std::string BfDiskVolumeOf(std::int32_t pool, std::uint64_t bitfile); // the vol
 void BfSummarizeMove(const char* activity, const std::string& entity, const Date& started, ProcessNumber process,
                      const MoveFigures& figures, BfRc result);
 
-// Finds the filespaces that clients are restoring, or whose restore can be continued. Their data must stay
-// where it is. Each of them is named in a message.
+// Finds the filespaces that clients are restoring, or whose restore can be continued. Their data must stay where it is.
 class RestoredFilespaces
 {
 public:
@@ -81,7 +77,7 @@ public:
 private:
     outStreamDesc* const out;
     std::string volume{};
-    std::map<std::pair<std::uint32_t, std::uint32_t>, bool> known{}; // by node and group
+    std::map<std::pair<std::uint32_t, std::uint32_t>, bool> known{};
     bool hasSome = false;
 };
 
@@ -115,9 +111,9 @@ protected:
     [[nodiscard]] BfRc choosePlanned(MoveBatch& batch);
     // Makes the plan and moves all that it has. Calls tellDamaged() for files without another readable copy.
     [[nodiscard]] BfRc moveOffsite(RestorePlan& plan);
-    // Deletes cached copies. Those that are still needed stay, and are passed over from then on.
+    // Deletes cached copies. Those that are still needed stay.
     [[nodiscard]] BfRc deleteCached(std::int32_t pool, std::span<const std::uint64_t> bitfiles);
-    std::string currentSize() const; // of the bitfile being moved, for displays
+    std::string currentSize() const; // of the bitfile being moved
 
     MoveFigures figures() const // after the end of the process
     {
@@ -139,12 +135,12 @@ private:
     void noteDamaged(const MoveItem& item);
 
     BfSession session;
-    std::vector<MoveItem> planned;      // from the present volume
-    std::size_t place = 0;              // index of the next bitfile in `planned`
-    std::uint32_t plannedVolume = 0;    // the volume that chooseFrom() has planned
-    std::optional<BfClusters> clusters; // of the target
+    std::vector<MoveItem> planned;
+    std::size_t place = 0;
+    std::uint32_t plannedVolume = 0;
+    std::optional<BfClusters> clusters;
     bool isCut = false;
-    std::set<std::uint64_t> passedOver;     // bitfiles
+    std::set<std::uint64_t> passedOver;
     std::map<std::uint64_t, int> conflicts; // how often a bitfile was in use
     bool isContended = false;
     BfRc refusal = bfOk; // the last reason, other than damage, why a bitfile stayed

@@ -1,5 +1,5 @@
 // Moves the data of some nodes to other volumes. The run leases the volumes with this data at its begin, so that
-// nothing moves to a volume whose turn comes later. Each process takes volume after volume.
+// nothing moves to a volume whose turn comes later.
 #include "movement/nodemove.h"
 
 #include "command/admnode.h"
@@ -9,8 +9,8 @@
 #include "movement/volumelist.h"
 #include "output/outmsg.h"
 
-// A number for the nodes of the request. It is a part of the run's key, in place of a copy pool, so that runs for
-// different nodes can work at the same time.
+// A number for the nodes of the request. It is a part of the run's key, so that runs for different nodes can work at
+// the same time.
 static std::int32_t runOf(const NodeMoveRequest& request)
 {
     return INT32_MIN + static_cast<std::int32_t>(request.nodes.begin()->first);
@@ -90,7 +90,6 @@ PoolProcessPointer NodeMove::makeProcess(std::shared_ptr<PoolRun> self)
     return std::make_shared<NodeMoveProcess>(std::move(self));
 }
 
-// The names of the nodes, as far as they fit.
 static std::string describe(const std::string& way, const std::map<std::uint32_t, std::set<std::uint32_t>>& nodes)
 {
     static constexpr std::size_t longest = 64;
@@ -137,7 +136,6 @@ void NodeMoveProcess::tellEnd(BfRc rc, const std::string& volume) const
     outTextLogf(shared.listener(), BfMessageOfMove(rc), volume);
 }
 
-// Moves volume after volume. Unreadable volumes or files do not keep the process from the next volume.
 BfRc NodeMoveProcess::work()
 {
     const int process = static_cast<int>(pkGetThreadContext().process);
@@ -171,7 +169,6 @@ static BfRc hasDataOf(tmTxnDesc* txn, std::uint32_t volume, const NodeMoveReques
     return bfOk;
 }
 
-// Finds the volumes with data of the nodes. Those that cannot be read are reported.
 static BfRc findVolumes(const NodeMoveRequest& request, StoragePool& pool, StoragePool& target,
                         std::vector<VolumeJob>& volumes)
 {

@@ -1,5 +1,5 @@
-// Backup of a pool. Each process takes the next volume and reads it to its end, from behind the part that an earlier
-// backup has copied. In disk pools each process takes the next nodes whose data the copy pool keeps together.
+// Backup of a pool. Each process takes the next volume, in disk pools the next nodes whose data the copy pool keeps
+// together.
 #include "movement/poolbackup.h"
 
 #include "bitfile/bfquery.h"
@@ -57,7 +57,7 @@ public:
     VolumeList jobs;
     const std::unique_ptr<const DfBackup> onDisk; // knows the first bitfile that may lack a copy; null: all are checked
 
-    void noteMissing(const std::set<std::uint64_t>& bitfiles) // bitfiles that could not be copied
+    void noteMissing(const std::set<std::uint64_t>& bitfiles)
     {
         const Locked lock(mutex);
         if (!bitfiles.empty()) missing = std::min(missing, *bitfiles.begin());
@@ -117,7 +117,7 @@ private:
     VolumeJob job;
     std::size_t node = 0;  // index of the job's node that is being copied
     MigrationBitfile last; // the last bitfile of this node that was checked
-    struct Place {         // the position of the search on the volume
+    struct Place {
         tmTxn txn{HERE};
         const BfVolumePlace begin;
         std::optional<BfContents> contents{};
@@ -168,8 +168,7 @@ BfRc BackupProcess::choose(MoveBatch& batch)
     return bfOk;
 }
 
-// Plans bitfiles without a copy. A bitfile that began on another volume is copied with that volume. If there are too
-// many for one plan, the next plan finds the rest.
+// Plans bitfiles without a copy. A bitfile that began on another volume is copied with that volume.
 BfRc BackupProcess::planMore()
 {
     BfRc rc = bfOk;
@@ -210,7 +209,7 @@ BfRc BackupProcess::count(std::atomic<std::uint64_t>& files, std::atomic<std::ui
     }
 }
 
-// Counts the bitfiles without a copy on a volume that cannot be read: they get none.
+// Counts the bitfiles without a copy on a volume that cannot be read.
 BfRc BackupProcess::countMissing()
 {
     const std::uint64_t before = badFiles;
@@ -234,7 +233,6 @@ void BackupProcess::noteCopied(const BfVolumePlace& upTo) const
     (void)AfCheckSetBackupOptimization(job.volume.id, shared.copyPool, end); // a failure only costs time
 }
 
-// Copies from the volume, and tries bitfiles again that were in use.
 BfRc BackupProcess::copyFrom(const BfVolumePlace& begin)
 {
     BfRc rc;
@@ -290,7 +288,6 @@ BfRc BackupProcess::chooseOfNodes(MoveBatch& batch)
     return batch.items.empty() ? bfNotFound : bfOk;
 }
 
-// Copies the data of the nodes, and tries bitfiles again that were in use.
 BfRc BackupProcess::copyNodes()
 {
     BfRc rc;
@@ -324,7 +321,6 @@ void BackupProcess::tellEnd(BfRc rc) const
     outTextLogf(shared.listener(), message, command, process);
 }
 
-// Copies volume after volume, or node after node. Bitfiles that cannot be read do not end the process.
 BfRc BackupProcess::work()
 {
     const bool isPreview = shared.preview != BackupPreview::none;
@@ -368,7 +364,6 @@ static BfRc findNodes(tmTxnDesc* txn, std::int32_t pool, std::int32_t copyPool, 
     return rc ? bfInternal : bfOk;
 }
 
-// Finds the volumes or nodes to be copied. Volumes that hold data and cannot be read are reported.
 static BfRc findJobs(const PoolBackupRequest& request, StoragePool& pool, StoragePool& copyPool,
                      std::vector<VolumeJob>& jobs, std::unique_ptr<const DfBackup>& onDisk)
 {

@@ -171,7 +171,6 @@ static SsRc tryToDelete(const std::string& name)
     return txn.end() == tmOk ? ssOk : ssInternal;
 }
 
-// Deletes an empty volume. Tries again for two seconds if the volume is in use.
 static SsRc deleteVolume(const std::string& name)
 {
     static constexpr std::uint32_t pauseMs = 50;

@@ -1,5 +1,4 @@
-// Restore of a pool, or of some of its volumes: lost files are written anew from copies in other pools. The bad copy
-// is deleted in the transaction that stores the good one.
+// Restore of a pool, or of some of its volumes: lost files are written anew from copies in other pools.
 #pragma once
 
 #include "movement/poolrun.h"
@@ -11,7 +10,7 @@ struct PoolRestoreRequest : PoolWork {
     bool isInActivePools = false;      // takes the copies from active-data pools
     std::string newPool{};             // destination; empty: the pool itself
     std::uint32_t processes = 1;
-    bool isPreview = false; // only reports what would be restored, and which volumes are needed
+    bool isPreview = false; // only reports what would be restored
 };
 // Begins to restore a pool. bfRestoring: it is being restored. With `waits` the result is that of the whole run.
 [[nodiscard]] BfRc bfBeginStgPoolRestore(const PoolRestoreRequest& request);

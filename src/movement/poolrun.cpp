@@ -6,9 +6,9 @@
 
 static pkMutex mutex("runs over pools");
 static pkCondition runEnded;
-static std::map<std::pair<std::int32_t, std::int32_t>, std::shared_ptr<PoolRun>> runs GUARDED_BY(mutex); // by pools
+static std::map<std::pair<std::int32_t, std::int32_t>, std::shared_ptr<PoolRun>> runs GUARDED_BY(mutex);
 
-static std::map<std::int32_t, PoolActivity> lastMigrations GUARDED_BY(mutex); // by pool
+static std::map<std::int32_t, PoolActivity> lastMigrations GUARDED_BY(mutex);
 
 bool PoolRun::isTimeOver() const
 {
@@ -77,7 +77,7 @@ PoolActivity BfGetPoolActivity(std::int32_t pool)
 
 // ---- The end -------------------------------------------------------------------------------------------------------
 
-// Ends one process of the run. The last one ends the run, and wakes the command that waits for it.
+// Ends one process of the run. The last one ends the run.
 void PoolRun::leave(BfRc rc)
 {
     {
@@ -116,7 +116,7 @@ ProcRc PoolRun::beginProcess(const std::shared_ptr<PoolRun>& self, ProcessNumber
         try {
             rc = process->work();
         } catch (...) {
-            self->leave(rc); // else the pool would stay busy until the server halts
+            self->leave(rc);
             throw;
         }
         self->leave(rc);

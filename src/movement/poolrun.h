@@ -10,9 +10,9 @@
 
 class outStreamDesc;
 
-struct PoolWork { // a command for a pool, or an automatic begin
+struct PoolWork {
     std::string pool{};
-    std::string command{};        // the name of the command; empty: begun automatically
+    std::string command{};        // empty: begun automatically
     std::uint32_t minutes = 0;    // limit; 0: none
     outStreamDesc* out = nullptr; // the command's output, until begin() returns
     bool waits = false;           // begin() returns at the end of the run, and messages also go to `out`
@@ -75,7 +75,7 @@ protected:
 
     MoveFigures figures() const;                                             // of all processes, when they have ended
     void noteTransfer(Transfer what, const std::string& partner = {}) const; // after the end of the last process
-    unsigned seconds() const;                                                // since the begin
+    unsigned seconds() const;
     ProcessNumber first = 0; // of its processes; guarded by the mutex of all runs, until the end
 
 private:

@@ -1,4 +1,4 @@
-// Reclamation: sequential volumes with little data that is still needed are emptied, so that they can be used again.
+// Reclamation: sequential volumes with little data that is still needed are emptied.
 #pragma once
 
 #include <optional>

@@ -16,7 +16,7 @@ void BfTellSpanningVolumes(outStreamDesc* out, Message<Text> message, std::uint3
 {
     BfVolumes others;
     tmTxn txn(HERE);
-    if (!txn || AfGetSpanningVolumes(txn, volume, others)) return; // only the message is missing
+    if (!txn || AfGetSpanningVolumes(txn, volume, others)) return;
     for (const std::uint32_t other : others) BfTellVolume(txn, out, message, other);
 }
 
@@ -108,10 +108,9 @@ BfRc RestorePlan::fill(const procStatus& process, Content& content) const
 
 // ---- Use by the processes ------------------------------------------------------------------------------------------
 
-// If the process that makes the plan fails, the next one begins anew.
 BfRc RestorePlan::make(const procStatus& process)
 {
-    static constexpr std::uint32_t lookMs = 200; // interval between looks whether the process is cancelled
+    static constexpr std::uint32_t lookMs = 200;
     {
         const Locked lock(mutex);
         while (isBeingMade && !process.isCancelled()) (void)changed.waitFor(mutex, lookMs);

@@ -1,5 +1,4 @@
-// The plan of a restore: for each copy volume the bitfiles that are read from it, in the order in which they lie there.
-// This saves mounts. Offsite volumes are emptied by such a plan, too.
+// The plan of a restore: for each copy volume the bitfiles that are read from it, in the order in which they lie on it.
 #pragma once
 
 #include <map>
@@ -20,8 +19,8 @@ void BfTellSpanningVolumes(outStreamDesc* out, Message<Text> message, std::uint3
 bool BfIsVolumeEmpty(std::uint32_t volume); // true also when the volume no longer exists
 
 struct RestoreTotals {
-    MoveFigures figures{};               // of all bitfiles that can be restored, and of the bad ones
-    std::vector<MoveItem> bad{};         // bitfiles that cannot be restored
+    MoveFigures figures{}; // of all bitfiles that can be restored, and of the bad ones
+    std::vector<MoveItem> bad{};
     std::vector<std::uint64_t> cached{}; // cached copies that need not be restored
 };
 
@@ -37,7 +36,7 @@ public:
         : pool(pool), target(target), lost(lost), takesDamaged(takesDamaged), messages(messages), out(out)
     {
     }
-    // The first process makes the plan, and the others wait for it. A message names each volume that is needed.
+    // The first process makes the plan, and the others wait for it.
     [[nodiscard]] BfRc make(const procStatus& process);
     bool isMade() const { return hasEnded; }
     RestoreTotals takeTotals(); // the totals for the first caller; empty for all others
@@ -55,8 +54,8 @@ private:
         RestoreTotals totals{};
         BfVolumes unrestorable{}, damaged{};
         std::map<std::uint32_t, bool> sources{}; // whether each volume can be read
-        std::set<std::uint64_t> seen{};          // bitfiles
-        std::optional<BfClusters> clusters{};    // of the target
+        std::set<std::uint64_t> seen{};
+        std::optional<BfClusters> clusters{};
     };
     BfRc fill(const procStatus& process, Content& content) const;
     BfRc add(tmTxnDesc* txn, std::uint64_t id, bool isDamaged, Content& content) const;

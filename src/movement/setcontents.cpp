@@ -16,7 +16,7 @@ public:
     }
     bool isEmpty() const { return !bytes; }
     SsRc end() { return output.writeIndex(VB_ObjectSetTOCIndex, bytes); }
-    SsRc endOfSet() // the size includes this last verb
+    SsRc endOfSet()
     {
         static constexpr std::size_t indexSize = 36;
         return output.writeIndex(bfSetEnd, bytes + indexSize);
@@ -139,7 +139,8 @@ static SsRc writeTable(BfSetOutput& output, const std::string& deviceClass, cons
     return rc ? rc : output.settle();
 }
 
-// Writes a table for each part, then the one that lists all volumes. If that takes a new volume, it is written again.
+// Writes a table for each part, then the one that lists all volumes. If the last one takes a new volume, it is written
+// again.
 SsRc writeSetContents(BfSetOutput& output, const std::string& deviceClass, const ImObjectSet& set,
                       std::deque<BackupSetPart>& parts)
 {

@@ -1,5 +1,5 @@
 // The tables at the end of a backup set: for each node's part one with its objects, and a last one with all volumes and
-// the places of the parts and their tables. The last table is found from the end of the last volume.
+// the places of the parts and their tables.
 #pragma once
 
 #include <deque>

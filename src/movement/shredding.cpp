@@ -12,7 +12,7 @@
 
 static constexpr const char* processName = "SHRED DATA";
 static constexpr std::uint64_t secondNs = 1'000'000'000;
-static std::atomic<int> passes = 0; // running now
+static std::atomic<int> passes = 0;
 
 bool bfIsShredding() { return passes > 0; }
 
@@ -65,7 +65,6 @@ static void shredAll()
     if (isCancelled || pass.hadConflicts) look();
 }
 
-// Waits for deleted data and shreds it. Data that could not be shredded is tried again after an hour at the latest.
 static int BfShredThread()
 {
     static constexpr std::uint32_t oftenMs = 1000; // interval between looks whether SETOPT has changed the mode

@@ -6,7 +6,7 @@
 
 class outStreamDesc;
 
-int bfStartShredding(); // start step; not 0: it failed, which has been reported
+int bfStartShredding(); // not 0: it failed, which has been reported
 void bfHaltShredding();
 bool bfIsShredding();
 

@@ -23,8 +23,8 @@ struct TransferWork { // of one process, or of several together
 struct TransferStats : TransferWork {
     std::string partner{}; // the copy pool, or the volume that was reclaimed
     Date started{};
-    std::uint32_t seconds = 0; // duration
+    std::uint32_t seconds = 0;
 };
-void BfNoteTransfer(Transfer what, std::int32_t pool, TransferStats stats); // to be called at the end of the transfer
+void BfNoteTransfer(Transfer what, std::int32_t pool, TransferStats stats);
 // The figures of the pool's last transfer of this kind. False: there was none, or nothing was moved.
 bool BfGetTransferStats(Transfer what, std::int32_t pool, TransferStats& stats);

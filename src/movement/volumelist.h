@@ -19,7 +19,7 @@ class VolumeList
 {
 public:
     explicit VolumeList(std::vector<VolumeJob> jobs) : jobs(std::move(jobs)) {}
-    bool next(VolumeJob& job) // takes the last job; false: there is none
+    bool next(VolumeJob& job)
     {
         const Locked lock(mutex);
         if (jobs.empty()) return false;

@@ -45,7 +45,7 @@ private:
     }
     void tellDamaged(const ImObjectNames& object, std::uint64_t bitfile) override;
     void tellEnd(BfRc rc) const;
-    std::unique_ptr<OffsiteVolumes> offsite{}; // null: not an offsite volume
+    std::unique_ptr<OffsiteVolumes> offsite{};
     RestoredFilespaces restored;
 };
 } // namespace

@@ -1,5 +1,5 @@
 // Reclamation and migration of sequential pools, volume by volume. All processes of a run first reclaim its offsite
-// volumes together. Then each process takes the next volume of the list and moves everything off it.
+// volumes together.
 #include "bitfile/bfreclaim.h"
 #include "device/pvr.h"
 #include "inventory/imresolve.h"
@@ -46,14 +46,14 @@ public:
         : PoolRun(work, pool.id, isBusy), targets(std::move(targets)), volumes(std::move(volumes))
     {
     }
-    virtual bool isDone() const { return false; }               // true: the run ends, although volumes are left
-    virtual std::size_t mostVolumesAtOnce() const { return 1; } // volumes that a process may empty at once
+    virtual bool isDone() const { return false; } // true: the run ends, although volumes are left
+    virtual std::size_t mostVolumesAtOnce() const { return 1; }
     virtual void tellStart() const = 0;
     virtual void tellEnd(BfRc rc) const = 0;
 
     const Targets targets;
     VolumeList volumes;
-    std::unique_ptr<OffsiteVolumes> offsite{}; // null: there are none
+    std::unique_ptr<OffsiteVolumes> offsite{};
     std::atomic<bool> isOffsiteTold{false};
     std::atomic<unsigned> missing{0}; // files without another readable copy
 
@@ -72,7 +72,7 @@ public:
     BfRc work() override;
 
 private:
-    struct Taken { // a volume that this process empties
+    struct Taken {
         VolumeJob job{};
         Date started = LocalDate();
         std::uint64_t startedNs = clockMonotonicNs();
@@ -92,7 +92,7 @@ private:
 
     VolumeRun& shared;
     pkMutex mutex{"volume being moved"};
-    VolumeJob job; // written under the mutex, for displays
+    VolumeJob job; // written under the mutex
     std::atomic<bool> isOffsite{false};
     bool mayJoin = true; // false: emptying several volumes at once has failed before
 };
@@ -137,7 +137,6 @@ BfRc VolumeRunProcess::choose(MoveBatch& batch)
     return choosePlanned(batch);
 }
 
-// Reports a file that has no good copy elsewhere. After 50 missing files a summary takes the place of further messages.
 void VolumeRunProcess::tellLoss(const ImObjectNames& object, std::uint64_t bitfile) const
 {
     static constexpr unsigned mostTold = 50;
@@ -187,8 +186,7 @@ void VolumeRunProcess::tellNeeded() const
     BfTellSpanningVolumes(shared.listener(), message, job.volume.id);
 }
 
-// Takes the next volume, or several small ones. Their data is moved in one transaction, to save commits. Volumes that
-// another process works through are skipped.
+// Takes the next volume, or several small ones whose data is moved in one transaction.
 std::vector<VolumeRunProcess::Taken> VolumeRunProcess::takeVolumes()
 {
     std::vector<Taken> volumes;
@@ -260,7 +258,6 @@ BfRc VolumeRunProcess::moveOffsiteVolumes()
     return rc;
 }
 
-// Empties volume after volume. Unreadable volumes or files do not keep the process from the next volume.
 BfRc VolumeRunProcess::work()
 {
     shared.tellStart();
@@ -290,7 +287,6 @@ public:
           areFiles(ssIsFilePool(pool))
     {
     }
-    // Leaves out volumes that another process works through.
     void addOffsite(std::vector<PoolVolume> found);
 
     static std::uint32_t offsiteLimitOf(const ReclamationRequest& request, const StoragePool& pool)
@@ -306,7 +302,7 @@ private:
         if (!rc) outTextLogf(listener(), BF_RCLMPOOL_ENDED, pkGetThreadContext().process, work.pool);
     }
     void ended(BfRc result) override;
-    std::size_t mostVolumesAtOnce() const override // 1, except for FILE volumes without retention
+    std::size_t mostVolumesAtOnce() const override
     {
         return areFiles && !isKept ? (volumes.left() + processes - 1) / processes : 1;
     }
@@ -317,8 +313,8 @@ private:
     const std::uint32_t threshold, offsiteLimit;
     const bool isKept; // the pool keeps its volumes under retention
     const std::uint32_t processes;
-    const bool areFiles;                            // the pool's volumes are of the device type FILE
-    std::vector<std::unique_ptr<SsLease>> leases{}; // of the offsite volumes
+    const bool areFiles; // the pool's volumes are of the device type FILE
+    std::vector<std::unique_ptr<SsLease>> leases{};
 };
 } // namespace
 
@@ -384,7 +380,7 @@ bool BfFindVolumes(tmTxnDesc* txn, const StoragePool& pool, std::vector<Candidat
     for (const PoolContent& row : poolContents.scan(txn, rc, pool.id)) {
         VolumeName name{row.volume};
         Candidate one;
-        if (volumeNames.fetch(txn, name)) continue; // deleted meanwhile
+        if (volumeNames.fetch(txn, name)) continue;
         one.volume.name = name.name;
         if (poolVolumes.fetch(txn, one.volume) || ssGetVolumeStatus(txn, one.volume, one.status)) continue;
         found.push_back(std::move(one));
@@ -415,8 +411,8 @@ static void dropUseless(std::vector<Candidate>& found)
     found.erase(std::remove_if(found.begin(), found.end(), isUseless), found.end());
 }
 
-// Ignores the room of deleted files in aggregates while aggregates must not be rebuilt: reclamation would not free it.
-// True: some volumes stay below the threshold for this reason.
+// Ignores the room of deleted files in aggregates while aggregates must not be rebuilt. True: some volumes stay below
+// the threshold for this reason.
 static bool ignoreRoomInAggregates(tmTxnDesc* txn, const StoragePool& pool, std::uint32_t threshold,
                                    std::vector<Candidate>& found)
 {
@@ -448,7 +444,7 @@ static std::vector<VolumeJob> takeReclaimable(std::vector<Candidate>& found, std
     found.erase(first, found.end());
     return jobsOf(std::move(reclaimable), true, [](const Candidate& one, const Candidate& other) {
         const Date end = one.status.sequential->endReclaim, otherEnd = other.status.sequential->endReclaim;
-        if (end != otherEnd) return end > otherEnd; // the volume whose retention ends first is taken first
+        if (end != otherEnd) return end > otherEnd;
         return one.status.sequential->reclaimablePct < other.status.sequential->reclaimablePct;
     });
 }
@@ -467,7 +463,7 @@ static BfRc findTarget(tmTxnDesc* txn, const StoragePool& pool, StoragePool& tar
     return ssFindPool(txn, target) ? bfNoPool : bfOk;
 }
 
-// The offsite volumes that reach the threshold, at most `most`, beginning with the one that has most room to be freed.
+// The offsite volumes that reach the threshold, beginning with the one that has most room to be freed.
 static std::vector<PoolVolume> findOffsite(std::vector<Candidate> found, std::uint32_t threshold, std::uint32_t most)
 {
     const auto isOther = [=](const Candidate& one) {
@@ -566,8 +562,7 @@ private:
 };
 } // namespace
 
-// Sorts the volumes so that the one used longest ago is taken first. Volumes written during the pool's migration delay
-// are left out, or come at the end if the pool has MIGCONTINUE set.
+// Sorts the volumes so that the one used longest ago is taken first.
 static std::vector<VolumeJob> takeOldest(std::vector<Candidate> found, const StoragePool& pool)
 {
     const Date newest =
@@ -581,7 +576,6 @@ static std::vector<VolumeJob> takeOldest(std::vector<Candidate> found, const Sto
                   [&](const Candidate& one, const Candidate& other) { return rank(one) > rank(other); });
 }
 
-// Begins to migrate a sequential pool. If the request says so, volumes that can be reclaimed come first.
 BfRc BfMigrateVolumes(const MigrationRequest& request, const StoragePool& pool)
 {
     VolumeRun::Targets targets;

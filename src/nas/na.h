@@ -61,14 +61,14 @@ struct NaPath {
     std::uint32_t id = 0;
     std::string library{};
     std::string device{};          // a library can have several, divided by commas; "FILE": `directories` instead
-    std::string externalManager{}; // a program that controls the library, in place of a device
+    std::string externalManager{}; // a program that controls the library
     std::string lun{};
     std::uint32_t initiator = 0;
     std::string directory{}; // set when the path has a single directory
     std::uint16_t isOnline = 1;
     std::string changedBy{};
     Date changed{};
-    std::uint16_t isUnchecked = 0; // the device was set by the server itself, not by a command
+    std::uint16_t isUnchecked = 0; // the device was set by the server itself
 
     std::string name{};                     // identifies the path; made from the other fields
     std::vector<std::string> directories{}; // what another server calls the directories of a FILE class, in order
@@ -95,7 +95,7 @@ using PathPointer = std::shared_ptr<const NaPath>;
 // something that the transaction deletes.
 [[nodiscard]] NaRc naLockCatalogue(tmTxnDesc* txn);
 
-// The next three use the caller's transaction, or without one their own. Others see the changes after the commit.
+// The next three use the caller's transaction, or without one their own.
 [[nodiscard]] NaRc naMarkPathOnline(tmTxnDesc* txn, const PathTo& to, const PathFrom& from, bool isOnline);
 [[nodiscard]] NaRc naDeleteAllPaths(tmTxnDesc* txn, const PathTo& to); // naOk also when there are none
 // Gives the path another device, and marks it online.
@@ -103,7 +103,7 @@ using PathPointer = std::shared_ptr<const NaPath>;
                                       const std::string& device);
 
 // Notes by which device a library client reaches a drive or library now, if it has a path. An empty device takes the
-// path to a drive offline: the client does not reach it any more.
+// path to a drive offline.
 [[nodiscard]] NaRc naUpdateRemotePathInfo(const std::string& server, std::uint32_t destination, const PathTo& to,
                                           const std::string& device);
 
@@ -124,7 +124,7 @@ public:
     void release();
 
 private:
-    std::string path{}; // the name of the used path; empty: none
+    std::string path{};
 };
 bool naIsPathInUse(const NaPath& path);
 

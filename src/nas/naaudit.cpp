@@ -1,4 +1,4 @@
-// Finds paths without an existing source or destination, and invalid data movers. The audit can only delete them.
+// Finds paths without an existing source or destination, and invalid data movers.
 #include "nas/naaudit.h"
 
 #include "db/audittables.h"

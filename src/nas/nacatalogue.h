@@ -46,7 +46,7 @@ void naServeLibraries();                       // from now on libraries reach th
 NaRc naTableRc(SourceLine place, int tbRc, Message<Here, Int, Text> message, const TableBase& table);
 
 // Checks that this server's path still leads to the drive for which it was defined. If not, the drive is looked for
-// under other device names, where SANDISCOVERY allows it, and the path is changed. naNoPath: it was not found.
+// under other device names and the path is changed. naNoPath: it was not found.
 [[nodiscard]] NaRc MmsCheckTapeId(const PathTo& to, std::string& device);
 void CheckAutoId(const PathTo& to, std::string& device); // finds the changer of a library in the same way
 void naTakePathOffline(const PathTo& to);                // the path from this server; with a message

@@ -11,7 +11,7 @@ std::vector<DevClassPointer> naClassesOf(const std::string& library)
     return classes;
 }
 
-// The id of the server from which the path leads. 0: this server, which uses the names in its device classes.
+// The id of the server from which the path leads. 0: this server.
 static std::uint32_t serverIdOf(const NaPath& path)
 {
     const auto server = serverDirectory.find(path.source);
@@ -64,7 +64,7 @@ int naReadDirectories(tmTxnDesc* txn, NaPath& path)
     for (const DevClassPointer& one : naClassesOf(path.to().library)) {
         std::vector<ClassDirectory> rows;
         if (const int rc = readRows(txn, path, *one, rows)) return rc;
-        const bool isFirst = path.directories.empty(); // the rows of the other classes repeat them
+        const bool isFirst = path.directories.empty();
         for (const ClassDirectory& row : rows) {
             if (isFirst) path.directories.push_back(row.sourceDirectory);
             path.places[one->id].emplace(row.directory, row.sourceDirectory);
@@ -78,5 +78,5 @@ std::map<std::string, std::string> naDirectoriesOf(const NaPath& path, const Dev
 {
     if (const auto known = path.places.find(devClass.id); known != path.places.end()) return known->second;
     if (devClass.directories.size() != 1 || path.directory.empty()) return {};
-    return {{devClass.directories.front(), path.directory}}; // the device class was defined after the path
+    return {{devClass.directories.front(), path.directory}};
 }

@@ -5,7 +5,7 @@
 #include "device/pvrclass.h"
 #include "nas/na.h"
 
-inline const std::string fileDevice = "FILE"; // the device of such a path
+inline const std::string fileDevice = "FILE";
 
 std::vector<DevClassPointer> naClassesOf(const std::string& library);
 [[nodiscard]] NaRc naPutDirectories(tmTxnDesc* txn, const NaPath& path, const std::vector<std::string>& directories);

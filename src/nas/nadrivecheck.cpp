@@ -1,5 +1,4 @@
-// Checks whether the device of a path is still the right drive or changer, and if not, looks for the right one. A
-// change of the storage network can give a device's name to another drive, which may have a volume of another user.
+// Checks whether the device of a path is still the right drive or changer, and if not, looks for the right one.
 #include <algorithm>
 #include <cerrno>
 
@@ -31,7 +30,7 @@ static NaRc follow(const PathTo& to, const std::string& serial, const std::strin
     TRACE(MMSDRIVE, "SAN discovery found path %s of %s; it was %s.", found.c_str(), name.c_str(), device.c_str());
     if (found == device || scsiIdentify(found, identity) || identity.serial != serial) return naNoPath;
     if (naUpdateDevicePath(nullptr, to, {}, found))
-        outMountMsgf(CAN_NOT_UPDATE_PATH_INFO_IN_DB, admGetServerName(), to.library); // the drive works all the same
+        outMountMsgf(CAN_NOT_UPDATE_PATH_INFO_IN_DB, admGetServerName(), to.library);
     else
         outMountMsgf(UPDATE_WITH_NEW_SAN_DISCOVERED_PATH, admGetServerName(), name, device, found);
     device = found;
@@ -70,7 +69,7 @@ static NaRc acceptReplacement(const PathTo& to, const std::string& serial)
     return rc || txn.end() ? naInternal : naOk;
 }
 
-static bool isElsewhere(int error) // the device is missing, or cannot be opened and may be another one
+static bool isElsewhere(int error) // the device is missing or cannot be opened
 {
     return error == ENOENT || error == ENXIO || error == ENODEV || error == EBUSY || error == EIO;
 }
@@ -91,14 +90,14 @@ NaRc MmsCheckTapeId(const PathTo& to, std::string& device)
     return DiscoverNewPath(to, serial, device);
 }
 
-// Only finds a changer that has another device name now. Other faults show when the changer is used.
+// Finds a changer that has another device name now.
 void CheckAutoId(const PathTo& to, std::string& device)
 {
     DeviceIdentity identity;
     const LibraryPointer library = MmsFindLibDesc(to.library);
     const std::string serial = library ? library->serial.value_or("") : "";
     if (serial.empty() || platformOptions.sanDiscovery != sanOn) return;
-    if (device.find(',') != device.npos) return; // the next device of the list is used
+    if (device.find(',') != device.npos) return;
     const int error = scsiIdentify(device, identity);
     if (error ? !isElsewhere(error) : identity.serial == serial || identity.serial.empty()) return;
     std::string found;

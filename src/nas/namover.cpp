@@ -106,7 +106,7 @@ NaRc naLockMover(tmTxnDesc* txn, const std::string& name, DataMover& mover)
     return rc == tbNotFound ? naNoMover : naTableRc(HERE, rc, DIAG_TB_FETCH, dataMovers);
 }
 
-// Checks that the node exists, and locks it, so that it stays while the data mover is being defined.
+// Checks that the node exists, and locks it.
 static NaRc checkNode(tmTxnDesc* txn, const std::string& name)
 {
     Node node;

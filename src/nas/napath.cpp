@@ -1,4 +1,4 @@
-// Finds and changes paths. Memory follows the table, whoever changes it.
+// Finds and changes paths.
 #include <set>
 
 #include "command/admadmin.h"
@@ -24,7 +24,7 @@ Directory<NaPath> pathDirectory;
 
 // ---- Names ---------------------------------------------------------------------------------------------------------
 
-// Stands for this server in rows, so that the server keeps its paths when it gets another name.
+// Stands for this server in rows.
 static constexpr const char* thisServer = "$$LOCALSERVER$$"; // fixed: stored
 
 static std::string serverName() { return isStorageAgent() ? options.agentServerName.get() : admGetServerName(); }
@@ -42,7 +42,6 @@ static void setDestination(NaPath& path, const PathTo& to)
     path.destination = to.drive.empty() ? to.library : to.library + ":" + to.drive;
 }
 
-// Makes the path's name from the columns of the table's key.
 static void setName(NaPath& path)
 {
     const auto digit = [](auto type) { return static_cast<char>('0' + static_cast<int>(type)); };
@@ -329,7 +328,7 @@ NaRc naDeleteAllPaths(tmTxnDesc* txn, const PathTo& to)
 // ---- Uses ----------------------------------------------------------------------------------------------------------
 
 static pkMutex usesMutex{"paths in use"};
-static std::set<std::string, std::less<>> uses GUARDED_BY(usesMutex); // by the names of the paths
+static std::set<std::string, std::less<>> uses GUARDED_BY(usesMutex);
 
 NaRc PathUse::take(const NaPath& wanted)
 {

@@ -1,4 +1,4 @@
-// Receives calls and sends the replies, on threads of its own.
+// Receives calls and sends the replies.
 #include <algorithm>
 #include <atomic>
 #include <list>
@@ -76,8 +76,8 @@ static std::vector<std::byte> dispatch(const RpcProgram& program, RpcCall& call)
     }
 }
 
-// The whole reply; empty: the call is incomplete, and gets none. Calls from ports that any user of the client's
-// machine can open are denied, since the user that they state cannot be trusted.
+// The whole reply. Empty: the call is incomplete. Calls from ports that any user of the client's machine can open are
+// denied.
 static std::vector<std::byte> answer(const RpcProgram& program, RpcKept& kept, const std::string& client, int port,
                                      std::uint32_t mostData, std::span<const std::byte> bytes)
 {
@@ -95,7 +95,7 @@ static std::vector<std::byte> answer(const RpcProgram& program, RpcKept& kept, c
     if (call.version < program.lowVersion || call.version > program.highVersion) return versionsReply(call.id, program);
     call.credentialKind = reader.number();
     call.credential = reader.text();
-    (void)reader.number(); // the verifier, which is not used
+    (void)reader.number(); // the verifier
     (void)reader.text();
     if (!reader.isComplete()) return {};
     if (port >= firstOfUsers && !POINT("rpc.userPort")) return deniedReply(call.id, {authError, authTooWeak});
@@ -202,7 +202,7 @@ int RpcService::run(const char* name, std::function<void()> work)
 
 int RpcService::start()
 {
-    constexpr int datagramThreads = 4; // reading a file can take long
+    constexpr int datagramThreads = 4;
     int error = datagrams.listen(port);
     if (!error) error = listening.listen(port);
     if (error) {
@@ -224,7 +224,6 @@ void RpcService::halt()
     while (threads > 0) ended.wait(mutex);
 }
 
-// Serves calls over UDP. Replies are short, since a datagram is lost with any of its fragments.
 void RpcService::serveDatagrams()
 {
     constexpr std::uint32_t mostData = 8192;
@@ -238,7 +237,6 @@ void RpcService::serveDatagrams()
     }
 }
 
-// Accepts connections. After a failure, such as too many open files, it waits for a second and tries again.
 void RpcService::acceptConnections()
 {
     static constexpr std::uint32_t restMilliseconds = 1000;
@@ -251,7 +249,7 @@ void RpcService::acceptConnections()
     }
 }
 
-// Of too many connections, ends the one that has been idle for longest. Its client connects again when needed.
+// Of too many connections, ends the one that has been idle for longest.
 bool RpcService::makeRoom()
 {
     static constexpr std::size_t most = 100;

@@ -1,5 +1,4 @@
-// A client node's conversation. The client groups its work into transactions. Each verb has a handler, which its source
-// file registers:
+// A client node's conversation. Each verb has a handler, which its source file registers:
 //
 //     static int SmDoBackQry(NodeSession& node, const Verb& verb) { ... }
 //     static const NodeVerbs verbs{{VB_BackQry, NodeRule::query, SmDoBackQry}};
@@ -27,27 +26,26 @@
 struct NodeProxy; // see smproxynode.h
 struct SignOn;
 
-// Results of handlers. Fixed: the client gets the result as the reason why its transaction was undone. The first
-// reason that is not 0 makes the transaction fail.
+// Results of handlers. Fixed: the client gets the result as the reason why its transaction was undone.
 enum NodeReason : int {
     nodeSessionLost = -1, // the session ends at once
     nodeOk = 0,
     nodeInternal = 1,
     nodeNotFound = 2,
     nodeByClient = 3, // the client gave up the transaction, or declined the object
-    nodeNoActive = 4, // no active version of the name
+    nodeNoActive = 4,
     nodeNoData = 5,
     nodeClientTooOld = 5,
     nodeBadPassword = 6,
     nodeNoMountPoint = 9,
-    nodeTooLarge = 10, // the object is too large for the storage pools
+    nodeTooLarge = 10,
     nodeNoSpace = 11,
     nodeUnavailable = 12,
     nodeDataUnavailable = 14,
     nodeWriteFailed = 15, // also: another transaction holds a lock
     nodeNoLogSpace = 16,
     nodeNoDbSpace = 17,
-    nodeNoMemory = 18, // also: the node has no policy. The session ends after this answer
+    nodeNoMemory = 18, // also: the node has no policy
     nodeNoFs = 20,
     nodeNoSetNode = 23,     // the node of the wanted backup set does not exist
     nodeNoDestination = 24, // policy has no class, copy group or pool for the object
@@ -62,11 +60,11 @@ enum NodeReason : int {
     nodeNotAuthorized = 36,
     nodeRestoreIsOthers = 37,
     nodeRestoreRuns = 38,
-    nodeInvalidVerb = 39, // the verb's fields are invalid
-    nodeNoNode = 39,      // no node has the name that the client gave
+    nodeInvalidVerb = 39,
+    nodeNoNode = 39,
     nodeReadFailed = 40,
-    nodeMountLimit = 41, // the node's sessions use as many mount points as they may
-    nodeNoSet = 42,      // no such backup set
+    nodeMountLimit = 41,
+    nodeNoSet = 42, // no such backup set
     nodeNoBase = 44,
     nodeNoMerge = 45,
     nodeFsDiffers = 46, // the new name is empty, or only one of the old and the new name is in Unicode
@@ -84,7 +82,7 @@ enum NodeReason : int {
     nodeOldKeys = 251, // the client takes encryption keys, but not in restores without a query
 };
 
-struct ObjectGroup { // objects that are kept and restored together; a group is open within one transaction
+struct ObjectGroup { // objects that are kept and restored together
     bool isOpen = false, isComplete = false, isReported = false;
     std::uint64_t leader = 0;
     bool leaderIsNew = false; // the next object that is stored gets the leader's id
@@ -100,7 +98,7 @@ struct NodeSession {
     SESSDESC& sess; // sess.nodeId: the node whose objects are used; sess.owner: the node's user, empty: all users
     SignOn& signOn;
     std::unique_ptr<BfSession> storage; // see nodeStorage()
-    PolicyPointer policy;               // of the node's domain
+    PolicyPointer policy;
 
     // The client's transaction. Handlers of all rules but `always` and `idle` find `txn`, `changes` and `policy` set.
     NodeState state = NodeState::idle;
@@ -108,21 +106,21 @@ struct NodeSession {
     std::unique_ptr<tmTxn> txn;
     std::unique_ptr<ImChanges> changes;  // changes that are made at the commit
     std::vector<ImFsDeletion> deletions; // filespace deletions that begin after the commit
-    Date date{};                         // when the transaction began: the insert date of its objects
-    std::string fsName{};                // the filespace that was last found by its name; empty: none
-    std::uint32_t fs = 0;                // the id of that filespace
-    std::uint32_t counted = 0;           // verbs that count for the transaction's limit
-    std::size_t groupedBytes = 0;        // memory for the verbs that are not counted
-    bool hasDelta = false;               // the transaction stores deltas of files
-    std::string pool{};                  // the pool of the object that was stored last
+    Date date{};                         // when the transaction began
+    std::string fsName{};                // the filespace that was last found by its name
+    std::uint32_t fs = 0;
+    std::uint32_t counted = 0;    // verbs that count for the transaction's limit
+    std::size_t groupedBytes = 0; // memory for the verbs that are not counted
+    bool hasDelta = false;
+    std::string pool{}; // the pool of the object that was stored last
     ObjectGroup group{};
     class NodeAnswers* answers = nullptr; // not null: gathers answers while a query holds its lock
-    bool awaitsData = false;              // the data of the object being inserted is still to be received
+    bool awaitsData = false;
     bool isToldOfCrc = false;
-    bool getsMountNotesOnly = false; // the client's user waits for every volume, and is not asked
+    bool getsMountNotesOnly = false; // the client's user waits for every volume
 
-    std::optional<bool> protectsArchives{};          // archive retention protection, as the session found it
-    std::shared_ptr<struct NodeFilerWork> filerWork; // what a file server is to do, while the client describes it
+    std::optional<bool> protectsArchives{};          // archive retention protection
+    std::shared_ptr<struct NodeFilerWork> filerWork; // what a file server is to do
     std::shared_ptr<NodeProxy> proxy;                // set while the session works for another node
     std::set<std::uint32_t> begunFs{}; // filespaces whose backup has begun, for clients that do not report it
     std::uint32_t examined = 0;        // objects examined for work that the client has not named yet
@@ -133,11 +131,11 @@ enum class NodeRule : std::uint8_t {
     always,
     idle,      // between transactions
     query,     // alone in its transaction, which ends with the answer
-    restore,   // between transactions: the server makes its own ones, and sends one result at the end
+    restore,   // between transactions: the server makes its own ones
     update,    // up to a limited number in one transaction
     filespace, // as an update, but not in one transaction with other updates
     uncounted, // as an update, but limited only by memory
-    insert,    // as an update; an object's data follows, which the handler takes or which is dropped after it
+    insert,    // as an update; an object's data follows
 };
 // Added to a verb's code: the handler serves this verb while the client describes the work of a file server.
 inline constexpr std::uint32_t forFilerWork = 1u << 31;
@@ -154,16 +152,16 @@ class NodeVerbs // registers the handlers of a source file
 public:
     NodeVerbs(std::initializer_list<NodeVerb> verbs);
 };
-const NodeVerb* nodeFindVerb(std::uint32_t code); // also for storage agents, which pass verbs on; null: no handler
+const NodeVerb* nodeFindVerb(std::uint32_t code); // null: no handler
 void SmNodeSession(SESSDESC& sess, SignOn& signOn);
 [[nodiscard]] int nodeHandle(NodeSession& node, const Verb& verb); // for a verb made from an older client's verb
 
 // ---- Shared by handlers --------------------------------------------------------------------------------------------
 
-// Issues a message about a request of this session, with the session's number, node and platform.
+// Issues a message about a request of this session.
 void nodeTell(const NodeSession& node, Message<Int, Text, Text> message);
 
-// Finds a filespace of the node by its name. nodeNoFs, after a message: it does not exist. nodeFsLocked: it is locked.
+// Finds a filespace of the node by its name. nodeNoFs, after a message: it does not exist.
 [[nodiscard]] int nodeFindFs(NodeSession& node, std::string_view name, std::uint32_t& fs);
 
 struct NodeAnswer { // the reason and the message for another component's result
@@ -174,9 +172,9 @@ struct NodeAnswer { // the reason and the message for another component's result
 // Looks up the result `rc`, and issues its message. Unlisted results give nodeInternal, after the message `otherwise`.
 [[nodiscard]] int nodeReasonIn(const NodeSession& node, std::span<const NodeAnswer> answers, int rc,
                                Message<Int, Text, Text> otherwise);
-// The reason for a result of the inventory, after its message.
+// The reason for a result, after its message.
 [[nodiscard]] int nodeReasonOf(const NodeSession& node, ImRc rc);
-[[nodiscard]] int nodeReasonOf(const NodeSession& node, AdmAnswer answer); // for a result of the services for nodes
+[[nodiscard]] int nodeReasonOf(const NodeSession& node, AdmAnswer answer);
 
 // As nodeReasonOf, for a result of the storage. `pool`: the pool that policy names.
 [[nodiscard]] int nodeStoreReason(NodeSession& node, BfRc rc, std::string_view pool);
@@ -190,7 +188,7 @@ struct NodeAnswer { // the reason and the message for another component's result
 // Whether a backup can be replaced or made inactive now. nodeRestoreRuns: an unfinished restore may need it.
 [[nodiscard]] int nodeAdmitChange(NodeSession& node, const ImObjectDesc& object);
 
-int SmDoEventLog(NodeSession& node, const Verb& verb); // also called while a restore waits for its client
+int SmDoEventLog(NodeSession& node, const Verb& verb);
 
 // A block of a verb, as the inventory keeps it.
 inline std::string_view nodeTextOf(const Verb& verb, VerbBlock block) { return verb[VerbText{block.offset}]; }
@@ -199,7 +197,7 @@ inline std::string_view nodeTextOf(const Verb& verb, VerbBlock block) { return v
 
 enum class NodePath { write, read };
 enum class NodeDataPath : std::uint8_t { any = 0, lan = 1, lanFree = 2 }; // fixed: stored
-NodeDataPath nodeDataPathOf(const NodeSession& node, NodePath path); // the path that the node must use for its data
+NodeDataPath nodeDataPathOf(const NodeSession& node, NodePath path);
 // Whether the node's data may pass through this server; if not, a message tells it.
 bool SmIsPathAllowed(const NodeSession& node, NodePath path);
 
@@ -214,7 +212,7 @@ struct NodeRetrieve {
     BfRange range{};
     bool isPartial = false;
     std::uint8_t mountWait = 0; // see nodeWaitsForMounts
-    bool sendsHeader = false;   // the client gets the stored header, too
+    bool sendsHeader = false;
 };
 // Sends an object's data, without the verbs around it. The caller has checked that the client may have the object.
 [[nodiscard]] int SmRetrieveBitfile(NodeSession& node, const NodeRetrieve& object);

@@ -1,5 +1,4 @@
-// Access rules, by which the owners of a node's objects let other nodes read them. A session that works as one user of
-// the node has only that user's rules, a session of the node itself has all of them.
+// Access rules, by which the owners of a node's objects let other nodes read them.
 #include "inventory/imaccess.h"
 
 #include "kernel/strings.h"
@@ -28,7 +27,7 @@ static int addRule(NodeSession& node, AccessRule rule)
 {
     rule.node = node.sess.nodeId;
     rule.owner = node.sess.owner;
-    rule.accessNode = strUpper(rule.accessNode); // names of nodes are in upper case
+    rule.accessNode = strUpper(rule.accessNode);
     const ImRc rc = imAddAuthRule(*node.txn, rule);
     if (rc == imRuleExists) return nodeRuleExists;
     return rc ? nodeReasonOf(node, rc) : nodeOk;

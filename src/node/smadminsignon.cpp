@@ -72,7 +72,7 @@ SignOnCode AdminSignOn::findAuthority()
 
 SignOnCode AdminSignOn::lookUp()
 {
-    if (name == serverConsole) return signOnUnknown; // reserved for the server's own console
+    if (name == serverConsole) return signOnUnknown;
     const SignOnCode right = findAuthority();
     const AdmAnswer answer = admOpenAdmin(name, admin);
     if (!answer) admCloseAdmin(name);
@@ -87,7 +87,7 @@ SignOnCode AdminSignOn::lookUp()
     return refusal.code;
 }
 
-// Checks a sign-on token, which is made from the administrator's password and can expire.
+// Checks a sign-on token, which is made from the administrator's password.
 SignOnCode AdminSignOn::checkToken(std::span<const std::byte> enciphered)
 {
     std::vector<std::byte> clear(enciphered.begin(), enciphered.end());
@@ -119,7 +119,7 @@ int AdminSignOn::authenticateBoth()
     return SmDualAuthenticate(sess, {ownerName, owner.password}, user, results, true);
 }
 
-// Demands the proof also on a connection that has authenticated the node, which proves nothing of the administrator.
+// Demands the proof also on a connection that has authenticated the node.
 int AdminSignOn::authenticate()
 {
     const bool before = std::exchange(sess.authRequired, true);

@@ -1,5 +1,5 @@
 // Clients that reach this server through a storage agent. The agent passes their verbs on, and itself writes and reads
-// their data on volumes that it shares with the server. For each object the server decides who writes it.
+// their data on volumes that it shares with the server.
 #pragma once
 
 #include <memory>
@@ -11,7 +11,7 @@ class BfAgent;
 enum class AgentOp : std::uint16_t { byAgent = 1, byServer = 2, refused = 3 }; // fixed: sent
 // Tells the agent that the server writes an object, or refuses it for this reason. Returns -1 if the session is over.
 [[nodiscard]] int smReportAgentOperation(SESSDESC& sess, AgentOp operation, int reason = 0);
-bool smAwaitsAgentOp(const Verb& insert); // whether the agent waits for the decision: not for an object without data
+bool smAwaitsAgentOp(const Verb& insert);
 
 // Agents that cannot open volumes are given none for five minutes. This ends the pause of an agent.
 void smEndAgentRest(const std::string& agent);

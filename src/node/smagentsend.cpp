@@ -8,8 +8,7 @@
 #include "session/verbs/verbs.h"
 #include "storage/sequential/asshared.h"
 
-// Whether the agent is to send the data from this volume; `volume` gets its name at the agent. False: the agent has no
-// path to the volume, or the object is small and on disk, so that this server sends it faster.
+// Whether the agent is to send the data from this volume; `volume` gets its name at the agent.
 static bool findForAgent(const SESSDESC& sess, const AgentSend& how, std::uint64_t length, AgentVolume& volume)
 {
     constexpr std::uint64_t worthTheQuestion = 32 * 1024;
@@ -46,7 +45,7 @@ static BfRc awaitEnd(SESSDESC& sess, std::uint64_t& sent)
         const Verb verb = SmRecvVerb(sess);
         if (!verb) return bfSinkFailed;
         admResUpdateSess(sess.sessNum, sess.id);
-        if (verb.code() == VB_LFPing) { // the agent is still working
+        if (verb.code() == VB_LFPing) {
             if (smAnswerPing(sess) != 0) return bfSinkFailed;
             continue;
         }
@@ -62,7 +61,6 @@ static BfRc awaitEnd(SESSDESC& sess, std::uint64_t& sent)
     }
 }
 
-// If the agent could not read a volume, this server usually reads it, and notes any damage.
 std::optional<BfRc> smSendByAgent(SESSDESC& sess, const AgentSend& how, const BfPlace& place, std::uint64_t& sent)
 {
     std::vector<AgentSegment> segments;

@@ -1,5 +1,5 @@
 // Retrieving through a storage agent: the agent reads an object's data from a volume that it reaches, and sends the
-// data to the client. All verbs around the data come from this server.
+// data to the client.
 #pragma once
 
 #include <optional>
@@ -11,9 +11,9 @@ struct SESSDESC;
 struct AgentSend {
     bool isPartial = false;
     std::uint16_t headerSize = 0; // of the stored header, with which the data begins
-    bool sendsHeader = false;     // the client gets the stored header, too
-    std::uint32_t confirmAt = 0;  // see ObjectSend
-    bool isOnlyWay = false;       // this server must not send the data, however small the object is
+    bool sendsHeader = false;
+    std::uint32_t confirmAt = 0; // see ObjectSend
+    bool isOnlyWay = false;      // this server must not send the data
 };
 // Has the agent send an object's data, and adds the arrived bytes to `sent`. No value: the rest is still to be sent.
 std::optional<BfRc> smSendByAgent(SESSDESC& sess, const AgentSend& how, const BfPlace& place, std::uint64_t& sent);

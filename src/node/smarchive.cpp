@@ -1,5 +1,4 @@
-// Queries and changes of archives. Another server keeps its volumes here as archives: it asks for their sizes, and
-// marks those that it will delete later.
+// Queries and changes of archives. Another server keeps its volumes here as archives.
 #include <algorithm>
 
 #include "bitfile/bfquery.h"

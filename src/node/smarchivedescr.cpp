@@ -1,5 +1,4 @@
-// Queries of the descriptions under which a node has archives or object sets. Queries for archives need the archives
-// sorted by description: the first one has them sorted, if its client agrees to wait.
+// Queries of the descriptions under which a node has archives or object sets.
 #include "inventory/imconversion.h"
 #include "inventory/imdescription.h"
 #include "inventory/imdescriptionquery.h"
@@ -31,7 +30,7 @@ template <typename Answer> static int answerAll(NodeSession& node, const ImDescr
 
 // ---- Archives ------------------------------------------------------------------------------------------------------
 
-// Has the node's archives sorted, if the client agrees to wait. Only a session of the node itself can do that.
+// Has the node's archives sorted, if the client agrees to wait.
 static int sortArchives(NodeSession& node, const AskedNode& asked, bool& areSorted)
 {
     if (const ImRc rc = imIsArchConverted(*node.txn, asked.id, areSorted)) return nodeEndQuery(node, rc, false);
@@ -80,7 +79,7 @@ static std::vector<ImObject> setsOf(std::uint8_t type)
     static constexpr std::uint8_t allSets = 23;
     if (type == allSets) return {ImObject::objectSet, ImObject::objectSetDifference};
     const auto one = static_cast<ImObject>(type);
-    return imIsObjectSet(one) ? std::vector{one} : std::vector<ImObject>{}; // none: the client asks for archives
+    return imIsObjectSet(one) ? std::vector{one} : std::vector<ImObject>{};
 }
 
 static int SmDoObjectDescQry(NodeSession& node, const Verb& verb)

@@ -1,5 +1,4 @@
-// Changes of stored backups, for files that were deleted or renamed at the client, or have other attributes now. The
-// changes are made when the transaction commits.
+// Changes of stored backups. The changes are made when the transaction commits.
 #include "node/node.h"
 
 #include "inventory/imlongname.h"
@@ -41,10 +40,10 @@ static int change(NodeSession& node, ImChange change)
 
 // ---- Owners --------------------------------------------------------------------------------------------------------
 
-// The owner of a name is the owner of its newest version. The inventory checks renames by the same rule.
+// The owner of a name is the owner of its newest version.
 static int checkVersions(const NodeSession& node, const ImObjectDesc& object, ImObject type, const StoredNames& names)
 {
-    std::string newest = node.sess.owner; // stays so when there is no stored version
+    std::string newest = node.sess.owner;
     for (const ImState state : {ImState::inactive, ImState::active}) {
         int rc;
         for (const BackupObject& row :

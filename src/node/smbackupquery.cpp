@@ -1,4 +1,4 @@
-// Queries of backups, by many conditions or by group. Each backup gets one answer, in the newest form the client knows.
+// Queries of backups, by many conditions or by group.
 #include "node/smbackupquery.h"
 
 #include "command/admdirectory.h"
@@ -37,10 +37,10 @@ int nodeFindBackups(NodeSession& node, std::string_view name, std::uint32_t& id)
 
 namespace
 {
-class Answers // to one question
+class Answers
 {
 public:
-    // `inSets`: the places of objects in backup sets, for a query of a loaded table of contents.
+    // `inSets`: the places of objects in backup sets.
     Answers(NodeSession& node, bool hasOrder, bool hasAllGroups, tbHandle* inSets)
         : node(node), place(hasOrder, inSets), hasAllGroups(hasAllGroups)
     {
@@ -158,7 +158,7 @@ static std::optional<ImState> stateOf(std::uint8_t state)
 
 namespace
 {
-struct Question { // where a question's fields are in the verb; two verbs ask it
+struct Question { // where a question's fields are in the verb
     VerbText node, high, low, owner;
     VerbNumber<std::uint32_t> fs, copyGroup, managementClass;
     VerbNumber<std::uint8_t> type, state, wantsOrder;

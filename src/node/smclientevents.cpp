@@ -1,5 +1,4 @@
-// Events that clients report about their work. They go to the receivers that the event rules name, such as the activity
-// log. Numbers of objects in them go into the session's summary.
+// Events that clients report about their work. They go to the receivers that the event rules name.
 #include <algorithm>
 #include <charconv>
 #include <utility>
@@ -24,7 +23,7 @@ namespace
 struct ClientEvent {
     std::uint16_t number = 0;
     char severity = ' ';
-    std::string text{}; // the text that the client has composed
+    std::string text{};
     std::vector<std::string> inserts{};
 };
 } // namespace
@@ -141,8 +140,7 @@ struct WorkReport {
 };
 } // namespace
 
-// Adds the number in an event to the counts of the session's work. The client reports the number of failed objects
-// after the other numbers of the same work.
+// Adds the number in an event to the counts of the session's work.
 static void count(NodeSession& node, const ClientEvent& event)
 {
     static constexpr WorkReport kinds[] = {
@@ -168,7 +166,6 @@ static void count(NodeSession& node, const ClientEvent& event)
     }
 }
 
-// Counts and issues a client's event. A malformed event only leaves a diagnostic.
 int SmDoEventLog(NodeSession& node, const Verb& verb)
 {
     ClientEvent event;

@@ -1,4 +1,4 @@
-// The verbs by which a client describes a backup by a file server. The image of a file system is described like a file.
+// The verbs by which a client describes a backup by a file server.
 #include "inventory/imvfs.h"
 #include "messages/admin.h"
 #include "messages/node.h"
@@ -42,7 +42,7 @@ static int findSource(NodeSession& node, const Filespace& fs, NasBackup& backup)
 
 namespace
 {
-struct Image { // an image, as the client describes it
+struct Image {
     std::uint8_t type = 0;
     std::uint64_t size = 0;
     std::uint32_t fs = 0;

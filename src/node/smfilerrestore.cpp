@@ -1,5 +1,4 @@
-// The verbs by which a client describes a restore from a file server's images: a whole image, or files from a loaded
-// table of contents, and the destination.
+// The verbs by which a client describes a restore from a file server's images.
 #include "inventory/imbackupquery.h"
 #include "inventory/imgroups.h"
 #include "inventory/imtoc.h"

@@ -49,7 +49,6 @@ static int sendSystem(NodeSession& node, const FilerFileSystem& system)
     return nodeSend(node, answer);
 }
 
-// Sends a virtual filespace. Before its first backup it is shown with the occupancy of the whole file system.
 static int sendVirtual(NodeSession& node, const NasFiler& filer, const VirtualFilespace& vfs)
 {
     FilerFileSystem shown;

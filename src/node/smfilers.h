@@ -1,5 +1,5 @@
 // Work of file servers for client sessions: clients list the file systems of a file server, and describe a backup or a
-// restore that it is to do, piece by piece. During this description some verbs mean images in place of files.
+// restore that it is to do.
 #pragma once
 
 #include "nas/images/nasfiler.h" // clients have file servers work for them
@@ -30,4 +30,4 @@ enum FilerReason : int { // fixed: sent
 // nodeOk for the node's own session, or an administrator's with owner rights. Else nodeMayNotDelete, after a message.
 [[nodiscard]] int nodeDemandOwner(const NodeSession& node, const std::string& name);
 [[nodiscard]] int nodeAskFiler(const NodeSession& node, const std::string& name, NasFiler& filer);
-std::string nodeSessionLabel(const NodeSession& node); // the session, its node and platform, for messages
+std::string nodeSessionLabel(const NodeSession& node); // the session, its node and platform

@@ -128,7 +128,7 @@ static int checkDeletion(const NodeSession& node, ImFsDeletion& deletion)
     return mayDelete ? nodeOk : nodeMayNotDelete;
 }
 
-// Refuses the deletion while a restore needs the backups. The process checks that again, but cannot tell the client.
+// Refuses the deletion while a restore needs the backups.
 static int checkRestores(const NodeSession& node, const ImFsDeletion& deletion)
 {
     if (!deletion.backups) return nodeOk;
@@ -138,8 +138,7 @@ static int checkRestores(const NodeSession& node, const ImFsDeletion& deletion)
     return nodeRestoreRuns;
 }
 
-// Deletes a filespace's backups, archives or both. Files that have migrated from the client stay: only the client's
-// file system knows which of them it still needs.
+// Deletes a filespace's backups, archives or both. Files that have migrated from the client stay.
 static int SmDoFSDel(NodeSession& node, const Verb& verb)
 {
     constexpr std::uint8_t archives = 10, backups = 11;
@@ -164,7 +163,7 @@ static int sendFs(NodeSession& node, const Filespace& fs)
     return nodeSend(node, verb);
 }
 
-// Reads a pattern for names. One for all names also fits names in Unicode.
+// Reads a pattern for names. A pattern for all names also fits names in Unicode.
 static ImPattern patternOf(std::string_view text)
 {
     const bool isAll = withoutUnicodeTag(text) == std::string_view(&anyCharacters, 1);

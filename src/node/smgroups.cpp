@@ -1,5 +1,4 @@
-// Groups of objects that are kept and restored together. A client opens a group within a transaction and stores its
-// members, or lets stored objects join or leave a group.
+// Groups of objects that are kept and restored together.
 #include "inventory/imgroups.h"
 
 #include "inventory/imfs.h"

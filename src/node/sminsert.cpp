@@ -1,6 +1,5 @@
 // Stores objects of clients. Each object is bound to its policy and its filespace, gets an id, and goes into the
-// storage behind a header that describes it by names: the insert verb in its normalized form. Older clients send ids
-// instead, so their header is made here.
+// storage behind a header that describes it by names.
 #include "bitfile/bfquery.h"
 #include "command/admsettings.h"
 #include "inventory/imfs.h"
@@ -20,25 +19,25 @@ namespace
 {
 enum ClientType : std::uint8_t { clientFile = 1, clientDelta = 9, clientDeltaBase = 10 }; // object types; fixed: sent
 
-struct NewObject { // an object to be stored, from any insert verb
+struct NewObject {
     ImObjectDesc object{};
     ImCopy copy = ImCopy::backup;
-    std::string_view fsName{}, className{}; // of newer clients; the older ones send ids
+    std::string_view fsName{}, className{};
     std::uint32_t classId = 0;
     const CopyGroup* copyGroup = nullptr;
     std::string pool{};
     std::uint64_t id = 0, size = 0;
-    std::span<std::byte> header{}; // the header to be stored, which gets an insert date
+    std::span<std::byte> header{};
     std::uint16_t dateOffset = 0;
     std::string key{};          // the key with which the client has enciphered the object
-    bool canBecomeBase = false; // later deltas may refer to it, and its header says so
+    bool canBecomeBase = false; // later deltas may refer to the object
     bool waitsForMounts = true;
 };
 } // namespace
 
 // ---- Filespaces ----------------------------------------------------------------------------------------------------
 
-// Remembers the last filespace, since most transactions have files of only one. The commit checks that it still exists.
+// Remembers the last filespace. The commit checks that it still exists.
 int nodeFindFs(NodeSession& node, std::string_view name, std::uint32_t& fs)
 {
     fs = node.fs;
@@ -275,7 +274,7 @@ static int storeBackup(NodeSession& node, Backup& backup)
     return queueBackup(node, backup);
 }
 
-// Finds the base of a delta, and enters it into the header. A file with a recognition token can become a base itself.
+// Finds the base of a delta, and enters it into the header.
 static int findBase(NodeSession& node, Backup& backup, const Verb& verb)
 {
     namespace V = vb::BackInsNormEnhanced;

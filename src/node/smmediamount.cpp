@@ -36,11 +36,7 @@ PvrRc NodeMediaQuestion::ask(const Media& what)
     return *answer;
 }
 
-enum Answer : std::uint8_t {
-    wait = 1,
-    stop = 2,
-    leaveOut = 3
-}; // fixed: sent by clients. Any other value: wait, and ask no more questions in this session
+enum Answer : std::uint8_t { wait = 1, stop = 2, leaveOut = 3 }; // fixed: sent by clients
 
 bool smAnswersNextMount(const Verb& reply)
 {

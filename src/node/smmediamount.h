@@ -1,5 +1,4 @@
-// Before a restore waits for a drive or a volume that other sessions use, its client is told which one it is, and the
-// client's user decides whether to wait.
+// Before a restore waits for a drive or a volume, the client's user decides whether to wait.
 #pragma once
 
 #include <optional>
@@ -10,7 +9,7 @@
 
 [[nodiscard]] PvrRc smMayWaitForMedia(const Media& what); // see pvrMayWait
 
-// Whether the client wants to be asked again at the next wait. False: it accepts all waits, and is only told of them.
+// Whether the client wants to be asked again at the next wait.
 bool smAnswersNextMount(const Verb& reply);
 
 class NodeMediaQuestion // asks the client before the thread waits; to be destroyed before the object's data is sent
@@ -20,7 +19,7 @@ public:
     ~NodeMediaQuestion();
     NodeMediaQuestion(const NodeMediaQuestion&) = delete;
     NodeMediaQuestion& operator=(const NodeMediaQuestion&) = delete;
-    [[nodiscard]] PvrRc ask(const Media& what); // asks once for each object, and then repeats the answer
+    [[nodiscard]] PvrRc ask(const Media& what); // asks once for each object
 
 private:
     PvrRc send(const Media& what, const DevClass& devClass);

@@ -1,5 +1,4 @@
-// The loop of a client node's session: a verb that fits the state of the session goes to its handler. Most changes of
-// stored objects are collected, and the inventory makes them when the transaction commits.
+// The loop of a client node's session: a verb that fits the state of the session goes to its handler.
 #include <map>
 
 #include "command/admres.h"
@@ -141,7 +140,7 @@ static int SmDoBeginTxn(NodeSession& node, const Verb& verb)
     return nodeOk;
 }
 
-// Records that the node has stored deltas of files. Clients that do not know deltas can then not sign on.
+// Records that the node has stored deltas of files.
 static int noteDelta(const NodeSession& node)
 {
     if (!node.hasDelta || node.signOn.node.hasSubfiles) return nodeOk;
@@ -214,7 +213,7 @@ static int sendOutcome(NodeSession& node, bool isEnhanced)
 
 static void closeTxn(NodeSession& node)
 {
-    node.txn.reset(); // undoes what has not been committed
+    node.txn.reset();
     node.changes.reset();
     node.deletions.clear();
     if (node.storage) bfEndRtrv(*node.storage);
@@ -229,7 +228,7 @@ static int endIfNoMemory(const NodeSession& node)
     return nodeSessionLost;
 }
 
-// Makes the transaction fail if data has arrived damaged. The message comes once a session.
+// Makes the transaction fail if data has arrived damaged.
 static void noteCrcFailure(NodeSession& node)
 {
     if (!smTakeCrcFailure(node.sess) || node.reason) return;
@@ -242,7 +241,7 @@ static int endTxn(NodeSession& node, bool isEnhanced)
     noteCrcFailure(node);
     if (!node.reason) node.reason = commit(node);
     closeTxn(node);
-    if (node.reason) node.filerWork.reset(); // the client's description of the work is incomplete
+    if (node.reason) node.filerWork.reset();
     const int sent = sendOutcome(node, isEnhanced);
     node.group = {};
     return sent ? sent : endIfNoMemory(node);
@@ -308,7 +307,6 @@ static bool isInPlace(NodeState state, NodeRule rule)
     return false;
 }
 
-// Whether the session may use the verb. Some verbs are refused to the sessions of a file server's node.
 static bool isForClient(const NodeSession& node, const NodeVerb& row)
 {
     if (node.signOn.node.type != NodeType::nas) return true;
@@ -316,8 +314,7 @@ static bool isForClient(const NodeSession& node, const NodeVerb& row)
     return row.rule != NodeRule::insert && std::count(std::begin(others), std::end(others), row.code) == 0;
 }
 
-// Counts a verb against the limit of a transaction. For verbs that do not count, such as the members of an open group,
-// only the memory is limited.
+// Counts a verb against the limit of a transaction.
 static int admitNumber(NodeSession& node, NodeRule rule, const Verb& verb)
 {
     constexpr std::size_t mostBytes = 512 << 20;
@@ -331,7 +328,6 @@ static int admitNumber(NodeSession& node, NodeRule rule, const Verb& verb)
     return nodeSessionLost;
 }
 
-// Drops the data of an object that was refused, or tells the storage agent that the object is refused.
 static int dropObject(NodeSession& node)
 {
     if (node.awaitsData && node.signOn.agent)
@@ -340,16 +336,14 @@ static int dropObject(NodeSession& node)
     return SmAbsorbData(node.sess, 2) == 0 ? nodeOk : nodeSessionLost;
 }
 
-// Refuses changes by a session that may only read. A server that signs on without the right key may be another one with
-// the same name and password: it may read, but change nothing.
+// Refuses changes by a session that may only read.
 static int admitChange(const NodeSession& node, const Verb& verb)
 {
     if (node.signOn.mayOnlyRead) {
         outMsgf(SESS_NOT_AUTHORIZED, static_cast<int>(node.sess.sessNum), node.sess.userId, node.sess.platform);
         return nodeNotAuthorized;
     }
-    if (node.signOn.keyState != KeyState::differs || verb.code() == VB_ServerUpdKey)
-        return nodeOk; // ServerUpdKey corrects the key
+    if (node.signOn.keyState != KeyState::differs || verb.code() == VB_ServerUpdKey) return nodeOk;
     nodeTell(node, SESS_REFU_OTHER_KEY);
     return nodeNotAuthorized;
 }
@@ -369,7 +363,7 @@ static int serveInTxn(NodeSession& node, const NodeVerb& row, const Verb& verb)
     return row.rule == NodeRule::insert && node.reason ? dropObject(node) : nodeOk;
 }
 
-// Serves a restore. It sends its objects in transactions of its own; the transaction that begins here only reads.
+// Serves a restore. The transaction that begins here only reads.
 static int serveRestore(NodeSession& node, const NodeVerb& row, const Verb& verb)
 {
     const bool isFromSet = verb.code() == VB_ObjectNoQueryRestore; // read now, as the verb's buffer is used again

@@ -101,7 +101,6 @@ static int sendNode(NodeSession& asking, const Node& node)
     return nodeSend(asking, verb);
 }
 
-// A session sees the nodes whose objects it may read, and those over which its administrator has rights.
 static bool mayKnow(const NodeSession& asking, const Node& node)
 {
     AskedNode asked;
@@ -147,7 +146,7 @@ struct RestoreFields { // the fields that both forms of the answer have, in diff
     VerbDate restartTime, pitDate;
     VerbNumber<std::uint8_t> describeMigrated, confirmAll, selector, mountWait;
     VerbNumber<std::uint16_t> pathCount;
-    VerbText path; // its offset is in the last two bytes of pathOffset; no length follows
+    VerbText path;
     VerbNumber<std::uint8_t> topDirMode;
     VerbNumber<std::uint32_t> txnByteLimit, confirmSize;
     VerbBlock options;
@@ -225,7 +224,7 @@ static int SmDoRestoreQry(NodeSession& node, const Verb& verb)
         std::string fsName;
         ImRc failed = imGetFsName(*node.txn, restore.node, restore.fs, fsName);
         if (!failed) failed = imFetchRestoreTexts(*node.txn, restore);
-        if (failed == imNotFound || failed == imNoFs) continue; // the restore has ended, or cannot be continued
+        if (failed == imNotFound || failed == imNoFs) continue;
         if (failed) return nodeReasonOf(node, failed);
         if (const int reason = sendRestore(node, restore)) return reason;
         told = nodeOk;

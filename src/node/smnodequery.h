@@ -10,5 +10,5 @@ enum NodeQueryRc : int {
     queryLost = -1, // the session has ended
 };
 
-// Sends the policy for the node that the question names. Takes both forms of the question. The result is a NodeQueryRc.
+// Sends the policy for the node that the question names. The result is a NodeQueryRc.
 [[nodiscard]] int SmSendPSQryResp(SESSDESC& sess, const Verb& question);

@@ -1,5 +1,4 @@
-// Restores without a query. The client gets the objects in the order that suits the server. With the time at which the
-// restore began, it can continue the restore after an interruption, let another session take part, or end it.
+// Restores without a query. The client gets the objects in the order that suits the server.
 #include "node/smnqr.h"
 
 #include "inventory/imfs.h"
@@ -42,7 +41,7 @@ static constexpr RequestFields longRequest = [] {
                          txnByteLimit, confirmSize, options,   restartTime, 91};
 }();
 
-// Takes a text that stands behind its length. False: it ends outside of the verb.
+// Takes a text that stands behind its length.
 static bool takeText(std::span<const std::byte>& from, std::string& text)
 {
     if (from.size() < 2) return false;
@@ -63,7 +62,7 @@ static bool readPath(const Verb& verb, const RequestFields& fields, RestoreSessi
     return takeText(path, restore.high) && takeText(path, restore.low);
 }
 
-enum RestoreType : std::uint8_t { files = 1, directories = 2, both = 5, all = 255 }; // fixed: sent; all means both
+enum RestoreType : std::uint8_t { files = 1, directories = 2, both = 5, all = 255 }; // fixed: sent
 
 static bool readType(std::uint8_t sent, std::uint8_t& wanted)
 {
@@ -124,8 +123,6 @@ int nodeSendProgress(NodeSession& node, Date restore, std::uint16_t newVolumes)
     return nodeSend(node, info.set(V::restartTime, restore).set(V::lanVolumes, newVolumes));
 }
 
-// Runs a restore. Clients that are told of its progress can continue it later, and end it themselves. For other clients
-// the server forgets the restore.
 static int run(NodeSession& node, const RestoreSession& restore)
 {
     const bool isProgressKnown = node.sess.funcMap.has(knowsProgress);

@@ -1,5 +1,4 @@
-// Sends the objects of a restore to the client, in transactions that the server begins and ends. On demand the client
-// is asked before it gets an object's data, and can decline the object.
+// Sends the objects of a restore to the client, in transactions that the server begins and ends.
 #pragma once
 
 #include "inventory/imrestore.h"
@@ -11,13 +10,13 @@ struct RestoreLimits {
     bool confirmsAll = false, describesMigrated = false;
     std::uint8_t mountWait = 0; // see nodeWaitsForMounts
 };
-// Sends the objects of a restore, which several sessions can share. 0: the restore is complete, and the client has
-// confirmed it. `objects`: how many objects this session has tried to send.
+// Sends the objects of a restore. 0: the restore is complete, and the client has confirmed it. `objects`: how many
+// objects this session has tried to send.
 [[nodiscard]] int nodeSendRestore(NodeSession& node, ImRestoreShare& share, const RestoreLimits& limits,
                                   std::uint32_t& objects);
 
-// Tells the client the date at which the restore began, with which it can restart the restore, and how many volumes the
-// restore needs besides those reported before. Older clients are not told.
+// Tells the client the date at which the restore began, and how many volumes the restore needs besides those reported
+// before.
 [[nodiscard]] int nodeSendProgress(NodeSession& node, Date restore, std::uint16_t newVolumes);
 
 std::uint8_t nodeRestoreTypeToWire(std::uint8_t objectClass);

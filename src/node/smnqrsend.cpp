@@ -1,5 +1,5 @@
-// Sends the objects of a restore one after the other. The client is told of objects that cannot be read. The restore's
-// progress is stored with each transaction that the client confirms.
+// Sends the objects of a restore one after the other. The restore's progress is stored with each transaction that the
+// client confirms.
 #include "device/pvr.h"
 #include "inventory/imaccess.h"
 #include "inventory/imfs.h"
@@ -14,7 +14,6 @@
 #include "session/signon/smsignon.h"
 #include "session/verbs/smcryptkey.h"
 
-// The client may report events before it answers.
 int nodeEndRestored(NodeSession& node)
 {
     static constexpr std::uint8_t committed = 1;
@@ -72,8 +71,8 @@ private:
     const ImRestoreObject* object = nullptr;
     StoredObject stored;
     std::string key;
-    std::optional<SpaceManagedObject> migrated; // the migrated file that belongs to the backup, if any
-    bool isWithoutData = false;                 // the client gets the object without its data
+    std::optional<SpaceManagedObject> migrated; // the migrated file that belongs to the backup
+    bool isWithoutData = false;
 };
 
 RestoreTransfer::RestoreTransfer(NodeSession& node, ImRestoreShare& share, const RestoreLimits& limits)
@@ -148,7 +147,6 @@ int RestoreTransfer::sendBackupVerb()
     return SmSendVerb(node.sess, verb);
 }
 
-// Finds the migrated file that belongs to the backup. Without one the backup is restored like any other.
 ImRc RestoreTransfer::findMigrated()
 {
     const BackupObject& backup = object->backup;
@@ -211,7 +209,7 @@ int RestoreTransfer::commit()
 
 int RestoreTransfer::endGroup()
 {
-    if (!group) { // nothing has been sent since the last commit
+    if (!group) {
         share.hasCommitted();
         return nodeOk;
     }
@@ -225,15 +223,13 @@ int RestoreTransfer::endGroup()
 
 // ---- One object ----------------------------------------------------------------------------------------------------
 
-// Whether the object can still be sent: it, or the right to read it, may have been deleted since it was found.
 ImRc RestoreTransfer::isAvailable()
 {
     const ImRc rc = imGetObject(*node.txn, object->backup.id, stored);
     return rc ? rc : imTestRetrieve(*node.txn, {node.sess.nodeId, node.sess.owner}, object->backup, granted);
 }
 
-// Describes the object to the client and, if the client has demanded that, asks whether it wants the data. Objects
-// without a question are mostly described by the header in front of their data instead.
+// Describes the object to the client and, if the client has demanded that, asks whether it wants the data.
 int RestoreTransfer::announce()
 {
     const bool isAsked = state.confirm != ConfirmMode::largeObjects || stored.size >= limits.confirmSize;
@@ -260,7 +256,7 @@ int RestoreTransfer::endObject(int reason)
     return nodeSend(node, end);
 }
 
-// Reports an object that cannot be read. The restore goes on, if the client can do without the object.
+// Reports an object that cannot be read.
 int RestoreTransfer::passOver(int reason)
 {
     const BackupObject& backup = object->backup;
@@ -302,7 +298,6 @@ int RestoreTransfer::send()
     return reason;
 }
 
-// Sends all objects. A failure undoes the transaction that the client has not confirmed yet.
 int RestoreTransfer::run()
 {
     ImRc rc;

@@ -1,4 +1,4 @@
-// Queries on backup sets. A node sees only its own sets.
+// Queries on backup sets.
 #include "command/admdirectory.h"
 #include "inventory/imarchivequery.h"
 #include "inventory/imobjectset.h"
@@ -12,7 +12,7 @@ struct SetsWanted {
     ImArchiveWanted sets{};
     std::uint8_t data = 1;         // see ArchiveObject::setData
     bool onlyWithContents = false; // with a table of contents
-    std::string filespace{};       // in the sets; empty: any
+    std::string filespace{};       // empty: any
 };
 } // namespace
 

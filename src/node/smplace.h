@@ -1,10 +1,10 @@
-// The places of objects' data, for the answers to queries. A client that restores many objects sorts them by place.
+// The places of objects' data, for the answers to queries.
 #pragma once
 
 #include "bitfile/bforders.h"
 #include "node/node.h"
 
-class ObjectPlace // finds the places of one object after the other
+class ObjectPlace
 {
 public:
     // `hasOrder`: the client wants the order on the volumes, not only the kind of media. `inSets`: the places of

@@ -66,7 +66,7 @@ static ProxyResult resultOf(AdmAnswer answer)
     case admOk:
         return proxyDone;
     case admNoNode:
-        return proxyNotAllowed; // the answer for existing nodes, too, so that nobody can probe for names
+        return proxyNotAllowed; // so that nobody can probe for names
     case admNoMemory:
         return proxyNoMemory;
     case admNodeLocked:
@@ -110,7 +110,7 @@ static ProxyResult begin(NodeSession& node, const std::string& target, std::uint
     if (policy && smAdmitClient(sess, node.signOn.node) == signOnAccepted) {
         node.storage.reset();
         node.policy = policy;
-        if (smJoinRun(sess) != TermReason::none) sess.affinityId = 0; // then the work gets no summary
+        if (smJoinRun(sess) != TermReason::none) sess.affinityId = 0;
         return proxyDone;
     }
     changeNode(node);
@@ -139,7 +139,6 @@ static int SmDoPNBegin(NodeSession& node, const Verb& verb)
 
 // ---- End -----------------------------------------------------------------------------------------------------------
 
-// Writes the summary of the work for the other node, too, and for this may wait for other sessions of the client.
 void nodeEndProxy(NodeSession& node)
 {
     if (!node.proxy) return;

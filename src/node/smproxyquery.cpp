@@ -48,7 +48,6 @@ static int sendTargets(NodeSession& node)
     return nodeOk;
 }
 
-// Sends a node and its agent nodes. The node must be the session's own, or one that the session may work for.
 static int sendAgents(NodeSession& node, const std::string& name)
 {
     const std::optional<std::uint32_t> target = admGetNodeId(name);
@@ -83,7 +82,7 @@ enum AcceptorResult : std::uint32_t { acceptorBadAddress = 500, acceptorLoopback
 
 static constexpr std::uint8_t overTcp = 1; // fixed: sent
 
-// The address at which the client listens. If the verb has none, it is taken from the connection; empty: unknown.
+// The address at which the client listens; empty: unknown.
 static std::string addressOf(const SESSDESC& sess, const Verb& verb)
 {
     const std::string_view told = verb[vb::RegCadInfo::hlAddress];

@@ -1,4 +1,4 @@
-// Keeps answers until their query has released its lock. There can be one per file of a node, so many go to the disk.
+// Keeps answers until their query has released its lock.
 #include "node/smqueryend.h"
 
 #include "kernel/paths.h"

@@ -4,7 +4,7 @@
 #include "node/node.h"
 #include "platform/file.h"
 
-// The reason that tells a client how its query on the inventory has ended.
+// The reason that tells a client how its query has ended.
 inline int nodeEndQuery(const NodeSession& node, ImRc rc, bool hasAnswered)
 {
     switch (rc) {
@@ -19,7 +19,7 @@ inline int nodeEndQuery(const NodeSession& node, ImRc rc, bool hasAnswered)
     }
 }
 
-class NodeAnswers // a query's answers, kept until the query has released its lock
+class NodeAnswers
 {
 public:
     void add(std::span<const std::byte> verb) { newest.insert(newest.end(), verb.begin(), verb.end()); }
@@ -30,11 +30,11 @@ public:
 private:
     std::vector<std::byte> newest;
     File file;                       // holds the answers before `newest`
-    std::vector<std::size_t> pieces; // sizes of the pieces in the file; each piece has whole verbs
+    std::vector<std::size_t> pieces; // sizes of the pieces in the file
 };
 
-// Sends all that a query finds. As long as there is room, answers are kept until the query has released its lock, so
-// that a slow client keeps nobody waiting.
+// Sends all that a query finds. Answers are kept until the query has released its lock, so that a slow client keeps
+// nobody waiting.
 template <typename Query, typename Send>
 int nodeAnswerAll(NodeSession& node, Query& query, bool mayBeEmpty, const Send& send)
 {

@@ -1,4 +1,4 @@
-// Recalls: the client gets the data of a migrated file back, whole or in part, when its stub is opened.
+// Recalls: the client gets the data of a migrated file back, whole or in part.
 #include "inventory/imspacemgquery.h"
 #include "messages/session.h"
 #include "node/node.h"

@@ -81,8 +81,7 @@ static std::optional<NasRunning> findRunning(std::span<const std::byte> token)
 {
     const std::vector<NasRunning> all = nasListRunning();
     const auto found = std::find_if(all.begin(), all.end(), [token](const NasRunning& one) {
-        return one.number == be32(&token[0]) &&
-               one.started == smVerbToDate(&token[4]); // process numbers begin anew when the server starts
+        return one.number == be32(&token[0]) && one.started == smVerbToDate(&token[4]);
     });
     return found == all.end() ? std::nullopt : std::optional(*found);
 }
@@ -141,8 +140,6 @@ static int reasonOf(BfRc result)
     return nodeInternal;
 }
 
-// Tells the client how far its process is. The result of a process that has ended is known for a while. After that the
-// activity summary tells whether it failed.
 static int SmDoRemoteOpProgress(NodeSession& node, const Verb& verb)
 {
     using namespace vb::RemoteOpProgressResp;

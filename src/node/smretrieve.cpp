@@ -87,7 +87,7 @@ int SmRetrieveBitfile(NodeSession& node, const NodeRetrieve& object)
                 },
                 [&](std::uint64_t size) { return SmSetRetrieveLength(node.sess, size); }};
     const std::optional<AgentSend> order = orderForAgent(node, object, headerSize, confirmAt);
-    bool isRefused = false; // this server may not send the data; another copy may be within the agent's reach
+    bool isRefused = false; // this server may not send the data
     sink.fetch = [&](const BfPlace& place, std::uint64_t& taken) -> std::optional<BfRc> {
         if (order)
             if (const std::optional<BfRc> rc = smSendByAgent(node.sess, *order, place, taken)) return rc;
@@ -117,7 +117,7 @@ static int check(NodeSession& node, const NodeObjectRequest& request, std::uint6
         return nodeReasonOf(node, rc == imNotFound && request.shown ? imRtrv(request.shown, reader, id) : rc);
     }
     case ofSpaceManaged: {
-        if (!reader.owner.empty()) return nodeNotAuthorized; // the objects belong to the node itself
+        if (!reader.owner.empty()) return nodeNotAuthorized;
         SpaceManagedObject file;
         const ImRc rc = ImGetSpaceMgRow(*node.txn, id, file);
         return rc ? nodeReasonOf(node, rc) : file.node == reader.node ? nodeOk : nodeNotFound;
@@ -128,7 +128,7 @@ static int check(NodeSession& node, const NodeObjectRequest& request, std::uint6
     }
 }
 
-// Enciphers the object's encryption key for the client. nodeBadRequest: the object has a key that cannot be sent.
+// Enciphers the object's encryption key for the client.
 static int findKey(NodeSession& node, const NodeObjectRequest& request, std::uint64_t id, std::vector<std::byte>& key)
 {
     std::string clear;
@@ -168,7 +168,6 @@ static void count(NodeSession& node, const NodeObjectRequest& request, bool isWh
     counts.bytesOut += bytes;
 }
 
-// Migrated files are sent without verbs around their data.
 int nodeSendObject(NodeSession& node, const NodeObjectRequest& request, std::uint64_t id, const BfRange& range)
 {
     std::vector<std::byte> key;

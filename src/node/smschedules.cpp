@@ -1,4 +1,4 @@
-// The verbs for schedules. A client that works for another node can report results for that node and for its own.
+// The verbs for schedules.
 #include "command/admdirectory.h"
 #include "kernel/format.h"
 #include "kernel/strings.h"
@@ -26,7 +26,6 @@ static void describe(VerbBuilder& answer, const PendingSchedule& next)
         .set(field::options, next.schedule.options);
 }
 
-// Whether the answer would be too large for clients.
 static bool isTooLarge(const NodeSession& node, const Schedule& schedule)
 {
     static constexpr std::size_t fixedSize = 49, limit = 1168;
@@ -38,7 +37,7 @@ static bool isTooLarge(const NodeSession& node, const Schedule& schedule)
     return true;
 }
 
-// Notes where the client wants to be called, if at all. Answers the scheduling mode that the client is to use.
+// Notes where the client wants to be called. Answers the scheduling mode that the client is to use.
 static SchedulingMode registerAddress(const NodeSession& node, const Verb& verb, SchedulingMode mode)
 {
     static constexpr std::uint32_t tcpIp = 1;
@@ -118,7 +117,7 @@ static bool takeResults(NodeSession& node, const Verb& verb)
                           verb[field::success] != 0, static_cast<std::int32_t>(verb[field::rc])};
     const Date now = LatestDate();
     if (name != node.sess.id) {
-        const auto agent = nodeDirectory.find(name); // the agent node, as which the client has signed on
+        const auto agent = nodeDirectory.find(name);
         if (!agent || name != node.sess.signedOnAs) return outMsgf(CS_NODE_MISMATCH_ENDED, node.sess.id, name), false;
         result.node = agent->id;
     }
@@ -199,7 +198,7 @@ static int SmDoCSQrySchedules(NodeSession& node, const Verb& verb)
     int rc, count = 0;
     for (const PendingEntry& entry : pendingEntries.scan(*node.txn, rc, node.sess.nodeId)) {
         Schedule schedule{entry.domain, entry.schedule};
-        if (schedules.fetch(*node.txn, schedule)) continue; // deleted meanwhile
+        if (schedules.fetch(*node.txn, schedule)) continue;
         if (const int reason = send(node, entry, schedule)) return reason;
         count++;
     }

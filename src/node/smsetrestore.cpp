@@ -1,5 +1,4 @@
-// Restores from backup sets, and the list of the filespaces in a set. The set is read once, and the objects that match
-// the client's patterns are sent.
+// Restores from backup sets, and the list of the filespaces in a set.
 #include <set>
 
 #include "bitfile/bfgenset.h"
@@ -29,13 +28,13 @@ struct SetRestore {
     ImObject type = ImObject::objectSet;
     std::uint8_t data = 1; // see ArchiveObject::setData
     std::uint8_t objType = 0;
-    bool withFoldersAbove = false; // also the directories above the wanted objects
-    std::string owner{};           // encoded pattern; empty: any
-    std::uint32_t contents = 0;    // handle of the set's loaded table of contents; 0: the client has named the set
+    bool withFoldersAbove = false;
+    std::string owner{};        // encoded pattern; empty: any
+    std::uint32_t contents = 0; // handle of the set's loaded table of contents; 0: the client has named the set
     std::uint32_t txnBytes = 0;
     std::vector<Wanted> wanted{};
     ArchiveObject set{};
-    ImSetNames names{}; // names of the set's filespaces
+    ImSetNames names{};
     ImSetVolumes volumes{};
 };
 } // namespace
@@ -50,7 +49,6 @@ static bool isKnown(const SetRestore& restore)
     return imIsObjectSet(restore.type) && std::count(std::begin(types), std::end(types), restore.objType);
 }
 
-// Newer clients send a verb for each pattern.
 static int read(NodeSession& node, Verb verb, SetRestore& restore)
 {
     using namespace vb::ObjectNoQueryRestore;
@@ -124,7 +122,7 @@ static bool isOfType(const Verb& object, std::uint8_t wanted)
     return wanted == both || wanted == any || wanted == (isDirectory ? directory : file);
 }
 
-// Removes the Unicode tag from a pattern if the name has none. Some clients tag their patterns even then.
+// Removes the Unicode tag from a pattern if the name has none.
 static std::string_view forNameLike(std::string_view name, std::string_view pattern)
 {
     return hasUnicodeTag(name) ? pattern : withoutUnicodeTag(pattern);
@@ -187,7 +185,7 @@ static int reasonOf(SsRc rc)
     }
 }
 
-// Sends the chosen objects, and goes on behind damage. If that may have cost a chosen object, the result is a failure.
+// Sends the chosen objects, and goes on behind damage.
 static int sendAll(NodeSession& node, const SetRestore& restore, BfSetInput& input, ObjectSetSend& send)
 {
     std::vector<std::byte> verb;

@@ -43,7 +43,6 @@ static int SmDoOptQry(NodeSession& node, const Verb&)
 
 // ---- The key of a server that keeps its data here ------------------------------------------------------------------
 
-// Stores a server's new key, if the sign-on has found that one is needed.
 static int SmDoServerUpdKey(NodeSession& node, const Verb& verb)
 {
     const std::string_view key = verb[vb::ServerUpdKey::key];

@@ -11,7 +11,6 @@
 
 // ---- Paths ---------------------------------------------------------------------------------------------------------
 
-// The rule `lanFree` does not count for older clients, which do not know it.
 NodeDataPath nodeDataPathOf(const NodeSession& node, NodePath path)
 {
     const NodeOpen& rules = node.signOn.node;
@@ -29,7 +28,7 @@ bool SmIsPathAllowed(const NodeSession& node, NodePath path)
 
 // ---- Answers -------------------------------------------------------------------------------------------------------
 
-// The reason for a result that a pool has caused, after a message with the pool's name. None: no pool is the cause.
+// The reason for a result that a pool has caused. None: no pool is the cause.
 static std::optional<int> reasonOfPool(const NodeSession& node, BfRc rc, std::string_view pool)
 {
     struct Answer {
@@ -100,7 +99,7 @@ int CreateBitfile(NodeSession& node, const BfNewObject& object, std::span<const 
 {
     node.pool = object.pool;
     BfNewObject whole = object;
-    whole.size += header.size(); // the header is stored in front of the data
+    whole.size += header.size();
     if (const std::optional<int> reason = storeByAgent(node, whole, header)) return *reason;
     if (!SmIsPathAllowed(node, NodePath::write)) return nodePathNotAllowed;
     if (node.signOn.agent && smReportAgentOperation(node.sess, AgentOp::byServer)) return nodeSessionLost;

@@ -1,5 +1,5 @@
 // Storage agents that write to volumes of this server. To store an object or close a bitfile, an agent asks for volumes
-// and reports whether it could open them, then what it has written. It can only report about volumes that it got.
+// and reports whether it could open them, then what it has written.
 #include <map>
 
 #include "bitfile/bfagent.h"
@@ -62,7 +62,7 @@ bool smAwaitsAgentOp(const Verb& insert)
 
 // ---- The agent at work ---------------------------------------------------------------------------------------------
 
-// An agent that cannot open volumes gets none for some minutes, so that its next clients do not wait in vain.
+// An agent that cannot open volumes gets none for some minutes.
 static pkMutex restMutex{"agents that rest"};
 static std::map<std::string, std::uint64_t> restsUntilNs GUARDED_BY(restMutex); // by the agents' names
 
@@ -109,7 +109,7 @@ private:
     static constexpr int mostUnopened = 3;
     SESSDESC& sess;
     int unopened = 0; // volumes in a row that the agent could not open
-    std::string lent; // the volume that the agent got last, for a message
+    std::string lent; // the volume that the agent got last
 };
 } // namespace
 
@@ -139,8 +139,7 @@ bool Agent::lendVolume(const Verb& question, AsAgentStore& store)
     return send(sess, answer) == 0;
 }
 
-// Notes whether the agent could open a volume. The agent writes only after the answer: while it opened the volume, the
-// transaction may have ended, and another transaction may have the volume now.
+// Notes whether the agent could open a volume. The agent writes only after the answer.
 bool Agent::noteOpened(const Verb& report, AsAgentStore& store)
 {
     AgentVolume volume;

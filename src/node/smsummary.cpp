@@ -1,5 +1,4 @@
 // At the end of its work a client reports in one of its sessions what all of them did. That session writes the summary.
-// For clients that report nothing the counts of the sessions are used.
 #include "node/smsummary.h"
 
 #include "command/actsummary.h"
@@ -21,7 +20,7 @@ struct WorkKind {
     ObjectReport ClientReports::*report;
     ObjectCounts SESSDESC::*ofSession;
     ObjectCounts SessionTotals::*ofAll;
-    bool isStored; // the client stores objects; false: it gets them back
+    bool isStored;
 };
 struct Work {
     std::uint32_t objects, failed;
@@ -48,8 +47,7 @@ static Work workIn(const ObjectCounts& counts, const WorkKind& kind)
 
 // ---- The session that writes the summary ---------------------------------------------------------------------------
 
-// Whether the session's own counts replace the client's report: for applications that use the program interface, for
-// old clients, for clients of a storage agent, and for work in the name of another node.
+// Whether the session's own counts replace the client's report.
 static bool countsAreItsReport(const SESSDESC& sess)
 {
     constexpr std::uint8_t programInterface = 3; // fixed: sent
@@ -106,7 +104,7 @@ static ActivitySummary rowOf(const SESSDESC& sess, const SessionTotals& totals, 
             .schedule = sess.summarySchedule};
 }
 
-// Adds one row for all sessions of the run, since they share the work.
+// Adds one row for all sessions of the run.
 static void addClientWork(const SESSDESC& sess, const SessionTotals& totals, const WorkKind& kind,
                           std::vector<ActivitySummary>& rows)
 {
@@ -173,7 +171,6 @@ static void noteAtNode(const SESSDESC& sess, const SessionTotals& totals)
                                               .mediaMs = totals.mediaWaitMs});
 }
 
-// Takes the counts of all sessions as the report, if the client has sent none.
 static void reportAll(SESSDESC& sess, const SessionTotals& totals)
 {
     if (isReported(sess, clientWork)) return;

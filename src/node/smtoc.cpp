@@ -1,5 +1,5 @@
 // Clients load the tables of contents of backup sets or of a file server's images, query them like backups, and
-// retrieve chosen objects from the sets. Objects that lie in no set are sent from their pools.
+// retrieve chosen objects from the sets.
 #include "node/smtoc.h"
 
 #include "bitfile/bfgenset.h"
@@ -61,7 +61,7 @@ struct LoadAnswer {
 };
 } // namespace
 
-// Adds a set or an image to the request. All must belong to the node, and images to one filespace.
+// Adds a set or an image to the request.
 static int find(const NodeSession& node, tmTxnDesc* txn, std::uint64_t id, std::uint8_t action, TocRequest& request)
 {
     StoredObject object;
@@ -166,7 +166,7 @@ private:
     std::unique_ptr<tbHandle> places;
     tmTxn loaded{HERE}; // sees only the loaded tables
     TocSets sets;
-    ArchiveObject set; // the open set
+    ArchiveObject set;
     std::optional<BfSetInput> input;
 };
 } // namespace
@@ -194,8 +194,7 @@ static bool isSame(const AsSdPlace& a, const AsSdPlace& b)
     return a.volume == b.volume && a.position == b.position && a.offset == b.offset;
 }
 
-// Opens the set at the place of the object, unless it has been read up to there. The set is locked against deletion
-// until the client's transaction ends.
+// Opens the set at the place of the object. The set is locked against deletion until the client's transaction ends.
 int ChosenObjects::openSet(const ObjectPosition& at)
 {
     const BfSetPlace place = bfTakeSetPlace(at.place);

@@ -7,7 +7,7 @@
 #include "node/node.h"
 
 // Lets queries in the session's transaction find only the objects of the loaded table of contents. `places` gets the
-// places of those that lie in a backup set.
+// places of objects that lie in a backup set.
 [[nodiscard]] int nodeShowContents(NodeSession& node, std::uint32_t handle,
                                    std::unique_ptr<tbHandle>* places = nullptr);
-[[nodiscard]] int nodeReasonOfToc(const NodeSession& node, TocRc rc); // the reason for a result, after its message
+[[nodiscard]] int nodeReasonOfToc(const NodeSession& node, TocRc rc); // logs an error, and returns the reason to send

@@ -1,5 +1,5 @@
 // Clients of the former protocol level store and delete objects. Most of their verbs are translated into newer ones,
-// which do the work. These clients number filespaces themselves, and tell the server the names for the numbers.
+// which do the work.
 #include "command/admnode.h"
 #include "inventory/imfs.h"
 #include "inventory/imimport.h"
@@ -70,7 +70,7 @@ static ImRc defineFs(NodeSession& node, std::uint32_t id, std::string_view name,
 }
 
 // Stores the client's information about the filespace. If it begins with a date, a backup of the whole filespace has
-// just ended. A session of one user changes nothing.
+// just ended.
 static ImRc updateFs(NodeSession& node, std::uint32_t id, std::string_view info)
 {
     if (!node.sess.owner.empty()) return imOk;

@@ -36,7 +36,7 @@ private:
 };
 } // namespace
 
-// The fields with which all forms of answers begin, for archives and backups.
+// The fields with which all forms of answers begin.
 static VerbBuilder begin(VerbCode code, const Object& object)
 {
     using namespace vb::BackQryResp1;

@@ -1,5 +1,4 @@
-// The console. A thread of its own writes to the terminal, so that messages do not wait for a slow terminal. The output
-// of commands does wait. The log file is written by the calling thread.
+// The console. A thread of its own writes to the terminal, so that messages do not wait for a slow terminal.
 #include "output/console.h"
 
 #include <algorithm>
@@ -23,7 +22,7 @@
 // A queue of whole lines. Never destroyed: threads may write until the process is gone.
 static HandOver<std::string>& queue = *new HandOver<std::string>;
 static ThreadIndex writer;            // started and ended by the main thread only
-static std::atomic<unsigned> missing; // messages that were dropped because the terminal was too slow
+static std::atomic<unsigned> missing; // messages that were dropped
 
 struct ConsoleLog {
     pkMutex mutex{"console log"};
@@ -62,7 +61,6 @@ static void writeLog(const std::string& lines)
     if (const int error = consoleLog.write(lines)) outMsgf(OUT_CONSOLE_LOG_FAILED, fileErrorText(error));
 }
 
-// Wraps the lines to the terminal's width and replaces control characters.
 static std::string layOut(std::string_view text)
 {
     std::string lines = strWithoutControls(text, true);
@@ -153,6 +151,6 @@ bool pkConsoleGetLine(std::string_view prompt, std::string& line) { return getLi
 bool pkConsoleGetSecret(std::string_view prompt, std::string& line)
 {
     const bool isThere = getLine(prompt, line, true);
-    terminalClose(); // restores the terminal's settings: this program may read no more lines
+    terminalClose(); // restores the terminal's settings
     return isThere;
 }

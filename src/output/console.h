@@ -1,5 +1,4 @@
-// The server's console: the terminal that it was started from, and a log file. On the terminal long lines are wrapped,
-// with a mark on each continued line.
+// The server's console: the terminal that it was started from, and a log file.
 #pragma once
 
 #include <string>
@@ -8,7 +7,7 @@
 // Writes whole lines; the last one needs no line end. Waits while the terminal is far behind.
 void psConsolePuts(std::string_view text);
 
-int pkConsoleWidth(); // characters per line, at the moment; at least 50
+int pkConsoleWidth(); // characters per line; at least 50
 
 // Shows the prompt and waits for a line. False: the input has ended or the server halts. For one thread at a time.
 [[nodiscard]] bool pkConsoleGetLine(std::string_view prompt, std::string& line);

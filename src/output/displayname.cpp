@@ -1,4 +1,4 @@
-// Stored names for people: names in Unicode are converted, all others are in the local code page already.
+// Stored names for people: names in Unicode are converted.
 #include "output/displayname.h"
 
 #include "kernel/convert.h"

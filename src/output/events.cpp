@@ -48,7 +48,6 @@ void admElInit() { rules.setDefaults(admElSeverityVector("ES")); }
 static bool isReceiver(int receiver) { return receiver >= 0 && receiver < receiverCount; }
 static bool isMessage(int number) { return number >= 0 && number < static_cast<int>(EventVector().size()); }
 
-// Whether the message reports the end of event logging. It goes to all receivers, including those just ended.
 static bool isEndOfLogging(int number)
 {
     return number == EVENTLOG_ENDED.number || number == EVENTLOG_ENDED_ALL.number;
@@ -59,7 +58,7 @@ ReceiverSet admGetEventReceivers(int number)
     if (isEndOfLogging(number)) return (1 << receiverCount) - 1;
     if (!isMessage(number)) return 0;
     const Locked lock(rules.mutex);
-    ReceiverSet receivers = rules.active | 1 << receiverActlog; // the activity log is always active
+    ReceiverSet receivers = rules.active | 1 << receiverActlog;
     for (int receiver = 0; receiver < receiverCount; receiver++)
         if (!rules.vectors[receiver][static_cast<std::size_t>(number)]) receivers &= ~(1u << receiver);
     return receivers;
@@ -117,12 +116,9 @@ void admElStartReceivers()
     setUp(receiverFileText, platformOptions.fileTextExit.get());
     setUp(receiverUserExit, platformOptions.userExit.get());
     if (platformOptions.systemLogEvents) admElBeginAtStart(receiverSyslog);
-    // From now on events for the event server are queued, until this server can reach others.
     if (platformOptions.eventServerAllowed && psStartEventReceiver(receiverEventServer, true) == 0)
         admElSetActive(receiverEventServer, true);
 }
-
-// For the commands of event logging.
 
 EventVector admElSeverityVector(std::string_view letters)
 {
@@ -147,8 +143,6 @@ void admElDisableVector(int receiver, const EventVector& events)
     rules.vectors[receiver] &= ~events;
     rules.rebuildUnion();
 }
-
-// Events of clients and other servers.
 
 std::string admElInOneLine(std::string text)
 {

@@ -1,5 +1,4 @@
-// Event receivers: destinations for the server's messages and for events of clients and other servers. Each receiver
-// that writes somewhere has a thread of its own, so that a slow or failing receiver loses only its own events.
+// Event receivers: destinations for the server's messages and for events of clients and other servers.
 #pragma once
 
 #include <bitset>
@@ -15,7 +14,7 @@ class outStreamDesc;
 
 enum EventReceiver : int { // fixed: stored in tables and known to other servers
     receiverConsole = 0,
-    receiverAdmin = 1, // consoles of administrators; has no name in commands
+    receiverAdmin = 1, // consoles of administrators
     receiverActlog = 2,
     receiverFile = 3,
     receiverSnmp = 4,
@@ -23,7 +22,7 @@ enum EventReceiver : int { // fixed: stored in tables and known to other servers
     receiverEventServer = 8,
     receiverSyslog = 9,
     receiverFileText = 10,
-    receiverAny = 11, // active when any other receiver is; gets all that any of them gets
+    receiverAny = 11, // active when any other receiver is
     receiverCount = 12,
 };
 
@@ -44,7 +43,7 @@ struct Event {
     // Only in events of clients and other servers.
     std::string server, node, owner, method, address, port, schedule, domain;
     std::uint16_t insertCount = 0;
-    std::string inserts; // the event's inserts, unchanged
+    std::string inserts;
 };
 
 // Passes the event to the running receivers of the set and to the open streams that catch it. Never waits.
@@ -60,7 +59,7 @@ void psEndEventReceiver(int receiver); // the receiver writes its remaining even
 bool admElIsRunning(int receiver);     // also true while an ended receiver still writes its remaining events
 int admEndReceiver(int receiver);      // for a failing receiver: ends it and logs that. 0, or -1: no such receiver
 
-// For the commands that change the rules. A change counts for every message that is issued after it.
+// For the commands that change the rules.
 using EventVector = std::bitset<10000>;                        // a bit for each of the server's messages
 std::optional<int> admElLookupReceiver(std::string_view name); // in capitals; ADMIN is never found
 std::string_view admElReceiverName(int receiver);              // empty: there is no such receiver
@@ -69,14 +68,14 @@ void admElEnableVector(int receiver, const EventVector& events);
 void admElDisableVector(int receiver, const EventVector& events);
 void admElSetActive(int receiver, bool active);
 
-// The events that a node's client must report, as a bit vector that the client gets at sign-on. The component with the
-// rules for nodes registers the routine; until then the vector is empty.
+// The events that a node's client must report, as a bit vector. The component with the rules for nodes registers the
+// routine.
 void admElOnClientVector(std::vector<std::byte> (*routine)(std::string_view node));
 std::vector<std::byte> admElClientVector(std::string_view node);
 
-// Sets the default rules. They depend on the severities of messages, so the message texts must be loaded.
+// Sets the default rules. The message texts must be loaded.
 void admElInit();
-void admElStartReceivers();           // starts the receivers that the options ask for
+void admElStartReceivers();
 void admElBeginAtStart(int receiver); // starts a receiver, sets it active, and logs that
 // Lets the receivers write their remaining events, and ends them. After two seconds a stuck receiver is left behind.
 void admElHalt(ReceiverSet receivers = (1u << receiverCount) - 1);

@@ -1,5 +1,4 @@
-// Performance instrumentation. Each thread has counters of its own, so that counting takes no lock. The counters of
-// ended threads are kept for the report.
+// Performance instrumentation. Each thread has counters of its own, so that counting takes no lock.
 #include "output/instrument.h"
 
 #include <cstdio>
@@ -66,7 +65,7 @@ using FiguresPointer = std::shared_ptr<ThreadFigures>;
 
 struct Collection {
     pkMutex mutex{"instrumentation"};
-    std::atomic<unsigned> run{0}; // number of the last start; threads with an older one begin new counters
+    std::atomic<unsigned> run{0}; // number of the last start
     std::vector<FiguresPointer> threads GUARDED_BY(mutex);
     std::size_t maxThreads GUARDED_BY(mutex) = 0;
     unsigned leftOut GUARDED_BY(mutex) = 0;
@@ -129,7 +128,7 @@ void instrEnd(InstrCategory category, std::uint64_t beginNs, std::uint64_t bytes
 
 void instrSetThreadDetail(std::string_view text)
 {
-    if (!mine.detail.empty() && mine.detail != text) mine.leave(); // the thread's next work gets figures of its own
+    if (!mine.detail.empty() && mine.detail != text) mine.leave();
     mine.detail = text;
     if (!mine.figures) return;
     const Locked lock(collection.mutex);
@@ -170,8 +169,6 @@ void instrClear()
     const Locked lock(collection.mutex);
     collection.threads.clear();
 }
-
-// The report.
 
 static double seconds(std::uint64_t ns) { return static_cast<double>(ns) / 1e9; }
 

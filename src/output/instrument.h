@@ -2,8 +2,6 @@
 //
 //     Instrumented timing(instrNetworkSend, bytes.size());
 //     ...                                   what is timed, until the end of the scope
-//
-// Without a started measurement this costs the test of a flag.
 #pragma once
 
 #include <atomic>
@@ -57,7 +55,7 @@ public:
     Instrumented(const Instrumented&) = delete;
     Instrumented& operator=(const Instrumented&) = delete;
 
-    std::uint64_t bytes; // can be set later, when the size is known
+    std::uint64_t bytes; // can be set later
 
 private:
     const InstrCategory category;
@@ -68,11 +66,10 @@ void instrSetThreadDetail(std::string_view text); // the session or process that
 
 inline constexpr unsigned instrFewestThreads = 512, instrMostThreads = 100'000, instrUsualThreads = 4096;
 
-// Starts a new measurement. Threads beyond the maximum are not counted. 0, or -1 after a message to the stream: a
-// measurement runs already, or the maximum is out of range.
+// Starts a new measurement. 0, or -1 after a message to the stream.
 int instrStart(outStreamDesc* out, unsigned maxThreads = instrUsualThreads);
 void instrStop();
 void instrClear();
 void instrReport(outStreamDesc* out);
 int instrReportFile(const std::string& fileName,
-                    outStreamDesc* out); // 0, or -1 after a message: the file cannot be written
+                    outStreamDesc* out); // 0, or -1 after a message

@@ -18,7 +18,7 @@ File& LogFile::current()
 {
     const unsigned wanted = renewals;
     if (!file.isOpen() || renewal == wanted) return file;
-    if (File next; next.open(file.path(), mode) == 0) { // after a failure the next line tries again
+    if (File next; next.open(file.path(), mode) == 0) {
         file = std::move(next);
         renewal = wanted;
     }

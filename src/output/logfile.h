@@ -10,7 +10,7 @@ class LogFile
 public:
     [[nodiscard]] int open(const std::string& name, unsigned howToOpen);
     bool isOpen() const { return file.isOpen(); }
-    File& current(); // for one thread at a time. While no new file can be opened, the old one is used
+    File& current(); // for one thread at a time
 
 private:
     File file;

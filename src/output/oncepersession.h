@@ -1,4 +1,4 @@
-// Keeps a thread from repeating a message in one session or process, as for each file on an unreadable volume.
+// Keeps a thread from repeating a message in one session or process.
 #pragma once
 
 #include <set>

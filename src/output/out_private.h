@@ -21,7 +21,7 @@ struct ServerMessage {
     ThreadContext context;
     bool forOperators = false; // also goes to consoles in mount mode
     bool isEvent = false;      // also goes to event receivers
-    bool isShown = false;      // the console has already shown it as output of a command
+    bool isShown = false;      // the console has already shown it
 };
 
 ServerMessage outMakeMessage(std::uint16_t number, std::initializer_list<Insert> inserts);

@@ -1,5 +1,5 @@
-// Messages. The issuing thread composes a message and puts it into a queue; one thread passes all messages on, in
-// order. So a message can be issued anywhere, under any mutex and by the output service itself.
+// Messages. The issuing thread puts a message into a queue; one thread passes all messages on, in order. So a message
+// can be issued under any mutex.
 #include "output/outmsg.h"
 
 #include <array>
@@ -28,10 +28,10 @@ static constexpr char diagnosticSeverity = 'D';
 
 // Never destroyed: threads may issue messages until the process is gone.
 static HandOver<ServerMessage>& queue = *new HandOver<ServerMessage>;
-static ThreadIndex messenger; // the thread that passes messages on; only the main thread starts and ends it
+static ThreadIndex messenger; // the thread that passes messages on
 static thread_local bool isMessenger;
 
-// Writes a message to standard error, or requested output to standard output, while the queue cannot be used.
+// Writes a message to standard error, or requested output to standard output.
 static void writeWithoutQueue(const ServerMessage& message)
 {
     if (message.number)
@@ -40,7 +40,6 @@ static void writeWithoutQueue(const ServerMessage& message)
         terminalWrite(message.text + '\n');
 }
 
-// Queues a message. With a long queue the caller sleeps briefly. It never waits for room, as it may hold a mutex.
 static void say(ServerMessage message)
 {
     static constexpr std::size_t many = 10'000;
@@ -49,7 +48,6 @@ static void say(ServerMessage message)
     if (queue.size() > many && !isMessenger) threadSleep(restMilliseconds);
 }
 
-// A message's receivers. Messages without rules go to the consoles and the activity log.
 static ReceiverSet receiversOf(const ServerMessage& message)
 {
     static constexpr unsigned numbersWithRules = 10'000;
@@ -110,8 +108,6 @@ bool outFlush(std::uint32_t milliseconds)
     const std::uint64_t until = clockMonotonicNs() + milliseconds * std::uint64_t{1'000'000};
     return (isMessenger || queue.waitUntilDone(until)) && consoleFlush(until);
 }
-
-// Composing.
 
 static std::string withLineEnds(const char* format, char lineEnd)
 {
@@ -198,8 +194,6 @@ static void report(std::uint16_t number)
     }
 }
 
-// Issuing messages.
-
 static void issue(std::uint16_t number, std::initializer_list<Insert> inserts, bool forOperators, bool isShown = false)
 {
     try {
@@ -233,7 +227,7 @@ void outPutText(outStreamDesc* stream, std::uint16_t number, std::initializer_li
 
 void outPutTextLog(outStreamDesc* stream, std::uint16_t number, std::initializer_list<Insert> inserts)
 {
-    outStreamDesc* const console = stream ? outReaderAtConsole(*stream) : nullptr; // gets the message at once
+    outStreamDesc* const console = stream ? outReaderAtConsole(*stream) : nullptr;
     if (stream) show(console ? *console : *stream, *stream, outMakeMessage(number, inserts));
     issue(number, inserts, false, console);
 }
@@ -279,7 +273,6 @@ void outDiagf(SourceLine place, const char* format, ...)
 }
 
 // Waits until the line is written, since it can be the last one before the process ends.
-// When the terminal is stuck, only the first line waits.
 void outConsolef(const char* format, ...)
 {
     static std::atomic<bool> isStuck;
@@ -306,7 +299,6 @@ static const bool isReporter =
                     }}),
      true);
 
-// A thread's unfinished line. It waits for its rest, and is issued as it is when the thread ends.
 struct UnfinishedLine {
     ~UnfinishedLine()
     {

@@ -1,5 +1,5 @@
 // Messages: for the server's log and consoles (outMsgf), for a command's issuer (outTextf), and diagnostics for
-// developers (outDiagf). All work from the start of main(): before the output service runs, they go to standard error.
+// developers (outDiagf).
 #pragma once
 
 #include <initializer_list>
@@ -36,14 +36,14 @@ void outTextf(outStreamDesc* stream, Message<I...> message, const std::type_iden
     outPutText(stream, message.number, {inserts...});
 }
 
-// A message to the stream, if there is one, and to the server's log. The console shows the message only once.
+// A message to the stream, if there is one, and to the server's log.
 template <typename... I>
 void outTextLogf(outStreamDesc* stream, Message<I...> message, const std::type_identity_t<I>&... inserts)
 {
     outPutTextLog(stream, message.number, {inserts...});
 }
 
-// Asks the user to confirm a command, which then ends without doing its work. After a yes the client sends it again.
+// Asks the user to confirm a command, which then ends without doing its work.
 template <typename... I>
 void outConfirmf(outStreamDesc* stream, Message<I...> message, const std::type_identity_t<I>&... inserts)
 {
@@ -55,7 +55,6 @@ template <typename... I> std::string outGetMsgText(Message<I...> message, const 
     return outComposeMsg(message.number, {inserts...});
 }
 
-// A diagnostic for developers, with its place in the source.
 void outDiagf(SourceLine place, const char* format, ...) __attribute__((format(printf, 2, 3)));
 
 // A line on the console only, for code that cannot use the message service.

@@ -1,6 +1,6 @@
 // The message repository. Its file has a line with the number of messages, then a row for each, sorted by number:
 // number, severity, a letter for each insert, and the text, in which @1 stands for the first insert and "~" for a line
-// end. The rows are views into the file's content.
+// end.
 #include "output/repository.h"
 
 #include <algorithm>

@@ -1,5 +1,4 @@
-// The texts of all messages. They are loaded when the server starts, and never change after that: any thread
-// composes messages from them without a lock.
+// The texts of all messages. They are loaded when the server starts, and never change after that.
 #pragma once
 
 #include <span>
@@ -9,12 +8,11 @@
 
 class outStreamDesc;
 
-// Loads the texts from a repository file, instead of those loaded before; no other thread may run yet. The result is
-// empty, or an error text for the console: the server must then not start.
+// Loads the texts from a repository file; no other thread may run yet. The result is empty, or an error text for the
+// console.
 [[nodiscard]] std::string outLoadMessages(const std::string& fileName);
 
-// Composes a message, like the routine in outmsg.h, with inserts only known at run time. An unknown number gives
-// "<<message 123>>"; inserts that do not fit are left out, with a diagnostic. Lines within the text end with '\n'.
+// Composes a message with inserts only known at run time.
 std::string outComposeMsg(std::uint16_t number, std::span<const Insert> inserts);
 
 // "KVQ0123E", the prefix of the text; empty for unknown numbers, parts of texts and headings.

@@ -1,4 +1,4 @@
-// Running statistics. Mean and variance are updated with each sample, which is more exact than a sum of squares.
+// Running statistics. Mean and variance are updated with each sample.
 #include "output/statistics.h"
 
 #include <algorithm>

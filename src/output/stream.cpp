@@ -1,5 +1,5 @@
-// Output streams: bytes from several writers to one reader. Whole records are added under the stream's mutex, so that
-// they never mix. While a table is written in parts, other records are held back until it ends.
+// Output streams: bytes from several writers to one reader. While a table is written in parts, other records are held
+// back until it ends.
 #include "output/stream.h"
 
 #include <algorithm>
@@ -49,7 +49,7 @@ public:
     const std::string language;
     const unsigned catches;
     const StreamType type;
-    outStreamDesc* const target; // gets the whole output at the end, for an OutputBlock; null: the stream has a reader
+    outStreamDesc* const target; // gets the whole output at the end, for an OutputBlock
 
     std::atomic<bool> hasError{false};
 
@@ -67,7 +67,7 @@ private:
     bool recordIsOpen GUARDED_BY(mutex) = false;
     std::string heldBack GUARDED_BY(mutex); // whole records that wait for the end of the open one
     std::string unfinishedLine GUARDED_BY(mutex);
-    unsigned missing GUARDED_BY(mutex) = 0; // messages that were dropped because the reader was too slow
+    unsigned missing GUARDED_BY(mutex) = 0; // messages that were dropped
 };
 
 struct StreamRegistry {
@@ -202,7 +202,7 @@ void outStreamDesc::putPiece(std::string_view text)
     unfinishedLine = rest;
 }
 
-// Fills the buffer. Takes available bytes at once, even if more are wanted, so that waiting writers can go on.
+// Fills the buffer. Takes available bytes at once, so that waiting writers can go on.
 int outStreamDesc::read(std::span<std::byte> buffer)
 {
     const Locked lock(mutex);
@@ -329,8 +329,8 @@ void outWriteQuestion(outStreamDesc& stream, std::string_view text)
     stream.put(textRecords(RecordKind::question, wholeLines(text)));
 }
 
-// Formats a text. Only the format can end a line: line ends in inserts become blanks, so that a name cannot forge a
-// line. The text is formatted twice, with different line ends, to find those of the format.
+// Formats a text. Line ends in inserts become blanks. The text is formatted twice, with different line ends, to find
+// those of the format.
 static std::string formatLines(const char* format, std::va_list arguments)
 {
     std::va_list again;
@@ -363,8 +363,6 @@ void outCmdComplete(outStreamDesc& stream, int returnCode, std::uint32_t value)
     stream.put(record);
 }
 
-// Records of unknown length.
-
 StreamWriter::StreamWriter(outStreamDesc* stream, RecordKind kind)
     : stream(stream), collects(!stream || !stream->beginRecord())
 {
@@ -382,7 +380,6 @@ void StreamWriter::append(std::span<const std::byte> bytes)
 
 bool StreamWriter::isCancelled() const { return stream && stream->isCancelled(); }
 
-// Shows a table record as text, since the server's own output is for people only.
 static void showAtConsole(std::string_view tableRecord)
 {
     std::string_view rest = tableRecord.substr(1);
@@ -405,7 +402,6 @@ void StreamWriter::finish()
         showAtConsole(collected);
 }
 
-// Ends the record. When memory for the rest is missing, the stream is cancelled, since the reader would wait for it.
 StreamWriter::~StreamWriter()
 {
     try {
@@ -414,8 +410,6 @@ StreamWriter::~StreamWriter()
         if (stream) stream->cancel();
     }
 }
-
-// Output of one of several simultaneous commands.
 
 static OutStream openFor(outStreamDesc& stream)
 {
@@ -436,8 +430,6 @@ OutputBlock::~OutputBlock()
     outCloseStream(gathered);
 }
 
-// The server's own messages.
-
 static bool isFor(const outStreamDesc& stream, ReceiverSet receivers)
 {
     const bool isConsole = stream.type == StreamType::console || stream.type == StreamType::command;
@@ -446,12 +438,11 @@ static bool isFor(const outStreamDesc& stream, ReceiverSet receivers)
 
 static bool isCaught(const outStreamDesc& stream, const ServerMessage& message, ReceiverSet receivers)
 {
-    if (stream.type == StreamType::eventServer) return false; // that stream gets events instead
+    if (stream.type == StreamType::eventServer) return false;
     if (message.forOperators && stream.catches & catchMounts) return true;
     return stream.catches & catchConsole && isFor(stream, receivers);
 }
 
-// Makes the record that tells the session and process of the next one.
 static std::string markRecord(ThreadContext context)
 {
     if (!context.session && !context.process) return {};

@@ -1,6 +1,5 @@
 // Output streams: the output for a command, a session, a console or an event receiver, as a sequence of records. Any
-// number of threads write, one reads. Administrative clients get the records, too, so their form is fixed.
-// Writers wait while a stream is full; the server's own messages never wait.
+// number of threads write, one reads; writers wait while a stream is full.
 #pragma once
 
 #include <cstddef>
@@ -15,7 +14,7 @@
 
 enum CatchOptions : unsigned { // the server's own messages that a stream gets besides its own output
     catchNothing = 0,
-    readAtConsole = 0x01,   // no messages: the reader is the server's console, which shows them already
+    readAtConsole = 0x01,   // the reader is the server's console
     catchConsole = 0x80,    // messages that the rules give to the stream's reader
     catchPeerEvents = 0x10, // events of clients and of other servers
     catchMounts = 0x20,     // requests to operators
@@ -32,7 +31,7 @@ enum class RecordKind : std::uint8_t { // first byte of a record; fixed
     event = 5,
     width = 6,
     mark = 7,  // session and process of the record that follows, for the activity log
-    bytes = 8, // bytes of a file, without line ends added; sent as text
+    bytes = 8, // bytes of a file, without line ends added
     end = 255,
 };
 
@@ -56,7 +55,8 @@ void outWriteBytes(outStreamDesc* stream, std::string_view bytes); // without a 
 void outPrintf(outStreamDesc* stream, const char* format, ...) __attribute__((format(printf, 2, 3)));
 void outCmdComplete(outStreamDesc& stream, int returnCode, std::uint32_t value = 0); // the end record of a command
 
-// Collects the output of one of several simultaneous commands. At the block's end it goes to the stream in one piece.
+// Collects the output of one of several simultaneous commands. At the block's end the output goes to the stream in one
+// piece.
 class OutputBlock
 {
 public:
@@ -71,8 +71,7 @@ private:
     const OutStream gathered;
 };
 
-// A parsed record, for all readers that show text: consoles, sessions, the activity log, web pages. The notes name the
-// kinds of records that have the field.
+// A parsed record. The notes name the kinds of records that have the field.
 struct StreamRecord {
     RecordKind kind = RecordKind::end;
     std::string text;                       // text, question, message: whole lines, no line end after the last one

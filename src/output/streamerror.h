@@ -1,4 +1,4 @@
-// Whether a command has reported an error on its stream, such as a message of severity E or S.
+// Whether a command has reported an error on its stream.
 #pragma once
 
 class outStreamDesc;

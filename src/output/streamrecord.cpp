@@ -1,4 +1,4 @@
-// Parses the records of a stream, for readers that show them. To pass records on, read their bytes instead.
+// Parses the records of a stream, for readers that show them.
 #include <array>
 
 #include "kernel/bytes.h"

@@ -30,5 +30,5 @@ private:
 };
 
 // Adds a whole event record, its kind first, to every open stream that catches events for one of these receivers (bit
-// n: receiver n). Never waits: a stream whose reader is far behind loses the event.
+// n: receiver n). Never waits.
 void outCatchEvent(unsigned receivers, std::span<const std::byte> record);

@@ -1,5 +1,4 @@
-// The tables that queries answer with. A query declares its columns once and adds its rows. The reader decides whether
-// to show them in columns, as a list or in a form for programs.
+// The tables that queries answer with. A query declares its columns once and adds its rows.
 //
 //     static constexpr Column columns[] = {{HD_NODE_NAME, 20}, {HD_DAYS, 8, alignRight}, {HD_LOCKED, 6}};
 //     OutputTable table(cmd.out, columns);
@@ -38,7 +37,7 @@ struct Column {
         : heading(heading), width(width), alignment(alignment), tag(tag)
     {
     }
-    // A column with a heading that is not in the message file, such as a column of a SELECT.
+    // A column with a heading that is not in the message file.
     constexpr Column(std::string_view text, std::uint16_t width, Alignment alignment = alignLeft, std::uint16_t tag = 0)
         : text(text), width(width), alignment(alignment), tag(tag)
     {
@@ -57,7 +56,7 @@ public:
     Cell(const char* value);
     Cell(std::string_view value);
     Cell(const std::string& value);
-    Cell(Message<> word); // the text of a message, such as "Yes"
+    Cell(Message<> word);
     Cell(bool value) = delete;
     Cell(int value);
     Cell(unsigned value);
@@ -73,11 +72,11 @@ private:
     Cell(TableItem kind, std::string bytes) : kind(kind), bytes(std::move(bytes)) {}
 
     TableItem kind = itemEmpty;
-    std::string bytes;       // the value in its stream form
-    std::vector<Cell> parts; // of a list
+    std::string bytes; // the value in its stream form
+    std::vector<Cell> parts;
 };
 
-// A table on a stream, from its heading to its end. Other output for the stream waits until the table ends.
+// A table on a stream. Other output for the stream waits until the table ends.
 class OutputTable
 {
 public:
@@ -94,6 +93,6 @@ public:
 
 private:
     outStreamDesc* const out;
-    std::vector<std::uint16_t> tags; // of the columns
+    std::vector<std::uint16_t> tags;
     StreamWriter writer;
 };

@@ -1,4 +1,4 @@
-// Fits tables and long texts to the reader's width. A table's columns are laid out before its rows have come.
+// Fits tables and long texts to the reader's width.
 #include "output/tableformat.h"
 
 #include <algorithm>
@@ -56,8 +56,6 @@ std::vector<std::string> FormatWrapText(std::string_view text, int width)
     return lines;
 }
 
-// Tables in columns.
-
 struct ScreenColumn {
     std::string heading;
     std::size_t width = 0;
@@ -77,7 +75,6 @@ static Lines linesOf(std::string_view text, const ScreenColumn& column)
     return lines;
 }
 
-// The start of a text in its column. A text that is longer than a right-aligned column begins before the column.
 static std::size_t placeIn(std::size_t begin, const ScreenColumn& column, std::size_t length)
 {
     const std::size_t end = begin + column.width;
@@ -126,13 +123,11 @@ static std::string layOutRow(const std::vector<ScreenColumn>& columns, std::size
 
 namespace
 {
-// A table's head, without its rows.
 struct Table {
     std::string title;
     std::vector<ScreenColumn> columns;
 };
 
-// Parses the bytes of a table. After the first error it reads nothing more.
 struct TableReader {
     const TableSource& source;
     int rc = 0;

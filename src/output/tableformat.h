@@ -17,7 +17,7 @@ std::vector<std::string> FormatWrapText(std::string_view text, int width);
 using ShowLines = std::function<void(std::string_view lines)>;
 
 // Shows the table that outReadRecord has just found in a stream: in columns if they fit, else as a list of headings
-// with their values. A table without rows shows nothing. Each row is shown as soon as it arrives.
+// with their values.
 void showTable(outStreamDesc& stream, int width, const ShowLines& show);
 
 // Shows a table from any source of bytes. The source fills a buffer and returns 0 or an error, which becomes the

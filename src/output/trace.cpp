@@ -1,5 +1,4 @@
-// Trace records. A record is written to the file before the call that issues it returns, so that the trace has the
-// order of the events and survives a crash.
+// Trace records. A record is written to the file before the call that issues it returns.
 #include "output/trace.h"
 
 #include <cstdarg>
@@ -47,7 +46,6 @@ static bool isWanted()
     return std::any_of(trace.focuses.begin(), trace.focuses.end(), isMine);
 }
 
-// The present time as text. The local time is computed once per second.
 std::string Trace::timeText()
 {
     const std::int64_t now = clockMilliseconds();

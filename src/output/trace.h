@@ -33,7 +33,7 @@ inline bool isTraced(TraceClass traceClass)
 
 void TrPrintf(SourceLine place, const char* format, ...) __attribute__((format(printf, 2, 3)));
 
-// One record that is composed in several calls. It is written as a whole when the object is destroyed.
+// One record that is composed in several calls.
 class TraceRecord
 {
 public:
@@ -49,7 +49,6 @@ private:
     std::string text;
 };
 
-// Sets the node and the background process that the calling thread works for; empty: none. The trace can be limited to
-// them, and to the session of the thread's context.
+// Sets the node and the background process that the calling thread works for; empty: none.
 void TrSetThreadNode(std::string_view name);
 void TrSetThreadProcess(std::string_view name);

@@ -77,8 +77,6 @@ void TrEndTrace(outStreamDesc* out)
 
 bool TrIsActive() { return trace.isActive; }
 
-// Classes.
-
 struct ClassName {
     std::string_view name, group;
 };
@@ -123,8 +121,6 @@ static std::string enabledClasses()
         if (traceFlags[i]) names += ' ' + std::string(classes[i].name);
     return names.empty() ? " none" : names;
 }
-
-// The focus.
 
 static std::string describe(const Focus& focus)
 {

@@ -8,14 +8,14 @@ class outStreamDesc;
 
 enum class TraceForm { plain = 0, tagged = 1 }; // tagged: for programs, each record between <trstar> and <trstop>
 
-// Begins a trace; without a file it goes to the console. When the file is full, new lines replace the oldest ones,
-// except for the first 64 KB. An existing file is replaced only if it is a trace. 0, or -1: no trace was begun.
+// Begins a trace; without a file it goes to the console. An existing file is replaced only if it is a trace. 0, or -1:
+// no trace was begun.
 int TrBeginTrace(outStreamDesc* out, const std::string& file, unsigned maxMegabytes, TraceForm form);
 int TrFlush(outStreamDesc* out); // 0: all lines so far are on the disk
 void TrEndTrace(outStreamDesc* out);
 bool TrIsActive();
 
-// Enable and disable a class, a group of classes, or "*" for all. Classes stay enabled after the end of a trace.
+// Enable and disable a class, a group of classes, or "*" for all.
 void TrEnableClasses(outStreamDesc* out, std::string_view name);
 void TrDisableClasses(outStreamDesc* out, std::string_view name = "*");
 void TrListClasses(outStreamDesc* out);

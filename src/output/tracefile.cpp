@@ -18,7 +18,7 @@ int TraceFile::open(const std::string& path, std::uint64_t maxBytes)
 
 int TraceFile::startOver()
 {
-    if (const int error = file.resize(position)) return error; // removes the end mark and the rest of the older lines
+    if (const int error = file.resize(position)) return error;
     position = startSize;
     isOver = true;
     return 0;

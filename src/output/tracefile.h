@@ -1,5 +1,4 @@
-// The file of a trace. When it is full, writing continues after its first 64 KB and replaces the oldest lines; a mark
-// follows the newest one. When append() returns, the operating system has the line.
+// The file of a trace. When it is full, writing continues after its first 64 KB and replaces the oldest lines.
 #pragma once
 
 #include <string_view>

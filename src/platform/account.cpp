@@ -7,7 +7,7 @@
 #include <cerrno>
 #include <vector>
 
-// Looks up an account or a group. As long as the buffer for the texts is too small, this is repeated with a larger one.
+// Looks up an account or a group.
 template <typename Record, typename Find> static bool find(Record& record, std::vector<char>& texts, Find find)
 {
     Record* found = nullptr;

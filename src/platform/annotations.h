@@ -1,5 +1,4 @@
-// Macros for the thread-safety analysis of clang; for other compilers they are empty. clang++ -fsyntax-only
-// -Wthread-safety checks them.
+// Macros for the thread-safety analysis of clang. clang++ -fsyntax-only -Wthread-safety checks them.
 #pragma once
 
 #if defined(__clang__)

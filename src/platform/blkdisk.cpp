@@ -1,5 +1,4 @@
-// Page transfers: the elements of a batch are sorted by page, and each run of consecutive pages is one transfer. A page
-// that is not transferred whole is an error.
+// Page transfers: the elements of a batch are sorted by page, and each run of consecutive pages is one transfer.
 #include "platform/blkdisk.h"
 
 #include <algorithm>
@@ -51,10 +50,10 @@ static int transferRow(blkDisk& disk, BlkOperation operation, std::span<const bl
     return wholePages(error, got, row.size() * blkPageSize);
 }
 
-// When two elements have the same page, the later one is written last.
 int blkDiskIo(blkDisk& disk, BlkOperation operation, std::span<const blkDiskElement> elements)
 {
     std::vector<blkDiskElement> sorted(elements.begin(), elements.end());
+    // When two elements have the same page, the later one is written last.
     std::stable_sort(sorted.begin(), sorted.end(),
                      [](const blkDiskElement& a, const blkDiskElement& b) { return a.page < b.page; });
     for (std::span<const blkDiskElement> rest = sorted; !rest.empty();) {

@@ -1,5 +1,5 @@
-// Volumes as rows of pages, in files and on block devices, for the database, the recovery log and disk pools. Results
-// are 0 or the system's error number. Any number of threads may use a volume at once.
+// Volumes as rows of pages, in files and on block devices. Results are 0 or the system's error number; any number of
+// threads may use a volume at once.
 #pragma once
 
 #include <cstddef>
@@ -13,7 +13,7 @@ inline constexpr std::size_t blkPageSize = 4096;
 inline constexpr std::size_t blkSectorSize = 512; // when the power fails, a page can be torn between sectors
 
 struct blkDisk {
-    std::uint64_t pages = 0; // size of the volume
+    std::uint64_t pages = 0;
     File file;
 };
 
@@ -38,6 +38,6 @@ enum class BlkOperation { read = 1, write = 2 };
 [[nodiscard]] int blkDiskRead(blkDisk& disk, std::uint64_t page, std::byte* buffer);
 [[nodiscard]] int blkDiskWrite(blkDisk& disk, std::uint64_t page, const std::byte* buffer);
 
-// When this returns 0, all pages that were written before the call are on the disk. Until then a power failure can undo
-// any of them. After one failure, every later call fails until the volume is closed.
+// When this returns 0, all pages that were written before the call are on the disk. After one failure, every later call
+// fails until the volume is closed.
 [[nodiscard]] int blkDiskSync(blkDisk& disk);

@@ -3,6 +3,6 @@
 
 #include <string>
 
-// Writes a self-signed certificate for this machine, valid for ten years, and its key, which only the owner can read.
-// An existing key is used and not changed. The result is empty, or an error text for the console.
+// Writes a self-signed certificate for this machine, and its key. An existing key is used and not changed. The result
+// is empty, or an error text for the console.
 [[nodiscard]] std::string certificateMake(const std::string& certificateFile, const std::string& keyFile);

@@ -21,14 +21,10 @@ static std::int64_t readMs(clockid_t clock)
     return std::int64_t{now.tv_sec} * secondMs + now.tv_nsec / 1'000'000;
 }
 
-// ---- The wall clock ------------------------------------------------------------------------------------------------
-
 std::int64_t clockMilliseconds() { return readMs(CLOCK_REALTIME) + (jumpedSeconds + addedSeconds) * secondMs; }
 
 std::int64_t clockSeconds() { return clockMilliseconds() / secondMs; }
 void clockJump(std::int64_t seconds) { jumpedSeconds += seconds; }
-
-// ---- Uptime --------------------------------------------------------------------------------------------------------
 
 std::int64_t clockPassedSeconds() { return readMs(CLOCK_BOOTTIME) / secondMs + addedSeconds; }
 void clockPass(std::int64_t seconds) { addedSeconds += seconds; }

@@ -1,11 +1,11 @@
-// The clocks. Tests can move the wall clock and the uptime.
+// The clocks.
 #pragma once
 
 #include <cstdint>
 
-std::int64_t clockSeconds();          // wall clock, seconds since 1970
-std::int64_t clockMilliseconds();     // wall clock
-std::uint64_t clockMonotonicNs();     // never goes back; for intervals
-std::int64_t clockPassedSeconds();    // uptime of the machine with its sleep; changes of the wall clock do not matter
-void clockPass(std::int64_t seconds); // for tests: adds to this process's wall clock and uptime; calls add up
-void clockJump(std::int64_t seconds); // for tests: sets this process's wall clock ahead; calls add up
+std::int64_t clockSeconds();      // wall clock, seconds since 1970
+std::int64_t clockMilliseconds(); // wall clock
+std::uint64_t clockMonotonicNs();
+std::int64_t clockPassedSeconds();    // uptime of the machine with its sleep
+void clockPass(std::int64_t seconds); // for tests: adds to this process's wall clock and uptime
+void clockJump(std::int64_t seconds); // for tests: sets this process's wall clock ahead

@@ -29,7 +29,7 @@ private:
 };
 } // namespace
 
-// Loads the module once; it stays loaded.
+// Loads the module once.
 static int load(Routines& routines)
 {
     static pkMutex mutex("LIBQUENBY");

@@ -1,6 +1,5 @@
-// Automated libraries with a manager of their own, which holds the list of their cartridges and moves them. The manager
-// is reached through the module that comes with the library. A request is a record that the manager fills with its
-// answer. Fields that the server writes are little-endian; the manager's data about its library is big-endian.
+// Automated libraries with a manager of their own, which is reached through the module that comes with the library.
+// Fields that the server writes are little-endian; the manager's data about its library is big-endian.
 #pragma once
 
 #include <cstddef>
@@ -10,7 +9,7 @@
 #include <string>
 
 struct ManagerRequest { // fixed: the code, and the places of the answer's fields in the record; 0: no such field
-    std::uint32_t code; // with the size of the record in its upper half
+    std::uint32_t code;
     std::size_t completion, requestId, senseCount, sense;
     constexpr std::size_t size() const { return code >> 16; }
 };

@@ -1,4 +1,4 @@
-// Writes a core file while the process goes on: a copy of the process is made, and ended by a signal that dumps it.
+// Writes a core file while the process goes on: a copy of the process is ended by a signal that dumps it.
 #include "platform/core.h"
 
 #include <signal.h>
@@ -8,7 +8,7 @@
 
 #include <cerrno>
 
-// Ends the copied process with a dump. It must take no lock: another thread can have held it when the copy was made.
+// Ends the copied process with a dump. It must take no lock.
 [[noreturn]] static void endWithCore()
 {
     rlimit limit{};

@@ -2,5 +2,5 @@
 #pragma once
 
 // Writes the dump, in which a debugger finds only the calling thread. 0, or the system's error number: ENOTSUP when the
-// machine's settings allow no dump. The dump's place is set in /proc/sys/kernel/core_pattern.
+// machine's settings allow no dump.
 [[nodiscard]] int coreWrite();

@@ -1,4 +1,4 @@
-// The crypto library behind plain routines. Each call has a context of its own, so any thread may call at any time.
+// The crypto library behind plain routines.
 #include "platform/crypto.h"
 
 #include <openssl/crypto.h>
@@ -61,7 +61,6 @@ bool pbkdf2Sha256(std::span<const std::byte> password, std::span<const std::byte
                              static_cast<int>(result.size()), octets(result.data())) == 1;
 }
 
-// The library's cipher for the key's size, looked up once: a lookup takes longer than encrypting a small verb.
 static const EVP_CIPHER* aesFor(const SecretKey& key)
 {
     static const EVP_CIPHER* const aes128 = EVP_CIPHER_fetch(nullptr, "AES-128-CBC", nullptr);

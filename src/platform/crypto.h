@@ -1,5 +1,5 @@
-// Ciphers, checksums and random bytes, from the machine's crypto library. The result false means that the library has
-// refused; the output is then undefined.
+// Ciphers, checksums and random bytes, from the machine's crypto library. False: the library has refused, and the
+// output is undefined.
 #pragma once
 
 #include <array>
@@ -7,7 +7,7 @@
 #include <span>
 #include <string>
 
-// A key of up to 32 bytes, which are wiped when the object is destroyed. A longer key is taken as no key, with size 0.
+// A key of up to 32 bytes, which are wiped when the object is destroyed. A longer key is taken as no key.
 class SecretKey
 {
 public:
@@ -20,7 +20,7 @@ public:
     SecretKey& operator=(const SecretKey&) = default;
     ~SecretKey();
 
-    std::size_t size() const { return itsSize; } // 0: no key
+    std::size_t size() const { return itsSize; }
     std::span<const std::byte> bytes() const { return {storage.data(), itsSize}; }
     std::span<std::byte> bytes() { return {storage.data(), itsSize}; }
 
@@ -29,7 +29,7 @@ private:
     std::size_t itsSize = 0;
 };
 
-void wipeMemory(std::span<std::byte> memory); // for passwords; the compiler does not leave it out
+void wipeMemory(std::span<std::byte> memory); // for passwords
 // Compares in the same time wherever the first difference is.
 bool equalSecrets(std::span<const std::byte> one, std::span<const std::byte> other);
 [[nodiscard]] bool randomBytes(std::span<std::byte> buffer);
@@ -37,17 +37,16 @@ bool equalSecrets(std::span<const std::byte> one, std::span<const std::byte> oth
 using Sha256 = std::array<std::byte, 32>;
 [[nodiscard]] bool sha256(std::span<const std::byte> data, Sha256& digest);
 [[nodiscard]] bool hmacSha256(std::span<const std::byte> key, std::span<const std::byte> data, Sha256& digest);
-// Derives a key of the result's size from a password. The rounds make it slow to try passwords.
 [[nodiscard]] bool pbkdf2Sha256(std::span<const std::byte> password, std::span<const std::byte> salt, unsigned rounds,
                                 std::span<std::byte> result);
 
-// AES in CBC mode with block padding, by a key of 16, 24 or 32 bytes. The result may take the data's place. It needs
-// room for aesSize(data.size()) bytes to encrypt, and for data.size() bytes to decrypt.
+// AES in CBC mode with block padding, by a key of 16, 24 or 32 bytes. The result may take the data's place. To encrypt,
+// it needs room for aesSize(data.size()) bytes.
 using AesVector = std::array<std::byte, 16>;
 constexpr std::size_t aesSize(std::size_t dataSize) { return dataSize / 16 * 16 + 16; }
 [[nodiscard]] bool aesEncrypt(const SecretKey& key, const AesVector& vector, std::span<const std::byte> data,
                               std::span<std::byte> result, std::size_t& resultSize);
-// False with a wrong key, except in about one of 256 cases, when the result is garbage.
+// False with a wrong key, except in about one of 256 cases.
 [[nodiscard]] bool aesDecrypt(const SecretKey& key, const AesVector& vector, std::span<const std::byte> data,
                               std::span<std::byte> result, std::size_t& resultSize);
 

@@ -1,4 +1,4 @@
-// Messages over UDP, IPv4: each is one datagram. Results are 0 or the system's error number.
+// Messages over UDP, IPv4. Results are 0 or the system's error number.
 #pragma once
 
 #include <array>
@@ -11,7 +11,7 @@ class DatagramSocket
 {
 public:
     struct Sender {
-        std::array<std::byte, 16> storage{}; // the sender's address in the system's form
+        std::array<std::byte, 16> storage{}; // in the system's form
         std::string address() const;         // in digits
         int port() const;
     };
@@ -25,7 +25,7 @@ public:
     int number() const { return handle; }
     // Waits for a datagram and cuts it to the buffer. Several threads may wait. 0 bytes: after shutdown() or an error.
     std::size_t receive(std::span<std::byte> buffer, Sender& sender) const;
-    void send(std::span<const std::byte> data, const Sender& to) const; // it may get lost
+    void send(std::span<const std::byte> data, const Sender& to) const;
     void shutdown();
 
 private:

@@ -1,4 +1,4 @@
-// The machine's log is syslog, which adds the program's name to each entry.
+// The machine's log is syslog.
 #include "platform/eventlog.h"
 
 #include <syslog.h>

@@ -1,4 +1,4 @@
-// The machine's own log, for events that its administrator must see without looking at this server.
+// The machine's own log, for events that its administrator must see.
 #pragma once
 
 #include <string_view>

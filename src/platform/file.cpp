@@ -82,7 +82,7 @@ static int openFlags(unsigned mode)
     int result = O_CLOEXEC | (!(mode & fileWrite) ? O_RDONLY : mode & fileRead ? O_RDWR : O_WRONLY);
     for (const auto& [ours, systems] : flags)
         if (mode & ours) result |= systems;
-    if (mode & filePrivate) result |= O_NONBLOCK; // a pipe is refused at once, without waiting for its other end
+    if (mode & filePrivate) result |= O_NONBLOCK; // a pipe is refused without waiting for its other end
     return result;
 }
 
@@ -94,7 +94,6 @@ static int openWhole(const std::string& path, int flags, mode_t permissions)
     return handle;
 }
 
-// Whether the file and its folder have the same owner.
 static bool isOfFolder(const struct stat& file, const std::string& path)
 {
     struct stat folder;
@@ -137,7 +136,7 @@ void File::setDirect(bool isDirect)
     (void)fcntl(handle, F_SETFL, isDirect ? flags | O_DIRECT : flags & ~O_DIRECT);
 }
 
-// Some file systems accept O_DIRECT and then refuse every transfer. This switches it off; false: it was off already.
+// Switches O_DIRECT off: some file systems accept it and then refuse every transfer. False: it was off already.
 static bool stopDirect(int handle)
 {
     const int flags = fcntl(handle, F_GETFL);
@@ -148,7 +147,7 @@ int File::close() { return resultOf(::close(std::exchange(handle, -1))); }
 
 static constexpr off_t atPosition = -1; // this offset stands for the file's position
 
-// Shortens the buffers at the front by the bytes that have been transferred.
+// Shortens the buffers at the front by the transferred bytes.
 static void dropFront(std::span<iovec>& buffers, std::size_t bytes)
 {
     while (!buffers.empty() && bytes >= buffers[0].iov_len) {
@@ -162,7 +161,6 @@ static void dropFront(std::span<iovec>& buffers, std::size_t bytes)
 
 using TransferCall = decltype(FileCalls::read);
 
-// Moves bytes until the buffers are done or the file ends.
 static int transfer(TransferCall call, int handle, off_t offset, std::span<iovec> buffers, std::size_t& done)
 {
     done = 0;
@@ -260,12 +258,12 @@ bool File::isOfFolder() const
     return fstat(handle, &status) == 0 && ::isOfFolder(status, itsPath);
 }
 
-// Fails before it takes any space when the disk is too small, since other programs need the rest.
+// Fails before it takes any space when the disk is too small.
 int File::allocate(std::uint64_t bytes)
 {
     struct stat status;
     if (fstat(handle, &status) != 0) return errno;
-    if (!S_ISREG(status.st_mode)) return 0; // a device has its space
+    if (!S_ISREG(status.st_mode)) return 0;
     const std::uint64_t present = static_cast<std::uint64_t>(status.st_blocks) * 512;
     std::uint64_t free = 0;
     if (bytes > present && folderFreeBytes(folderOf(itsPath), free) == 0 && free < bytes - present) return ENOSPC;
@@ -322,7 +320,7 @@ int fileReadAll(const std::string& path, std::string& content)
     if (const int error = file.open(path, fileRead)) return error;
     std::uint64_t size = 0;
     if (const int error = file.size(size)) return error;
-    // One byte more than the size shows the file's end at once. Files in /proc have size 0 and are read to their end.
+    // One byte more than the size shows the file's end at once. Files in /proc have size 0.
     for (std::size_t got = 0, length = 0, room = size + 1;; room = std::max<std::size_t>(length, 4096)) {
         content.resize(length + room);
         const int error = file.read(std::as_writable_bytes(std::span(content).subspan(length)), got);
@@ -347,7 +345,7 @@ int fileReadStart(const std::string& path, std::string& start)
 }
 
 // Takes over the permissions of the replaced file, unless the new one is private, and if possible the owner. Fails if
-// the new file has become a link or another user's, which can happen in a folder that others may write to.
+// the new file has become a link or another user's.
 static int keepPermissions(const std::string& from, const std::string& to, bool isPrivate)
 {
     struct stat status, made;
@@ -364,7 +362,7 @@ static int keepPermissions(const std::string& from, const std::string& to, bool 
 }
 
 // Writes the file that will replace another one. Permissions are set before the content, so that a private file is
-// never open to others. The name is created anew: a file or link that another user has put there is never written to.
+// never open to others.
 static int writeInstead(const std::string& path, const std::string& replaced, std::string_view content, unsigned mode)
 {
     File file;
@@ -385,7 +383,7 @@ std::string fileResolve(const std::string& path)
     return (folder == "/" ? "" : fileResolve(folder)) + "/" + path.substr(path.rfind('/') + 1);
 }
 
-// Devices and pipes must not be replaced: a file in the place of /dev/null would harm the whole machine.
+// Devices and pipes must not be replaced.
 static bool isSpecial(const std::string& path)
 {
     struct stat status;
@@ -407,7 +405,7 @@ int fileReplace(const std::string& path, std::string_view content, unsigned mode
 {
     const std::string target = fileResolve(path);
     if (isSpecial(target)) return writeInto(target, content, mode);
-    std::string other = target + "." + std::to_string(threadNumber()); // unique to this thread
+    std::string other = target + "." + std::to_string(threadNumber());
     other += unfinished;
     int error = writeInstead(other, path, content, mode); // a link's own folder decides whether the owner stays
     if (!error) error = fileRename(other, target);
@@ -443,7 +441,7 @@ int folderMake(const std::string& path)
     const std::string parent = folderOf(path);
     if (const int error = parent == path ? 0 : folderMake(parent)) return error;
     if (mkdir(path.c_str(), 0711) == 0) return folderSync(parent);
-    return errno == EEXIST && folderExists(path) ? 0 : errno; // another thread or process was faster
+    return errno == EEXIST && folderExists(path) ? 0 : errno;
 }
 
 struct FolderClose {

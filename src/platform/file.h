@@ -1,5 +1,4 @@
-// Files. Results are 0 or the system's error number. A read says how many bytes it got; a write is whole or an error.
-// Tests can make files fail (platform/filefaults.h).
+// Files. Results are 0 or the system's error number.
 #pragma once
 
 #include <atomic>
@@ -13,17 +12,16 @@
 enum FileMode : unsigned {
     fileRead = 1,
     fileWrite = 2,
-    fileCreate = 4,    // made when it does not exist
+    fileCreate = 4,
     fileExclusive = 8, // with fileCreate: fails when it exists
     fileTruncate = 16,
-    fileAppend = 32,  // write() adds at the end, also when other processes write
+    fileAppend = 32,  // write() adds at the end
     fileDirect = 64,  // bypasses the page cache if possible; buffers, offsets and lengths are multiples of 4096
     fileShared = 128, // with fileCreate: other users may read it
-    // With fileExclusive: the file gets its name at the first sync(), which answers EEXIST when the name exists. A
-    // process that is killed before leaves no file, unless the file system has no unnamed files.
+    // With fileExclusive: the file gets its name at the first sync(), which answers EEXIST when the name exists.
     fileUnnamed = 256,
     // For content that only this user may read. Opening fails with EPERM for a pipe, and for a file that belongs
-    // neither to this user nor to its folder's owner. fileReplace then keeps no foreign owner and no old permissions.
+    // neither to this user nor to its folder's owner.
     filePrivate = 512,
 };
 
@@ -36,7 +34,7 @@ public:
     File& operator=(File&& other) noexcept;
 
     [[nodiscard]] int open(const std::string& path, unsigned mode);
-    [[nodiscard]] int close(); // the result matters: an error can mean lost data. The destructor ignores it
+    [[nodiscard]] int close(); // the result matters: an error can mean lost data
     bool isOpen() const { return handle >= 0; }
     const std::string& path() const { return itsPath; }
     bool hasName() const { return !isUnnamed; }
@@ -46,27 +44,24 @@ public:
     [[nodiscard]] int write(std::span<const std::byte> data);
     [[nodiscard]] int seek(std::uint64_t offset);
 
-    // Read and write at an offset, by any number of threads at once; the file's position stays.
+    // Read and write at an offset, by any number of threads at once.
     [[nodiscard]] int readAt(std::uint64_t offset, std::span<std::byte> buffer, std::size_t& got);
     [[nodiscard]] int writeAt(std::uint64_t offset, std::span<const std::byte> data);
-    // Read and write one range of the file with several buffers.
     [[nodiscard]] int readAt(std::uint64_t offset, std::span<const std::span<std::byte>> buffers, std::size_t& got);
     [[nodiscard]] int writeAt(std::uint64_t offset, std::span<const std::span<const std::byte>> data);
 
-    void setDirect(bool isDirect); // switches fileDirect on or off
+    void setDirect(bool isDirect);
 
     // Locks the file until it is closed. False: it is locked already.
     [[nodiscard]] bool lock();
 
-    [[nodiscard]] int size(std::uint64_t& bytes) const; // of a block device too
-    [[nodiscard]] int resize(std::uint64_t bytes);      // cuts, or extends with a hole
-    [[nodiscard]] int allocate(std::uint64_t bytes); // extends with real space: a later write cannot find the disk full
-    void punch(std::uint64_t from, std::uint64_t to); // frees the disk space of whole pages, if possible
-    [[nodiscard]] int makePrivate();                  // for an existing file: from now on only its owner may read it
-    bool isOfFolder() const;                          // file and folder have the same owner
-    // Starts writing to the disk without waiting. Called every few megabytes of a long write, it leaves less work to
-    // sync(). With `waitsUpTo` it first waits until the data up to that offset is written, which keeps the disk's queue
-    // short for syncs of other files.
+    [[nodiscard]] int size(std::uint64_t& bytes) const;
+    [[nodiscard]] int resize(std::uint64_t bytes);    // cuts, or extends with a hole
+    [[nodiscard]] int allocate(std::uint64_t bytes);  // extends with real space
+    void punch(std::uint64_t from, std::uint64_t to); // frees the disk space of whole pages
+    [[nodiscard]] int makePrivate();
+    bool isOfFolder() const; // file and folder have the same owner
+    // Starts writing to the disk. With `waitsUpTo` it first waits until the data up to that offset is written.
     void beginSync(std::uint64_t waitsUpTo = 0);
     [[nodiscard]] int sync(); // 0: data, size and name are on the disk; after one failure it always fails
 
@@ -74,8 +69,8 @@ private:
     int handle = -1;
     std::string itsPath;
     bool isUnnamed = false;
-    std::atomic<int> syncError{0}; // after a failed sync the disk's content is unknown, even if a second one succeeds
-    std::atomic<bool> nameUnsynced{false}; // the file may be new, and its folder not yet on the disk
+    std::atomic<int> syncError{0}; // after a failed sync the disk's content is unknown
+    std::atomic<bool> nameUnsynced{false};
 };
 
 // Opens a new file without a name, which is gone when it is closed. `folder` ends in "/".
@@ -89,13 +84,13 @@ private:
 void fileRemoveUnfinished(const std::string& path);
 [[nodiscard]] int fileRemove(const std::string& path);
 [[nodiscard]] int fileRename(const std::string& from, const std::string& to); // the new name lasts when this returns 0
-std::string folderOf(const std::string& path);                                // the part before the last "/"
+std::string folderOf(const std::string& path);
 [[nodiscard]] int folderMake(const std::string& path); // with its parents; an existing folder is no error
 [[nodiscard]] int folderList(const std::string& path, std::vector<std::string>& names); // sorted, without "." and ".."
 [[nodiscard]] int folderFreeBytes(const std::string& path, std::uint64_t& bytes);
 bool fileExists(const std::string& path);
-bool fileIsOpenToOthers(const std::string& path); // other users of the machine can read or change it
-std::string fileResolve(const std::string& path); // the real path, without links and dots, even of a missing file
+bool fileIsOpenToOthers(const std::string& path); // other users can read or change it
+std::string fileResolve(const std::string& path); // the real path, even of a missing file
 bool folderExists(const std::string& path);
 std::string folderCurrent(); // empty: the folder was deleted
 std::string folderOfProgram();

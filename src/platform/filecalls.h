@@ -1,4 +1,4 @@
-// The system's file calls, in a table that tests can replace by failing ones. Results and errno are as the system's.
+// The system's file calls, in a table that tests can replace by failing ones.
 #pragma once
 
 #include <sys/types.h>
@@ -19,7 +19,7 @@ struct FileCalls {
     int (*resize)(int handle, off_t bytes);
     int (*allocate)(int handle, off_t offset, off_t bytes); // returns the error's number
     int (*rename)(const char* from, const char* to);
-    int (*link)(int handle, const char* path); // names a file that has no name
+    int (*link)(int handle, const char* path);
     int (*remove)(const char* path);
     int (*space)(const char* path, struct statvfs* space);
 };

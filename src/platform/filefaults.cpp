@@ -114,7 +114,7 @@ static int resizeFaulty(int handle, off_t bytes)
     return systemFileCalls.resize(handle, bytes);
 }
 
-// Opens or creates the file; `isNew` says for certain whether this call has created it.
+// Opens or creates the file; `isNew`: this call has created it.
 static int openOrMake(const char* path, int flags, mode_t permissions, bool& isNew)
 {
     const int handle = systemFileCalls.open(path, flags | (flags & O_CREAT ? O_EXCL : 0), permissions);
@@ -141,7 +141,6 @@ static std::size_t totalOf(const iovec* buffers, int count)
     return total;
 }
 
-// The first buffers that hold so many bytes.
 static std::vector<iovec> firstOf(const iovec* buffers, std::size_t bytes)
 {
     std::vector<iovec> first;
@@ -289,7 +288,6 @@ void filesLoseUnsynced(const std::string& journal, unsigned seed)
     unlink(journal.c_str());
 }
 
-// The settings in KORB_FAULTS. A missing error is EIO, a missing pass is 1.
 using Words = std::vector<std::string>;
 
 static unsigned numberIn(const Words& words, std::size_t place, unsigned otherwise)

@@ -5,7 +5,7 @@
 //
 //     KORB_FAULTS="unsynced /tmp/x/journal; end log.force.beforeSync 3"
 //
-//     end POINT [PASS]            the process ends there as if the power had failed
+//     end POINT [PASS]            the process ends at the point
 //     fail POINT ERROR [PASS]     the point answers that error number
 //     open|read|write|sync NAME ERROR [PASS]    the operation fails on files with NAME in their path
 //     space BYTES                 so many bytes are free on the disk
@@ -22,20 +22,19 @@ enum class FileOperation { open, read, write, sync };
 
 struct FileFault {
     FileOperation operation;
-    std::string name;            // in the path of the file
+    std::string name;
     int error = EIO;             // 0: no failure, only a short transfer
-    unsigned pass = 1;           // which of these operations fails, counted from now on
+    unsigned pass = 1;           // which of these operations fails
     bool lasts = false;          // all later operations fail, too
     std::size_t bytesBefore = 0; // so many bytes are transferred before the failure
 };
 void fileFail(const FileFault& fault);
 void filesSetSpace(std::uint64_t bytes); // free space for files that grow; counts down
-void filesForgetFaults();                // ends failing operations and the limit of space
+void filesForgetFaults();
 
-// Notes unsynced changes in a journal, so that filesLoseUnsynced can simulate a power failure: in this process, or in
-// the next one if this one was killed.
+// Notes unsynced changes in a journal, so that filesLoseUnsynced can simulate a power failure.
 void filesKeepUnsynced(const std::string& journal);
-// From here on writes succeed but do not reach the disk, so that a test can end its work after the power failure.
+// From here on writes succeed but do not reach the disk.
 void filesCutPower();
-// Undoes unsynced changes and ends the journal. With a seed, some of the pages stay, as if they had reached the disk.
+// Undoes unsynced changes and ends the journal. With a seed, some of the pages stay.
 void filesLoseUnsynced(const std::string& journal, unsigned seed = 0);

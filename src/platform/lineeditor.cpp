@@ -36,7 +36,7 @@ static std::string_view firstCharacters(std::string_view text, std::size_t count
     return text.substr(0, end);
 }
 
-// Size of the first key in bytes; 0: the rest of the key is still to come. Cursor keys begin with an escape.
+// Size of the first key in bytes; 0: the rest of the key is still to come.
 static std::size_t keySize(std::string_view typed)
 {
     const unsigned char first = static_cast<unsigned char>(typed[0]);

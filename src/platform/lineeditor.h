@@ -1,5 +1,4 @@
-// Edits a line while a person types it: cursor keys, deletion and the history. It works on the bytes that a terminal
-// sends and takes, and never accesses the terminal itself.
+// Edits a line while a person types it, and never accesses the terminal itself.
 #pragma once
 
 #include <cstddef>
@@ -13,7 +12,7 @@ public:
     // Takes keys off the typed bytes. True: `line` is complete, and later input is still in `typed`.
     bool type(std::string& typed, std::string& line);
 
-    // The bytes that draw the prompt and the line in the cursor's row; of a long line, only the part with the cursor.
+    // The bytes that draw the prompt and the line.
     std::string show(std::string_view prompt, std::size_t width) const;
 
 private:
@@ -22,7 +21,7 @@ private:
 
     void press(std::string_view key);
     void insert(std::string_view character);
-    std::size_t before() const; // where the character before the cursor begins
+    std::size_t before() const;
     std::size_t after() const;
     void left() { cursor = before(); }
     void right() { cursor = after(); }

@@ -42,8 +42,7 @@ static bool isUsed(const LocalAddress& address)
     return !isRefused;
 }
 
-// Locks the folder, so that of two servers that start at once only one replaces the file of a killed server. The wait
-// ends after a second: a program that holds the lock for longer is no server.
+// Locks the folder, so that of two servers that start at once only one replaces the file of a killed server.
 static void lockFolder(const std::string& name, File& folder)
 {
     static constexpr int tries = 100;

@@ -31,8 +31,7 @@ void MemFree::operator()(char* start) const
         munmap(start, bytes);
 }
 
-// The lowest memory limit of this process's control group and of the groups above it. The line "0::/path" of
-// /proc/self/cgroup names the group; a container sees only the groups within it.
+// The lowest memory limit of this process's control group and of the groups above it.
 static std::uint64_t limitOfGroups()
 {
     std::string text, group;

@@ -5,7 +5,6 @@
 #include <cstdint>
 #include <memory>
 
-// Asks the system to back a large block with large pages, which makes random access faster. The system may ignore that.
 void memPreferLargePages(void* start, std::size_t bytes);
 
 struct MemFree {
@@ -14,8 +13,7 @@ struct MemFree {
 };
 using MemPiece = std::unique_ptr<char[], MemFree>;
 inline constexpr std::size_t memFromSystem = 132 << 10; // blocks of at least this size are zeroed and start at a page
-// Takes a block of memory. From memFromSystem bytes on, it goes back to the system as soon as it is freed; a thread's
-// heap would keep it. Throws std::bad_alloc when there is no memory.
+// Takes a block of memory. From memFromSystem bytes on, it goes back to the system as soon as it is freed.
 [[nodiscard]] MemPiece memTake(std::size_t bytes);
 
 template <typename T> struct MemAllocator { // memory by memTake for containers

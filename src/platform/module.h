@@ -1,4 +1,4 @@
-// Shared libraries that are loaded at run time, such as those that come with a device.
+// Shared libraries that are loaded at run time.
 #pragma once
 
 #include <span>
@@ -11,7 +11,7 @@ class Module
 {
 public:
     Module() = default;
-    ~Module() { close(); } // the module's routines must not be called afterwards
+    ~Module() { close(); }
     Module(Module&& other) noexcept;
     Module& operator=(Module&& other) noexcept;
 
@@ -19,7 +19,7 @@ public:
     [[nodiscard]] std::string open(const std::string& file, std::span<const char* const> names,
                                    std::span<void*> routines);
     void close();
-    void keep() { handle = nullptr; } // the module stays loaded until the process ends
+    void keep() { handle = nullptr; } // the module stays loaded
 
 private:
     void* handle = nullptr;

@@ -1,6 +1,5 @@
-// Mutexes and conditions over pthreads. Every mutex knows its holder. Test builds also keep, for each thread, the chain
-// of ranked mutexes that it holds, and end a thread that is about to break the order. The pthread objects are never
-// destroyed: at the end of the process threads may still wait on global ones.
+// Mutexes and conditions over pthreads. The pthread objects are never destroyed: at the end of the process threads may
+// still wait on global ones.
 #include "platform/mutex.h"
 
 #include <cerrno>
@@ -11,7 +10,7 @@
 #include "platform/relax.h"
 #include "platform/thread.h"
 
-// A part of the list of all mutexes. Each has its own lock, so that threads that create mutexes seldom wait.
+// A part of the list of all mutexes.
 struct alignas(64) MutexList {
     pthread_mutex_t lock = PTHREAD_MUTEX_INITIALIZER;
     pkMutex* first = nullptr;
@@ -71,7 +70,7 @@ int conditionCount() { return conditions; }
 
 void mutexOnFault(void (*endThread)(const char* text)) { onFault = endThread; }
 
-// Set while a thread is being ended for a fault. A second fault, in the report itself, ends the process.
+// Set while a thread is being ended for a fault.
 static thread_local bool endingThread;
 
 [[noreturn]] static void fault(const char* format, const char* held, const char* wanted)
@@ -131,7 +130,7 @@ void pkMutex::waitForHolder()
 }
 
 #ifdef KORB_POINTS
-static thread_local pkMutex* lastTaken; // of the ranked mutexes that this thread holds, the one taken last
+static thread_local pkMutex* lastTaken; // the last of the ranked mutexes that this thread holds
 
 void pkMutex::checkOrder() const
 {
@@ -177,7 +176,7 @@ pkCondition::pkCondition()
 
 pkCondition::~pkCondition() { conditions.fetch_sub(1, std::memory_order_relaxed); }
 
-// A wait takes the mutex again, so the lock order is checked here, too.
+// A wait takes the mutex again, so the lock order is checked.
 void pkCondition::wait(pkMutex& mutex)
 {
     mutex.checkOrder();

@@ -1,5 +1,4 @@
-// Mutual exclusion: named mutexes and conditions with scoped locks. They use <pthread.h>, since <mutex> adds half a
-// second to the compilation of each file.
+// Named mutexes and conditions with scoped locks.
 #pragma once
 
 #include <pthread.h>
@@ -42,7 +41,6 @@ private:
     std::atomic<int> waiting{0};
     [[maybe_unused]] pkMutex* takenBefore = nullptr; // the ranked mutex that the holder took before this one
 
-    // Neighbours in a list of mutexes, for the displays.
     pkMutex* previous = nullptr;
     pkMutex* next = nullptr;
 };
@@ -59,9 +57,9 @@ public:
     void wait(pkMutex& mutex) REQUIRES(mutex);
     // False: the time is over.
     [[nodiscard]] bool waitFor(pkMutex& mutex, std::uint32_t milliseconds) REQUIRES(mutex);
-    [[nodiscard]] bool waitUntil(pkMutex& mutex, std::uint64_t monotonicNs) REQUIRES(mutex); // up to a fixed time
-    void signal();                                                                           // wakes one waiter
-    void broadcast();                                                                        // wakes all of them
+    [[nodiscard]] bool waitUntil(pkMutex& mutex, std::uint64_t monotonicNs) REQUIRES(mutex);
+    void signal();
+    void broadcast();
 
 private:
     pthread_cond_t handle;
@@ -99,7 +97,6 @@ private:
     const bool taken;
 };
 
-// Releases a held mutex for a scope, for calls that may wait or that take the mutex themselves.
 class Unlocked
 {
 public:
@@ -112,7 +109,7 @@ private:
     pkMutex& mutex;
 };
 
-// Sets the routine that ends a thread which has misused a mutex. It must not return. Without one the process ends.
+// Sets the routine that ends a thread which has misused a mutex. The routine must not return.
 void mutexOnFault(void (*endThread)(const char* text));
 
 struct MutexInfo {

@@ -1,5 +1,5 @@
 // Named points in the code at which a test can hold a thread, let a call fail or end the process. They are compiled
-// only into builds with KORB_POINTS; in all others POINT is the constant 0.
+// only into builds with KORB_POINTS.
 //
 //     if (int rc = POINT("log.force.beforeSync")) return rc;
 #pragma once

@@ -11,4 +11,4 @@ void pointRelease(const std::string& name);
 
 void pointFail(const std::string& name, int error, unsigned pass = 1); // pass 1 is the next one
 void pointEnd(const std::string& name, unsigned pass = 1);             // the process kills itself at that pass
-void pointsForget();                                                   // also releases all waiting threads
+void pointsForget();                                                   // releases all waiting threads

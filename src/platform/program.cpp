@@ -16,8 +16,7 @@
 
 extern char** environ;
 
-// ---- Programs that were given up but still run ---------------------------------------------------------------------
-
+// Programs that were given up but still run.
 static pkMutex mutex("ending programs");
 static std::vector<int> ending GUARDED_BY(mutex);
 
@@ -29,12 +28,10 @@ static void forgetEnded()
     std::erase_if(ending, hasEnded);
 }
 
-// ---- Starting ------------------------------------------------------------------------------------------------------
-
 namespace
 {
 struct Pipe {
-    int ends[2] = {-1, -1}; // to read and to write
+    int ends[2] = {-1, -1};
     ~Pipe()
     {
         for (const int end : ends)
@@ -91,8 +88,6 @@ int Program::start(const std::string& path)
     output = fromProgram.take(0);
     return 0;
 }
-
-// ---- Input and output ----------------------------------------------------------------------------------------------
 
 int Program::write(std::string_view text)
 {

@@ -1,5 +1,4 @@
-// A program that this process starts, without a shell, and talks to by lines, through pipes to the program's standard
-// input and output.
+// A program that this process starts, without a shell, and talks to by lines.
 #pragma once
 
 #include <cstddef>
@@ -19,14 +18,14 @@ public:
     [[nodiscard]] int start(const std::string& path);
     // EPIPE: the program reads no more.
     [[nodiscard]] int write(std::string_view text);
-    // Reads one line without its line end, cut to `longest`. Text without a line end counts as a line when nothing more
-    // comes. ETIMEDOUT: nothing has come in time; EPIPE: the program writes no more.
+    // Reads one line without its line end, cut to `longest`. ETIMEDOUT: nothing has come in time; EPIPE: the program
+    // writes no more.
     [[nodiscard]] int readLine(std::string& line, std::size_t longest, std::uint32_t milliseconds);
     // Closes the program's input, and waits at most this time until the program has ended. It is never killed.
     void end(std::uint32_t milliseconds);
     bool isRunning() const { return process > 0; }
 
 private:
-    int process = 0, input = -1, output = -1; // the program's process id, and pipes to and from it
+    int process = 0, input = -1, output = -1;
     std::string said{};
 };

@@ -52,7 +52,7 @@ std::size_t Registry::findKey(std::string_view key) const
     return line;
 }
 
-// The line with this name under the key, or the place for a new line: behind the key's last line that is not empty.
+// The line with this name under the key, or the place for a new line.
 std::size_t Registry::findName(std::size_t keyLine, std::string_view name) const
 {
     std::size_t end = keyLine + 1;

@@ -1,5 +1,5 @@
-// Write-once file systems protect a read-only file against deletion until its time of last access. Other file systems
-// only store the two attributes. int results are 0 or the system's error number.
+// Write-once file systems protect a read-only file against deletion until its time of last access. int results are 0 or
+// the system's error number.
 #pragma once
 
 #include <cstdint>
@@ -8,5 +8,5 @@
 [[nodiscard]] int psFileGetLAT(const std::string& path, std::int64_t& seconds); // the time of last access, since 1970
 [[nodiscard]] int psFileSetLAT(const std::string& path, std::int64_t seconds);
 [[nodiscard]] int psFileSetRO(const std::string& path);
-bool psFileIsRO(const std::string& path);                                  // nobody has write permission
-[[nodiscard]] int psIsSLDir(const std::string& folder, bool& isWriteOnce); // finds out by renaming a test folder
+bool psFileIsRO(const std::string& path);
+[[nodiscard]] int psIsSLDir(const std::string& folder, bool& isWriteOnce);

@@ -1,11 +1,11 @@
-// A thread polls a taken latch for some microseconds, since most are held no longer, then sleeps until its release.
+// A thread polls a taken latch for some microseconds, then sleeps until its release.
 #include "platform/rwlatch.h"
 
 #include "platform/relax.h"
 
 void pkRwLatch::rest(std::uint32_t seen, unsigned& looks)
 {
-    static constexpr unsigned looksBeforeSleep = 1000; // about the time that falling asleep and waking up take
+    static constexpr unsigned looksBeforeSleep = 1000;
     if (++looks < looksBeforeSleep) return relaxThread();
     sleepers.fetch_add(1);
     state.wait(seen); // returns at once when the state has changed meanwhile

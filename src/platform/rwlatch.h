@@ -1,5 +1,4 @@
-// A latch for single objects that many threads read and few change, such as pages. Threads hold it only for moments, so
-// a waiting thread polls before it sleeps. For longer waits, use the Latch of kernel/latch.h.
+// A latch for single objects that many threads read and few change. For longer waits, use the Latch of kernel/latch.h.
 #pragma once
 
 #include <array>
@@ -63,8 +62,7 @@ private:
     std::atomic<std::uint32_t> sleepers{0};
 };
 
-// A latch for data that every operation reads and few change. It consists of several latches, and a sharer takes only
-// one, so that sharers seldom disturb each other. The thread that takes a share must also give it back.
+// A latch for data that every operation reads and few change. The thread that takes a share must also give it back.
 class CAPABILITY("latch") pkCommonLatch
 {
 public:

@@ -40,7 +40,7 @@ private:
 };
 } // namespace
 
-// The error number for a host status, which tells of failures between the system and the device.
+// The error number for a host status.
 static int errorOfHost(unsigned status)
 {
     static constexpr std::array errors = {0, /* not connected */ ENXIO, EBUSY, ETIMEDOUT, /* no such device */ ENXIO};
@@ -48,7 +48,7 @@ static int errorOfHost(unsigned status)
 }
 
 // Sends a command. Tape and disk drivers refuse some commands of programs without privileges. After the first refusal
-// all commands go through the generic driver. `handle` stays open, since it keeps other programs out.
+// all commands go through the generic driver.
 int SystemLink::send(sg_io_hdr& request)
 {
     int to = generic >= 0 ? generic : handle;
@@ -103,7 +103,7 @@ static int askDriver(int handle)
     return ioctl(handle, SG_GET_VERSION_NUM, &version) < 0 ? errno : 0;
 }
 
-// Only the tape driver refuses a second program. With other drivers, a file lock keeps out other servers and agents.
+// A file lock keeps out other servers and agents.
 int scsiOpen(const std::string& name, std::unique_ptr<ScsiLink>& link)
 {
     constexpr int flags = O_NONBLOCK | O_CLOEXEC; // O_NONBLOCK: opens an empty drive, too

@@ -18,15 +18,15 @@ struct ScsiCommand {
 };
 struct ScsiReply {
     std::uint8_t status = scsiGood;
-    std::size_t bytes = 0; // transferred data
+    std::size_t bytes = 0;
     std::vector<std::byte> sense{};
 };
 
-class ScsiLink // a link to one device, for one thread at a time
+class ScsiLink // for one thread at a time
 {
 public:
     virtual ~ScsiLink() = default;
-    // Sends a command. 0: `reply` has the device's answer; else the system's error number, such as ETIMEDOUT or EIO.
+    // Sends a command. 0: `reply` has the device's answer; else the system's error number.
     [[nodiscard]] virtual int execute(const ScsiCommand& command, ScsiReply& reply) = 0;
     // Resets the device, which drops reservations and settings, also of other machines. 0 or the system's error number.
     [[nodiscard]] virtual int reset() = 0;

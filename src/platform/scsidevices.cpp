@@ -1,4 +1,4 @@
-// Finds the devices in the system's folders: each device is a folder with a small file for each property.
+// Finds the devices in the system's folders.
 #include "platform/scsidevices.h"
 
 #include <algorithm>

@@ -1,4 +1,4 @@
-// The SCSI devices that the operating system knows: tape drives, medium changers and others, and how they are attached.
+// The SCSI devices that the operating system knows, and how they are attached.
 #pragma once
 
 #include <cstdint>

@@ -26,8 +26,6 @@ int SharedMemory::map(int file, std::size_t bytes)
     return 0;
 }
 
-// ---- Handing a file over -------------------------------------------------------------------------------------------
-
 namespace
 {
 struct FileMessage { // one byte and the file's handle
@@ -66,8 +64,6 @@ static int receiveFile(const Socket& connection, int& file, std::byte mark)
     if (header && header->cmsg_type == SCM_RIGHTS) std::memcpy(&file, CMSG_DATA(header), sizeof file);
     return count == 1 && received.mark == mark && file >= 0 ? 0 : EPROTO;
 }
-
-// ---- The two sides -------------------------------------------------------------------------------------------------
 
 int SharedMemory::share(const Socket& connection, std::size_t bytes, std::byte mark)
 {

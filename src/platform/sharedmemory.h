@@ -1,5 +1,4 @@
-// Memory that two processes share. One process makes it and sends it through a local connection; the system frees it
-// when both processes have released it or ended. The other process can change the content at any moment.
+// Memory that two processes share. The other process can change the content at any moment.
 #pragma once
 
 #include <cstddef>
@@ -16,7 +15,7 @@ public:
 
     // Makes zeroed memory and sends it to the other process, which must expect the same size and mark.
     [[nodiscard]] int share(const Socket& connection, std::size_t bytes, std::byte mark);
-    // Receives the memory that the other process shares. EPROTO: the other process has sent something else.
+    // Receives the memory that the other process shares.
     [[nodiscard]] int accept(const Socket& connection, std::size_t bytes, std::byte mark);
 
     std::byte* data() const { return memory; }

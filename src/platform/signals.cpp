@@ -1,5 +1,4 @@
-// All threads block the signals that ask the process to end, and one thread waits for them. SIGPIPE is ignored, so
-// writing to a closed connection is an error of the write.
+// All threads block the signals that ask the process to end, and one thread waits for them. SIGPIPE is ignored.
 #include "platform/signals.h"
 
 #include <pthread.h>

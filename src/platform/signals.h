@@ -3,8 +3,8 @@
 
 #include <functional>
 
-void signalsHold(); // call it before the first thread starts: from now on the signals wait
+void signalsHold();                                        // call it before the first thread starts
 void signalsServe(const std::function<void()>& onRequest); // calls onRequest for each request, until signalsRelease
 void signalsRelease();
 
-void signalsOnHangup(void (*work)()); // from now on SIGHUP starts this work and no longer ends the process
+void signalsOnHangup(void (*work)()); // SIGHUP starts this work and no longer ends the process

@@ -318,15 +318,14 @@ std::string socketNetworkOf(const std::string& address)
 
 std::string socketOwnAddress(const Socket& connection) { return describe(connection, getsockname).address; }
 
-// Limits the calling thread's name service requests: one try, with a second for the answer.
 static void limitNameService()
 {
-    static pkMutex mutex{"name service"}; // the library's own lock here is unknown to thread checkers
+    static pkMutex mutex{"name service"}; // the library's own lock is unknown to thread checkers
     const Locked locked(mutex);
     res_init();
     _res.retrans = 1;
     _res.retry = 1;
-    _res.options |= RES_NORELOAD; // otherwise the library sometimes resets both limits
+    _res.options |= RES_NORELOAD; // else the library sometimes resets both limits
 }
 
 std::string socketPeerName(const Socket& connection)

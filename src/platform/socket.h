@@ -1,6 +1,4 @@
-// Connections over TCP (IPv4 and IPv6) and within this machine. int results are 0 or the system's error number. Any
-// thread can wake a waiting one by shutdown(). Only the owner closes a socket, so that its number is not reused while
-// another thread still uses it.
+// Connections over TCP and within this machine. int results are 0 or the system's error number.
 #pragma once
 
 #include <cstddef>
@@ -10,7 +8,7 @@
 
 struct LocalAccess { // who may connect within this machine
     unsigned mode = 0666;
-    std::int64_t group = -1; // the group for the second digit of the mode; -1: the group of this process
+    std::int64_t group = -1; // -1: the group of this process
 };
 
 class Socket
@@ -24,12 +22,12 @@ public:
     bool isOpen() const { return handle >= 0; }
     int number() const { return handle; }
 
-    // Listens at all addresses of this machine, including IPv6 if available. Port 0: any free port.
+    // Listens at all addresses of this machine. Port 0: any free port.
     [[nodiscard]] int listen(std::uint16_t port);
-    // Listens within this machine, at a file that the caller removes at the end, before the socket is closed. The file
-    // of a killed process is replaced. A name that begins with "@" has no file, and every process may connect.
+    // Listens within this machine, at a file that the caller removes before the socket is closed. A name that begins
+    // with "@" has no file, and every process may connect.
     [[nodiscard]] int listenLocal(const std::string& name, LocalAccess access = {});
-    std::uint16_t port() const; // this side's port
+    std::uint16_t port() const;
     bool hasVersion6() const;
     // Waits for the next connection. Errors are this machine's: a resource is exhausted, or the socket was shut down.
     [[nodiscard]] int accept(Socket& connection);
@@ -37,19 +35,19 @@ public:
 
     [[nodiscard]] int send(std::span<const std::byte> data, std::span<const std::byte> more = {}); // sends all bytes
     static constexpr std::size_t mostPieces = 64;
-    [[nodiscard]] int send(std::span<const std::span<const std::byte>> pieces); // all bytes; at most mostPieces pieces
+    [[nodiscard]] int send(std::span<const std::span<const std::byte>> pieces); // at most mostPieces pieces
     // Waits until bytes arrive. Those that do not fit into `data` go to `ahead`. 0 bytes: the other side sends no more.
     [[nodiscard]] int receive(std::span<std::byte> data, std::span<std::byte> ahead, std::size_t& got);
     std::size_t receiveNow(std::span<std::byte> data); // received bytes; 0: none yet, or the connection has ended
-    bool isClosed() const;                             // the other side has closed, and no data is left; never waits
-    [[nodiscard]] int sendIfRoom(std::byte byte);      // never waits; without room the byte is dropped
-    [[nodiscard]] int sendSome(std::span<const std::byte> data, std::size_t& sent); // as much as has room; never waits
-    void shutdown();
-    bool isLeft() const; // the other side has closed the connection, or it is broken; bytes to receive may be left
+    bool isClosed() const;                             // the other side has closed, and no data is left
+    [[nodiscard]] int sendIfRoom(std::byte byte);      // without room the byte is dropped
+    [[nodiscard]] int sendSome(std::span<const std::byte> data, std::size_t& sent); // as much as has room
+    void shutdown();                                                                // wakes waiting threads
+    bool isLeft() const; // the other side has closed the connection, or it is broken
 
     [[nodiscard]] int setReceiveTimeout(std::uint32_t milliseconds); // receiving ends then, with EAGAIN; 0: no limit
     [[nodiscard]] int setNoDelay();
-    // Lets the system check a silent connection from time to time. Calls fail when the other machine is gone.
+    // Lets the system check a silent connection from time to time.
     [[nodiscard]] int setKeepAlive(int silentSeconds);
     // Enlarges the buffers that are smaller than this. The system then no longer adapts their sizes.
     [[nodiscard]] int setBufferSizes(int bytes);
@@ -72,22 +70,22 @@ struct SocketPeer {
     std::string address, port; // in digits; empty when the connection is broken
 };
 SocketPeer socketPeer(const Socket& connection);
-// The part of an address that its machine cannot change at will: for IPv6 the first 64 bits, for IPv4 all of it.
+// The part of an address that its machine cannot change at will.
 std::string socketNetworkOf(const std::string& address);
-std::string socketOwnAddress(const Socket& connection); // this side's address
-std::string socketPeerName(const Socket& connection);   // asks the name service, for seconds at most; empty: unknown
-std::string socketHostName();                           // the name of this machine in the network
+std::string socketOwnAddress(const Socket& connection);
+std::string socketPeerName(const Socket& connection); // asks the name service, for seconds at most; empty: unknown
+std::string socketHostName();
 
 struct SocketEvent { // data or a connection to receive, room for sending, or the end of the connection
     const Socket* socket = nullptr;
     bool isForSending = false;
     bool hasCome = false;
 };
-void socketAwait(std::span<SocketEvent> events, std::uint32_t milliseconds); // waits for the first event
+void socketAwait(std::span<SocketEvent> events, std::uint32_t milliseconds);
 
 [[nodiscard]] int socketConnectLocal(const std::string& name, std::uint32_t milliseconds, Socket& connection);
-// The account of the process on the other side, as the system reports it.
+// The account of the process on the other side.
 [[nodiscard]] int socketPeerAccount(const Socket& connection, std::uint32_t& account);
 
-// Raises the limit of open files, and thus connections, as far as the system allows. Returns the limit.
+// Raises the limit of open files. Returns the limit.
 std::uint64_t socketAllowMany();

@@ -1,5 +1,5 @@
-// Stack traces. Names of exported routines come from the dynamic linker. Names of static routines come from the program
-// file's symbol table, which is read again for each trace, since traces are rare.
+// Stack traces. Names of exported routines come from the dynamic linker, those of static routines from the program
+// file's symbol table.
 #include "platform/stack.h"
 
 #include <cxxabi.h>
@@ -21,10 +21,10 @@
 
 struct Function {
     const char* name = nullptr;
-    std::uintptr_t offset = 0; // offset of the address in the routine
+    std::uintptr_t offset = 0;
 };
 
-// The symbol table of the running program's file; empty when the file has none or cannot be read.
+// The symbol table of the running program's file.
 class ProgramSymbols
 {
 public:
@@ -126,7 +126,7 @@ static std::string describe(void* returnAddress, const ProgramSymbols& program)
     return line + "(" + path.substr(path.rfind('/') + 1) + text;
 }
 
-// Whether the frame is left out: it lies between the caller of a std::function and its target.
+// Whether the frame lies between the caller of a std::function and its target.
 static bool isFunctionWrapperFrame(const std::string& line)
 {
     return line.starts_with("std::function<") || line.starts_with("std::_Function_handler<") ||

@@ -36,10 +36,10 @@ static Terminal& terminal = *new Terminal;      // never destroyed: threads may 
 static std::atomic<std::uint64_t> patienceEnds; // end of all waits, in monotonic nanoseconds; 0: no end
 
 static std::atomic<bool> isEditing; // the terminal's settings are changed
-static termios settingsFound;       // the original settings; not changed while isEditing is set
+static termios settingsFound;
 
 // Opens missing standard files before any other file. Otherwise the next opened file would get the number of a standard
-// file, and messages would be written into it.
+// file.
 [[maybe_unused]] static const bool standardFilesAreOpen = [] {
     int file = open("/dev/null", O_RDWR);
     while (file >= 0 && file <= STDERR_FILENO) file = dup(file);
@@ -60,7 +60,7 @@ static bool patienceIsOver()
 }
 
 // A terminal's output can be stopped, and a write would then block. So the terminal is opened again in non-blocking
-// mode; the mode of the standard file itself is shared with the shell.
+// mode.
 struct OutputFile {
     explicit OutputFile(int standardFile) : number(standardFile)
     {
@@ -146,7 +146,6 @@ static void restoreAtTheEnd()
     for (const int signal : {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGABRT, SIGQUIT}) sigaction(signal, &action, nullptr);
 }
 
-// Has the terminal pass on each key at once. Ctrl-C still asks the server to end; Ctrl-Z, which would pause it, is off.
 static void beginEditing()
 {
     if (isEditing || tcgetattr(STDIN_FILENO, &settingsFound) != 0) return;
@@ -160,7 +159,7 @@ static void beginEditing()
     tcsetattr(STDIN_FILENO, TCSADRAIN, &settings);
 }
 
-// Whether this program may use the terminal. False: a shell runs it in the background and uses the terminal itself.
+// Whether this program may use the terminal. False: a shell runs it in the background.
 static bool isForeground()
 {
     const pid_t group = tcgetpgrp(STDIN_FILENO);
@@ -178,7 +177,7 @@ static TerminalInput readMore(int milliseconds)
     return TerminalInput::line;
 }
 
-// Edits the line by the keys that have been typed, and shows it. True: the line is complete.
+// Edits the line by the typed keys, and shows it. True: the line is complete.
 static bool typeLine(std::string_view prompt, std::string& line, bool isSecret)
 {
     const Locked lock(terminal.mutex);

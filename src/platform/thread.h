@@ -15,12 +15,12 @@ void threadDetach(); // the calling thread
 
 // Of the calling thread.
 int threadNumber();                        // the number in top and in the debugger; never 0
-unsigned threadOrdinal();                  // numbers the threads from 0, to spread them over parts of shared data
+unsigned threadOrdinal();                  // numbers the threads from 0
 void threadSetName(std::string_view name); // the debugger shows the first 15 characters
 void threadSleep(std::uint32_t milliseconds);
 void threadYield();
 
-[[noreturn]] void processLeave(int code); // exits at once, without destroying objects that running threads may use
+[[noreturn]] void processLeave(int code); // exits at once, without destroying objects
 
 unsigned processorCount();
 // Finds out which processors the calling thread may use. 0 or the system's error number.

@@ -1,5 +1,4 @@
-// TLS with the crypto library. Its calls never wait, so they are made under the connection's mutex. Waits for the
-// socket happen without the mutex; then the call is repeated.
+// TLS with the crypto library. Its calls never wait, so they are made under the connection's mutex.
 #include "platform/tls.h"
 
 #include <fcntl.h>
@@ -149,7 +148,7 @@ TlsConnection::TlsConnection(const TlsContext& context, int socket)
 
 TlsConnection::~TlsConnection() = default;
 
-// False: the time is over. Errors of the socket show in the next call.
+// False: the time is over.
 static bool waitForSocket(int socket, short events, std::uint64_t untilMonotonicNs)
 {
     static constexpr std::uint64_t millisecond = 1'000'000;
@@ -169,7 +168,6 @@ static std::string errorText(const SSL* connection, int reason, int systemError)
     return systemError ? fileErrorText(systemError) : "the connection broke off";
 }
 
-// Repeats a call until it succeeds or finally fails.
 template <typename Call> std::string TlsConnection::repeat(const Call& call, std::uint64_t untilMonotonicNs)
 {
     for (;;) {
@@ -193,7 +191,7 @@ template <typename Call> std::string TlsConnection::repeat(const Call& call, std
     }
 }
 
-// Checks whether the certificate is for this host, unless it is itself trusted: then it is the only one in its chain.
+// Checks whether the certificate is for this host, unless it is itself trusted.
 std::string TlsConnection::checkHost(const std::string& host)
 {
     const Locked lock(mutex);

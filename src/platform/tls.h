@@ -1,4 +1,4 @@
-// TLS over a connected socket. Routines that can fail return the text of the error, which is empty when all went well.
+// TLS over a connected socket. Routines that can fail return the text of the error.
 #pragma once
 
 #include <cstddef>
@@ -13,16 +13,15 @@ struct ssl_ctx_st;
 struct ssl_st;
 
 struct TlsSettings { // all files in PEM form
-    // This side's own certificate and key. A server needs both, and makes a self-signed certificate if there is none.
+    // This side's own certificate and key. A server makes a self-signed certificate if there is none.
     std::string certificateFile, keyFile;
-    // Trusted certificates: the other side must show one of them, or one that they have signed. A client needs them; a
-    // server that has them refuses clients without such a certificate.
+    // Trusted certificates: the other side must show one of them, or one that they have signed. A client needs them.
     std::string trustedFile;
-    std::string ciphers;       // separated by ":"; empty: all ciphers that are considered safe
-    std::string keyPassword{}; // for an encrypted key
+    std::string ciphers; // separated by ":"; empty: all safe ones
+    std::string keyPassword{};
 };
 
-// Settings that many connections share. Any thread may make connections with them.
+// Settings that many connections share.
 class TlsContext
 {
 public:
@@ -41,7 +40,7 @@ private:
     bool isServer = false;
 };
 
-inline constexpr const char* tlsPlainHttp = "the other side speaks HTTP without TLS"; // a result of the handshake
+inline constexpr const char* tlsPlainHttp = "the other side speaks HTTP without TLS";
 
 // One thread may read while another one writes. The caller still owns the socket, which becomes non-blocking, and
 // closes it after this object is destroyed. A socket shutdown wakes waiting threads. The process must ignore SIGPIPE.
@@ -53,18 +52,17 @@ public:
     TlsConnection(const TlsConnection&) = delete;
     TlsConnection& operator=(const TlsConnection&) = delete;
 
-    // Must be the first call. A client names the host, for which the server's certificate must be issued. Only a
-    // certificate that is itself in the trusted file is valid for any host.
+    // Must be the first call. A client names the host, for which the server's certificate must be issued.
     [[nodiscard]] std::string handshake(std::uint32_t milliseconds, const std::string& host = {});
 
     // Waits until some bytes arrive; 0: the other side has ended its data.
     [[nodiscard]] std::string read(std::span<std::byte> buffer, std::size_t& got);
     std::size_t readNow(std::span<std::byte> buffer); // does not wait; 0: no data now, or an error that read returns
     [[nodiscard]] std::string write(std::span<const std::byte> data); // writes all bytes
-    void shutdown(); // tells the other side that no more data will come; never waits
+    void shutdown(); // tells the other side that no more data will come
 
-    std::string protocol(); // "TLSv1.3"
-    std::string cipher();   // "TLS_AES_256_GCM_SHA384"
+    std::string protocol();
+    std::string cipher();
 
 private:
     struct Free {

@@ -1,5 +1,4 @@
-// The journal of unsynced changes has records for each change, in the order of the writes. After a sync, another record
-// marks the file's older records as safe, or the journal is emptied, if no file has unsynced changes any more.
+// The journal of unsynced changes has records for each change, in the order of the writes.
 #include "platform/unsynced.h"
 
 #ifdef KORB_POINTS
@@ -26,7 +25,7 @@ struct UnsyncedRecord {
     std::uint64_t length = 0; // of the data after the path: the old content or the new path
     std::uint64_t fileSize = 0;
 };
-static constexpr std::uint64_t ofDevice = ~std::uint64_t{0}; // the fileSize of a device, which has none
+static constexpr std::uint64_t ofDevice = ~std::uint64_t{0}; // the fileSize of a device
 
 [[noreturn]] static void fail(const std::string& path)
 {
@@ -80,7 +79,7 @@ void UnsyncedJournal::keep(int handle, const std::string& file, off_t offset, of
     struct stat status;
     if (fstat(handle, &status) != 0) fail(file);
     if (!S_ISREG(status.st_mode) && !S_ISBLK(status.st_mode)) return; // pipes and terminals keep no content
-    if (status.st_nlink == 0) return;                                 // files without a name keep none, either
+    if (status.st_nlink == 0) return;
     const std::uint64_t size = S_ISREG(status.st_mode) ? static_cast<std::uint64_t>(status.st_size) : ofDevice;
     do {
         const off_t piece = std::min(bytes, most);
@@ -135,7 +134,7 @@ struct Undo {
 };
 using UndoList = std::vector<Undo>;
 
-// The changes to be undone, by file. An incomplete last record is ignored, since the change itself did not begin.
+// The changes to be undone, by file.
 static std::map<std::string, UndoList> readJournal(std::string_view journal)
 {
     std::map<std::string, UndoList> files;

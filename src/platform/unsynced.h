@@ -1,5 +1,4 @@
-// For tests of power failures: a journal with what files contained before the writes that are not synced yet. The
-// journal is a file, so that it survives a killed process.
+// For tests of power failures: a journal with what files contained before the writes that are not synced yet.
 #pragma once
 
 #include <sys/types.h>
@@ -23,10 +22,10 @@ public:
 
     void keepNew(const std::string& file);
     void keep(int handle, const std::string& file, off_t offset, off_t bytes); // before a write or a change of size
-    std::uint64_t mark();                                                      // call it before a sync
-    void drop(const std::string& file, std::uint64_t mark); // call it after the sync: changes up to the mark are safe
+    std::uint64_t mark();                                                      // before a sync
+    void drop(const std::string& file, std::uint64_t mark);                    // after the sync
     void rename(const std::string& from, const std::string& to);
-    void forget(const std::string& file); // for a removed file
+    void forget(const std::string& file);
 
     // Undoes the unsynced changes. With a seed, some of the changed pages stay as they are.
     static void undo(const std::string& path, unsigned seed);

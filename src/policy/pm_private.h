@@ -1,4 +1,4 @@
-// The locks, the directory of domains, and other parts that only the files of this folder use.
+// Parts that only the files of this folder use.
 #pragma once
 
 #include <string_view>
@@ -16,4 +16,4 @@ extern Directory<Policy> policyDirectory;       // all domains, also those witho
 
 [[nodiscard]] int pmInstall(tmTxnDesc* txn); // the default policy of a new server; TbRc
 
-extern const PmBelongings* pmBelongings; // null: none are set
+extern const PmBelongings* pmBelongings;

@@ -1,4 +1,4 @@
-// Audits the tables of policy. They are small, so all rows are first read into memory.
+// Audits the tables of policy.
 #include "policy/pmaudit.h"
 
 #include <tuple>
@@ -74,7 +74,7 @@ private:
     AuditControl& control;
     tmTxnDesc* const txn;
     const Date today = LocalDate();
-    int rc = tbOk; // the first failure; nothing is written after it
+    int rc = tbOk;
 
     std::map<std::string, PolicyDomain> domains;
     std::map<SetKey, PolicySet> sets;
@@ -115,7 +115,6 @@ int PolicyAudit::run()
 
 // ---- Ids of classes ------------------------------------------------------------------------------------------------
 
-// Corrects the next id for a new class. An id that is given twice would mix up the rules of two classes.
 void PolicyAudit::checkIds()
 {
     PolicyAttributes attributes;
@@ -137,7 +136,7 @@ void PolicyAudit::checkIds()
     }
 }
 
-// The class's registered id. A class without one gets `wanted`, if that is free: objects are bound to the class by it.
+// The class's registered id. A class without one gets `wanted`, if that is free.
 std::uint32_t PolicyAudit::registerId(const std::string& className, std::uint32_t wanted)
 {
     if (const auto known = ids.find(className); known != ids.end()) return known->second;
@@ -434,8 +433,6 @@ void PolicyAudit::checkDomains()
         if (changed) replace(domain);
     }
 }
-
-// ---- The whole audit -----------------------------------------------------------------------------------------------
 
 int pmAudit(AuditControl& control)
 {

@@ -1,5 +1,4 @@
-// Starts policy, and puts nodes into domains. A domain that has nodes cannot be deleted, so its node count changes with
-// each node that comes or goes, under the lock of the domain.
+// Starts policy, and puts nodes into domains.
 #include "policy/pmdomain.h"
 
 #include <set>
@@ -16,8 +15,6 @@ AdmAnswer pmLock(tmTxnDesc* txn, PmLock lock, std::string_view name)
 
 const PmBelongings* pmBelongings;
 void pmSetBelongings(const PmBelongings* belongings) { pmBelongings = belongings; }
-
-// ---- The domains of nodes ------------------------------------------------------------------------------------------
 
 AdmAnswer pmAssignNodeDomain(tmTxnDesc* txn, std::uint32_t nodeId, std::string_view name)
 {
@@ -75,8 +72,6 @@ std::string pmDomainNameForNode(std::uint32_t nodeId)
     return node ? node->domain : "";
 }
 
-// ---- Domains -------------------------------------------------------------------------------------------------------
-
 static AdmAnswer putNode(tmTxnDesc* txn, std::uint32_t nodeId, std::string_view domain)
 {
     const AdmAnswer answer = pmChangeNodeDomain(txn, nodeId, domain);
@@ -89,8 +84,6 @@ static std::vector<std::string> allDomains()
     for (const PolicyPointer& policy : policyDirectory.all()) names.push_back(policy->name);
     return names;
 }
-
-// ---- Start ---------------------------------------------------------------------------------------------------------
 
 static int start(tmTxnDesc* txn)
 {

@@ -1,5 +1,4 @@
-// Encodes policy for clients. A field has the length of the whole field and a code, in two bytes each, then the value,
-// which can consist of fields. All numbers have their highest byte first. Codes and order are fixed: clients read them.
+// Encodes policy for clients. Codes and order are fixed: clients read them.
 #include "policy/pmencode.h"
 
 #include "kernel/bytes.h"

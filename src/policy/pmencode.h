@@ -1,4 +1,4 @@
-// The policy of a domain as clients ask for it, to bind their files to its management classes.
+// The policy of a domain as clients ask for it.
 #pragma once
 
 #include <functional>
@@ -13,7 +13,6 @@ struct PoolPath {              // what the client learns of a storage pool
 };
 using PoolPaths = std::function<PoolPath(const std::string& pool)>;
 
-// The answer to the client, in pieces that each fit into a reply verb, behind the verb's header. A class is never
-// divided. Old clients take only the first piece.
+// The answer to the client, in pieces that each fit into a reply verb. Old clients take only the first piece.
 inline constexpr std::size_t pmLargestPiece = 32736;
 std::vector<std::string> pmEncodePolicy(const Policy& policy, const PoolPaths& paths);

@@ -1,4 +1,4 @@
-// The policy with which every server begins, so that clients can store data at once.
+// The policy with which every server begins.
 #include "command/admadmin.h"
 #include "policy/pm_private.h"
 

@@ -1,4 +1,4 @@
-// Sends and receives managed domains. A replaced domain stays activated, and its set in force stays as it is.
+// Sends and receives managed domains. A replaced domain stays activated.
 #include "policy/pmmanaged.h"
 
 #include "command/operands.h"

@@ -1,5 +1,4 @@
-// Policy domains that a configuration manager sends to managed servers. A managed server takes them over as drafts: its
-// nodes keep their rules until one of the new sets is activated.
+// Policy domains that a configuration manager sends to managed servers. A managed server takes them over as drafts.
 #pragma once
 
 #include "command/admmanaged.h"
@@ -18,7 +17,7 @@
                                               CcFate& fate);
 
 // Add a received domain, or replace the one of the same name, then add its sets, classes and copy groups, all in one
-// transaction. admNoRow: the domain, set or class to which the new row belongs was not received.
+// transaction. admNoRow: the domain, set or class of the new row was not received.
 [[nodiscard]] AdmAnswer pmAddManagedDomain(tmTxnDesc* txn, const ReceivedDomain& received);
 [[nodiscard]] AdmAnswer pmAddManagedPolicySet(tmTxnDesc* txn, PolicySet set);
 [[nodiscard]] AdmAnswer pmAddManagedMgmtClass(tmTxnDesc* txn, ManagementClass one);

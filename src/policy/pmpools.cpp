@@ -61,7 +61,7 @@ template <typename Work> static AdmAnswer withAllDomains(tmTxnDesc* txn, Work wo
     for (const PolicyPointer& policy : policyDirectory.all()) {
         PolicyDomain domain;
         AdmAnswer answer = pmLockDomain(txn, policy->name, domain);
-        if (answer == admNoDomain) continue; // deleted meanwhile
+        if (answer == admNoDomain) continue;
         if (!answer) answer = work(domain);
         if (answer) return answer;
     }

@@ -1,4 +1,4 @@
-// Active-data pools: storage pools with copies of active backups. A domain lists the pools for its nodes, at most ten.
+// Active-data pools: storage pools with copies of active backups. A domain lists the pools for its nodes.
 #pragma once
 
 #include <cstdint>
@@ -13,7 +13,7 @@ struct PolicyDomain;
 inline constexpr std::size_t pmMostActivePools = 10;
 using PoolIds = std::vector<std::int32_t>;
 
-std::string pmEncodePools(const PoolIds& pools); // the list as the domain's row has it
+std::string pmEncodePools(const PoolIds& pools);
 PoolIds pmDecodePools(std::string_view bytes);
 std::vector<std::string> pmGetPoolNames(tmTxnDesc* txn, const PolicyDomain& domain); // sorted
 

@@ -1,5 +1,4 @@
-// Copies, deletes and activates policy. An activation replaces the active set by a copy of another one in a single
-// transaction, so that there is no moment without policy.
+// Copies, deletes and activates policy.
 #include "policy/pmset.h"
 
 #include "command/admmanaged.h"
@@ -19,8 +18,7 @@ AdmAnswer pmSetPending(tmTxnDesc* txn, PolicyDomain& domain, PmChange change)
     return admAnswerOfTable(policyDomains.update(txn, domain, &PolicyDomain::pending));
 }
 
-// Objects are bound to classes by these ids. The name is locked until the transaction ends: if the transaction is
-// undone, the id of a new name is void.
+// Objects are bound to classes by these ids. The name is locked until the transaction ends.
 AdmAnswer pmGetClassId(tmTxnDesc* txn, const std::string& className, std::uint32_t& id)
 {
     if (const AdmAnswer answer = pmLock(txn, PmLock::className, className)) return answer;
@@ -58,7 +56,6 @@ static int read(tmTxnDesc* txn, const Table<Row>& table, std::vector<Row>& rows,
     return rc;
 }
 
-// Inserts copies of the rows with this key. `change` gives each copy its new key.
 template <typename Row, typename Change, typename... Key>
 static int copy(tmTxnDesc* txn, const Table<Row>& table, Change change, const Key&... key)
 {
@@ -130,7 +127,7 @@ AdmAnswer pmCopyInside(tmTxnDesc* txn, const ManagementClass& from, const Manage
     return admAnswerOfTable(copy(txn, copyGroups, move, from.domain, from.set, from.name));
 }
 
-template <typename... Key> static int removeInside(tmTxnDesc* txn, const Key&... key) // classes of a domain or a set
+template <typename... Key> static int removeInside(tmTxnDesc* txn, const Key&... key)
 {
     const int rc = removeAll(txn, copyGroups, key...);
     return rc ? rc : removeAll(txn, managementClasses, key...);

@@ -16,10 +16,10 @@ inline constexpr const char* pmImportedSet = "$$ACTIVE$$";
 [[nodiscard]] AdmAnswer pmSetPending(tmTxnDesc* txn, PolicyDomain& domain, PmChange change);
 
 [[nodiscard]] AdmAnswer pmGetClassId(tmTxnDesc* txn, const std::string& className, std::uint32_t& id); // or makes an id
-// The name of a class, also of one that is gone: objects still have its id. Empty: there was none. Reads a whole table.
+// The name of a class, also of one that is gone. Empty: there was none. Reads a whole table.
 std::string pmGetMcName(tmTxnDesc* txn, std::uint32_t classId);
 
-struct PmStamp { // who changes a row, and when
+struct PmStamp {
     std::string by{};
     Date date = LocalDate();
 };

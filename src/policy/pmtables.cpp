@@ -55,5 +55,5 @@ const Table<PolicyAttributes> policyAttributes{
     1,
     {&PolicyAttributes::key, &PolicyAttributes::nextClassId, nullptr, nullptr, nullptr, nullptr, nullptr}};
 
-// Tables of older releases, which no code uses any more.
+// Tables of older releases.
 static const TableBase others[] = {{"Policy.StgPool.Limits", {6, 2, 0}}, {"Copy.Group.Ids", {3, 1, 0}}};

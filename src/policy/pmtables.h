@@ -1,6 +1,5 @@
-// The rows of policy. A domain has policy sets, a set has management classes, and a class says with its copy groups how
-// the backups and archives of its objects are kept. The set "ACTIVE" is in force: an activation makes it as a copy of
-// another set. In all texts, empty means none.
+// The rows of policy: a domain has policy sets, a set has management classes, and a class says with its copy groups how
+// the backups and archives of its objects are kept. The set "ACTIVE" is in force.
 #pragma once
 
 #include <cstdint>
@@ -44,7 +43,7 @@ extern const Table<PolicySet> policySets;
 enum class SpaceTechnique : std::uint16_t { automatic = 1, selective = 2, none = 3 }; // fixed: stored
 struct ManagementClass {
     std::string domain{}, set{}, name{}; // the key
-    std::uint32_t id = 0;                // belongs to the name, in all domains: objects keep it
+    std::uint32_t id = 0;                // belongs to the name, in all domains
     std::string description{};
     Date changed{};
     std::string changedBy{};
@@ -66,7 +65,7 @@ inline constexpr std::uint16_t pmOnCommand = 10000; // as a frequency: only on c
 struct CopyGroup {
     std::string domain{}, set{}, className{}; // the key, with the next two
     CopyType type = CopyType::backup;
-    std::string name = "STANDARD"; // all groups have this name, so that a class has one group of each type
+    std::string name = "STANDARD"; // all groups have this name
     std::uint32_t classId = 0, id = 1;
     std::uint16_t frequencyDays = 0;
     CopyMode mode = CopyMode::modified;
@@ -78,8 +77,8 @@ struct CopyGroup {
     Date changed{};
     std::string changedBy{};
     std::string tocPool{};                    // for tables of contents
-    bool beginsWithEvent = false;             // an archive's retention begins with an event, not when it is stored
-    std::optional<std::uint16_t> leastDays{}; // minimum retention of an archive, even if its event comes early
+    bool beginsWithEvent = false;             // an archive's retention begins with an event
+    std::optional<std::uint16_t> leastDays{}; // minimum retention of an archive
     bool isPending = false;
 };
 extern const Table<CopyGroup> copyGroups;
@@ -90,7 +89,7 @@ struct ClassId { // a name keeps its id for good
 };
 extern const Table<ClassId> classIds;
 
-struct PolicyAttributes { // one row
+struct PolicyAttributes {
     std::string key = "PMGAKEY";
     std::uint32_t nextClassId = 16;
 };

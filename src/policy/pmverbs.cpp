@@ -1,5 +1,4 @@
-// Sends and receives policy. Older peers can keep archives only for less than 10000 days, or forever. In place of more
-// days, they get "forever" for a copy group, and 9999 days for a domain's grace period. Both are logged.
+// Sends and receives policy. Older peers can keep archives only for less than 10000 days, or forever.
 #include "policy/pmverbs.h"
 
 #include "messages/server.h"

@@ -23,8 +23,6 @@ PolicyPointer pmOpenDomain(std::uint32_t nodeId)
     return node ? pmOpenDomain(node->domain) : nullptr;
 }
 
-// ---- Answers -------------------------------------------------------------------------------------------------------
-
 const PolicyClass* Policy::findClass(std::uint32_t classId) const
 {
     const auto at = classes.find(classId == pmDefaultClass ? defaultClassId : classId);
@@ -63,8 +61,6 @@ std::optional<ArchiveDays> Policy::archiveDays(std::uint32_t classId) const
     if (!found->beginsWithEvent) return ArchiveDays{found->archiveDays};
     return ArchiveDays{found->archiveDays, true, found->leastDays};
 }
-
-// ---- Reading -------------------------------------------------------------------------------------------------------
 
 int pmReadSet(tmTxnDesc* txn, const std::string& domain, const std::string& set, PolicyClasses& classes)
 {

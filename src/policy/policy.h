@@ -6,7 +6,7 @@
 //     const CopyGroup* const group = policy->group(object.classId, CopyType::backup);
 //     if (group) ... group->pool ... group->versionsExisting ...
 //
-// A Policy never changes. An activation makes a new one, which pmOpenDomain gives from then on.
+// A Policy never changes. An activation makes a new one.
 #pragma once
 
 #include <map>
@@ -18,7 +18,7 @@
 #include "policy/pmpools.h"
 #include "policy/pmtables.h"
 
-// Ids that objects can have in place of a real class's id. No class can have these names.
+// Ids that objects can have in place of a real class's id.
 inline constexpr std::uint32_t pmDefaultClass = 1; // the domain's default class at any time: "DEFAULT"
 inline constexpr std::uint32_t pmGraceClass = 2;   // the class no longer exists: "GRACE_PERIOD"
 
@@ -50,7 +50,7 @@ public:
     PoolIds activePools{};
     PolicyClasses classes{};
 
-    // Find a class of the active set, or its copy group; null: none. The default class is also found as pmDefaultClass.
+    // Find a class of the active set, or its copy group; null: none.
     const PolicyClass* findClass(std::uint32_t classId) const;
     const PolicyClass* findClass(std::string_view className) const;
     const CopyGroup* group(std::uint32_t classId, CopyType type) const;
@@ -66,6 +66,6 @@ using PolicyPointer = std::shared_ptr<const Policy>;
 PolicyPointer pmOpenDomain(std::uint32_t nodeId);
 PolicyPointer pmOpenDomain(std::string_view domain);
 
-// Sets where the policy of nodes comes from: on a storage agent, from its server. Null: from this server's own tables.
+// Sets where the policy of nodes comes from. Null: from this server's own tables.
 using PolicySource = PolicyPointer (*)(std::uint32_t nodeId);
 void pmSetSource(PolicySource source);

@@ -1,5 +1,5 @@
 // Makes the files of new volumes, and fills them with zeros: the first sync of a page that was only allocated takes
-// twice the time, and commits would have to wait for that.
+// twice the time.
 #include "process/fmtvol.h"
 
 #include <cerrno>
@@ -13,8 +13,6 @@
 #include "output/outmsg.h"
 #include "platform/clock.h"
 #include "platform/file.h"
-
-// ---- Files ---------------------------------------------------------------------------------------------------------
 
 psVolumeFormat::psVolumeFormat(const std::string& path, std::uint64_t sizeMegabytes)
     : path(path), sizeBytes(sizeMegabytes << 20), name(path)
@@ -50,7 +48,7 @@ bool psVolumeFormat::advance(FormatState to)
 static FmtRc writeResult(int error)
 {
     if (!error) return FMT_OK;
-    if (error == EEXIST) return FMT_EXISTS; // another process has made the file meanwhile
+    if (error == EEXIST) return FMT_EXISTS;
     return error == ENOSPC || error == EDQUOT || error == EFBIG ? FMT_NO_SPACE : FMT_WRITE_FAILED;
 }
 
@@ -114,8 +112,6 @@ void psTellFormatFault(outStreamDesc* out, const std::string& path, FmtRc rc)
     }
     outTextLogf(out, FMT_OTHER_ERROR, path, rc);
 }
-
-// ---- Volumes that the system adds by itself ------------------------------------------------------------------------
 
 std::string psVolumeGrowth::text()
 {

@@ -15,7 +15,7 @@ class outStreamDesc;
 
 enum FmtRc : int { // fixed
     FMT_OK = 0,
-    FMT_EXISTS = 104, // the file is left as it is
+    FMT_EXISTS = 104,
     FMT_NO_SPACE = 105,
     FMT_NO_FOLDER = 106,
     FMT_WRITE_FAILED = 114,
@@ -42,7 +42,7 @@ public:
     void cancel() override { state = FormatState::cancelling; }
     bool advance(FormatState to); // false: the process was cancelled
     bool isNew() const;           // no file or folder has this name, and no other process makes one
-    // Tells the stream when the volume's folder must be made: a missing folder can mean that a disk is not mounted.
+    // Tells the stream when the volume's folder must be made.
     void tellNewFolder(outStreamDesc* out) const;
 
     const std::string path;
@@ -54,10 +54,10 @@ private:
     std::atomic<FormatState> state{FormatState::allocating};
 };
 
-// Makes the file and its folder, and fills the file with zeros, counting the bytes. After an error no new file remains.
+// Makes the file and its folder, and fills the file with zeros. After an error no new file remains.
 [[nodiscard]] FmtRc psFormatVolumeSerially(psVolumeFormat& volume);
-// Makes the file, then calls `define` to take it as a volume. False, and no new file: the file could not be made, which
-// is told to `out`, or `define` has refused it.
+// Makes the file, then calls `define` to take it as a volume. False, and no new file: the file could not be made, or
+// `define` has refused it.
 [[nodiscard]] bool psMakeVolume(psVolumeFormat& volume, outStreamDesc* out, const std::function<bool()>& define);
 void psTellFormatFault(outStreamDesc* out, const std::string& path, FmtRc rc); // to the stream and to the server's log
 
@@ -75,6 +75,5 @@ private:
     std::vector<std::shared_ptr<psVolumeFormat>> files GUARDED_BY(mutex);
 };
 
-// Makes a name for a new volume: prefix, letter, the last seven digits of the time in seconds (in reverse order), and
-// suffix. When the name exists, the next second is tried.
+// Makes a name for a new volume.
 std::string psNewVolumeName(const std::string& prefix, const char* letter, const char* suffix);

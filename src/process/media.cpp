@@ -15,7 +15,7 @@ namespace
 {
 using User = std::pair<std::uint32_t, std::uint32_t>; // session and 0, or 0 and process
 struct Waited {
-    int now = 0; // number of current waits
+    int now = 0;
     std::uint64_t sinceNs = 0, beforeNs = 0;
 };
 } // namespace
@@ -26,9 +26,7 @@ static std::map<User, Waited> waited GUARDED_BY(mutex);
 
 static User idOf(const ThreadContext& user) { return {user.process ? 0 : user.session, user.process}; }
 
-// ---- The log -------------------------------------------------------------------------------------------------------
-
-// The use of a volume is logged once, even when a session uses it again with each transaction.
+// The use of a volume is logged once, even when a session uses it again.
 using Use = std::pair<std::string, bool>; // volume; whether it is written
 static std::map<Use, User> users GUARDED_BY(mutex);
 
@@ -75,8 +73,6 @@ void mediaForget(const ThreadContext& user)
     }
     for (const std::string& volume : volumes) tellDone(volume, idOf(user));
 }
-
-// ---- The list ------------------------------------------------------------------------------------------------------
 
 MediaNote::MediaNote(Media what)
 {
@@ -141,8 +137,6 @@ std::uint64_t mediaWaitedMs(const ThreadContext& user)
     const Waited& one = found->second;
     return (one.beforeNs + (one.now ? clockMonotonicNs() - one.sinceNs : 0)) / 1'000'000;
 }
-
-// ---- For people ----------------------------------------------------------------------------------------------------
 
 static std::string textOf(const Media& what)
 {

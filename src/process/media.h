@@ -1,5 +1,5 @@
 // The list of mount points, mounts and volumes for which sessions and processes wait, and of the volumes that they use.
-// An entry exists as long as its MediaNote. Displays, the accounting and the timeout of idle clients read the list.
+// An entry exists as long as its MediaNote.
 //
 //     MediaNote note({MediaState::outputAccessWait, poolName, volumeName}); // for the calling thread
 #pragma once
@@ -48,7 +48,6 @@ private:
     std::list<Media>::iterator entry;
 };
 
-// The entries of one session or process. A process that a session has begun has a list of its own.
 std::vector<Media> mediaOf(const ThreadContext& user); // ordered by state
 std::vector<Media> mediaWaitersFor(const std::string& volume);
 bool mediaIsAwaited(const ThreadContext& user);

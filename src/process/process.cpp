@@ -1,5 +1,4 @@
-// The process table. Status objects are shared between the work and its readers, so that the table's mutex is not held
-// while an answer is composed or a process is cancelled.
+// The process table.
 #include "process/process.h"
 
 #include <algorithm>
@@ -37,7 +36,7 @@ struct Process {
     outStreamDesc* const foreground;
     const std::shared_ptr<BegunWork> work = Scheduled::by().work; // null: nobody waits for the process
     const Date started = LocalDate();
-    ProcessNumber number = 0; // given when the process enters the table
+    ProcessNumber number = 0;
     std::atomic<ThreadIndex> thread = -1;
 
     Message<> ground() const { return foreground ? RESP_FOREGROUND : RESP_BACKGROUND; }
@@ -148,7 +147,7 @@ static void tellEnd(const Process& process, bool success)
 static thread_local outStreamDesc* listener = nullptr;
 outStreamDesc* procListener() { return listener; }
 
-// A process while its work runs on this thread. Work that ends with an exception has failed.
+// A process while its work runs on this thread.
 class ProcessRun
 {
 public:

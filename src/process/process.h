@@ -17,7 +17,6 @@
 class outStreamDesc;
 using ProcessNumber = std::uint32_t;
 
-// The state of a running process. The work updates it; queries and the end message read it.
 class procStatus
 {
 public:
@@ -28,7 +27,7 @@ public:
 
     // The work calls this between its steps and ends early when it is true.
     bool isCancelled() const { return end.load(std::memory_order_relaxed) != End::none; }
-    // Whether the process ends for a halt, or since its resources are needed elsewhere. Resumable work continues later.
+    // Whether the process ends for a halt, or since its resources are needed elsewhere.
     bool isInterrupted() const { return end.load(std::memory_order_relaxed) == End::interrupted; }
 
     std::atomic<std::uint64_t> items{0};
@@ -49,17 +48,16 @@ enum ProcRc {
     procCancelPending = 3,
     procCannotCancel = 4,
     procNoThread = 5,
-    procFailed = 6 // the work of a process in the foreground has failed
+    procFailed = 6
 };
 
-// Registers the process, issues its start message and runs the work on a thread of its own. With a foreground stream
-// the work runs on the calling thread, the start and end messages also go to that stream, and the result is procOk or
-// procFailed. The end message always comes. `number` gets the number of a process that runs in the background, else 0.
+// Registers the process and runs the work on a thread of its own. With a foreground stream the work runs on the calling
+// thread, and the result is procOk or procFailed. `number` gets the number of a process that runs in the background,
+// else 0.
 [[nodiscard]] ProcRc procBeginProcess(std::string_view name, std::shared_ptr<procStatus> status, procWork work,
                                       ProcessNumber* number = nullptr, outStreamDesc* foreground = nullptr);
 outStreamDesc* procListener(); // the foreground stream of the calling thread's process; null: none
-// The last process that the calling thread has begun in the background since the previous call; 0: none. A command
-// tells its issuer by this number which process to wait for.
+// The last process that the calling thread has begun in the background since the previous call; 0: none.
 ProcessNumber procTakeLastStarted();
 ProcRc procCancelProcess(ProcessNumber number);
 ProcRc procInterruptProcess(ProcessNumber number); // cancels with isInterrupted() true
@@ -81,9 +79,7 @@ bool procNextInfo(ProcessNumber from, procInfo& info);
 // The answer of QUERY PROCESS: one process, or all for the number 0. procNotFound after a message.
 ProcRc procQueryProcesses(outStreamDesc* out, std::string_view command, ProcessNumber number = 0);
 
-// Shows the processes whose work runs on the thread.
 void procShowProcesses(outStreamDesc* out, ThreadIndex thread);
 
-// Cancels all processes that allow it, and waits for the end of all. After some seconds it logs which ones still run.
-// False: some run when the time is over. A process that begins during the halt is cancelled from the start.
+// Cancels all processes that allow it, and waits for the end of all. False: some run when the time is over.
 [[nodiscard]] bool procHalt(std::uint32_t patienceMs);

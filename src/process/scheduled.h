@@ -1,5 +1,5 @@
-// The schedule for which the calling thread works. Its name goes into the activity summary. Schedules run scripts with
-// the rights of the administrator who defined them, so later changes of a script are checked.
+// The schedule for which the calling thread works. Schedules run scripts with the rights of the administrator who
+// defined them, so later changes of a script are checked.
 #pragma once
 
 #include <atomic>
@@ -9,9 +9,9 @@
 
 #include "kernel/date.h"
 
-struct BegunWork {                       // the processes that a command has begun, for a caller that waits for them
-    std::atomic<bool> hasFailed = false; // at least one process has failed
-    std::atomic<bool> hasHalted = false; // the command has halted the server
+struct BegunWork { // the processes that a command has begun
+    std::atomic<bool> hasFailed = false;
+    std::atomic<bool> hasHalted = false;
 };
 
 struct ScheduledBy {

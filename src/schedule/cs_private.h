@@ -1,4 +1,4 @@
-// Shared by the files of the scheduler. The plan (csplan.h) has the next window of each schedule and node.
+// Shared by the files of the scheduler.
 #pragma once
 
 #include <functional>
@@ -15,12 +15,12 @@ enum class CsLock : std::uint32_t { settings = 53000, node = 53002, schedule = 5
 [[nodiscard]] AdmAnswer csLock(tmTxnDesc* txn, CsLock lock, std::string_view name, LockMode mode = LockMode::exclusive,
                                bool waits = true);
 
-// Starts a thread of the scheduler; the halt waits for its end. False: no thread could be started.
+// Starts a thread of the scheduler; the halt waits for its end.
 [[nodiscard]] bool csBeginThread(const char* name, std::function<void()> work);
 // Sleeps until `next`, at most half a minute, or until plan or settings have changed since the last call. False: halt.
 [[nodiscard]] bool csWaitUntil(Date next, std::uint64_t& lastChange);
 
-// Slows down a thread that looks at the whole plan: at the end it sleeps ten times as long as that took, at most 10 s.
+// Slows down a thread that looks at the whole plan.
 class CsPace
 {
 public:

@@ -36,10 +36,7 @@ Schedule csMakeAction(const std::string& domain)
     return action;
 }
 
-// ---- Results -------------------------------------------------------------------------------------------------------
-
-// The result that the node has reported; none: not yet known. A node counts as having missed the window when it no
-// longer has the schedule, or when the client has begun, left, and not come back for 15 minutes.
+// The result that the node has reported; none: not yet known.
 static std::optional<std::int32_t> resultOf(const AwaitedEvent& awaited, std::uint32_t node, Date& leftSince)
 {
     static constexpr int patienceSeconds = 900;
@@ -69,7 +66,7 @@ static void tell(outStreamDesc* out, const AwaitedEvent& awaited, std::uint32_t 
         outTextf(out, CS_WAITSCHED_PROCESSED, name, awaited.domain, awaited.schedule, result);
 }
 
-// Whether the server runs on and the administrator is still connected, which the wait does not notice by itself.
+// Whether the server runs on and the administrator is still connected.
 static bool isAwaited()
 {
     const Session sess = smFindSession(pkGetThreadContext().session);
@@ -91,8 +88,6 @@ int csWaitForScheduleEvents(const std::vector<AwaitedEvent>& events, outStreamDe
         }
     return highest;
 }
-
-// ---- Deletion ------------------------------------------------------------------------------------------------------
 
 static AdmAnswer deleteAction(const Schedule& schedule)
 {

@@ -1,4 +1,4 @@
-// The schedules of DEFINE CLIENTACTION, by which client nodes do something once, soon. They are named "@" and a number.
+// The schedules of DEFINE CLIENTACTION, by which client nodes do something once. They are named "@" and a number.
 #pragma once
 
 #include <vector>
@@ -9,13 +9,13 @@
 [[nodiscard]] AdmAnswer csNextActionName(std::string& name); // a name that was never used before
 Schedule csMakeAction(const std::string& domain);            // with a window that opens now
 
-// csWaitForScheduleEvents waits until each node has used its window or missed it, or until the administrator who waits
-// is gone. It returns the highest return code that a node has reported.
 struct AwaitedEvent {
     std::string domain{}, schedule{};
     Date start{};
     std::vector<std::uint32_t> nodes{};
 };
+// Waits until each node has used its window or missed it, or until the administrator who waits is gone. Returns the
+// highest return code that a node has reported.
 int csWaitForScheduleEvents(const std::vector<AwaitedEvent>& events, class outStreamDesc* out);
 
 [[nodiscard]] AdmAnswer CsDelGenSchedules(std::uint32_t& count); // deletes actions older than clientActionDays

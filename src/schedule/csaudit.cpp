@@ -1,5 +1,4 @@
-// Audits schedules. Schedules whose domain is gone and events whose node is gone are deleted. Wrong values of schedules
-// are replaced.
+// Audits schedules. Schedules whose domain is gone and events whose node is gone are deleted.
 #include "schedule/csaudit.h"
 
 #include <algorithm>
@@ -28,7 +27,7 @@ private:
 
     AuditControl& control;
     AuditTables tables;
-    std::vector<Schedule> changed{}; // schedules that were corrected
+    std::vector<Schedule> changed{};
 };
 } // namespace
 

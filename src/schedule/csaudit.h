@@ -1,4 +1,4 @@
-// The audit of the scheduler's tables, a part of the audit of the database.
+// The audit of the scheduler's tables.
 #pragma once
 
 #include "db/audit.h"

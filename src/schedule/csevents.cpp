@@ -14,8 +14,6 @@
 #include "schedule/cssettings.h"
 #include "schedule/cswindow.h"
 
-// ---- Words ---------------------------------------------------------------------------------------------------------
-
 const EventStatusRow& csStatusRow(EventStatus status)
 {
     static constexpr EventStatusRow rows[] = {
@@ -138,7 +136,6 @@ bool CsEventWalk::fits(const std::string& domain, const std::string& schedule, s
     return MatchPattern(domain, question.domains) && MatchPattern(schedule, question.schedules);
 }
 
-// The event's present status. After the window, a client's open event without a session is "in progress".
 static EventStatus statusOf(const ShownEvent& event, Date now, Date deletedBefore)
 {
     if (event.hasRow) {
@@ -183,7 +180,7 @@ void CsEventWalk::plan(const Schedule& schedule, Date after)
         plans.emplace(std::tuple(window.start, schedule.domain, schedule.name), Plan{schedule, window.deadline});
 }
 
-// Begins after the last change of each schedule, since its earlier windows cannot be computed any more.
+// Begins after the last change of each schedule: earlier windows cannot be computed any more.
 int CsEventWalk::readSchedules()
 {
     int rc;
@@ -224,7 +221,7 @@ int CsEventWalk::readWindow()
 static std::atomic<bool> isDeleting;
 bool csIsDeletingEvents() { return isDeleting; }
 
-// Deletes the old events of one node and schedule. If these are locked, they stay until the next deletion.
+// Deletes the old events of one node and schedule. If these are locked, they stay.
 static AdmAnswer deleteGroup(const ScheduleEvent& group, Date before, std::uint32_t& count)
 {
     const Date now = LocalDate();

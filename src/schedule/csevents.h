@@ -22,21 +22,19 @@ const EventStatusRow& csStatusRow(EventStatus status); // an unknown status has 
 inline Message<> csStatusWord(EventStatus status) { return csStatusRow(status).word; }
 Message<> csReason(const ScheduleEvent& event);
 
-// ---- Questions -----------------------------------------------------------------------------------------------------
-
 struct EventQuestion {
     std::string domains = "*", schedules = "*"; // from EncodePattern
     Date begin{}, end{};                        // between which a window must start
     std::set<std::uint32_t> nodes{};            // empty: all
     bool ofClients = true, ofServer = true;
 };
-struct ShownEvent : ScheduleEvent { // an event with its present status
+struct ShownEvent : ScheduleEvent {
     bool hasRow = false;
     std::string nodeName{};
 };
 
 // Gives the events one after another: first those whose node no longer has the schedule, then the windows since each
-// schedule's last change, by their start. Only a part is in memory at a time.
+// schedule's last change, by their start.
 class CsEventWalk
 {
 public:
@@ -54,17 +52,15 @@ private:
     tmTxnDesc* const txn;
     const EventQuestion question;
     const Date now, deletedBefore;
-    enum { others, all, over } phase = others; // others: events whose node no longer has the schedule
-    ScheduleEvent group{};                     // node and schedule that were read last in the phase `others`
+    enum { others, all, over } phase = others; // others: those whose node no longer has the schedule
+    ScheduleEvent group{};                     // node and schedule that were read last
     struct Plan {
         Schedule schedule;
-        Date deadline; // the end of the schedule's next window
+        Date deadline; // the end of the next window
     };
-    std::map<std::tuple<Date, std::string, std::string>, Plan> plans; // by the begin of the schedule's next window
+    std::map<std::tuple<Date, std::string, std::string>, Plan> plans; // by the begin of the next window
     std::vector<ShownEvent> ready;                                    // events to be given next, in reverse order
 };
-
-// ---- Deletion ------------------------------------------------------------------------------------------------------
 
 enum CsEventKinds : unsigned { csClientEvents = 1, csServerEvents = 2, csAllEvents = 3 };
 // Deletes the events of past windows begun before the date, in its own transactions. admInternal: a deletion runs.

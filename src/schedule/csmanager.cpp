@@ -1,5 +1,4 @@
-// The manager reads the plan without locks, and then each entry that is due once more, with its locks held. An entry
-// whose locks are taken is tried again a second later.
+// The manager reads the plan without locks, and then each entry that is due once more, with its locks held.
 #include "schedule/csmanager.h"
 
 #include <memory>
@@ -34,8 +33,8 @@
 static pkMutex mutex("schedule manager");
 static pkCondition changes;
 static bool isActive GUARDED_BY(mutex), halts GUARDED_BY(mutex);
-static std::uint64_t changeCount GUARDED_BY(mutex);     // counts changes of plans and settings
-static int threads GUARDED_BY(mutex);                   // how many threads of the scheduler run
+static std::uint64_t changeCount GUARDED_BY(mutex);
+static int threads GUARDED_BY(mutex);
 static std::set<std::string> running GUARDED_BY(mutex); // schedules whose commands run
 // Schedules whose commands have ended, while processes that they began still work.
 static std::multiset<std::string> awaited GUARDED_BY(mutex);
@@ -69,7 +68,7 @@ static const bool isTold = (csAtChange(lookAgain), true);
 
 namespace
 {
-struct ThreadPlace { // counts a thread until its routine is gone, even if it never ran
+struct ThreadPlace { // counts a thread until its routine is gone
     ThreadPlace()
     {
         const Locked locked(mutex);
@@ -185,7 +184,7 @@ static int noteBegin(tmTxnDesc* txn, const PendingEntry& entry, bool& hasRun)
     if (rc != tbExists || (rc = scheduleEvents.fetch(txn, event))) return rc;
     hasRun = event.status != EventStatus::started; // it ended before the clock was set back, or was interrupted twice
     if (hasRun) return rollForward(txn, entry);
-    event.status = EventStatus::restarted; // the command was interrupted, and begins once more
+    event.status = EventStatus::restarted;
     event.begun = LocalDate();
     return scheduleEvents.update(txn, event, &ScheduleEvent::status, &ScheduleEvent::begun);
 }
@@ -217,7 +216,7 @@ static bool beginCommand(const PendingEntry& entry, Schedule& schedule)
     return rc == tbOk && txn.end() == tmOk && !hasRun;
 }
 
-// Notes the command's end, and plans its next window. Without a result the event stays open: processes still work.
+// Notes the command's end, and plans its next window. Without a result the event stays open.
 static int endCommand(const PendingEntry& entry, std::optional<int> result, bool hasFailed)
 {
     tmTxn txn(HERE);
@@ -260,7 +259,7 @@ static void CsRunCmdThread(const PendingEntry& entry, const Schedule& schedule)
         outMsgf(ADM_ADMIN_NOT_REGISTERED, schedule.changedBy);
     else
         result = runCommand(schedule, work, hasFailed);
-    if (!hasFailed && procAreAtWork(work)) { // the processes can work for days, if a tape is not mounted
+    if (!hasFailed && procAreAtWork(work)) { // the processes can work for days
         keepEnd(entry, {});
         runs.awaitProcesses();
     }
@@ -325,7 +324,7 @@ static void CsReportNoResult(const PendingEntry& entry, const ScheduleEvent& eve
         outMsgf(CS_SCHED_NOREPORT, nodeName(entry.node), entry.domain, entry.schedule, before, status, now);
 }
 
-// Logs once that the work of the previous window has begun but not reported its end, though the next window opens.
+// Logs once that the work of the previous window has begun but not reported its end.
 static int CsCheckEventIssue(tmTxnDesc* txn, PendingEntry& entry)
 {
     ScheduleEvent event{entry.node, entry.domain, entry.schedule, *entry.unreported};
@@ -346,7 +345,7 @@ static Date nextStep(const PendingEntry& entry)
     return entry.node == csServerNode || entry.unreported ? entry.start : entry.deadline;
 }
 
-// Does the work due for an entry. False: the entry is locked or cannot be handled now, and is tried again.
+// Does the work due for an entry. False: the entry is locked or cannot be handled now.
 static bool treat(PendingEntry entry, Date now)
 {
     if (entry.node == csServerNode && isCommandRunning(entry.schedule)) return true; // its end plans the next window
@@ -471,7 +470,7 @@ static void CsScheduleManagerThread()
     if (csStartPrompter()) outMsgf(CS_PROMPT_NOT_STARTED, -1);
     Date lastDeletion{};
     std::uint64_t lastChange = 0;
-    Date next, planned = foreverDate; // when the clock is set back, the plan is made anew, as at the start
+    Date next, planned = foreverDate; // when the clock is set back, the plan is made anew
     do {
         const CsPace pace;
         if (admIsDateBehind()) { // nothing could be stored
@@ -500,8 +499,7 @@ int csStartManager()
     return csBeginThread("CsScheduleManagerThread", CsScheduleManagerThread) ? 0 : -1;
 }
 
-// Commands get 20 seconds to end, since one that is broken off runs again at the next start. Then all sessions are
-// ended once a second: a command may wait for another server, and a script goes on with its next command.
+// Commands get 20 seconds to end. Then all sessions are ended once a second: a script goes on with its next command.
 void csHalt()
 {
     static constexpr std::uint64_t patienceNs = 20'000'000'000, momentNs = 1'000'000'000;

@@ -21,14 +21,14 @@ AdmAnswer csLockSchedule(tmTxnDesc* txn, const std::string& domain, const std::s
 AdmAnswer csLockWindow(tmTxnDesc* txn, const std::string& domain, const std::string& schedule, std::uint32_t node,
                        bool waits)
 {
-    const LockMode mode = node == csServerNode ? LockMode::exclusive : LockMode::shared; // the schedule's only node
+    const LockMode mode = node == csServerNode ? LockMode::exclusive : LockMode::shared;
     if (const AdmAnswer answer = csLock(txn, CsLock::schedule, domain + "." + schedule, mode, waits)) return answer;
     return node == csServerNode ? admOk : csLock(txn, CsLock::node, std::to_string(node), LockMode::exclusive, waits);
 }
 
 // ---- The plan ------------------------------------------------------------------------------------------------------
 
-// Whether the window is used up. Interrupted work can begin again, a server command only once: it may end the server.
+// Whether the window is used up. Interrupted work can begin again, a server command only once.
 static bool isUsed(const ScheduleEvent& event)
 {
     if (event.node != csServerNode) return event.hasEnded();
@@ -44,8 +44,7 @@ static int findUnreported(tmTxnDesc* txn, const ScheduleEvent& before, std::opti
     return rc == tbNotFound ? int{tbOk} : rc;
 }
 
-// Whether an event does not count, since its window is open or still to come: the clock was ahead, or an hour is
-// repeated in autumn. Schedules that run at most once a day repeat a window only if it is more than two hours ahead.
+// Whether an event does not count: the clock was ahead, or an hour is repeated in autumn.
 static bool isVoid(const Schedule& schedule, const ScheduleEvent& event, Date now)
 {
     static constexpr std::int64_t unnoticedSeconds = 2 * 3600;
@@ -198,7 +197,7 @@ static void add(std::string& names, const std::string& name) { names += (names.e
 int csFindOwned(tmTxnDesc* txn, const std::string& admin, std::string& found)
 {
     int rc;
-    const bool isTrusted = admAuthSystem(admin) == admOk; // else no schedule runs his new script lines
+    const bool isTrusted = admAuthSystem(admin) == admOk;
     for (const Schedule& schedule : schedules.scan(txn, rc, csServerDomain)) {
         const auto isHis = [&](const StoredCommand& row) {
             return row.changedBy == admin && row.changed >= schedule.changed;

@@ -1,5 +1,5 @@
 // The plan: the nodes of each schedule, and the next window that each node has to use. Both change in the transaction
-// that changes the schedule, so that the plan always fits the schedules.
+// that changes the schedule.
 #pragma once
 
 #include <vector>
@@ -8,27 +8,27 @@
 #include "schedule/cstables.h"
 
 // Until the transaction ends, csLockSchedule locks a schedule for changes of the schedule or of its nodes, csLockWindow
-// for work with one node's window; see CsLock. Both return admOk or admLockConflict.
+// for work with one node's window. Both return admOk or admLockConflict.
 [[nodiscard]] AdmAnswer csLockSchedule(tmTxnDesc* txn, const std::string& domain, const std::string& schedule);
 [[nodiscard]] AdmAnswer csLockWindow(tmTxnDesc* txn, const std::string& domain, const std::string& schedule,
                                      std::uint32_t node, bool waits = true);
 
 // An int below is a TbRc.
 
-// Plans the next window that the node has not used yet, if there is one. `last`: the start of the previous window.
+// Plans the next window that the node has not used yet. `last`: the start of the previous window.
 [[nodiscard]] int csAddPendingEntry(tmTxnDesc* txn, const Schedule& schedule, std::uint32_t node, Date last = {});
 [[nodiscard]] int csRemovePendingEntry(tmTxnDesc* txn, const std::string& domain, const std::string& schedule,
                                        std::uint32_t node);
-[[nodiscard]] int csPlanAnew(tmTxnDesc* txn, const Schedule& schedule); // for all nodes of the schedule
+[[nodiscard]] int csPlanAnew(tmTxnDesc* txn, const Schedule& schedule);
 
-// Gives the schedule to nodes. Nodes that have it already get a new plan, and are not put into `added`.
+// Gives the schedule to nodes. Nodes that have it already are not put into `added`.
 [[nodiscard]] int csAddAssociations(tmTxnDesc* txn, const Schedule& schedule, const std::vector<std::uint32_t>& nodes,
                                     const std::string& by, std::vector<std::uint32_t>& added);
 [[nodiscard]] int csRemoveAssociations(tmTxnDesc* txn, const Schedule& schedule,
                                        const std::vector<std::uint32_t>& nodes, std::vector<std::uint32_t>& removed);
 bool csIsActive(tmTxnDesc* txn, const std::string& schedule); // whether the server command is active
 
-[[nodiscard]] int csDeleteSchedule(tmTxnDesc* txn, const Schedule& schedule); // with its plan; its events stay
+[[nodiscard]] int csDeleteSchedule(tmTxnDesc* txn, const Schedule& schedule);
 
 // Finds the names of the active server commands that can run only because of this administrator's rights.
 [[nodiscard]] int csFindOwned(tmTxnDesc* txn, const std::string& admin, std::string& found);

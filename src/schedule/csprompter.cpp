@@ -1,5 +1,4 @@
-// Calls clients whose schedules are due. Each call has a thread of its own, since a client may be slow to answer or
-// gone. The client signs on over the connection, and asks over it for as many further sessions as it needs.
+// Calls clients whose schedules are due. Each call has a thread of its own.
 #include "schedule/csprompter.h"
 
 #include <algorithm>
@@ -39,7 +38,7 @@ AdmAnswer csRegisterNodeAddress(const PromptAddress& address)
 
 static pkMutex mutex("prompted nodes");
 static std::set<std::uint32_t> called GUARDED_BY(mutex); // nodes that are being called
-static std::set<std::uint32_t> failed GUARDED_BY(mutex); // nodes that could not be called the last time
+static std::set<std::uint32_t> failed GUARDED_BY(mutex);
 
 static void call(const PromptAddress& to, const std::string& name)
 {
@@ -83,7 +82,7 @@ static void CsPromptNode(const PromptAddress& to, const std::string& name)
 namespace
 {
 struct DueNode {
-    bool hasFailed = false; // the last call failed: the node is called after all others
+    bool hasFailed = false;
     std::uint16_t priority = 0;
     PromptAddress address{};
     bool operator<(const DueNode& other) const
@@ -93,7 +92,7 @@ struct DueNode {
 };
 } // namespace
 
-static bool isBusy(std::uint32_t node) // the node has a session for schedules, or is being called
+static bool isBusy(std::uint32_t node)
 {
     {
         const Locked locked(mutex);
@@ -106,8 +105,7 @@ static bool isBusy(std::uint32_t node) // the node has a session for schedules, 
     return false;
 }
 
-// Adds the node to `due` if one of its windows is open in which nothing has happened. Else `next` becomes the time at
-// which its next window opens, if that is earlier.
+// Adds the node to `due` if one of its windows is open in which nothing has happened.
 static int lookAtNode(tmTxnDesc* txn, const PromptAddress& address, Date& next, std::vector<DueNode>& due)
 {
     const Date now = LocalDate();
@@ -126,7 +124,6 @@ static int lookAtNode(tmTxnDesc* txn, const PromptAddress& address, Date& next, 
     return rc;
 }
 
-// The addresses that clients have told, and those in the rows of nodes that may not begin sessions themselves.
 static int readAddresses(tmTxnDesc* txn, std::vector<PromptAddress>& addresses)
 {
     static constexpr std::uint32_t tcpIp = 1;
@@ -138,7 +135,7 @@ static int readAddresses(tmTxnDesc* txn, std::vector<PromptAddress>& addresses)
     return rc;
 }
 
-static bool isLocked(const Node& node) // reported once
+static bool isLocked(const Node& node)
 {
     if (!node.isLocked) return false;
     const Locked locked(mutex);
@@ -148,7 +145,7 @@ static bool isLocked(const Node& node) // reported once
 
 static Date callDueNodes() // returns the time of the next look
 {
-    static constexpr int soonSeconds = 5, oftenSeconds = 30, idleSeconds = 60; // idle: a node can get another address
+    static constexpr int soonSeconds = 5, oftenSeconds = 30, idleSeconds = 60;
     const Date now = LocalDate();
     Date next = AddSeconds(now, idleSeconds);
     std::vector<DueNode> due;
@@ -167,7 +164,7 @@ static Date callDueNodes() // returns the time of the next look
         const auto node = nodeDirectory.find(one.address.node);
         if (room <= 0 || !(admGetSessionsEnabled() & clientSessions)) break;
         if (!node || isLocked(*node)) continue;
-        if (isBusy(node->id)) { // the session may just be registering another address
+        if (isBusy(node->id)) {
             restSeconds = soonSeconds;
             continue;
         }

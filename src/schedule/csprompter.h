@@ -1,11 +1,10 @@
-// Calls clients when a window of theirs opens, instead of waiting until they ask. Only clients are called whose address
-// is known, and that have not begun to work in this window.
+// Calls clients when a window of theirs opens, instead of waiting until they ask.
 #pragma once
 
 #include "command/admanswer.h"
 #include "schedule/cstables.h"
 
-int csStartPrompter(); // called by the manager; 0, or -1: there is no thread
+int csStartPrompter(); // 0, or -1: there is no thread
 
 // Stores the address at which a client wants to be called; without an address, the client is not called any more.
 [[nodiscard]] AdmAnswer csRegisterNodeAddress(const PromptAddress& address);

@@ -1,5 +1,4 @@
-// Tells clients their next window, and takes their reports. The manager may plan the next window while a client still
-// works for an earlier one, so each report names its window by the start.
+// Tells clients their next window, and takes their reports. Each report names its window by the start.
 #include "schedule/cssession.h"
 
 #include <atomic>
@@ -25,12 +24,12 @@ static std::atomic<int> sessionsInUse;
 int csStartSession()
 {
     static constexpr int tooMany = -1, notNow = 13;
-    if (isStorageAgent()) return 0; // schedules are its server's business
+    if (isStorageAgent()) return 0;
     if (!csIsManagerActive()) {
         smTell(CS_SESS_DENIED_INACTIVE);
         return notNow;
     }
-    if (admIsDateBehind()) return tooMany; // nothing could be stored now
+    if (admIsDateBehind()) return tooMany;
     if (sessionsInUse.fetch_add(1) < csMostSessions()) return 0;
     sessionsInUse--;
     return tooMany;
@@ -77,7 +76,7 @@ int csGetPendingSchedule(std::uint32_t node, PendingSchedule& next)
     PendingEntry first;
     int rc;
     for (const PendingEntry& entry : pendingEntries.scan(txn, rc, node)) {
-        if (entry.deadline <= now) continue; // closed: the manager will plan the next one
+        if (entry.deadline <= now) continue;
         first = entry;
         break;
     }
@@ -86,7 +85,7 @@ int csGetPendingSchedule(std::uint32_t node, PendingSchedule& next)
     next.schedule.domain = first.domain;
     next.schedule.name = first.schedule;
     next.token = first.start;
-    next.minutesToStart = // 0 for DEFINE CLIENTACTION, which can wait for the result
+    next.minutesToStart =
         next.schedule.isGenerated() ? 0 : csRandomStartDelay(now, first, csGetSettings().randomizePercent);
     next.minutesToEnd = first.deadline.isForever()
                             ? csWithoutEnd
@@ -106,7 +105,7 @@ static int begin(tmTxnDesc* txn, PendingEntry& entry, std::uint16_t affinity)
     if (rc == tbExists) {
         if ((rc = scheduleEvents.fetch(txn, event))) return rc;
         if (event.hasEnded()) return tbExists;
-        event.completed.reset(); // a severed session may have set an end
+        event.completed.reset();
         event.status = EventStatus::restarted;
         rc = scheduleEvents.update(txn, event, &ScheduleEvent::completed, &ScheduleEvent::status);
     }
@@ -169,8 +168,7 @@ int csReportResults(const ScheduleResult& result)
     return tbOk;
 }
 
-// Notes that a run was cut off, when the last session that worked for it breaks before the client has reported the end.
-// The client can still report it in another session, or begin again.
+// Notes that a run was cut off.
 static void csRecordEventResult(SESSDESC& sess)
 {
     if (isStorageAgent() || !smHasEnded(sess) || sess.schedule.empty()) return;

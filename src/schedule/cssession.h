@@ -11,9 +11,9 @@ struct PendingSchedule {
 };
 inline constexpr std::uint32_t csWithoutEnd = 0xFFFFFFFF;
 
-// Gives the next window of the node; tbNotFound: none is planned. This and the next two return a TbRc.
+// Gives the next window of the node; tbNotFound: there is none. This and the next two return a TbRc.
 [[nodiscard]] int csGetPendingSchedule(std::uint32_t node, PendingSchedule& next);
-// Notes that the client begins a run. tbExists, after a message: the client has already reported the end of this run.
+// Notes that the client begins a run. tbExists: the client has already reported the end of this run.
 [[nodiscard]] int csStartScheduledOp(const SESSDESC& sess, const std::string& schedule, Date token);
 struct ScheduleResult {
     std::uint32_t node = 0;
@@ -27,10 +27,10 @@ struct ScheduleResult {
 // Count the sessions that work for client schedules. 0: the new session is accepted.
 int csStartSession();
 void csEndSession();
-int csFreeSessions(); // number of sessions that may still begin to work for schedules
+int csFreeSessions(); // how many more would be accepted
 
 // Whether a session of the event's node works for the event's window now.
 bool smIsSchedOpRunning(const ScheduleEvent& event);
 
-// The minutes until a client begins: random, so that many clients are spread over this percentage of the window.
+// The minutes until a client begins: random, spread over this percentage of the window.
 std::uint32_t csRandomStartDelay(Date now, const PendingEntry& entry, std::uint16_t percent);

@@ -4,14 +4,14 @@
 #include "command/admanswer.h"
 #include "schedule/cstables.h"
 
-// Start step, after policy: reads the settings, or makes them in a new database. 0, or an error.
+// Start step, after policy: reads the settings. 0, or an error.
 int csInit();
 
 SchedulerSettings csGetSettings();
 const char* csModeText(SchedulingMode mode);
-int csMostSessions(); // number of sessions that may work for schedules at the same time
+int csMostSessions(); // number of sessions that may work for schedules
 
-// Reads the settings for a change, and locks them until the transaction ends. The change takes effect at the commit.
+// Reads the settings for a change, and locks them until the transaction ends.
 [[nodiscard]] AdmAnswer csGetSettingsForChange(tmTxnDesc* txn, SchedulerSettings& settings);
 
 // Registers a routine that is called after each commit that has changed settings, plans or addresses of clients.

@@ -1,5 +1,4 @@
-// The rows of the scheduler. A schedule says what nodes of its policy domain do, and in which windows of time they
-// begin. The schedules of the server's own commands have a domain of their own.
+// The rows of the scheduler. A schedule says what nodes of its policy domain do, and in which windows of time.
 #pragma once
 
 #include <cstdint>
@@ -10,7 +9,7 @@
 #include "kernel/date.h"
 
 inline constexpr const char* csServerDomain = "@ServerCmd@"; // of schedules of server commands
-inline constexpr std::uint32_t csServerNode = 0;             // stands for the server among the nodes
+inline constexpr std::uint32_t csServerNode = 0;
 inline constexpr const char* csServerNodeName = "@ServerAdmin@";
 inline constexpr std::size_t csLongestName = 30;
 
@@ -22,9 +21,9 @@ enum class TimeUnit : std::uint32_t { // fixed: stored and sent, like the days a
     weeks = 4,
     months = 5,
     years = 6,
-    indefinite = 7, // the window never closes
+    indefinite = 7,
     once = 8,
-    bySets = 9, // no period: the schedule's sets of months, days and weeks say when
+    bySets = 9, // the schedule's sets of months, days and weeks say when
 };
 enum ScheduleDay : std::uint32_t { csSunday = 0, csSaturday = 6, csAnyDay = 99, csWeekday, csWeekend, csDaysBySets };
 enum class ScheduleAction : std::uint32_t {
@@ -42,10 +41,10 @@ enum class ScheduleAction : std::uint32_t {
 
 // The months, days or weeks of an enhanced schedule. Fixed: stored and sent; bit 0 is the first byte's highest bit.
 using DaySet = std::string;
-inline constexpr unsigned csAny = 0;                       // stands for "any" in all of these sets
-inline constexpr unsigned csLastDay = 31;                  // of the month; 30 is the day before it, 32 is the first day
-inline constexpr unsigned csFirstWeek = 1, csLastWeek = 5; // of the month
-inline constexpr unsigned csOnWeekdays = 1, csOnWeekends = 2, csSun = 3; // Monday is 4, and so on
+inline constexpr unsigned csAny = 0;
+inline constexpr unsigned csLastDay = 31; // of the month; 30 is the day before it, 32 is the first day
+inline constexpr unsigned csFirstWeek = 1, csLastWeek = 5;
+inline constexpr unsigned csOnWeekdays = 1, csOnWeekends = 2, csSun = 3;
 inline bool csHas(const DaySet& set, unsigned bit) { return bit / 8 < set.size() && set[bit / 8] & (0x80 >> bit % 8); }
 void csAdd(DaySet& set, unsigned bit); // the set must have room for the bit
 bool csAllowsAny(const DaySet& set);   // true also for an empty set
@@ -58,13 +57,13 @@ struct Schedule {
     Date start{};
     std::uint32_t dayOfWeek = csAnyDay;
     Date expiration = foreverDate;
-    std::uint32_t duration = 1; // of a window
+    std::uint32_t duration = 1;
     TimeUnit durationUnits = TimeUnit::hours;
-    std::uint32_t period = 1; // from window to window
+    std::uint32_t period = 1;
     TimeUnit periodUnits = TimeUnit::days;
     ScheduleAction action = ScheduleAction::incremental;
     // A server schedule has its command in `objects`. If it has come from a configuration manager, `options` tells
-    // whether it is active there.
+    // whether it is active at the manager.
     std::string options{}, objects{};
     Date changed{};
     std::string changedBy{}; // the administrator with whose rights a server command runs
@@ -119,7 +118,7 @@ struct ScheduleEvent { // what became of a window
     std::int32_t result = 0;
     std::optional<std::uint32_t> isNoted{}; // it was logged that the work's end has not been reported
 
-    bool isOpen() const // the work has begun, and its end was not reported yet
+    bool isOpen() const
     {
         return status == EventStatus::started || status == EventStatus::restarted || status == EventStatus::inProgress;
     }
@@ -140,13 +139,13 @@ enum class SchedulingMode : std::uint32_t {
 };
 struct SchedulerSettings { // one row
     std::string key = "CSGAKEY";
-    std::uint16_t sessionsPercent = 50; // of all sessions, for scheduled ones
+    std::uint16_t sessionsPercent = 50; // of all sessions
     std::uint16_t eventDays = 10;
-    std::uint16_t randomizePercent = 25; // of a window, over which the begins are spread
+    std::uint16_t randomizePercent = 25; // of a window
     std::uint16_t queryHours = csAsClientLikes, retries = csAsClientLikes, retryMinutes = csAsClientLikes;
     SchedulingMode mode = SchedulingMode::any;
     Date eventsDeletedBefore{};
-    std::uint32_t nextActionNumber = 1; // numbers from here on are unused
+    std::uint32_t nextActionNumber = 1;
     std::uint16_t clientActionDays = 5; // the duration of the windows of DEFINE CLIENTACTION; 0: without end
 };
 extern const Table<SchedulerSettings> schedulerSettings;

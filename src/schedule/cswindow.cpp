@@ -67,7 +67,6 @@ static Date onClocks(Date date)
 }
 
 // The window that begins at `planned`, cut short if it would reach into the next one, which begins at `following`.
-// None: local clocks skip its start, and the next window has begun by then.
 static ScheduleWindow windowUntil(const Schedule& schedule, Date planned, Date following)
 {
     const Date start = onClocks(planned);
@@ -82,7 +81,7 @@ static ScheduleWindow windowUntil(const Schedule& schedule, Date planned, Date f
 static Date passElapsed(const Schedule& schedule, Date start, std::int64_t stepSeconds, Date now)
 {
     if (!stepSeconds || now <= start || now.isForever()) return start;
-    const bool isAligned = schedule.dayOfWeek != csAnyDay; // else no window is longer than a step
+    const bool isAligned = schedule.dayOfWeek != csAnyDay;
     const std::int64_t alignedSeconds = secondsOf(schedule.durationUnits) * schedule.duration + 8 * daySeconds;
     const std::int64_t windowSeconds = isAligned ? alignedSeconds : stepSeconds;
     const std::int64_t elapsed = SecondsBetween(now, start) - windowSeconds;

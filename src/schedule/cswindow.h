@@ -1,4 +1,4 @@
-// When schedules run. Times are local. A monthly schedule of the 31st runs on the last day of shorter months.
+// When schedules run. Times are local.
 #pragma once
 
 #include "schedule/cstables.h"
@@ -14,7 +14,7 @@ bool csLacksEndOfMonth(const Schedule& schedule); // WEEKDAY or WEEKEND, but not
 bool csNeverComes(const Schedule& schedule);      // no day of the next four years fits
 
 struct ScheduleWindow {
-    Date start{}, deadline{}; // deadline forever: the window never closes
+    Date start{}, deadline{};
     bool isNone() const { return start.isNone(); }
 };
 // The window that is open at `now`, or the next one. None: the schedule runs no more, or not within four years.

@@ -3,12 +3,12 @@
 
 #include "schedule/cstables.h"
 
-const char* csActionText(ScheduleAction action); // this and the next two return keywords; "(?)": there is none
+const char* csActionText(ScheduleAction action); // this and the next two return keywords
 const char* csDayOfWeekText(std::uint32_t day);
 const char* csTimeUnitText(TimeUnit unit);
 
 enum class SetWords { forPeople, asKeywords };
-// The members of a set, divided by commas. If there is no room for all, the text ends in a plus sign.
+// The members of a set, divided by commas.
 std::string csFormatMonths(const DaySet& set, SetWords words);
 std::string csFormatDaysOfMonth(const DaySet& set);
 std::string csFormatWeeksOfMonth(const DaySet& set, SetWords words);

@@ -1,5 +1,5 @@
 // Serves the sessions of administrators. Each command runs on a thread of its own, and the session's thread sends the
-// output to the peer while the command still works.
+// output to the peer.
 #include <array>
 
 #include "command/admdate.h"
@@ -22,7 +22,7 @@
 
 // ---- Languages -----------------------------------------------------------------------------------------------------
 
-// A byte of the record in which newer clients describe their language. Older clients send only the language's name.
+// A byte of the record in which newer clients describe their language.
 static unsigned languageByte(const SESSDESC& sess, std::size_t index)
 {
     return index < sess.languageRecord.size() ? static_cast<unsigned char>(sess.languageRecord[index]) : 0;
@@ -59,7 +59,7 @@ class OutputSender
 {
 public:
     OutputSender(SESSDESC& sess, outStreamDesc& out) : sess(sess), out(out), mayBeginDocument(wantsDocuments(sess)) {}
-    bool sendRecords(); // sends all output of the command; false: the output or the session broke off
+    bool sendRecords(); // false: the output or the session broke off
 
 private:
     void read(std::span<std::byte> bytes);
@@ -72,7 +72,7 @@ private:
     void passTable();
     void put(std::span<const std::byte> bytes);
     void putKind(RecordKind kind) { put(std::array{static_cast<std::byte>(kind)}); }
-    void putText(std::string_view text); // as a whole record
+    void putText(std::string_view text);
     void send();
 
     SESSDESC& sess;
@@ -84,7 +84,6 @@ private:
 };
 } // namespace
 
-// Sends the collected output. If that fails, the session is aborted, which also ends the command.
 void OutputSender::send()
 {
     verbWriteHeader(verb.data(), VB_AdmCmdResp, used);
@@ -166,7 +165,7 @@ void OutputSender::passBytes()
 void OutputSender::passTable()
 {
     const auto head = pass<4>();
-    pass(be16(&head[2])); // the title of the table
+    pass(be16(&head[2]));
     for (unsigned columns = be16(head.data()); columns > 0 && !isBroken; columns--) pass(be16(&pass<5>()[3]));
     for (bool isEnd = false; !isEnd && !isBroken;) {
         const auto item = pass<6>();
@@ -238,7 +237,7 @@ struct CommandEnd { // ends the command's output whatever becomes of the command
     ~CommandEnd() { outCmdComplete(out, rc, procTakeLastStarted()); }
 };
 
-struct CommandThread { // a thread that runs one command; the session outlives it
+struct CommandThread {
     outStreamDesc& out;
     ThreadIndex index = -1;
     bool hasEnded = false;
@@ -267,7 +266,6 @@ bool AdminSession::runCommand()
     return thread.hasEnded;
 }
 
-// Takes the command from the verb. Administrative clients encipher it if the session has a key.
 bool AdminSession::takeCommand(const Verb& verb)
 {
     const std::string_view sent = verb[vb::AdmCmd::command];
@@ -308,7 +306,6 @@ bool AdminSession::convert()
     return true;
 }
 
-// The SNMP subagent may only run scripts.
 bool AdminSession::mayRun()
 {
     if (sess.kind != SessionKind::snmpAdmin) return true;
@@ -356,7 +353,7 @@ AdminSession::AdminSession(SESSDESC& sess)
     cmd.session->mustAcceptDate = !admCheckServerDate();
     if (sess.kind == SessionKind::exportImport) exchange = smMakeExchange(sess);
     const Locked locked(sess.mutex);
-    sess.adminStream = out; // an abort of the session ends the output, too
+    sess.adminStream = out; // an abort of the session ends the output
 }
 
 AdminSession::~AdminSession()

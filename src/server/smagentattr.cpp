@@ -1,5 +1,5 @@
 // Answers questions of storage agents about nodes, administrators and settings. Nodes and administrators who sign on at
-// an agent count as in use here, too, until the agent reports the end of their session or is lost itself.
+// an agent count as in use here, too.
 #include <set>
 
 #include "command/admadmin.h"
@@ -39,7 +39,7 @@ static void endUse(const AgentUse& use)
     {
         const Locked lock(mutex);
         const auto at = uses.find(use);
-        if (at == uses.end()) return; // ended already, or begun before this server's start
+        if (at == uses.end()) return;
         uses.erase(at);
     }
     if (use.kind == UseKind::node)
@@ -151,8 +151,8 @@ static std::uint32_t endAdmin(SESSDESC& sess, Question question, Record&)
     return admOk;
 }
 
-// Gives an agent the key of an administrator's session that it relays: the commands are enciphered with this key. The
-// session's `owner` names the agent, and no other agent gets the key.
+// Gives an agent the key of an administrator's session that it relays. The session's `owner` names the agent, and no
+// other agent gets the key.
 static void tellSessionKey(const SESSDESC& agent, Question question, Record& record)
 {
     const std::string_view mark = question[owner];
@@ -160,12 +160,11 @@ static void tellSessionKey(const SESSDESC& agent, Question question, Record& rec
     for (const Session& sess : smSessions()) {
         const Locked locked(sess->mutex);
         if (sess->kind == SessionKind::admin && sess->id == question[reqName] && sess->owner == mark)
-            record.assign(sess->key.bytes().begin(), sess->key.bytes().end()); // the newest session counts
+            record.assign(sess->key.bytes().begin(), sess->key.bytes().end());
     }
 }
 
-// Notes a sign-on at the agent. Wrong passwords of administrators with system authority have been counted already,
-// since this server checks them itself.
+// Notes a sign-on at the agent. Wrong passwords of administrators with system authority have been counted already.
 static std::uint32_t noteAdminSignOn(SESSDESC& sess, Question question, Record& record)
 {
     const std::string_view name = question[reqName];
@@ -239,7 +238,7 @@ bool smServerGetLFAttrs(SESSDESC& sess, const Verb& verb)
         .set(kind, answerTo(row->kind))
         .set(agentRecord, record);
     const bool isSent = SmSendVerb(sess, answer) == 0;
-    wipeMemory(record); // the record can hold a password
+    wipeMemory(record);
     wipeMemory(answer.finish());
     return isSent;
 }

@@ -26,7 +26,7 @@ static void DoSignOnByAgent(SESSDESC& sess, const Verb& verb, SignOn& signOn)
         return smTell(SM_STA_DOWNLEVEL, sess.id);
     const RelayedClient client{verb[isAdmin] ? std::string(verb[userId]) : std::string(), verb[sessNum],
                                keySizeOf(verb[encKeyType])};
-    const bool moves = verb[osLevel] == "LANFREE"; // the agent moves the client's data if it reaches the volumes
+    const bool moves = verb[osLevel] == "LANFREE"; // the agent moves the client's data
     if (moves) signOn.agent = smMakeAgent(sess);
     smRunRelayed(sess, SmRecvVerb(sess), client, signOn);
 }
@@ -39,7 +39,6 @@ void SmAgentSession(SESSDESC& sess, SignOn& signOn)
     DoSignOnByAgent(sess, verb, signOn);
 }
 
-// A server counts as a storage agent if it has a path.
 bool smHasAgentPath(const std::string& server)
 {
     std::vector<PathPointer> paths;

@@ -1,5 +1,4 @@
-// Describes libraries, device classes and pools to a storage agent that asks for them, each in a verb of its own. A
-// last verb ends the answer.
+// Describes libraries, device classes and pools to a storage agent that asks for them, each in a verb of its own.
 #include <set>
 
 #include "command/admsettings.h"
@@ -36,7 +35,7 @@ static bool reaches(const SESSDESC& sess, const DevClass& devClass)
     return pvrTestLanFreePath(agentOf(sess), devClass);
 }
 
-// Describes a library to the agent as a shared one, managed by this server unless it has another manager.
+// Describes a library to the agent as a shared one.
 static bool sendLibrary(SESSDESC& sess, const std::string& name)
 {
     const LibraryPointer known = MmsFindLibDesc(name);
@@ -123,7 +122,7 @@ static bool DoSendDevClassInfo(SESSDESC& sess)
 
 // ---- Pools ---------------------------------------------------------------------------------------------------------
 
-// The byte from which the places of texts are counted. Agents of release 5.2 use another one.
+// The byte from which the places of texts are counted.
 static std::size_t textsFrom(const SESSDESC& sess)
 {
     constexpr std::size_t fixedSize = 123;

@@ -1,4 +1,4 @@
-// Gives storage agents the ids that they ask for, up to 32 at a time.
+// Gives storage agents the ids that they ask for.
 #include "server/smdbserver_private.h"
 #include "session/assignid.h"
 
@@ -10,7 +10,7 @@ bool SmDoAssignIds(SESSDESC& sess, const Verb& verb)
     const int result = smMakeIds(static_cast<IdKind>(kind), std::min(most, verb[vb::AssignIDRequest::count]), ids);
 
     std::vector<std::byte> sent(ids.size() * sizeof(std::uint64_t));
-    for (std::size_t i = 0; i < ids.size(); i++) { // the low half comes first
+    for (std::size_t i = 0; i < ids.size(); i++) {
         putBe32(&sent[i * 8], static_cast<std::uint32_t>(ids[i]));
         putBe32(&sent[i * 8 + 4], static_cast<std::uint32_t>(ids[i] >> 32));
     }

@@ -1,6 +1,5 @@
 // Changes of the inventory that storage agents pass on. For each change, the agent sends its client's verb, and an
-// entry of its own, for instance with the object's id. First come all verbs of a batch, then the entries in the same
-// order. Either all changes of a batch are made, or none.
+// entry of its own.
 #include "inventory/imchange.h"
 #include "output/outmsg.h"
 #include "output/trace.h"
@@ -35,7 +34,6 @@ struct ObjectFields {
     VerbNumber<std::uint8_t> type;
     VerbText high, low;
 };
-// The places of the object's fields in most verbs.
 static constexpr ObjectFields usualFields{vb::BackDel::fsId, vb::BackDel::objType, vb::BackDel::hl, vb::BackDel::ll};
 
 static ImObjectDesc objectOf(const PassedOn& change, const ObjectFields& fields)

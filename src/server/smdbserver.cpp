@@ -1,5 +1,4 @@
-// Sessions of storage agents that work in this server's database. When an agent's last session breaks, its transactions
-// are aborted.
+// Sessions of storage agents that work in this server's database.
 #include <map>
 
 #include "command/admres.h"
@@ -35,8 +34,7 @@ static bool isOf(SESSDESC& sess, const std::string& agent)
     return sess.agentName == agent || (sess.clientType == ClientType::server && sess.id == agent);
 }
 
-// Ends what an earlier run of the agent has left. The present run has no transaction yet, so even those that were begun
-// in the second of its start are old.
+// Ends what an earlier run of the agent has left.
 static bool DoCancelOldSess(SESSDESC& sess, const Verb& verb)
 {
     const std::string_view name = verb[vb::CancelOldSessions::stAgentName];
@@ -121,7 +119,7 @@ public:
     AgentPresence(const AgentPresence&) = delete;
     AgentPresence& operator=(const AgentPresence&) = delete;
 
-    static void forgetOthers() // forgets agents that have no session now
+    static void forgetOthers()
     {
         const Locked lock(mutex);
         std::erase_if(sessionCounts, [](const auto& one) { return one.second == 0; });
@@ -140,7 +138,7 @@ private:
     }
 
     static inline pkMutex mutex{"sessions of agents"};
-    static inline std::map<std::string, int> sessionCounts GUARDED_BY(mutex); // by agent; 0: all sessions ended
+    static inline std::map<std::string, int> sessionCounts GUARDED_BY(mutex);
     SESSDESC& sess;
 };
 } // namespace

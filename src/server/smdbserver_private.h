@@ -1,4 +1,4 @@
-// Handlers for the verbs of a storage agent. They send the answers, too. False: the session is over.
+// Handlers for the verbs of a storage agent. False: the session is over.
 #pragma once
 
 #include "session/session.h"
@@ -12,7 +12,7 @@ bool DoTmLock(SESSDESC& sess, const Verb& verb);
 bool DoTmUnLock(SESSDESC& sess, const Verb& verb);
 bool DoTableOperation(SESSDESC& sess, const Verb& verb);
 bool DoDatabaseBatch(SESSDESC& sess, const Verb& verb);
-std::uint32_t DoInventoryOp(SESSDESC& sess, const Verb& batch); // makes the batch's changes; returns the answer's rc
+std::uint32_t DoInventoryOp(SESSDESC& sess, const Verb& batch); // returns the answer's rc
 bool DoGetServerOption(SESSDESC& sess, const Verb& verb);
 bool SmDoAssignIds(SESSDESC& sess, const Verb& verb);
 bool smServerGetLFAttrs(SESSDESC& sess, const Verb& verb);

@@ -1,5 +1,4 @@
-// Runs the operations of storage agents on the server's tables. The verb of a single operation goes back as the answer,
-// with the result written into it; only a row is sent in a new verb.
+// Runs the operations of storage agents on the server's tables.
 #include <algorithm>
 #include <array>
 #include <map>
@@ -25,7 +24,7 @@ struct OpenTable {
 } // namespace
 using OpenTables = std::map<std::string, OpenTable, std::less<>>;
 
-// The tables that agents need for their work. They cannot use any others.
+// The tables that agents need for their work.
 static OpenTables& openTables() // changes only while components start
 {
     static const std::vector<std::size_t> ofNodes{17, 21, 22, 23, 24, 25, 26, 27}; // fixed; columns of `nodes`
@@ -88,11 +87,11 @@ private:
 
     const Verb& verb;
     const bool wantsRow;
-    std::string name; // of the table
+    std::string name;
     tbHandle* opened = nullptr;
     tbRow fetched;
 
-    // Columns that the agent has sent; their texts lie in `texts`.
+    // Columns that the agent has sent.
     std::array<tbColValue, 2 * tbMaxColumns> values;
     std::size_t valueCount = 0;
     std::array<char, 2 * longestSentRow> texts;
@@ -269,7 +268,7 @@ static bool sendRow(SESSDESC& sess, const Verb& asked, std::string_view name, co
 bool DoTableOperation(SESSDESC& sess, const Verb& verb)
 {
     TableOperation operation(verb, true);
-    const TbRc result = operation.run(StaTxn(sess.id, verb[txnIndex])); // releases the transaction
+    const TbRc result = operation.run(StaTxn(sess.id, verb[txnIndex]));
     write(verb, rc, static_cast<std::uint32_t>(result));
     if (result == tbOk && operation.hasRow()) return sendRow(sess, verb, operation.tableName(), operation.found());
     return SmSendVerb(sess, verb.bytes()) == 0;
@@ -277,7 +276,7 @@ bool DoTableOperation(SESSDESC& sess, const Verb& verb)
 
 // ---- Many at once --------------------------------------------------------------------------------------------------
 
-static constexpr std::size_t operationSize = 70; // of a verb without its texts; the answer repeats this part
+static constexpr std::size_t operationSize = 70; // of a verb without its texts
 
 // The next verb of the batch; none: the rest of the batch is damaged.
 static Verb takeVerb(SESSDESC& sess, std::span<std::byte>& rest)
@@ -290,7 +289,7 @@ static Verb takeVerb(SESSDESC& sess, std::span<std::byte>& rest)
     return verb.code() == VB_TbOp && SmIsValidVerbEx(sess, verb, false) ? verb : Verb();
 }
 
-// Runs a queued operation. If it fails, the transaction can only be undone: the agent has counted on its success.
+// Runs a queued operation. If it fails, the transaction can only be undone.
 static TbRc runQueued(const StaTxn& txn, const Verb& verb)
 {
     TableOperation operation(verb, false);
@@ -300,7 +299,7 @@ static TbRc runQueued(const StaTxn& txn, const Verb& verb)
     return result;
 }
 
-// Runs the operations of a batch. False: the batch is damaged; the operations before the damage have been run.
+// Runs the operations of a batch. False: the batch is damaged.
 static bool runBatch(SESSDESC& sess, const Verb& batch, VerbBuilder& answer)
 {
     std::span<std::byte> rest = batch[vb::TbBatchOp::verbs];

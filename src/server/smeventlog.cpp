@@ -1,5 +1,4 @@
-// Takes the events of other servers that have this server as their event server. The rules for the sender say which
-// receivers of this server get them. Each event names the servers that have passed it on.
+// Takes the events of other servers that have this server as their event server.
 #include "admin/events/eventrules.h" // who gets which events
 #include "command/admtables.h"
 #include "kernel/convert.h"

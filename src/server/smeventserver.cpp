@@ -1,6 +1,5 @@
-// One session carries all events to the event server. It is opened for the first event, and again whenever it has
-// broken. The event server never answers, so a new session begins with the last event of the broken one; an event
-// server that finds it in its log ignores it. Events that came through the event server are not sent back.
+// One session carries all events to the event server. The event server never answers, so a new session begins with the
+// last event of the broken one.
 #include "server/smeventserver.h"
 
 #include <atomic>
@@ -15,7 +14,7 @@
 #include "session/signon/outbound.h"
 #include "session/verbs/verbs.h"
 
-static std::atomic<bool> isStarted; // true when other servers can be reached
+static std::atomic<bool> isStarted;
 
 namespace
 {
@@ -32,11 +31,11 @@ private:
     void reportCircularEvent(const Event& event, const std::string& trail);
     std::string giveUp(const std::string& why);
 
-    ServerSession server; // null: none is open
+    ServerSession server;
     std::vector<std::byte> lastSent;
     unsigned circularReportsToSkip = 0;
     bool isRefused = false; // the event server has refused the last session
-    std::string reason;     // why no more events are sent; empty: they are sent
+    std::string reason;     // why no more events are sent
 };
 } // namespace
 
@@ -136,7 +135,6 @@ std::string EventServer::giveUp(const std::string& why)
     return reason;
 }
 
-// Sends an event, with several tries: an event server that is being restarted refuses sessions for a while.
 std::string EventServer::insist(const std::string& name, VerbBuilder& verb)
 {
     constexpr unsigned mostTries = 6;

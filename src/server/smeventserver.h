@@ -1,6 +1,6 @@
 // The event receiver EVENTSERVER: sends this server's events to another server, its event server.
 #pragma once
 
-// Start step, when other servers can be reached: lets the receiver send events. Earlier events have waited for this.
+// Start step, when other servers can be reached: lets the receiver send events.
 void smStartEventReceiver();
 void smHaltEventReceiver(); // halt step: ends the receiver

@@ -48,7 +48,6 @@ bool LibrarySession::end(LibraryReason reason) const
 
 static bool isServedStandalone(VerbCode code) { return code == VB_GetIdleVolumeVerb || code == VB_Ping; }
 
-// Answers a request. False: the session is over.
 static bool serve(LibrarySession& session, const Verb& verb)
 {
     if (smRefusesSessions() && !isServedStandalone(verb.code())) {
@@ -78,7 +77,6 @@ void SmLibraryServerSession(SESSDESC& sess, SignOn&)
 
 // ---- Owners of volumes ---------------------------------------------------------------------------------------------
 
-// Whether the name is that of a running storage agent of this server: such an agent always has a database session.
 static bool isStorageAgentOfThisServer(const std::string& name)
 {
     const std::vector<Session> all = smSessions();
@@ -88,7 +86,7 @@ static bool isStorageAgentOfThisServer(const std::string& name)
     });
 }
 
-// Asks another server whether the agent works for it. If so, that is remembered for some minutes.
+// Asks another server whether the agent works for it.
 static bool isStorageAgentOf(const std::string& server, const std::string& agent, const std::string& library)
 {
     static constexpr std::uint64_t rememberedNs = 300'000'000'000;
@@ -160,7 +158,7 @@ static bool DoLibraryPathQuery(LibrarySession& session, const Verb& verb)
     using namespace vb::QueryLibPathVerb;
     const std::string server(verb[srcName].empty() ? std::string_view(session.peer()) : verb[srcName]);
     const LibraryPointer known = MmsFindLibDesc(std::string(verb[library]));
-    // The manager of a shared library asks its clients only whether an agent is theirs, since it has the paths itself.
+    // The manager of a shared library asks its clients only whether an agent is theirs.
     bool exists = known && known->type == LibraryType::shared && isStorageAgentOfThisServer(server);
     const NaRc found = exists ? naOk : naTestAnyDrivePath(std::string(verb[library]), {server}, exists);
     VerbBuilder answer(VB_QueryLibPathRespVerb);
@@ -248,7 +246,6 @@ static bool DoVolumeUsed(LibrarySession& session, const Verb& verb)
 
 // ---- Sessions ------------------------------------------------------------------------------------------------------
 
-// Whether the peer may end the session. An agent's own server may end any session of the agent; other peers, their own.
 static bool mayCancel(const LibrarySession& session, const SessionWho& target)
 {
     if (isStorageAgent() && session.peer() == options.agentServerName.get()) return true;

@@ -1,10 +1,9 @@
-// Sessions for library sharing. A library client asks for volumes and drives of this server's library; a library
-// manager asks this server or storage agent to give them back. Each file enters the requests that it serves:
+// Sessions for library sharing. Each file enters the requests that it serves:
 //
 //     static bool DoConfirmMP(LibrarySession& session, const Verb& verb) { ... return session.end(libraryOk); }
 //     static const LibraryVerbs verbs{{VB_ConfirmMountPointVerb, DoConfirmMP}};
 //
-// The peer has proved its identity. Whether it may use another server's volumes, the handler asks libraryOwnerOf().
+// Whether the peer may use another server's volumes, the handler asks libraryOwnerOf().
 #pragma once
 
 #include <initializer_list>
@@ -28,7 +27,6 @@ struct LibrarySession {
     std::uint64_t confirmsSinceNs = 0; // time of the first of several confirmations in a row; 0: none
 
     const std::string& peer() const { return sess.id; }
-    // Whether the peer has gone, so that it would never get an answer.
     bool isOver() const { return smHasEnded(sess) || sess.connection->isClosed(); }
     // Send a part of the answer, or its end with the result. False: the session is over.
     [[nodiscard]] bool send(VerbBuilder& verb) const;

@@ -40,7 +40,6 @@ static bool sendToken(const LibrarySession& session, const LibShareToken& token,
     return session.send(answer);
 }
 
-// Gets mount points for the client. If the answer does not reach the client, they are given back.
 static bool DoAcquireMP(LibrarySession& session, const Verb& verb)
 {
     using namespace vb::AcquireMountPointVerb;

@@ -3,6 +3,6 @@
 
 #include "session/session.h"
 
-// Handlers of an agent's verbs. False: the answer could not be sent, and the session is over.
+// Handlers of an agent's verbs. False: the session is over.
 bool DoLoadDomain(SESSDESC& sess, const Verb& verb);
 bool DoUnLoadDomain(SESSDESC& sess, const Verb& verb); // has no answer

@@ -3,7 +3,7 @@
 
 #include "session/signon/smkind.h"
 
-void SmAdminSession(SESSDESC& sess, SignOn&); // runs an administrator's commands, and sends their output
+void SmAdminSession(SESSDESC& sess, SignOn&);
 void SmLibraryServerSession(SESSDESC& sess, SignOn&);
 void SmEventLogSession(SESSDESC& sess, SignOn&);
 void SmDatabaseServerSession(SESSDESC& sess, SignOn&); // a storage agent works with this server's tables

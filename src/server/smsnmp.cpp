@@ -1,6 +1,5 @@
-// The connection to the subagent. One thread registers this server, and asks from time to time whether the
-// subagent still answers. Only this thread reads answers; traps have none, and other threads send them in between.
-// Messages that belong together are sent under one mutex.
+// The connection to the subagent. One thread registers this server, and asks from time to time whether the subagent
+// still answers.
 #include "server/smsnmp.h"
 
 #include <atomic>
@@ -125,10 +124,10 @@ private:
     pkMutex mutex{"SNMP connection"};
     pkCondition changed;
     bool isHalting GUARDED_BY(mutex) = false, hasEnded GUARDED_BY(mutex) = false;
-    std::shared_ptr<Socket> socket GUARDED_BY(mutex); // null: there is no connection
+    std::shared_ptr<Socket> socket GUARDED_BY(mutex);
     std::atomic<std::uint32_t> index{0};
     std::atomic<bool> isRegistered{false};
-    std::atomic<unsigned> failedTraps{0}; // since the registration
+    std::atomic<unsigned> failedTraps{0};
 };
 } // namespace
 
@@ -149,8 +148,7 @@ static bool sendAll(Socket& to, std::initializer_list<SnmpMessage> pieces)
     return std::all_of(pieces.begin(), pieces.end(), [&to](const SnmpMessage& one) { return to.send(one) == 0; });
 }
 
-// Sends messages that belong together. After a failure the connection is given up: a subagent that has only some of the
-// messages would not understand the next one.
+// Sends messages that belong together. After a failure the connection is given up.
 bool SnmpInfo::send(std::initializer_list<SnmpMessage> pieces)
 {
     const std::shared_ptr<Socket> to = connection();
@@ -252,7 +250,7 @@ bool SnmpInfo::RetrySubAgent()
     for (int i = 0; i < rounds && rest(heartbeatNs()); i++) {
         DeRegister();
         if (Register()) {
-            (void)SNMPportreq(); // errors have been reported; traps also work without the port
+            (void)SNMPportreq();
             return true;
         }
         outMsgf(SNMP_REGISTRATION_FAIL_RETRY);
@@ -321,14 +319,14 @@ void SnmpInfo::sendEvent(const Event& event)
     constexpr unsigned mostFailures = 10;
     if (!isRegistered || failedTraps >= mostFailures) return;
     Event told = event;
-    told.text = eventText(event); // monitoring programs see only this text
+    told.text = eventText(event);
     if (!trap(eventRecord(told)) && ++failedTraps == mostFailures) outMsgf(SNMP_TRAPS_DISABLED);
 }
 
 // ---- Start and halt ------------------------------------------------------------------------------------------------
 
 static pkMutex mutex{"SNMP subagent"};
-static std::shared_ptr<SnmpInfo> subagent GUARDED_BY(mutex); // null: none
+static std::shared_ptr<SnmpInfo> subagent GUARDED_BY(mutex);
 
 static std::shared_ptr<SnmpInfo> current()
 {
@@ -378,7 +376,7 @@ namespace
 {
 class SnmpReceiver : public EventWriter
 {
-    std::string write(const Event& event) override // errors of the subagent have been reported
+    std::string write(const Event& event) override
     {
         if (const std::shared_ptr<SnmpInfo> info = current()) info->sendEvent(event);
         return {};

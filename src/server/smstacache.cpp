@@ -1,6 +1,5 @@
-// All transactions of storage agents end in one routine, whether the agent, a time limit, a broken connection or the
-// agent's next start wants it. The first caller marks the transaction, so that no further verb finds it. It ends when
-// the last verb that works in it is done.
+// All transactions of storage agents end in one routine. The first caller marks the transaction, so that no further
+// verb finds it.
 #include "server/smstacache.h"
 
 #include <functional>
@@ -113,7 +112,7 @@ TmRc smBeginStaTxn(const std::string& agent, std::uint64_t& index)
     return tmOk;
 }
 
-// Waits for the verbs that work in the transaction. Aborts their waits for locks repeatedly, since new ones may begin.
+// Waits for the verbs that work in the transaction. Aborts their waits for locks repeatedly.
 static void awaitVerbsInTxn(StaTxnEntry& entry)
 {
     constexpr std::uint32_t lookAgainMs = 50;
@@ -182,7 +181,7 @@ void smAbortAllStaTxns()
     abortAll([](const StaTxnEntry&) { return true; });
 }
 
-// Ends the transactions that can only be undone, and in which no verb works. Their agents do not find them any more.
+// Ends the transactions that can only be undone, and in which no verb works.
 static void abortCondemned()
 {
     abortAll([](const StaTxnEntry& entry) { return !entry.isEnding && entry.uses == 0 && tmIsCondemned(entry.txn); });

@@ -1,5 +1,4 @@
-// Transactions that storage agents have open here. Each is a transaction of this server and lives on between the verbs
-// that work in it, whatever session brings them. Its agent names it by a number; no other agent reaches it.
+// Transactions that storage agents have open here. Each lives on between the verbs that work in it.
 //
 //     const StaTxn txn(sess.id, verb[txnIndex]);
 //     if (!txn) ...                        // this agent has no such transaction, or it is ending
@@ -47,8 +46,8 @@ public:
     StaTables(const StaTables&) = delete;
     StaTables& operator=(const StaTables&) = delete;
 
-    std::uint32_t add(const StaTable& table);         // the number by which the agent will name it
-    const StaTable* find(std::uint32_t number) const; // null: there is none
+    std::uint32_t add(const StaTable& table); // the number by which the agent will name it
+    const StaTable* find(std::uint32_t number) const;
 
 private:
     const std::shared_ptr<StaTxnEntry> entry;

@@ -30,13 +30,13 @@ inline constexpr std::uint16_t answerTo(AgentQuestion question) // the number of
 // The field of an answer's verb that holds the record.
 inline constexpr VerbBlock agentRecord{93};
 
-namespace AgentSettings // settings of the server that hold for its storage agents
+namespace AgentSettings
 {
 inline constexpr std::size_t authentication = 0, accounting = 2, subfile = 4; // flags of two bytes
 inline constexpr std::size_t serverName = 6, webAuthTimeoutMinutes = 10, fixedSize = 34;
 } // namespace AgentSettings
 
-namespace AgentNode // a node that signs on at a storage agent
+namespace AgentNode
 {
 inline constexpr std::size_t password = 0, platform = 10, domain = 14; // texts
 inline constexpr std::size_t compression = 4, mayDeleteArchives = 5, mayDeleteBackups = 6, passwordExpired = 7,
@@ -47,7 +47,7 @@ inline constexpr std::size_t type = 35, id = 47;                                
 inline constexpr std::size_t fixedSize = 54;
 } // namespace AgentNode
 
-namespace AgentAdmin // an administrator who signs on at a storage agent
+namespace AgentAdmin
 {
 inline constexpr std::size_t password = 0, managedBy = 5; // texts
 inline constexpr std::size_t passwordExpired = 4, fixedSize = 13;

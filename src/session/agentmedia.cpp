@@ -1,4 +1,4 @@
-// Makes and reads the records about volumes and data. Numbers in them have their highest byte first.
+// Makes and reads the records about volumes and data.
 #include "session/agentmedia.h"
 
 #include <algorithm>
@@ -15,7 +15,6 @@ VerbBuilder agentMediaVerb(AgentMedia wanted, int result)
     return verb;
 }
 
-// Reads a text of a record. The field holds its offset behind the fixed part, and its length.
 static bool readText(std::span<const std::byte> record, std::size_t field, std::size_t fixedSize, std::string& text)
 {
     const std::size_t begin = fixedSize + be16(&record[field]), size = be16(&record[field + 2]);

@@ -1,5 +1,5 @@
 // What a storage agent and its server tell each other about volumes and data that the agent reads or writes itself. The
-// verb LFStoreMgr carries it in records, which both sides make and read here.
+// verb LFStoreMgr carries it in records.
 #pragma once
 
 #include <cstdint>
@@ -28,9 +28,9 @@ struct AgentVolume {
     std::string className{};
     std::string position{}; // of the next block, at most 48 bytes; empty: the beginning
     std::uint32_t nextSegment = 1;
-    bool isEmpty = false; // the volume holds no valid data
+    bool isEmpty = false;
     std::uint64_t capacity = 0;
-    bool isNewScratch = false; // any scratch volume will do: the agent's mount chooses one
+    bool isNewScratch = false; // any scratch volume will do
     std::string attributes{};  // as in the volume's row, with the key of the volume's data
 };
 void agentPutVolume(VerbBuilder& verb, const AgentVolume& volume);

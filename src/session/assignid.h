@@ -1,5 +1,5 @@
 // Ids of stored objects and of volumes: unique in a server's database, and never given again. The component that makes
-// the ids of a kind sets its IdSource when the server starts. A storage agent gets its ids from its server.
+// the ids of a kind sets its IdSource when the server starts.
 #pragma once
 
 #include <cstdint>

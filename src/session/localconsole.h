@@ -9,5 +9,5 @@
 int smStartLocalConsole(); // 0, or -1 when there is no thread for it
 void smEndLocalConsole();  // when the server halts; waits for the end of the command that is running
 
-// Runs one command line as the console does and shows its output there.
+// Runs one command line as the console does.
 CommandOutcome smRunConsoleCommand(std::string_view text, const std::shared_ptr<AdmSessionState>& session);

@@ -1,4 +1,4 @@
-// The memory that the server held during the last day, a sample every half hour: a leak shows there.
+// The memory that the server held during the last day, a sample every half hour.
 #pragma once
 
 #include <cstdint>

@@ -1,5 +1,4 @@
 // Sessions: the conversations of this server with clients and other servers. The thread that runs a session owns it.
-// Other threads find it in the table of all sessions, and can look at it and end it.
 #pragma once
 
 #include <atomic>
@@ -50,7 +49,7 @@ enum class ClientType : std::uint8_t { none = 0, admin = 1, node = 2, serverNode
 // ---- A session -----------------------------------------------------------------------------------------------------
 
 enum class TermReason : std::uint8_t {
-    none = 0, // the session has no reason to end
+    none = 0,
     severed = 1,
     commTimeout = 2,
     idleTimeout = 3,
@@ -67,8 +66,8 @@ enum class SessState : std::uint8_t { start = 0, end = 1, run = 2, idleWait = 3,
 
 enum class CrcMode : std::uint8_t { off = 0, data = 1, all = 2, undecided = 3 };
 
-struct ObjectCounts {                                           // what the session did with one kind of data
-    std::uint32_t in = 0, out = 0, failedIn = 0, failedOut = 0; // objects
+struct ObjectCounts { // what the session did with one kind of data
+    std::uint32_t in = 0, out = 0, failedIn = 0, failedOut = 0;
     std::uint64_t bytesIn = 0, bytesOut = 0;
 };
 
@@ -106,12 +105,12 @@ struct SESSDESC {
     std::string owner;
     std::string userId; // the administrator who signed on as a node; between servers: the partner's name
     std::string platform;
-    std::string agentName;       // the storage agent that runs the session for its client
-    std::string signedOnAs;      // the node that acts for `id`; empty: it acts for itself
-    std::string summarySchedule; // the schedule named in the session's summary
-    std::string schedule;        // the schedule that the session carries out
+    std::string agentName;  // the storage agent that runs the session for its client
+    std::string signedOnAs; // the node that acts for `id`; empty: it acts for itself
+    std::string summarySchedule;
+    std::string schedule; // the schedule that the session carries out
     Date scheduleDate;
-    OutStream adminStream; // the output of an administrator's commands; a cancel ends it, too
+    OutStream adminStream;
 
     // Used only by the session's thread.
     std::size_t longestVerb = longVerbLimit; // the longest verb that the peer may send now
@@ -130,16 +129,16 @@ struct SESSDESC {
     int maxMountPoints = 0; // 0xFFFF: no limit
     std::uint16_t affinityId = 0;
     ClientReports reports;
-    int scheduleRc = 0;                // as the client reports it
-    std::vector<std::byte> signOnVerb; // as received; a storage agent signs on at its server with it, for the client
+    int scheduleRc = 0;
+    std::vector<std::byte> signOnVerb;
     std::shared_ptr<smTransport> transport;
 
     // The session's keys and password, which its thread gets when the peer signs on.
     SecretKey key;          // 8 bytes: DES, 16 bytes: AES, none: nothing is enciphered
     SecretKey secondaryKey; // of a further sign-on within the session
-    std::string password;   // the one that the peer has proved to know; wiped at the end
+    std::string password;   // the one that the peer has proved to know
     bool passwordIsUserIds = false;
-    std::size_t agentKeySize = 0; // size of the key that the client has agreed on with its storage agent; 0: none
+    std::size_t agentKeySize = 0; // of the key that the client has agreed on with its storage agent
 
     // Any thread may read these.
     std::atomic<TermReason> termReason{TermReason::none};
@@ -156,8 +155,8 @@ struct SESSDESC {
     std::atomic<bool> lastVerbReceived{true};
     std::atomic<std::uint64_t> bytesSent{0}, bytesReceived{0};
     std::atomic<std::uint64_t> idleWaitMs{0}, commWaitMs{0};
-    std::atomic<std::uint64_t> receiveWaitNs{0}, receiveWaits{0}; // waits for data of the peer
-    std::atomic<std::uint64_t> objectBytes{0};                    // data of stored and sent objects
+    std::atomic<std::uint64_t> receiveWaitNs{0}, receiveWaits{0};
+    std::atomic<std::uint64_t> objectBytes{0};
     std::atomic<std::int64_t> firstDataTime{0}; // ServerSeconds() at the first object's begin; 0: none yet
     std::atomic<std::uint32_t> agentSessNum{0}; // number of the client's session on its storage agent
 
@@ -169,7 +168,7 @@ using Session = std::shared_ptr<SESSDESC>;
 
 // ---- The table -----------------------------------------------------------------------------------------------------
 
-// All present sessions, in the order of their begins. Each stays valid as long as it is held, also after its end.
+// All present sessions, in the order of their begins. Each stays valid as long as it is held.
 std::vector<Session> smSessions();
 Session smFindSession(std::uint32_t sessNum); // null: has ended, or never was
 bool SmIsSessionActive(std::uint32_t sessNum);
@@ -183,8 +182,8 @@ void smPoolSession(SESSDESC& sess); // marks an outbound session as kept for man
 // Registers a routine that frees a component's data of a session. Runs at each session's end, without a mutex held.
 void smAtSessionEnd(void (*routine)(SESSDESC&));
 
-// Ends a session from whatever thread: records the reason, unless there is one already, breaks the connection, and
-// wakes the session wherever it waits. Its own thread then fails at its next verb and ends. The caller holds no mutex.
+// Ends a session from whatever thread: records the reason, breaks the connection, and wakes the session wherever it
+// waits. The caller holds no mutex.
 int SmAbortSession(SESSDESC& sess, TermReason reason);
 // Registers a routine that ends the session's waits in one component. It runs on the thread that aborts the session,
 // and must not wait long.
@@ -202,7 +201,7 @@ void smHalt();                           // the same, but no new ones can begin;
 
 bool smRefusesSessions();
 bool smCountClientSession(SESSDESC& sess); // counts a client that has proved who it is; false: too many
-FunctionMap smServerFunctions();           // the functions that this server offers to its peers
+FunctionMap smServerFunctions();
 
 // ---- Verbs ---------------------------------------------------------------------------------------------------------
 

@@ -1,5 +1,4 @@
-// Writes the accounting file. Other programs read it, so its fields and their order are fixed. Each line is written at
-// once, so that the lines of sessions that end at the same time do not mix.
+// Writes the accounting file. Other programs read it, so its fields and their order are fixed.
 #include "session/smaccounting.h"
 
 #include <algorithm>

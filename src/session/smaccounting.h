@@ -1,4 +1,4 @@
-// The accounting file: a line for every client session that has ended, from which its costs can be charged.
+// The accounting file: a line for every client session that has ended.
 #pragma once
 
 #include "session/session.h"

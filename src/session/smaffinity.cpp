@@ -1,5 +1,4 @@
-// The table of affinity clusters. An id is taken as soon as a session gets it, before the session joins. A cluster
-// outlives its sessions, since the client may open another for the same run; an hour without use deletes it.
+// The table of affinity clusters. A cluster outlives its sessions, since the client may open another for the same run.
 #include "session/smaffinity.h"
 
 #include <algorithm>
@@ -20,12 +19,12 @@ struct AffinityCluster {
     std::uint32_t nodeId = 0;
     std::string nodeName;
     Date lastUsed;
-    std::vector<std::uint32_t> members; // session numbers
-    std::uint32_t master = 0;           // the session that writes the summary; 0: none does yet
+    std::vector<std::uint32_t> members;
+    std::uint32_t master = 0; // the session that writes the summary
     std::string schedule;
     Date scheduleDate;
     SessionTotals totals;
-    std::vector<ActivitySummary> summary; // written when the cluster is deleted, unless the totals are taken before
+    std::vector<ActivitySummary> summary; // written when the cluster is deleted
 };
 
 struct AffinityTable {
@@ -39,7 +38,7 @@ struct AffinityTable {
         const auto entry = clusters.find(sess.affinityId);
         return entry == clusters.end() ? nullptr : &entry->second;
     }
-    AffinityCluster* findOwn(const SESSDESC& sess) REQUIRES(mutex) // null, too, when the session is no member
+    AffinityCluster* findOwn(const SESSDESC& sess) REQUIRES(mutex) // null when the session is no member
     {
         AffinityCluster* const cluster = find(sess);
         const bool isMember = cluster && std::count(cluster->members.begin(), cluster->members.end(), sess.sessNum);
@@ -271,8 +270,7 @@ void smLeaveAffinityCluster(SESSDESC& sess)
     if (SmValidateAffinityCluster(sess) == 0 || sess.affinityId == 0) return;
     const Locked locked(table.mutex);
     const AffinityCluster* const cluster = table.find(sess);
-    const bool neverUsed = cluster && cluster->members.empty() &&
-                           cluster->totals.sessions == 0; // the session got the id, but ended before it joined
+    const bool neverUsed = cluster && cluster->members.empty() && cluster->totals.sessions == 0;
     if (neverUsed) table.clusters.erase(sess.affinityId);
 }
 

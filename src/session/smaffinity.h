@@ -1,5 +1,5 @@
 // Affinity clusters: the sessions that a client opens for one run. What they did is added up, so that one of them can
-// write one summary for all. The first gets an id, and the client names it when it opens the others.
+// write one summary for all.
 #pragma once
 
 #include <cstdint>
@@ -16,14 +16,14 @@ struct SessionTotals {
     std::uint32_t sessions = 0;                                    // number of sessions that have joined so far
 };
 
-int SmNewAffinityId(SESSDESC& sess); // 0, or 22: all ids are taken; then the session has none
+int SmNewAffinityId(SESSDESC& sess); // 0, or 22: all ids are taken
 // Adds the session to the cluster of its affinity id. The result is none, or the reason for which the session must end.
 [[nodiscard]] TermReason SmAddSessionToAffinityCluster(SESSDESC& sess);
 
 void smShareSchedule(const SESSDESC& sess); // sessions that join the cluster later get this session's schedule
 
 // Near its end each session adds its totals to the cluster. One, the master, waits until the others have left or it is
-// cancelled, takes the totals, and writes the summary or returns the totals for a later session. The others just leave.
+// cancelled, takes the totals, and writes the summary or returns the totals.
 int SmAddSessionStatsToCluster(SESSDESC& sess); // 0, or -1: the session is in no cluster
 // True: the session is the master, by request or as the last member, and gets the totals. False: it has left.
 bool smAwaitAffinityCluster(SESSDESC& sess, bool isMaster, SessionTotals& totals);

@@ -1,4 +1,4 @@
-// Cancels sessions. No mutex is held while a session's waits are ended: the components involved lock their own.
+// Cancels sessions. No mutex is held while a session's waits are ended.
 #include "session/smcancel.h"
 
 #include "command/admadmin.h"
@@ -23,7 +23,6 @@
 static PoolCancel poolCancel = nullptr;
 void smSetPoolCancel(PoolCancel cancel) { poolCancel = cancel; }
 
-// A pooled session is ended by its owner, and only while nothing uses it.
 static int cancelPooled(SESSDESC& sess, outStreamDesc* out)
 {
     const int number = static_cast<int>(sess.sessNum);
@@ -59,7 +58,7 @@ int smCancelSessionPtr(SESSDESC& sess) { return cancel(sess, nullptr, false); }
 static CancelNote remoteNote = nullptr;
 void smSetCancelNote(CancelNote note) { remoteNote = note; }
 
-// Marks a node whose session a person has ended. Its client is told at the next sign-on, and does not just try again.
+// Marks a node whose session a person has ended. Its client is told at the next sign-on.
 static void markNode(const SessionWho& who)
 {
     if (remoteNote) return remoteNote(who.client, who.owner);
@@ -143,7 +142,6 @@ int smPreemptSession(SESSDESC& sess, const std::string& volume)
 
 // ---- Waits in the database -----------------------------------------------------------------------------------------
 
-// Registers a wait for a lock. When it lasts too long it is aborted, and the transaction's work fails.
 std::shared_ptr<void> smWatchLockWait(const TmLockWaiter& waiter)
 {
     return std::make_shared<ResourceWait>(ResourceWaiter{.kind = WaitKind::lock,

@@ -1,5 +1,5 @@
-// Ending sessions from outside: by a command, for another component, or because work with a higher priority needs what
-// they hold. No thread is stopped: the session gets its reason, its wait is broken off, and its own thread ends it.
+// Ending sessions from outside. No thread is stopped: the session gets its reason, its wait is broken off, and its own
+// thread ends it.
 #pragma once
 
 #include <cstdint>
@@ -10,7 +10,7 @@
 
 struct TmLockWaiter;
 
-AdmRc smCancelSessionCmd(admCmdDesc& cmd); // CANCEL SESSION number|ALL
+AdmRc smCancelSessionCmd(admCmdDesc& cmd);
 
 // Hooks for the transaction manager. smWatchLockWait limits the time of a lock wait, as long as its result exists.
 std::shared_ptr<void> smWatchLockWait(const TmLockWaiter& waiter);
@@ -37,6 +37,6 @@ struct RemoteCancel { // a session of another server or storage agent
     std::string name; // the id of the session's peer
     std::uint32_t sessNum = 0;
     bool preempts = false;
-    std::string volume{}; // the volume that is needed
+    std::string volume{};
 };
 int SrvCancelSession(const RemoteCancel& cancel); // 0: that server has ended the session; else a reason

@@ -1,5 +1,5 @@
 // Sessions that show the server's messages. The client gets them as records of the server's output streams, each in a
-// verb of its own. The monitor ends consoles whose user has gone.
+// verb of its own.
 #include "session/smconsole.h"
 
 #include "kernel/bytes.h"
@@ -15,7 +15,7 @@
 // Sends a record: the head, which ends with room for the length of the text, and the text.
 static bool sendRecord(SESSDESC& sess, std::vector<std::byte> head, std::string_view text)
 {
-    constexpr std::size_t longest = 32000; // beside the heads of record and verb
+    constexpr std::size_t longest = 32000;
     do {
         const std::string_view piece = text.substr(0, longest);
         text.remove_prefix(piece.size());
@@ -90,7 +90,7 @@ static void relayAll(SESSDESC& sess, unsigned catches, StreamType type, char lin
     const OutStream stream = outOpenStream(options.language.get(), catches, type);
     {
         const Locked locked(sess.mutex);
-        sess.adminStream = stream; // an abort of the session ends the stream, too
+        sess.adminStream = stream; // an abort of the session ends the stream
     }
     (void)SmFlushVerb(sess); // the answer to the sign-on
     StreamRecord record;

@@ -1,5 +1,4 @@
-// The course of an inbound session: what the peer is and wants, whether it may come in, and then the sign-on that its
-// kind demands. Whatever happens on the way, the session leaves the table at the end.
+// The course of an inbound session: what the peer is and wants, whether it may come in, and then the sign-on.
 #include <new>
 
 #include "command/admadmin.h"
@@ -263,7 +262,7 @@ void smRunRelayed(SESSDESC& sess, const Verb& verb, const RelayedClient& client,
 
 // ---- The session ---------------------------------------------------------------------------------------------------
 
-// Logs a session that was cancelled or timed out before its sign-on. Peers that just leave are not logged.
+// Logs a session that was cancelled or timed out before its sign-on.
 static void endUnsigned(SESSDESC& sess)
 {
     const TermReason reason = sess.termReason;
@@ -288,7 +287,7 @@ static void runIdentified(SESSDESC& sess)
 
 static bool begin(SESSDESC& sess)
 {
-    sess.state = SessState::recvWait; // the method can begin with a handshake
+    sess.state = SessState::recvWait;
     const bool hasBegun = sess.connection->begin(sess.sessNum);
     sess.state = SessState::start;
     return hasBegun;
@@ -311,7 +310,7 @@ static void runSafely(SESSDESC& sess, const SessionGreeting& greet)
     try {
         if (greet && !greet(sess)) return endUnsigned(sess);
         return runSession(sess);
-    } catch (const LogicError&) { // has been reported where it was found
+    } catch (const LogicError&) { // has been reported
         SmAbortSession(sess, TermReason::internal);
     } catch (const std::bad_alloc&) {
         SmAbortSession(sess, TermReason::memory);
@@ -326,7 +325,7 @@ int smExecuteSession(const Connection& connection) { return smCallClient(connect
 
 int smCallClient(const Connection& connection, std::uint32_t node, const SessionGreeting& greet)
 {
-    constexpr std::size_t longestSignOn = 442; // with the largest platform, name, owner and language
+    constexpr std::size_t longestSignOn = 442;
     const Session sess = smBeginSession(connection);
     if (!sess) return 3;
     sess->longestVerb = longestSignOn;

@@ -1,5 +1,4 @@
-// Runs a command on another server. The other server sends its output as records, which are written here as they come,
-// without other servers' output in between. Whatever it sends, the reader gets only complete rows of valid tables.
+// Runs a command on another server. The other server sends its output as records, which are written here as they come.
 #include "session/smissue.h"
 
 #include "command/rc.h"
@@ -86,11 +85,11 @@ public:
         if (hasTurn) command.turn.give();
     }
     int run();
-    void begin();                           // waits for its turn
-    void tell(Message<Text, Text> message); // writes a message of this server
+    void begin(); // waits for its turn
+    void tell(Message<Text, Text> message);
 
 private:
-    std::string take(std::size_t size); // the next bytes of the output
+    std::string take(std::size_t size);
     unsigned take16() { return be16(take(2).data()); }
     void passRecord(RecordKind kind);
     void passText();
@@ -102,7 +101,7 @@ private:
 
     SmServSess& server;
     RoutedCommand& command;
-    std::string received; // received output that was not taken yet
+    std::string received;
     bool hasTurn = false, hasError = false;
     bool isBroken = false; // true: take() gives only zeros
     Message<Text, Text> fault = SM_STOS_OUTPUT_TERM_ERR;
@@ -145,7 +144,6 @@ static bool isError(std::string_view text) // the number of an error message end
     return text.starts_with("KVQ") && end != text.npos && (text[end] == 'E' || text[end] == 'S');
 }
 
-// Whether the command deletes something. It has not failed if there is nothing to delete.
 bool Relay::isForRemoval() const
 {
     const std::string words = strUpper(strTrim(command.text));
@@ -252,7 +250,6 @@ int Relay::run()
 
 // ---- The command ---------------------------------------------------------------------------------------------------
 
-// The command can hold passwords, so it is sent enciphered.
 static bool sendCommand(SmServSess& server, const std::string& command)
 {
     std::string text = server.toTarget(command);

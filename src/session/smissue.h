@@ -23,7 +23,7 @@ struct RoutedCommand {
     outStreamDesc* out = nullptr;
     std::string text;         // the command as the servers get it
     std::string shown;        // the command without its passwords
-    std::uint32_t issuer = 0; // the session that gave the command, and whose end cancels it; 0: none
+    std::uint32_t issuer = 0; // the session that gave the command; 0: none
     OutputTurn turn{};
 };
 

@@ -17,7 +17,7 @@ static std::string_view cut(std::string_view text, std::size_t longest) { return
 
 // ---- Exchanges -----------------------------------------------------------------------------------------------------
 
-static constexpr int goesOn = -1; // more of the answer will come
+static constexpr int goesOn = -1;
 
 namespace
 {
@@ -197,7 +197,7 @@ void smUpdatePathInfo(SmServSess& manager, const std::string& library, const std
 
 namespace
 {
-struct ClassFields { // the places of a device class's fields in a verb
+struct ClassFields {
     VerbText devClass, library;
     VerbNumber<std::uint32_t> devType, format;
     VerbNumber<std::uint8_t> classFlag;

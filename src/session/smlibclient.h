@@ -1,5 +1,5 @@
-// Requests of a library client to its library manager, the server that controls a shared library, and of the manager to
-// a library client. Each routine is one exchange on a session for library sharing, which the caller has opened.
+// Requests of a library client to its library manager, and of the manager to a library client. Each routine is one
+// exchange on a session for library sharing, which the caller has opened.
 #pragma once
 
 #include <string>
@@ -15,7 +15,7 @@ enum LibShareRc : int { // the results of the routines here
     libShareLost = 8,    // the session is lost, which has been logged
 };
 
-struct LibShareClass { // describes the client's device class, so that the manager finds one of its own that fits
+struct LibShareClass {
     std::string name{}, library{};
     std::uint32_t deviceType = 0, format = 0;
     bool isWorm = false;
@@ -70,7 +70,7 @@ struct LibShareWanted {
 struct LibShareOpen {
     std::string volume{}; // empty: any scratch volume; afterwards the chosen one
     bool writes = false;
-    std::uint32_t use = 1; // the kind of use, as in LibVolume::lastUse
+    std::uint32_t use = 1; // as in LibVolume::lastUse
     std::string drive{}, device{}, serial{};
     std::uint32_t deviceType = 0, cleanFrequency = 0;
 };

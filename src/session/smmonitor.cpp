@@ -44,8 +44,7 @@ static TermReason overdue(const SESSDESC& sess, std::uint64_t nowNs)
     }
 }
 
-// A browser's connection serves one request, and is closed when that has not come within the idle timeout. The request
-// of a remote console stays open for as long as its user watches.
+// A browser's connection serves one request, and is closed when that has not come within the idle timeout.
 static bool isOldBrowser(const SESSDESC& sess, std::uint64_t nowNs)
 {
     return sess.methodName.starts_with("HTTP") && sess.state == SessState::recvWait &&
@@ -68,13 +67,11 @@ static bool waitsForOwnServer(const SESSDESC& sess, const SessionWho& who)
     return who.kind == SessionKind::agentDatabase && sess.isPooled && sess.state == SessState::idleWait;
 }
 
-// Whether the session may wait longer: its peer has signed on, and is a server, agent or program that can be busy for
-// hours. A server must still answer when it is asked. A refresh of configurations may not wait longer: it is tried
-// again later.
+// Whether the session may wait longer: its peer has signed on, and is a server, agent or program.
 static bool mayWaitLonger(const SESSDESC& sess, std::uint64_t nowNs)
 {
     const SessionWho who = smGetWho(sess);
-    const bool isProgram = who.kind == SessionKind::exportImport && !sess.inTxn; // the program is between transactions
+    const bool isProgram = who.kind == SessionKind::exportImport && !sess.inTxn;
     const bool isServed = (sess.isOutbound && who.kind != SessionKind::configManager) || who.isExport() || isProgram ||
                           who.kind == SessionKind::serverNode || who.kind == SessionKind::libraryClient ||
                           who.kind == SessionKind::upgrade || !who.agentName.empty();
@@ -113,7 +110,7 @@ static void check(SESSDESC& sess, std::uint64_t nowNs)
 }
 
 // Ends the sessions and processes whose open transactions keep the recovery log from being emptied. A storage agent's
-// session goes on: its end would not end the agent's transactions.
+// session goes on.
 static void cancelLogBlockers()
 {
     for (const ThreadContext& owner : tmOwnersOfBlockingTxns()) {
@@ -160,7 +157,7 @@ std::uint32_t smMonitorPeriodSeconds()
 static ThreadIndex monitor; // 0: does not run; used by the main thread alone
 static bool isStopping;     // guarded by SMV->mutex
 
-static std::uint64_t nextPassNs; // guarded by SMV->mutex, too
+static std::uint64_t nextPassNs; // guarded by SMV->mutex
 
 static void rest() REQUIRES(SMV->mutex)
 {

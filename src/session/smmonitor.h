@@ -3,11 +3,11 @@
 
 #include <cstdint>
 
-// Start step, after the session manager's; also makes the commands for sessions known. 0, or -1: there is no thread.
+// Start step, after the session manager's. 0, or -1: there is no thread.
 int smMonitorStart();
 void smMonitorStop();
 
-void smMonitorPass(std::uint64_t nowNs); // looks at all sessions once
+void smMonitorPass(std::uint64_t nowNs);
 void smMonitorSoon();                    // shortens the present pause between two passes to a second
 void smAtMonitorPass(void (*routine)()); // registers a routine that each pass calls; before the monitor starts
-std::uint32_t smMonitorPeriodSeconds();  // from one pass to the next, by the options in force
+std::uint32_t smMonitorPeriodSeconds();

@@ -17,7 +17,7 @@ struct Holder {
 };
 struct MountCounts {
     pkMutex mutex{"mount points of sessions"};
-    std::map<Holder, int> held GUARDED_BY(mutex); // mount points by holder; at least one for each
+    std::map<Holder, int> held GUARDED_BY(mutex);
 
     int ofNode(std::string_view node) REQUIRES(mutex)
     {

@@ -1,4 +1,4 @@
-// The number of mount points that each session holds. Together, the sessions of a node may hold only so many.
+// The number of mount points that each session holds.
 #pragma once
 
 #include <cstdint>

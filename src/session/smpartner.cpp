@@ -14,8 +14,8 @@ namespace
 {
 struct Answer {
     bool isAsked = false, isThere = true;
-    std::uint64_t untilNs = 0; // until when the answer counts
-    bool hasAnswered = false;  // at least once
+    std::uint64_t untilNs = 0;
+    bool hasAnswered = false;
 };
 } // namespace
 using Place = std::pair<std::string, std::string>; // address and port
@@ -25,7 +25,6 @@ static std::map<Place, Answer> answers GUARDED_BY(mutex);
 
 static std::uint64_t limitNs() { return static_cast<std::uint64_t>(options.commTimeoutSeconds) * 1'000'000'000; }
 
-// The address of the session's partner. That of an inbound session is empty unless the server is defined here.
 static Place placeOf(const SESSDESC& sess)
 {
     if (sess.isOutbound) return {sess.peer.address, sess.peer.port};
@@ -49,10 +48,10 @@ static bool answersAt(const Place& place)
     return answers;
 }
 
-// Repeats the question for as long as COMMTIMEOUT, since a network can fail for a moment.
+// Repeats the question for as long as COMMTIMEOUT.
 static int ask(const Place& place)
 {
-    const auto restMs = static_cast<std::uint32_t>(limitNs() / 4 / 1'000'000); // a pause, since each failure is logged
+    const auto restMs = static_cast<std::uint32_t>(limitNs() / 4 / 1'000'000);
     const std::uint64_t until = clockMonotonicNs() + limitNs();
     bool isThere = false;
     while (!(isThere = answersAt(place)) && clockMonotonicNs() < until)
@@ -64,8 +63,7 @@ static int ask(const Place& place)
     return 0;
 }
 
-// An import may wait four hours for the exporting server, which sends nothing while it waits for a tape or selects its
-// files. Not longer, since the import locks its filespaces.
+// An import may wait four hours for the exporting server.
 static bool mayBeSilent(const SESSDESC& sess, std::uint64_t nowNs)
 {
     static constexpr std::uint64_t longestSeconds = 4 * 3600;

@@ -1,5 +1,4 @@
-// Checks whether the other server of a session still runs while its answer takes hours: a tape is missing, or a large
-// file is being stored. The question goes over a separate connection, where each server answers at once.
+// Checks whether the other server of a session still runs while its answer takes hours.
 #pragma once
 
 #include "session/session.h"

@@ -10,8 +10,8 @@
 #include "command/command.h"
 #include "kernel/date.h"
 
-AdmRc smQuerySession(admCmdDesc& cmd); // QUERY SESSION
-void smRegisterSessionCommands();      // registers the commands about sessions
+AdmRc smQuerySession(admCmdDesc& cmd);
+void smRegisterSessionCommands();
 
 struct SessionsRow { // of the SQL table SESSIONS, by its columns
     std::uint32_t sessionId = 0;

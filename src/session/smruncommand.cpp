@@ -1,5 +1,4 @@
-// Runs commands, each on a thread of its own: the output is shown while the command still writes, and a fault in the
-// command does not end the session that gave it.
+// Runs commands, each on a thread of its own.
 #include "session/smruncommand.h"
 
 #include "command/autorefresh.h"

@@ -11,19 +11,19 @@ struct SESSDESC;
 
 struct CommandRun {
     std::string administrator{}, text{};
-    int width = 80;                             // of the lines in which tables are shown
-    ShowLines show{};                           // gets the output while the command still runs
-    std::shared_ptr<AdmSessionState> session{}; // state that this command shares with others; null: none
+    int width = 80; // of the lines in which tables are shown
+    ShowLines show{};
+    std::shared_ptr<AdmSessionState> session{}; // state that this command shares with other commands
     bool impliedCommit = true;                  // false: the transaction stays open for the session's next command
     bool isAutoRefresh = false;                 // given by a browser's page, not by its user
-    bool isAtConsole = false;                   // the output goes where the server's messages are shown, too
+    bool isAtConsole = false;                   // the output goes where the server's messages are shown
     SESSDESC* peer = nullptr;                   // the session that reads the output; the command ends with it
 };
 struct CommandOutcome {
     bool hasFailed = true;
     std::uint32_t process = 0; // the process that the command has left running; 0: none
 };
-void outVersionText(outStreamDesc* out); // the program's version in one line; the answer to an empty command
+void outVersionText(outStreamDesc* out); // the program's version in one line
 // Runs a command. The result is the command's return code.
 int smExecuteCommand(const CommandRun& run, CommandOutcome* outcome = nullptr);
 

@@ -1,4 +1,4 @@
-// A storage agent follows its server's clock, so that the dates that both record fit together.
+// A storage agent follows its server's clock.
 #include "messages/lanfree.h"
 #include "output/outmsg.h"
 #include "session/signon/outbound.h"

@@ -1,5 +1,4 @@
-// The table of all sessions, and the begin and end of each. A session that was found in the table stays valid for as
-// long as the finder holds it.
+// The table of all sessions, and the begin and end of each.
 #include <utility>
 
 #include "command/admsettings.h"
@@ -19,7 +18,7 @@ smGlobals* SMV;
 
 // ---- Functions of this server --------------------------------------------------------------------------------------
 
-// Bits that every server sets; the peers know what they mean.
+// Bits that every server sets.
 static constexpr std::uint8_t usualFunctions[] = {0,  1,  2,  3,  5,  6,  7,  9,  10, 12, 14, 15, 18, 19, 20, 21,
                                                   23, 25, 26, 28, 29, 30, 32, 33, 35, 37, 38, 40, 45, 54, 126};
 
@@ -101,7 +100,7 @@ Session smFindSession(std::uint32_t sessNum)
 bool SmIsSessionActive(std::uint32_t sessNum) { return smFindSession(sessNum) != nullptr; }
 
 // Of the files that the process may open, a quarter is for connections of clients, a quarter for peers that have not
-// signed on, and a quarter for volumes. The last quarter is for the server itself and its administrators.
+// signed on, and a quarter for volumes.
 static std::atomic<std::uint64_t> quarterOfFiles{UINT64_MAX};
 
 int smMostClients() { return static_cast<int>(std::min<std::uint64_t>(options.maxSessions, quarterOfFiles)); }

@@ -4,7 +4,7 @@
 #include "session/smquery.h"
 #include "session/smview.h"
 
-// The names of the media that the session uses or awaits in this state, as many as the column has room for.
+// The media that the session uses or awaits in this state.
 static std::optional<std::string> mediaColumn(const SessionView& view, MediaState state)
 {
     constexpr std::size_t room = 1024;

@@ -1,4 +1,4 @@
-// The limits for peers that have not signed on. Each such peer has a Stranger, used by the thread that serves it.
+// The limits for peers that have not signed on.
 #include "session/smunauthenticated.h"
 
 #include <algorithm>
@@ -23,12 +23,12 @@ struct Period {
 
 struct Crowd { // the strangers from one network
     int size = 0;
-    std::map<std::string, int> sizeFrom; // by address
+    std::map<std::string, int> sizeFrom;
 };
 
 struct Known { // an address from which a peer has signed on
     int strangers = 0;
-    std::uint64_t welcomedNs = 0; // the last sign-on
+    std::uint64_t welcomedNs = 0;
 };
 
 class Stranger
@@ -46,7 +46,7 @@ private:
     void tellAll();
 
     const std::string address, network;
-    bool hasOwnPlace = false; // uses one of the places for a known address, and is not counted in a crowd
+    bool hasOwnPlace = false; // uses one of the places for a known address
     ThreadIndex thread = -1;
     bool isKnown = false; // has signed on
     std::vector<std::function<void()>> messages;
@@ -59,7 +59,7 @@ static std::map<std::string, Crowd> crowds GUARDED_BY(mutex); // by network
 static std::map<ThreadIndex, std::string> addresses GUARDED_BY(mutex);
 static std::map<std::string, Known> knownAddresses GUARDED_BY(mutex);
 static Period period GUARDED_BY(mutex);
-static thread_local std::string lastAcceptedAddress; // address of the peer that this thread has accepted last
+static thread_local std::string lastAcceptedAddress;
 static thread_local Stranger* mine;
 
 // ---- A stranger ----------------------------------------------------------------------------------------------------
@@ -137,7 +137,6 @@ void Stranger::part()
     if (!messages.empty() && mayLogStranger()) tellAll();
 }
 
-// Notes the address of a sign-on. When 1000 are known, the oldest one without strangers is forgotten.
 static void noteKnown(const std::string& address) REQUIRES(mutex)
 {
     constexpr std::size_t most = 1000;
@@ -234,7 +233,7 @@ static bool isInCrowd(const SESSDESC& sess, const CrowdSize& size)
     return address != addresses.end() && crowdAt(address->second) >= size;
 }
 
-static void disconnectOldestStranger(const CrowdSize& most)
+static void disconnectOldestStranger(const CrowdSize& most) // that waits, from a crowd of at least this size
 {
     for (const Session& sess : smSessions()) // in the order in which they came
         if (isWaitingStranger(*sess) && isInCrowd(*sess, most)) return (void)SmAbortSession(*sess, TermReason::severed);
@@ -244,7 +243,7 @@ void smNotePeer(const std::string& address) { lastAcceptedAddress = address; }
 
 bool smHasRoomForPeer()
 {
-    constexpr std::uint64_t restNs = 1'000'000; // peers from the largest crowd can take a place only so often
+    constexpr std::uint64_t restNs = 1'000'000; // after an exchange, the largest crowd gets no place for this time
     static std::uint64_t lastExchangeNs = 0;
     CrowdSize largest;
     bool isCrowdTold, isRefused;

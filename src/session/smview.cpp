@@ -1,5 +1,4 @@
-// Copies what other threads may know of a session. The session's mutex is held only during the copy; a report of a
-// fault can come from a thread that holds the mutex already.
+// Copies what other threads may know of a session.
 #include "session/smview.h"
 
 #include <algorithm>
@@ -11,7 +10,7 @@
 
 static std::string nameOf(const SESSDESC& sess)
 {
-    if (sess.clientType == ClientType::server && !sess.userId.empty()) return sess.userId; // the partner
+    if (sess.clientType == ClientType::server && !sess.userId.empty()) return sess.userId;
     return sess.signedOnAs.empty() ? sess.id : sess.id + " (" + sess.signedOnAs + ")";
 }
 

@@ -17,7 +17,7 @@ struct SessionWho {
 SessionWho smGetWho(const SESSDESC& sess);
 
 struct SessionLoad {          // of a session since its first data, without waits for media
-    std::int64_t seconds = 0; // 0: no load can be told yet
+    std::int64_t seconds = 0; // 0: not known yet
     std::int64_t kilobytesPerSecond = 0;
 };
 SessionLoad smGetLoad(const SESSDESC& sess);
@@ -35,14 +35,13 @@ struct SessionView {
     SessionWho who;
     StateWord state{};
     std::uint64_t waitSeconds = 0, bytesSent = 0, bytesReceived = 0;
-    std::int64_t firstDataTime = 0; // 0: none yet
+    std::int64_t firstDataTime = 0;
     std::uint32_t lastVerb = 0;
     bool lastVerbReceived = true;
     std::vector<Media> media;
-    std::uint64_t nowNs = 0; // the moment of the copy
+    std::uint64_t nowNs = 0;
 };
 SessionView smGetView(const SESSDESC& sess, std::uint64_t nowNs);
 
 std::uint64_t smSecondsSince(std::uint64_t thenNs, std::uint64_t nowNs); // 0 when thenNs is later
-// The names of the media of an entry: device classes while the session waits for mount points, else a volume.
 std::vector<std::string> smMediaNames(const Media& entry, const char* scratch);

@@ -1,4 +1,4 @@
-// Operations of a storage agent on its server's tables, as both sides know them.
+// Operations of a storage agent on its server's tables.
 #pragma once
 
 #include <cstddef>

@@ -1,4 +1,4 @@
-// Prepares, opens and fetches statements. Every step reports to the statement's one status, even if memory runs out.
+// Prepares, opens and fetches statements.
 #include "sql/sql.h"
 
 #include <new>

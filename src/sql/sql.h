@@ -22,12 +22,12 @@ public:
     [[nodiscard]] bool prepare(std::string_view statement);
     void setDateFormat(SqlDateFormat format) { run.settings.dateFormat = format; }
 
-    // Opens the cursor before its first row. It can be opened again, and then returns the present rows.
+    // The cursor can be opened again, and then returns the present rows.
     [[nodiscard]] bool open(tmTxnDesc* txn, const SqlMoment& now, int gmtOffsetMinutes, std::string_view sessionName);
     [[nodiscard]] bool fetch(); // false: the status has the reason
     void close();
     void cancel() { run.cancelled = true; } // fetch() then ends with sqlCancelled
-    void cancelWhen(std::function<bool()> mustEnd) { run.mustEnd = std::move(mustEnd); } // cancels if mustEnd() is true
+    void cancelWhen(std::function<bool()> mustEnd) { run.mustEnd = std::move(mustEnd); }
 
     bool isOpen() const { return opened; }
     const SqlStatus& status() const { return run.status; }
@@ -35,7 +35,7 @@ public:
     int columnCount() const { return rows ? static_cast<int>(rows->columns.size()) : 0; }
     const std::string& columnName(int column) const { return rows->columns[column].displayName(); } // can be empty
     const SqlType& columnType(int column) const { return rows->columns[column].type; }
-    const SqlValue& value(int column) const { return *rows->columns[column].value; } // of the current row
+    const SqlValue& value(int column) const { return *rows->columns[column].value; }
 
 private:
     template <typename Step> bool guard(Step step);

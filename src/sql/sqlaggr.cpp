@@ -1,4 +1,4 @@
-// The functions over all rows of a group: COUNT, SUM, AVG, MIN, MAX, VARIANCE and STDDEV. Only COUNT(*) includes nulls.
+// The functions over all rows of a group. Only COUNT(*) includes nulls.
 #include <cmath>
 
 #include "sql/sqlbound.h"
@@ -42,7 +42,7 @@ public:
 protected:
     virtual void begin() {}
     virtual bool add(const SqlValue& /*value*/) { return true; }
-    std::int32_t count = 0; // the counted values; for COUNT(*) all rows
+    std::int32_t count = 0;
 
     bool wantNumberOrInterval()
     {
@@ -57,7 +57,7 @@ private:
         ++count;
         return true;
     }
-    std::unique_ptr<SqlRowSet> seen; // only with DISTINCT
+    std::unique_ptr<SqlRowSet> seen;
 };
 
 class Count final : public Aggregate

@@ -85,7 +85,6 @@ bool sqlReadConstant(SqlNode& operand, int& number)
 
 // ---- Texts as constants of other types -----------------------------------------------------------------------------
 
-// Converts a constant to the other operand's type.
 static bool convertTo(SqlNode& constant, const SqlType& type)
 {
     SqlRun& run = constant.run;
@@ -291,7 +290,7 @@ static SqlBoundPtr make(const SqlTree& tree, SqlRun& run)
                                                           : "TRIM()",
                          tree, run);
     default:
-        return run.fail(sqlBadToken, tree.token), nullptr; // all other kinds are bound elsewhere
+        return run.fail(sqlBadToken, tree.token), nullptr;
     }
 }
 

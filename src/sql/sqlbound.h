@@ -1,5 +1,4 @@
-// Base of literals, operators and functions. Each is bound in three steps: its operands are bound; it checks their
-// types and chooses its own; and its value is computed at once if it is constant.
+// Base of literals, operators and functions.
 #pragma once
 
 #include "sql/sqlnode.h"
@@ -22,7 +21,7 @@ protected:
     bool wantWhole(const SqlNode& operand);
     bool wantSame(const SqlNode& a, const SqlNode& b); // reports operands that cannot be compared
 
-    // Reads an operand's value for the current row. If it is null, this node becomes null, too, and `known` is false.
+    // If the operand is null, this node becomes null, too, and `known` is false.
     bool read(std::size_t operand, bool& known);
     void giveText(std::string_view text);
     std::string textOf(const SqlNode& operand) const { return sqlText(operand.value, operand.type, run.settings); }
@@ -32,13 +31,12 @@ protected:
 using SqlBoundPtr = std::unique_ptr<SqlBound>;
 
 // Converts a constant text to the type of the other operand, if that is a date, a time, an interval or an enumerated
-// value. The name of a value that several enumerated types have is converted, too. False: the status has the error.
+// value. False: the status has the error.
 bool sqlCoerce(SqlNode& a, SqlNode& b);
 
 // Makes a function of the form name(arguments), without its operands. Null: the status has the error.
 SqlBoundPtr sqlMakeCall(const SqlTree& tree, SqlRun& run);
 
-// Each makes one kind of expression. Its operands are bound later.
 SqlBoundPtr sqlMakeComparison(const SqlTree& tree, SqlRun& run); // comparisons and all other conditions
 SqlBoundPtr sqlMakeCase(const SqlTree& tree, SqlRun& run);
 SqlBoundPtr sqlMakeArithmetic(SqlRun& run, int token, SqlArithmetic operation, const SqlType* qualifier);
@@ -46,7 +44,7 @@ SqlBoundPtr sqlMakeCast(SqlRun& run, int token, const SqlType& type);
 SqlBoundPtr sqlMakeCurrent(const SqlTree& tree, SqlRun& run);
 SqlBoundPtr sqlMakeAggregate(const SqlTree& tree, SqlRun& run);
 
-// A function of its operands only: null if one of them is null, otherwise computed by its routine.
+// A function of its operands only: null if one of them is null.
 class SqlScalar final : public SqlBound
 {
 public:
@@ -92,5 +90,4 @@ std::span<const SqlScalar::Function> sqlTextFunctions();
 std::span<const SqlScalar::Function> sqlNumberFunctions();
 std::span<const SqlScalar::Function> sqlDateFunctions();
 
-// Reads an integer constant: a precision, a length, the start of a counter.
 bool sqlReadConstant(SqlNode& operand, int& number);

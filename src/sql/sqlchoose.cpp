@@ -1,4 +1,4 @@
-// CASE, COALESCE and NULLIF, which return one of their operands or null. The result's type can hold whichever it is.
+// CASE, COALESCE and NULLIF, which return one of their operands or null.
 #include "sql/sqlbound.h"
 
 namespace
@@ -9,7 +9,6 @@ public:
     using SqlBound::SqlBound;
 
 protected:
-    // Chooses a type for all results, which must have a common one.
     bool chooseType(const std::vector<SqlNode*>& results)
     {
         for (std::size_t i = 0; i < results.size(); ++i)
@@ -78,7 +77,7 @@ private:
     const bool hasComparand, hasElse;
 };
 
-class Coalesce final : public Choice // the first operand that is not null
+class Coalesce final : public Choice
 {
 public:
     using Choice::Choice;
@@ -100,7 +99,7 @@ private:
     }
 };
 
-class NullIf final : public Choice // the first operand, or null when both are equal
+class NullIf final : public Choice
 {
 public:
     using Choice::Choice;

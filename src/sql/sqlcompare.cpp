@@ -55,7 +55,7 @@ private:
         const SqlValue& tested = operands[0]->value;
         const bool isBelow = knowsLow && sqlCompare(tested, operands[1]->value) < 0;
         const bool isAbove = knowsHigh && sqlCompare(tested, operands[2]->value) > 0;
-        if (isBelow || isAbove) return give(false); // whatever the other bound
+        if (isBelow || isAbove) return give(false);
         return knowsLow && knowsHigh ? give(true) : giveUnknown();
     }
 };
@@ -134,7 +134,6 @@ public:
     {
         for (const SqlNodePtr& operand : operands)
             if (operand->type.code != SqlTypeCode::boolean) return failAt(*operand, sqlWantsBoolean);
-        // Cheap conditions first, since they can make the others unnecessary.
         if (!isConstant && run.optimizeLevel > 0)
             std::stable_sort(operands.begin(), operands.end(),
                              [](const SqlNodePtr& a, const SqlNodePtr& b) { return a->cost < b->cost; });
@@ -142,7 +141,7 @@ public:
     }
 };
 
-class AndOr final : public Logical // AND ends at the first false operand, OR at the first true one
+class AndOr final : public Logical
 {
 public:
     AndOr(const SqlTree& tree, SqlRun& run) : Logical(tree, run), decides(tree.kind == SqlTreeKind::disjunction) {}

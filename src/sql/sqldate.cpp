@@ -1,5 +1,4 @@
-// The calendar, and dates and times as texts. Day numbers are calculated with years that begin in March, so that the
-// leap day is the last day of a year.
+// The calendar, and dates and times as texts. Day numbers are calculated with years that begin in March.
 #include "sql/sqldate.h"
 
 #include <algorithm>
@@ -192,7 +191,6 @@ public:
         return true;
     }
 
-    // Returns how many digits it has read.
     int digits(int& number)
     {
         int count = 0;
@@ -209,7 +207,6 @@ public:
         return count == 1 || count == 2;
     }
 
-    // Reads a fraction such as ".25", if there is one. Digits after the sixth are ignored.
     void fraction(std::int32_t& microsecond)
     {
         const std::string_view before = left;

@@ -49,7 +49,7 @@ int sqlQuarter(const SqlDate& date);
 const char* sqlDayName(const SqlDate& date);
 const char* sqlMonthName(const SqlDate& date);
 
-// Conversions from and to the server's dates. Timestamps outside of the range of `Date` become its none or forever.
+// Timestamps outside of the range of `Date` become noDate or foreverDate.
 SqlMoment sqlMomentOfDate(const Date& date);
 Date sqlDateOfMoment(const SqlMoment& moment);
 SqlMoment sqlCurrentMoment(int& minutesEastOfGreenwich);
@@ -59,7 +59,7 @@ enum class SqlDateFormat : std::uint8_t { iso, usa, eur, jis, local }; // jis an
 void sqlAppendDate(std::string& out, const SqlDate& date, SqlDateFormat format);
 void sqlAppendTime(std::string& out, const SqlTime& time, SqlDateFormat format, bool withFraction);
 
-// Each parser returns how many characters it has read from the start; 0: no date or time. All formats are accepted.
+// Each parser returns how many characters it has read; 0: no date or time.
 std::size_t sqlParseDate(std::string_view text, SqlDate& date);
 std::size_t sqlParseTime(std::string_view text, SqlTime& time);
 std::size_t sqlParseMoment(std::string_view text, SqlMoment& moment); // a date without a time is its midnight

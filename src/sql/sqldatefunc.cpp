@@ -67,7 +67,6 @@ SqlBoundPtr sqlMakeCast(SqlRun& run, int token, const SqlType& type)
     return std::make_unique<Conversion>(run, token, type);
 }
 
-// Reads an operand that may be missing: the length, precision or scale of a conversion's result.
 static bool readSize(SqlScalar& node, std::size_t operand, int& size)
 {
     if (!node.has(operand) || sqlReadConstant(*node.operands[operand], size)) return true;
@@ -202,7 +201,7 @@ static bool prepareField(SqlScalar& node)
     const SqlType& from = node[0].type;
     const auto field = static_cast<SqlField>(node.variant);
     node.type = sqlInteger;
-    if (from.isText()) return true; // the text is checked when it is read
+    if (from.isText()) return true;
     if (!from.isDateOrTime() && !from.isInterval())
         return node.failAt(node[0], field <= SqlField::hour ? sqlWantsTimeField : sqlWantsDateField);
     if (field > from.leadingField() || field < from.trailingField())
@@ -297,7 +296,7 @@ std::span<const SqlScalar::Function> sqlDateFunctions()
 
 namespace
 {
-class Current final : public SqlBound // CURRENT_DATE and the like: the same value for all rows
+class Current final : public SqlBound // the same value for all rows
 {
 public:
     Current(const SqlTree& tree, SqlRun& run) : SqlBound(run, tree.token), kind(tree.kind) { cost = 1; }
@@ -352,7 +351,7 @@ private:
     const SqlTreeKind kind;
 };
 
-class Counter final : public SqlBound // numbers the rows
+class Counter final : public SqlBound
 {
 public:
     Counter(const SqlTree& tree, SqlRun& run) : SqlBound(run, tree.token, sqlInteger), step(tree.descending ? -1 : 1) {}

@@ -1,4 +1,4 @@
-// The declarations in the catalogue, and the three tables of SYSCAT that describe it.
+// The declarations in the catalogue, and the three tables of SYSCAT.
 #include "sql/sqldb.h"
 
 #include "kernel/strings.h"

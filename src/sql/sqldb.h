@@ -1,10 +1,10 @@
-// The catalogue: the tables that statements can use, and the enumerated types. It stores no rows: each table comes
-// with a routine that opens a cursor over them:
+// The catalogue: the tables that statements can use, and the enumerated types. Each table comes with a routine that
+// opens a cursor over its rows:
 //
 //     db.declareBaseTable({"KORB", "DOMAINS", {{"DOMAIN_NAME", SqlType::varchar(30), false, HD_DOMAIN.number}, ...},
 //                          {0}, true, 0, HD_SQL_DOMAINS.number, openDomains});
 //
-// Tables can be added and removed at any time; a statement goes on with the tables that it has found.
+// Tables can be added and removed at any time.
 #pragma once
 
 #include <functional>
@@ -19,7 +19,7 @@
 
 class tmTxnDesc;
 
-struct SqlLimits { // limits for a column; null: no limit
+struct SqlLimits { // null: no limit
     int column;
     const SqlValue *low, *high;
 };
@@ -76,11 +76,11 @@ inline constexpr std::size_t sqlMaxName = 18;
 class SqlDb final : public SqlEnumNames
 {
 public:
-    // Creates a catalogue with the tables of SYSCAT, which describe it. Null: an enumerated type is invalid.
+    // Creates a catalogue with the tables of SYSCAT. Null: an enumerated type is invalid.
     static std::unique_ptr<SqlDb> create(std::string_view name, const SqlMoment& created,
                                          std::vector<SqlEnumDesc> enums);
 
-    // Declares a table; sqlBadDeclaration: it is invalid, or exists. The next three want names in upper case.
+    // sqlBadDeclaration: the table is invalid, or exists. The next three want names in upper case.
     [[nodiscard]] int declareBaseTable(SqlTableDesc table);
     [[nodiscard]] int dropBaseTable(std::string_view schema, std::string_view name); // sqlOk or sqlUnknownTable
     std::shared_ptr<const SqlTableDesc> findBaseTable(std::string_view schema, std::string_view name);
@@ -109,6 +109,6 @@ private:
     std::vector<std::shared_ptr<const SqlTableDesc>> tables GUARDED_BY(mutex); // sorted by schema and name
 };
 
-// The catalogue of the server's own tables; null before the start, after the halt, and on a storage agent.
+// Null before the start, after the halt, and on a storage agent.
 SqlDb* admSqlCatalog();
 void admSetSqlCatalog(std::unique_ptr<SqlDb> catalog);

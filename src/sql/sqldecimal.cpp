@@ -84,7 +84,7 @@ bool sqlDecFit(SqlDecimal& number, int scale, int precision, int targetScale, bo
 
 bool sqlIsReal(double real) { return real == 0 || (std::fabs(real) >= DBL_MIN && std::fabs(real) <= DBL_MAX); }
 
-// Returns number * 10^exponent, rounded only once. The division does that, since both its operands are exact.
+// Returns number * 10^exponent, rounded only once.
 static double scaledReal(SqlDecimal number, int exponent)
 {
     constexpr SqlDecimal longestExact = SqlDecimal(1) << 53;
@@ -139,7 +139,7 @@ static bool takeSign(std::string_view& text)
     return isNegative;
 }
 
-// Reads digits with a decimal point. More than `mostDigits` are an error before the point, and are dropped after it.
+// More than `mostDigits` digits are an error before the point, and are dropped after it.
 static bool scanDigits(std::string_view& text, int mostDigits, ScannedNumber& number)
 {
     bool hasDigit = false, isFraction = false;

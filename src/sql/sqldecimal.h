@@ -1,5 +1,5 @@
-// Exact numbers of up to 36 digits, as plain integers. The scale, the number of digits after the decimal point, is
-// stored separately: 12.5 is 125 with scale 1. A function whose result is longer returns false, and changes nothing.
+// Exact numbers of up to 36 digits, as plain integers. The scale is stored separately: 12.5 is 125 with scale 1. A
+// function whose result is longer returns false, and changes nothing.
 #pragma once
 
 #include <string>
@@ -16,7 +16,7 @@ inline int sqlSignOf(SqlDecimal number) { return (number > 0) - (number < 0); }
 
 [[nodiscard]] bool sqlDecAdd(SqlDecimal& number, SqlDecimal other);
 [[nodiscard]] bool sqlDecMultiply(SqlDecimal& number, SqlDecimal other);
-// Divides two integers, not by 0. The result has `digits` digits (0 to 36) after the point; the rest is dropped.
+// Divides two integers, not by 0. The result has `digits` digits after the point; the rest is dropped.
 [[nodiscard]] bool sqlDecDivide(SqlDecimal& number, SqlDecimal divisor, int digits);
 
 // Changes the scale. Without `rounds`, digits are cut off. False: the result has more than `precision` digits.
@@ -26,7 +26,7 @@ bool sqlIsReal(double real); // false: infinite, no number, or too small for ful
 double sqlDecToDouble(SqlDecimal number, int scale);
 [[nodiscard]] bool sqlDecFromDouble(double real, SqlDecimal& number, int& scale); // keeps at most 16 digits
 
-// Read numbers as they are typed: -12.5 or 1.5E3, with "." or the decimal point of the machine's settings.
+// Read numbers with "." or the decimal point of the machine's settings.
 [[nodiscard]] bool sqlParseDecimal(std::string_view text, SqlDecimal& number, int& scale);
 [[nodiscard]] bool sqlParseReal(std::string_view text, double& real);
 

@@ -1,4 +1,4 @@
-// The nested loop of a join. A step that has found a row begins the next step; the last step completes a joined row.
+// The nested loop of a join. A step that has found a row begins the next step.
 #include "sql/sqlfrom.h"
 
 #include "sql/sqlplan.h"
@@ -57,8 +57,8 @@ bool SqlJoin::bindWhere(const SqlTree* where, SqlScope& scope)
     return true;
 }
 
-// Notes the order of the rows: sorted by the first step's key, then by that of the next step, and so on, as long as the
-// keys of the steps before are unique.
+// Notes the order of the rows: sorted by the first step's key, then by that of the next step, as long as the keys of
+// the steps before are unique.
 void SqlJoin::noteOrder()
 {
     isUnique = true;

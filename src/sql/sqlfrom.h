@@ -1,5 +1,4 @@
-// The joined tables of a FROM list, with the conditions of WHERE. Each table is a step of a nested loop. The planner
-// decides at which step a condition is tested, how a step finds its rows, and whether they are kept.
+// The joined tables of a FROM list, with the conditions of WHERE. Each table is a step of a nested loop.
 #pragma once
 
 #include "sql/sqlkept.h"
@@ -9,10 +8,10 @@ struct SqlStep {
     explicit SqlStep(SqlTableScan* scan) : scan(scan) {}
 
     SqlTableScan* scan;
-    std::vector<SqlNode*> filters; // conditions that are tested at this step
+    std::vector<SqlNode*> filters;
 
     // Whether the table's rows are kept after the first reading, with an index over `ownValues`. Without `ownValues`
-    // they are read when they are needed, and kept as long as they fit into memory.
+    // they are kept as long as they fit into memory.
     bool isKept = false;
     std::vector<SqlNode*> keptFilters;       // conditions on this table alone, which kept rows fulfil
     std::vector<SqlNode*> ownValues, sameAs; // values of a kept row, and what they must be equal to
@@ -21,7 +20,7 @@ struct SqlStep {
 struct SqlPlan {
     std::vector<SqlStep> steps;
     std::vector<SqlNode*> first;  // conditions that need no table
-    std::vector<SqlNodePtr> made; // nodes that the planner has made for bounds
+    std::vector<SqlNodePtr> made; // for bounds
 };
 
 class SqlJoin final : public SqlRows
@@ -41,12 +40,12 @@ private:
     struct Kept {
         Kept(SqlRun& run, int token) : index(run, token) {}
         SqlRowIndex index;
-        std::vector<SqlValue*> values;    // columns that the statement reads
-        std::vector<const SqlValue*> row; // the same columns, as the index takes them
+        std::vector<SqlValue*> values;
+        std::vector<const SqlValue*> row;
         bool isBegun = false, isFilled = false;
-        bool isTooLarge = false; // the rows do not fit into memory: the table is read again each time
+        bool isTooLarge = false; // the table is read again each time
         bool isPassed = false;   // the rows kept so far have been returned
-        bool isEmpty = false;    // a value to be looked for is null, so no row matches
+        bool isEmpty = false;    // no row matches
     };
     enum class Answer { yes, no, failed };
 
@@ -55,7 +54,7 @@ private:
     Answer find(const std::vector<SqlNode*>& nodes, std::uint64_t& hash); // no: one of the values is null
     bool beginToKeep(const SqlStep& step, Kept& kept);
     bool keep(const SqlStep& step, Kept& kept, std::uint64_t hash);
-    SqlFetch keepNext(const SqlStep& step, Kept& kept); // reads on to a row that passes keptFilters
+    SqlFetch keepNext(const SqlStep& step, Kept& kept);
     bool begin(std::size_t number);
     SqlFetch fetch(std::size_t number);
 

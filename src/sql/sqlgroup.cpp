@@ -1,5 +1,5 @@
 // GROUP BY, HAVING, and aggregates. Rows are sorted by the grouping columns, if necessary, so that each group is a run
-// of rows. A group ends when the first row of the next one is read.
+// of rows.
 #include "sql/sqlselect.h"
 
 namespace
@@ -31,14 +31,14 @@ private:
     SqlJoin from;
     std::vector<int> groupBy;            // columns of the FROM list
     std::vector<SqlColumn> groupColumns; // all columns of the FROM list, as HAVING and the select list see them
-    std::vector<SqlValue> groupValues;   // of the current group
-    std::unique_ptr<bool[]> isRead;      // by column: grouping, HAVING or the select list needs it
+    std::vector<SqlValue> groupValues;
+    std::unique_ptr<bool[]> isRead; // by column
     SqlNodePtr having;
     SqlItems items;
     std::vector<SqlNode*> aggregates;
 
-    std::unique_ptr<SqlSorter> sorter; // null: not needed
-    std::vector<SqlValue> values;      // the current row, when it comes from the sorter
+    std::unique_ptr<SqlSorter> sorter;
+    std::vector<SqlValue> values; // the current row, when it comes from the sorter
     std::vector<int> keptColumns;
     std::vector<const SqlValue*> keptRow;
 
@@ -115,7 +115,7 @@ bool Groups::bindResults(const SqlSelectTree& tree, SqlScope& scope)
     return true;
 }
 
-// Makes the sorter, if one is needed. Its rows have only the columns in `isRead`.
+// The sorter's rows have only the columns in `isRead`.
 bool Groups::prepareSort(int token)
 {
     for (std::size_t column = 0; column < groupColumns.size(); column++) {

@@ -66,7 +66,6 @@ static bool takeField(std::string_view& text, SqlField field, SqlDecimal& amount
     return true;
 }
 
-// Reads the digits after the decimal point as microseconds; digits after the sixth are ignored.
 static bool takeFraction(std::string_view& text, SqlDecimal& amount)
 {
     if (!text.starts_with('.')) return true;

@@ -1,12 +1,11 @@
-// Intervals. The amount counts months for intervals of years and months, and microseconds for all others. The type
-// defines the fields, and thus the smallest unit that is kept.
+// Intervals. The amount counts months for intervals of years and months, and microseconds for all others.
 #pragma once
 
 #include "sql/sqlvalue.h"
 
 SqlDecimal sqlIntervalUnit(SqlField field); // months or microseconds in one unit of the field
 
-// Drops what is below the type's smallest unit; seconds can be rounded. False: the first field has too many digits.
+// Drops what is below the type's smallest unit. False: the first field has too many digits.
 [[nodiscard]] bool sqlFitInterval(SqlDecimal& amount, const SqlType& type, bool rounds);
 
 // Reads a text such as "1 02:03:04.5", which must have exactly the fields of the type.

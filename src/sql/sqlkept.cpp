@@ -86,7 +86,7 @@ struct SqlSorter::Run {
     explicit Run(SqlSpill& spill) : reader(spill) {}
     SqlSpillReader reader;
     const SqlValue* row = nullptr;
-    std::size_t number = 0; // orders equal rows: those of earlier runs first
+    std::size_t number = 0; // orders equal rows
 };
 
 SqlSorter::SqlSorter(SqlRun& run, int token, std::size_t columns, std::vector<SqlKey> keys, bool unique)
@@ -106,7 +106,7 @@ static std::uint64_t textPrefix(std::string_view text, char fill)
     return __builtin_bswap64(prefix);
 }
 
-// Returns a number by which values are compared first, as long as all of them have the same type. Null has 0.
+// Returns a number by which values are compared first, as long as all of them have the same type.
 std::uint64_t SqlSorter::prefix(const SqlValue& value)
 {
     if (value.isNull()) return 0;
@@ -136,7 +136,6 @@ int SqlSorter::order(const SqlValue* a, const SqlValue* b) const
     return 0;
 }
 
-// Stores a row in memory. Null: there is no memory for the row or for its entry.
 const SqlValue* SqlSorter::keep(SqlRowView row)
 {
     if (entries.size() == entries.capacity()) {

@@ -1,5 +1,4 @@
-// Rows that a statement keeps to sort them or to find equal ones. All statements of the process share one memory limit;
-// rows that find no room are stored in temporary tables. Returned rows are valid until the next call.
+// Rows that a statement keeps to sort them or to find equal ones. Returned rows are valid until the next call.
 #pragma once
 
 #include <atomic>
@@ -28,7 +27,7 @@ public:
     SqlShare(const SqlShare&) = delete;
     SqlShare& operator=(const SqlShare&) = delete;
 
-    // Reserves memory for rows. False: the limit is reached, or this set would leave too little for others.
+    // Reserves memory for rows. False: the limit is reached, or this set would leave too little for other sets.
     [[nodiscard]] bool take(std::size_t bytes);
     void give(std::size_t bytes);
     void clear() { give(taken); }
@@ -53,7 +52,7 @@ private:
     std::vector<MemPiece> blocks;
     std::size_t nextBlock = smallestBlock;
     char* free = nullptr;
-    std::size_t left = 0; // bytes in the last block
+    std::size_t left = 0;
 };
 
 // Sorts rows by their keys. Rows with equal keys keep their order.
@@ -71,7 +70,7 @@ public:
 
 private:
     struct Entry {
-        std::uint64_t prefix; // in the order of the first key; if two are equal, the rows are compared
+        std::uint64_t prefix; // in the order of the first key
         const SqlValue* row;
     };
     struct Run; // sorted rows in a temporary table
@@ -94,7 +93,7 @@ private:
     SqlRowMemory memory{share};
     std::vector<Entry, MemAllocator<Entry>> entries;
     std::size_t nextEntry = 0;
-    SqlContent firstContent = SqlContent::null; // type of the first key; prefixes of different types cannot be compared
+    SqlContent firstContent = SqlContent::null; // type of the first key
     int firstScale = 0;
     bool hasPrefixes = true;
     std::vector<SqlValue> previous; // with unique: the last returned row
@@ -103,7 +102,6 @@ private:
     bool isFirstTaken = false;              // the first run's row has been returned
 };
 
-// Finds rows by a hash.
 class SqlRowIndex
 {
 public:

@@ -1,4 +1,4 @@
-// Splits a statement into tokens, unquoted names in upper case. A dotted name is one token; see sqlSplitName().
+// Splits a statement into tokens, unquoted names in upper case. A dotted name is one token.
 #include "sql/sqllex.h"
 
 #include <algorithm>
@@ -25,7 +25,6 @@ public:
     SqlCode run();
 
 private:
-    // The character at a distance from the next one; 0 behind the end.
     char at(std::size_t distance = 0) const { return next + distance < text.size() ? text[next + distance] : '\0'; }
     SqlCode readToken(SqlToken& token);
     SqlCode readQuoted(SqlToken& token, SqlTokenKind kind, char delimiter);

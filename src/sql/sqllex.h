@@ -1,4 +1,4 @@
-// The tokens of a statement. The whole text is split before parsing; all later stages report errors by token.
+// The tokens of a statement. All later stages report errors by token.
 #pragma once
 
 #include <cstdint>
@@ -44,7 +44,7 @@ enum class SqlTokenKind : std::uint8_t {
 struct SqlToken {
     SqlTokenKind kind = SqlTokenKind::end;
     int position = 0;
-    int length = 0; // length in the statement
+    int length = 0; // in the statement
     std::string text;
     int precision = 0; // of a number: all its digits
     int scale = 0;     // of a number: its digits after the decimal point

@@ -38,7 +38,7 @@ private:
     const bool hasQualifier;
     SqlType qualifier;
     SqlType plain;             // type of the calculated result
-    bool isDifference = false; // the difference of two dates or times; one of them can be a text
+    bool isDifference = false; // of two dates or times
     SqlType momentType;
     SqlValue moments[2];
 };
@@ -71,7 +71,7 @@ bool Arithmetic::failField(const SqlNode& moment, SqlField field)
                           sqlTypeText(moment.type, run.settings.enums));
 }
 
-// For a date or time plus or minus an interval. The date or time must have all fields of the interval.
+// For a date or time plus or minus an interval.
 bool Arithmetic::prepareMoved()
 {
     if (left().isInterval()) std::swap(operands[0], operands[1]);

@@ -1,5 +1,4 @@
-// An executable expression. It is bound once, when its statement is prepared; constant parts are computed then. Its
-// value changes in place with each row.
+// An executable expression. Its value changes in place with each row.
 #pragma once
 
 #include <memory>
@@ -21,18 +20,18 @@ public:
     SqlRun& run;
     const int token;
     SqlType type;
-    SqlValue value;                    // of the current row
+    SqlValue value;
     int cost = 2;                      // conditions with a lower cost are tested first
     bool hasAggregate = false;         // is an aggregate or contains one
     bool isConstant = false;           // computed when bound
     bool isFixed = false;              // unchanged until the next reset()
     const SqlColumn* column = nullptr; // for a plain column reference
-    std::vector<SqlNodePtr> operands;  // of a comparison: in the order of SqlTree::operands, as the planner expects
+    std::vector<SqlNodePtr> operands;  // of a comparison: in the order of SqlTree::operands
 
     // Computes the value for the current row. False: the status has the reason.
     bool get() { return isConstant || isFixed || evaluate(); }
 
-    // Adds the current row to the aggregates. With `start` it begins a new group instead, still without a row.
+    // Adds the current row to the aggregates. With `start` it begins a new group instead.
     virtual bool accumulate(bool start)
     {
         for (const SqlNodePtr& operand : operands)
@@ -50,16 +49,14 @@ protected:
 };
 
 struct SqlPlace {
-    bool inAggregate = false; // within the argument of an aggregate function
+    bool inAggregate = false;
 };
 
 // Null: the status has the error.
 SqlNodePtr sqlBind(const SqlTree& tree, SqlRun& run, SqlScope& scope, SqlPlace place = {});
 
-// A reference to a known column, for instance one that a star stands for.
 SqlNodePtr sqlBindColumn(const SqlColumn& column, int token, SqlRun& run, SqlPlace place = {});
 
 bool sqlHasAggregate(const SqlTree& tree); // ignores subqueries
 
-// Whether a condition is true. It can also be false or, as null, unknown.
 inline bool sqlIsTrue(const SqlValue& value) { return !value.isNull() && value.boolean(); }

@@ -1,6 +1,5 @@
 // The parser, with one routine for each rule of the grammar. Both conditions and values can be in parentheses, so any
-// expression is read first, and wanted() refuses one of the wrong kind. The depth is limited, so that no statement can
-// exhaust the stack.
+// expression is read first, and wanted() refuses one of the wrong kind.
 #include "sql/sqlparse.h"
 
 #include <algorithm>
@@ -23,7 +22,6 @@ public:
 private:
     using Select = std::unique_ptr<SqlSelectTree>;
 
-    // Tokens.
     const SqlToken& token() const { return run.tokens[next]; }
     bool isAt(SqlTokenKind kind) const { return token().kind == kind; }
     bool isAt(std::string_view keyword) const { return isKeyword(next, keyword); }
@@ -37,7 +35,6 @@ private:
     int enumValueCount(int index) const;
     bool isPlainName(int index) const;
 
-    // Queries.
     Select select();
     bool selectItems(SqlSelectTree& tree);
     bool selectItem(SqlSelectItem& item);
@@ -89,7 +86,6 @@ private:
     bool number(int& number);
     bool precisionAndScale(int& precision, int& scale);
 
-    // Tree nodes.
     SqlTreePtr make(SqlTreeKind kind, int token) { return std::make_unique<SqlTree>(kind, token); }
     bool add(SqlTree& tree, SqlTreePtr operand);
     SqlTreePtr binary(SqlTreeKind kind, int token, SqlTreePtr left, SqlTreePtr right);
@@ -97,7 +93,7 @@ private:
     SqlTreePtr wanted(SqlTreePtr tree, bool condition);
     SqlTreePtr parsed(SqlTreePtr literal, const SqlType& type, std::string_view text);
 
-    struct Depth { // counts how deep the next token is nested
+    struct Depth {
         Parser& parser;
         explicit Depth(Parser& parser) : parser(parser) { ++parser.brackets; }
         ~Depth() { --parser.brackets; }
@@ -146,14 +142,13 @@ int Parser::enumValueCount(int index) const
     return token.kind == SqlTokenKind::word && !token.isKeyword && enums.findValue(token.text, type, ordinal);
 }
 
-// Whether the token is a name without a dot. Names of enumerated values, such as D, count, too.
+// Whether the token is a name without a dot.
 bool Parser::isPlainName(int index) const
 {
     const SqlToken& token = run.tokens[index];
     return token.kind == SqlTokenKind::quotedName || (token.kind == SqlTokenKind::word && !token.isKeyword);
 }
 
-// Reports the token at `index`; the error code depends on its kind.
 bool Parser::unexpected(int index)
 {
     const SqlToken& token = run.tokens[index];
@@ -199,7 +194,7 @@ static bool isCondition(const SqlTree& tree)
 SqlTreePtr Parser::wanted(SqlTreePtr tree, bool condition)
 {
     if (!tree || isCondition(*tree) == condition) return tree;
-    // A value where a condition is expected: the error is at the next token, which should have continued it.
+    // A value where a condition is expected: the error is at the next token.
     unexpected(condition ? next : tree->token);
     return nullptr;
 }
@@ -390,7 +385,7 @@ SqlTreePtr Parser::signedValue()
     return add(*tree, wanted(qualified(), false)) ? std::move(tree) : nullptr;
 }
 
-// Reads a value and its interval qualifier, if any: (A - B) DAYS is a difference in days, 3 DAYS makes an interval.
+// (A - B) DAYS is a difference in days, 3 DAYS makes an interval.
 SqlTreePtr Parser::qualified()
 {
     SqlTreePtr inner = primary();
@@ -897,7 +892,7 @@ bool Parser::selectItem(SqlSelectItem& item)
     return item.expression && alias(item);
 }
 
-// Reads the name of a result column, if there is one. Most keywords are allowed, too.
+// Most keywords are allowed.
 bool Parser::alias(SqlSelectItem& item)
 {
     const bool mustFollow = take("AS");

@@ -4,7 +4,6 @@
 #include "sql/sqlrun.h"
 #include "sql/sqltree.h"
 
-// Finds enumerated types and their values by name.
 class SqlEnumNames : public SqlEnumTexts
 {
 public:

@@ -1,6 +1,5 @@
 // Plans the nested loop of a join. The tables follow the FROM list, but one with a longer key than all before it is put
-// first. Another order is chosen only if it saves more than half of the work. The cost of a table is estimated from its
-// size class and the conditions on its columns.
+// first. Another order is chosen only if it saves more than half of the work.
 #include "sql/sqlplan.h"
 
 #include <bit>
@@ -12,7 +11,7 @@ constexpr Tables outerQuery = Tables(1) << sqlMaxTables;
 
 struct Condition {
     SqlNode* node;
-    Tables tables; // tables whose columns the condition reads
+    Tables tables;
 };
 
 // A condition that compares a value from one table's columns with a value that is known without this table.
@@ -29,7 +28,7 @@ using KeyBounds = std::vector<std::vector<const Comparison*>>;
 
 struct Cost {
     double work;
-    double rows; // number of resulting rows
+    double rows;
     bool isKept;
 };
 
@@ -75,7 +74,7 @@ private:
     std::vector<Condition> conditions;
     std::vector<Comparison> comparisons;
     std::vector<SqlNodePtr> made;
-    std::vector<const SqlSelectTree*> subqueries; // the subqueries around the current expression
+    std::vector<const SqlSelectTree*> subqueries;
 };
 
 // ---- Analysis of conditions ----------------------------------------------------------------------------------------
@@ -98,7 +97,6 @@ int Planner::columnOf(const SqlName& name, Tables& tables) const
     return number - scans[table]->firstColumn;
 }
 
-// Whether the name belongs to a subquery, whose tables hide those of outer queries.
 bool Planner::isOfSubquery(const SqlName& name) const
 {
     for (const SqlSelectTree* const subquery : subqueries)
@@ -292,7 +290,7 @@ std::vector<std::size_t> Planner::writtenOrder() const
     return order;
 }
 
-// Estimates how often the query runs: a correlated subquery does so for many rows.
+// Estimates how often the query runs.
 double firstRows(const std::vector<Condition>& conditions)
 {
     const bool isCorrelated = std::any_of(conditions.begin(), conditions.end(),
@@ -366,7 +364,7 @@ SqlStep Planner::step(std::size_t table, Tables known, double& rows)
     return result;
 }
 
-// Each condition is tested at the first step that knows all its tables. One on a kept table alone decides what is kept.
+// Each condition is tested at the first step that knows all its tables.
 void Planner::placeConditions(SqlPlan& result, const std::vector<std::size_t>& order) const
 {
     for (const Condition& condition : conditions) {

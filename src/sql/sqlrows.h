@@ -1,5 +1,4 @@
-// Base of all row sources: the joined tables of a FROM list, a selection, groups, rows without duplicates, sorted rows.
-// The values of the columns change in place with each row; the layers above refer to them.
+// Base of all row sources. The values of the columns change in place with each row.
 #pragma once
 
 #include <memory>
@@ -24,11 +23,10 @@ public:
     std::vector<SqlColumn> columns; // not changed after binding
     std::vector<SqlKey> keys;       // the known sort order of the rows
     bool isUnique = false;          // no two rows are equal in all keys
-    int sizeClass = 0;              // that of the largest table; 2: the table can have a row for each stored object
-    bool isCorrelated = false;      // refers to an outer query, so its rows change with that query's rows
+    int sizeClass = 0;              // that of the largest table
+    bool isCorrelated = false;      // refers to an outer query
 
-    // Moves before the first row, even if it is open: a subquery restarts for each row of the outer query, and keeps
-    // the rows that it has cached. After a failure nothing stays open.
+    // Moves before the first row, even if it is open. After a failure nothing stays open.
     virtual bool open() = 0;
     virtual SqlFetch next() = 0;
     virtual void close() = 0;
@@ -40,5 +38,4 @@ using SqlRowsPtr = std::unique_ptr<SqlRows>;
 SqlRowsPtr sqlBindSelect(const SqlSelectTree& tree, SqlRun& run, SqlScope& scope, bool duplicatesMatter = true);
 SqlRowsPtr sqlBindStatement(const SqlStatementTree& tree, SqlRun& run);
 
-// Expressions with a subquery: a value, EXISTS, ANY, ALL, and IN.
 SqlNodePtr sqlBindSubquery(const SqlTree& tree, SqlRun& run, SqlScope& scope, SqlPlace place);

@@ -1,5 +1,4 @@
-// The data that all nodes and row sources of a statement share: its tokens, its settings, the transaction and time of
-// its cursor, and the status to which they report.
+// The data that all nodes and row sources of a statement share.
 #pragma once
 
 #include <atomic>
@@ -18,18 +17,18 @@ struct SqlRun {
     // Known when the statement has been prepared.
     SqlDb* db = nullptr;
     std::vector<SqlToken> tokens;
-    std::string schema; // the default schema
+    std::string schema;
     int optimizeLevel = 2;
     SqlStatus status;
 
-    // Set when the cursor opens; of the settings, only the time for CURRENT_DATE and the like.
+    // Set when the cursor opens; of the settings, only the time.
     tmTxnDesc* txn = nullptr;
     SqlSettings settings;
     int gmtOffsetMinutes = 0;
     std::string sessionName;
 
-    std::atomic<bool> cancelled = false; // set by any thread; checked by loops over rows
-    std::function<bool()> mustEnd;       // asked now and then by these loops; true: the rows are no longer needed
+    std::atomic<bool> cancelled = false; // set by any thread
+    std::function<bool()> mustEnd;       // asked now and then; true: the rows are no longer needed
     unsigned looks = 0;
 
     bool fail(SqlCode code, int token) { return status.setToken(code, tokens[token]); }

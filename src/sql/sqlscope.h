@@ -1,6 +1,5 @@
 // The columns that a name can refer to. Each query adds a level with the columns of its tables; a subquery also sees
-// the outer levels. Each level records the outermost level that its expressions use: a subquery that uses no outer
-// level runs only once.
+// the outer levels.
 #pragma once
 
 #include <span>
@@ -15,9 +14,9 @@ struct SqlColumn {
     std::string schema, correlation, name; // empty for a computed column
     std::string alias;
     SqlType type;
-    const SqlValue* value = nullptr; // the column's value in the current row
-    bool* isRead = nullptr;          // for a table's column: set by each reference to it, so that it is fetched
-    bool isUngrouped = false;        // the query has groups, and GROUP BY does not name the column
+    const SqlValue* value = nullptr;
+    bool* isRead = nullptr;   // for a table's column: set by each reference to it
+    bool isUngrouped = false; // the query has groups, and GROUP BY does not name the column
 
     const std::string& displayName() const { return alias.empty() ? name : alias; }
 };

@@ -4,7 +4,6 @@
 #include "sql/sqlfrom.h"
 #include "sql/sqlkept.h"
 
-// The expressions of the select list. Plain columns are passed through, and constants are computed only once.
 class SqlItems
 {
 public:
@@ -25,7 +24,7 @@ private:
     std::vector<SqlNode*> computed;
 };
 
-// Adds a level with a query's columns to the scope. end() takes it away, when the query's expressions are bound.
+// Adds a level with a query's columns to the scope. end() takes it away.
 class SqlLevel
 {
 public:
@@ -39,7 +38,7 @@ private:
 };
 
 SqlRowsPtr sqlBindGroups(const SqlSelectTree& tree, SqlRun& run, SqlScope& scope);
-// Sorts the rows and removes duplicates, as far as that is necessary.
+// Sorts the rows and removes duplicates.
 SqlRowsPtr sqlBindOrder(const SqlStatementTree& tree, SqlRowsPtr rows, SqlRun& run);
 
 bool sqlCheckWidth(SqlRun& run, int token, std::size_t columns); // false: too many columns for rows that are kept

@@ -1,4 +1,4 @@
-// A row is stored as the bytes of its values, one after the other. A row that is longer than a record is split.
+// A row is stored as the bytes of its values. A row that is longer than a record is split.
 #include "sql/sqlspill.h"
 
 #include <cstring>

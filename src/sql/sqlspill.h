@@ -11,7 +11,6 @@ public:
     SqlSpill(SqlRun& run, int token, std::size_t columns) : run(run), token(token), columns(columns) {}
 
     [[nodiscard]] bool open();
-    // Adds the row at the end of its group.
     [[nodiscard]] bool add(std::uint64_t group, SqlRowView row);
     [[nodiscard]] bool add(std::uint64_t group, const SqlValue* kept);
 

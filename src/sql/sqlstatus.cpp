@@ -117,7 +117,7 @@ constexpr MessageOfCode messages[] = {
     {sqlTempRowTooWide, SQL_TEMP_TABLE_ROW_TOO_WIDE},
 };
 
-// The shown part of the statement, and the column in it that the mark points to.
+// The shown part of the statement.
 struct Window {
     int begin, width, mark;
 };

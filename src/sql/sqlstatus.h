@@ -1,5 +1,4 @@
-// The status of a statement: what is wrong, and at which place in its text. Every step reports to the statement's one
-// status. The first error is kept, and an error replaces a warning.
+// The status of a statement: what is wrong, and at which place in its text.
 #pragma once
 
 #include <string>
@@ -91,15 +90,15 @@ class SqlStatus
 {
 public:
     int code = sqlOk;
-    int position = 0; // position of the token in the statement's text
+    int position = 0; // in the statement's text
     int length = 0;   // 0: no place
     std::string inserts[5];
 
     bool failed() const { return code < 0; }
     void clear() { *this = SqlStatus(); }
 
-    // Sets the status, unless it has an error already. A warning does not replace another warning, either. `token` is
-    // the place; null: no place. Always returns false, so that callers can return the result.
+    // Sets the status, unless it has an error already. A warning does not replace another warning. `token` is the
+    // place; null: no place. Always returns false.
     bool set(SqlCode code, const SqlToken* token, std::string_view insert1 = {}, std::string_view insert2 = {},
              std::string_view insert3 = {}, std::string_view insert4 = {}, std::string_view insert5 = {});
     bool setToken(SqlCode code, const SqlToken& token); // with the token's text as insert

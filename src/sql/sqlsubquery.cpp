@@ -1,5 +1,5 @@
 // Expressions with a subquery. A subquery that does not refer to outer queries runs once, and its result is kept until
-// reset(). Any other subquery runs again for each row.
+// reset().
 #include "sql/sqlselect.h"
 
 namespace
@@ -33,7 +33,7 @@ protected:
     }
     virtual bool ask() = 0;
 
-    // Ends a subquery. One that will run again keeps the rows that it has cached.
+    // A subquery that will run again keeps the rows that it has cached.
     void finish()
     {
         if (rows->isCorrelated) return;
@@ -85,7 +85,7 @@ private:
     }
 };
 
-// The result of a subquery for ANY and ALL: the lowest and the highest value, and the set of all if it is needed.
+// The result of a subquery for ANY and ALL.
 class Answers
 {
 public:

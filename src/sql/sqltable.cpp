@@ -1,4 +1,4 @@
-// Scans of tables. Bounds are first converted to the type of their column, as cursors expect.
+// Scans of tables. Bounds are first converted to the type of their column.
 #include "sql/sqltable.h"
 
 std::shared_ptr<const SqlTableDesc> sqlFindTable(const SqlRun& run, const SqlTableReference& reference)
@@ -32,8 +32,8 @@ void SqlTableScan::Limit::tighten(const SqlValue& other, bool inclusive, int dir
 
 static bool isChar(const SqlValue& value) { return value.content() == SqlContent::text && value.isPadded(); }
 
-// Compares a value with a high bound. Texts are sorted by bytes, but compared with padding: a text that is above
-// the bound can be followed by rows that are not. Then this returns -1, so that the scan goes on.
+// Compares a value with a high bound. Texts are sorted by bytes, but compared with padding: a text that is above the
+// bound can be followed by rows that are not. Then this returns -1, so that the scan goes on.
 static int orderInScan(const SqlValue& value, const SqlValue& high)
 {
     const int order = sqlCompare(value, high);
@@ -56,8 +56,8 @@ static std::string_view withoutFilling(const SqlValue& value)
 }
 
 // Bounds for cursors, which compare bytes, without padding. The low bound is cut before the first byte below the blank:
-// a text "A" is above the CHAR "A\n", since "A" counts as "A ". The high bound gets a byte above the blank, since a
-// CHAR also equals texts with more blanks.
+// a text "A" is above the CHAR "A\n". The high bound gets a byte above the blank, since a CHAR also equals texts with
+// more blanks.
 static SqlValue lowForCursor(const SqlValue& value)
 {
     SqlValue result = value;
@@ -76,7 +76,6 @@ static SqlValue highForCursor(const SqlValue& value)
     return result;
 }
 
-// Computes the range of a column for the current rows of the outer tables. If a bound is null, no row can match.
 bool SqlTableScan::findRange(int column, const std::vector<Bound>& its, Range& range)
 {
     const SqlType& type = table->columns[column].type;
@@ -88,7 +87,7 @@ bool SqlTableScan::findRange(int column, const std::vector<Bound>& its, Range& r
             isAtEnd = true;
             return true;
         }
-        // The nearest value that the column can have. If the column cannot have a similar value, it gets no bound.
+        // The nearest value that the column can have.
         if (type.isText())
             value.setText(withoutFilling(bound.value->value), bound.value->value.isPadded());
         else if (sqlConvert(bound.value->value, bound.value->type, value, type, run.settings) == SqlResult::failed)
@@ -120,8 +119,7 @@ bool SqlTableScan::isBehindEnd(std::size_t keyColumns) const
     return false;
 }
 
-// Called at a row behind the end. Later rows can still match, since texts with more blanks equal the same CHAR: then
-// the scan goes on behind the text of this row.
+// Called at a row behind the end. Later rows can still match, since texts with more blanks equal the same CHAR.
 bool SqlTableScan::findBlanks(bool& found)
 {
     do endColumns--;

@@ -1,5 +1,4 @@
-// A scan of a declared table. It fetches only columns that the statement uses, and can leave out rows outside of its
-// bounds. The conditions that the bounds come from are still tested for each row.
+// A scan of a declared table. It can leave out rows outside of its bounds.
 #pragma once
 
 #include "sql/sqldb.h"
@@ -20,9 +19,9 @@ public:
 
     const int token;
     std::shared_ptr<const SqlTableDesc> table;
-    int firstColumn = 0;                    // its place among the columns of all tables in FROM
-    std::vector<SqlValue> values;           // of the current row
-    std::unique_ptr<bool[]> isRead;         // by column: the statement needs it
+    int firstColumn = 0; // its place among the columns of all tables in FROM
+    std::vector<SqlValue> values;
+    std::unique_ptr<bool[]> isRead;         // by column
     std::vector<std::vector<Bound>> bounds; // for the first key columns; all but the last one have an equality
     std::vector<std::pair<int, std::vector<Bound>>> otherBounds; // for the columns in SqlTableDesc::limited
 

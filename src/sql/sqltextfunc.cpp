@@ -18,7 +18,6 @@ static bool readWhole(SqlScalar& node, std::size_t operand, std::int64_t& number
     return (given >= INT32_MIN && given <= INT32_MAX) || node.failArgument(operand);
 }
 
-// Reads one character for filling or trimming; further blanks are ignored.
 static bool readCharacter(SqlScalar& node, std::size_t operand, char& character)
 {
     character = ' ';

@@ -1,4 +1,4 @@
-// The parser's result: plain data, names unresolved. Binding converts the tree to executable nodes and row sources.
+// The parser's result: plain data, names unresolved.
 #pragma once
 
 #include <cstdint>

@@ -1,5 +1,4 @@
-// Storage and comparison of values. A text of more than 16 bytes needs a buffer. The value reuses it for later texts,
-// so that a column needs no allocation per row.
+// Storage and comparison of values.
 #include "sql/sqlvalue.h"
 
 #include <algorithm>
@@ -9,7 +8,7 @@
 
 // ---- Storage -------------------------------------------------------------------------------------------------------
 
-// Copies everything but `place`, which says whose buffer a text is in.
+// Copies everything but `place`.
 void SqlValue::copyFields(const SqlValue& other)
 {
     low = other.low;
@@ -147,7 +146,7 @@ static int compareScaled(SqlDecimal a, int scaleOfA, SqlDecimal b, int scaleOfB)
 {
     if (scaleOfA > scaleOfB) return -compareScaled(b, scaleOfB, a, scaleOfA);
     if (sqlSignOf(a) != sqlSignOf(b)) return sqlSignOf(a) - sqlSignOf(b);
-    if (!sqlDecMultiply(a, sqlPowerOf10(scaleOfB - scaleOfA))) return sqlSignOf(a); // larger than any number
+    if (!sqlDecMultiply(a, sqlPowerOf10(scaleOfB - scaleOfA))) return sqlSignOf(a);
     return (a > b) - (a < b);
 }
 

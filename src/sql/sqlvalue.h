@@ -1,6 +1,4 @@
-// Values and types of the SELECT language. A value knows the kind of its content, but not its type, which a column, a
-// literal or a node stores separately. Except for texts and floating-point numbers, a value is one integer (days,
-// microseconds, months, an ordinal, or a number without its decimal point), so that most comparisons take one step.
+// Values and types of the SELECT language. A value knows the kind of its content, but not its type.
 #pragma once
 
 #include <cstdint>
@@ -67,12 +65,12 @@ enum class SqlField : std::uint8_t { second, minute, hour, day, month, year };
 struct SqlType {
     SqlTypeCode code = SqlTypeCode::none;
     std::uint8_t scale = 0;  // digits after the decimal point, of a number or of an interval's seconds
-    std::int16_t length = 0; // digits of a DECIMAL, bytes of a text, digits of an interval's first field, the number of
-                             // an enumerated type: -1 for a value name that several types have
+    std::int16_t length = 0; // digits of a DECIMAL or of an interval's first field; bytes of a text; the number of an
+                             // enumerated type, or -1: the constant is a value of several types
 
     bool operator==(const SqlType&) const = default;
 
-    // Limits the lengths to the allowed range; declared columns can be longer.
+    // Limits length and scale to what statements can declare. Columns of tables can be longer.
     static SqlType make(SqlTypeCode code, int length = 0, int scale = 0);
     static constexpr SqlType varchar(std::int16_t bytes) { return {SqlTypeCode::varchar, 0, bytes}; }
     static constexpr SqlType character(std::int16_t bytes) { return {SqlTypeCode::character, 0, bytes}; }
@@ -94,7 +92,7 @@ struct SqlType {
     bool isInterval() const { return code >= SqlTypeCode::year && code <= SqlTypeCode::second; }
     bool isDateOrTime() const { return code >= SqlTypeCode::date && code <= SqlTypeCode::timestamp; }
 
-    // For dates, times and intervals. A date has the fields from YEAR to DAY.
+    // For dates, times and intervals.
     SqlField leadingField() const;
     SqlField trailingField() const;
     int fractionDigits() const; // of the seconds: 6 for a TIMESTAMP
@@ -151,7 +149,6 @@ public:
     SqlMoment timestamp() const;
     int ordinal() const { return static_cast<int>(low); }
 
-    // A table's cursor sets its values with these. A value may exceed the column's length and scale.
     void setNull() { held = SqlContent::null; }
     void setBoolean(bool truth) { setNumber(SqlContent::boolean, truth); }
     void setInteger(std::int64_t number) { setNumber(SqlContent::exact, number); }
@@ -161,13 +158,14 @@ public:
     void setDate(const SqlDate& date);
     void setTime(const SqlTime& time); // without its microseconds
     void setTimestamp(const SqlMoment& moment);
-    void setTimestamp(const Date& date); // a date of the server
+    void setTimestamp(const Date& date);
     void setInterval(SqlDecimal microseconds) { setNumber(SqlContent::interval, microseconds); }
     void setEnum(int ordinal) { setNumber(SqlContent::enumerated, ordinal); }
     void setNumber(SqlContent content, SqlDecimal number, int scale = 0);
 
     char* makeText(std::size_t bytes, bool isPadded = false); // to be filled by the caller
-    // Takes the other value without copying its text, which must outlive this value. A copy of this value has its own.
+    // Takes the other value without copying its text, which must outlive this value. A copy of this value has its own
+    // text.
     void refer(const SqlValue& other);
     void referText(std::string_view text, bool isPadded = false);
 
@@ -255,7 +253,7 @@ inline bool sqlHolds(SqlCompare compare, int order)
     return false;
 }
 
-// Equal values have the same hash, even INTEGER and DECIMAL or CHAR and VARCHAR, but not FLOAT and DECIMAL.
+// Equal values have the same hash, except that a FLOAT and an equal DECIMAL can differ.
 std::uint64_t sqlHash(const SqlValue& value);
 
 // ---- Converting, calculating, printing -----------------------------------------------------------------------------
@@ -267,7 +265,6 @@ enum class [[nodiscard]] SqlResult : std::uint8_t{
     divisionByZero, // the value is unchanged
 };
 
-// The names of the enumerated types and of their values.
 class SqlEnumTexts
 {
 public:
@@ -278,12 +275,11 @@ public:
     virtual int findTypeValue(int type, std::string_view name) const = 0; // the ordinal, or -1; ignores case
 };
 
-// A statement's settings for values.
 struct SqlSettings {
     bool rounds = false; // digits that do not fit are rounded instead of dropped
     SqlDateFormat dateFormat = SqlDateFormat::iso;
     bool plainPoint = false; // numbers have "." instead of the decimal point of the machine's settings
-    SqlMoment now;           // when the cursor was opened; a TIME is converted to a TIMESTAMP of this day
+    SqlMoment now;           // when the cursor was opened
     const SqlEnumTexts* enums = nullptr;
 };
 
@@ -295,23 +291,22 @@ SqlResult sqlParseHex(std::string_view digits, SqlValue& target, const SqlType& 
 
 void sqlFitSlowly(SqlValue& value, const SqlType& type, const SqlSettings& settings);
 
-// Adjusts a value from a table's cursor to the length and scale of its column; a text that is too long is cut.
+// Adjusts a value from a table's cursor to the length and scale of its column.
 inline void sqlFit(SqlValue& value, const SqlType& type, const SqlSettings& settings)
 {
     const bool isShort = value.content() == SqlContent::text && type.code == SqlTypeCode::varchar &&
                          value.text().size() <= static_cast<std::size_t>(type.length) &&
-                         !value.text().ends_with('\xFE');
+                         !value.text().ends_with('\xFE'); // the last byte of unicodeTag
     const bool isExact = value.content() == SqlContent::exact && value.scale() == type.scale && type.isExact();
     if (!isShort && !isExact && !value.isNull()) sqlFitSlowly(value, type, settings);
 }
 
-// Finds a type for the values of both types. False: there is none.
 [[nodiscard]] bool sqlCommonType(const SqlType& a, const SqlType& b, SqlType& common);
 
 enum class SqlArithmetic : std::uint8_t { add, subtract, multiply, divide, remainder };
 
-// Calculates with two numbers, two intervals, an interval and an integer, or a date or time and an interval. The caller
-// has chosen the result's type. No operand may be null; `result` may be one of them.
+// Calculates with two numbers, two intervals, an interval and an integer, or a date or time and an interval. No operand
+// may be null; `result` may be one of them.
 SqlResult sqlCalculate(SqlArithmetic operation, const SqlValue& a, const SqlValue& b, SqlValue& result,
                        const SqlType& type, const SqlSettings& settings);
 // The difference of two dates, times or timestamps, as an interval.
@@ -326,7 +321,7 @@ void sqlExtract(const SqlValue& value, const SqlType& type, SqlField field, SqlV
 
 std::string sqlText(const SqlValue& value, const SqlType& type, const SqlSettings& settings); // empty for null
 void sqlAppendText(std::string& out, const SqlValue& value, const SqlType& type, const SqlSettings& settings);
-int sqlDisplayWidth(const SqlType& type, SqlDateFormat dateFormat); // width of a column of this type, in characters
+int sqlDisplayWidth(const SqlType& type, SqlDateFormat dateFormat); // in characters
 const char* sqlTypeCodeText(SqlTypeCode code);                      // "INTERVAL DAY TO HOUR"
 const char* sqlFieldText(SqlField field);
 std::string sqlTypeText(const SqlType& type, const SqlEnumTexts* enums); // "DECIMAL(5,2)"
@@ -340,4 +335,4 @@ int sqlStoredLength(const SqlType& type); // the largest length
 enum class SqlTrim : std::uint8_t { leading, trailing, both };
 
 std::string_view sqlTrim(std::string_view text, SqlTrim trim = SqlTrim::both, char character = ' ');
-bool sqlLike(std::string_view text, std::string_view pattern, char escape = 0); // with % and _; 0: no escape character
+bool sqlLike(std::string_view text, std::string_view pattern, char escape = 0); // 0: no escape character

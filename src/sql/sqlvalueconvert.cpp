@@ -1,4 +1,4 @@
-// Conversions between types. A failed conversion leaves the target unchanged.
+// Conversions between types.
 #include <cmath>
 
 #include "sql/sqlinterval.h"
@@ -129,7 +129,6 @@ bool Conversion::toInterval() const
     return true;
 }
 
-// Takes a number as the ordinal. A value of another enumerated type is converted by its ordinal, too.
 bool Conversion::toEnumerated() const
 {
     std::int64_t ordinal;
@@ -178,7 +177,7 @@ SqlResult sqlConvert(const SqlValue& source, const SqlType& from, SqlValue& targ
 
 // ---- Columns -------------------------------------------------------------------------------------------------------
 
-// Converts a number to its column's scale. All digits before the point stay, even more than the column declares.
+// Converts a number to its column's scale. All digits before the point stay.
 static void fitNumber(SqlValue& value, const SqlType& type, const SqlSettings& settings)
 {
     if (type.isReal()) return value.setReal(sqlToReal(value));

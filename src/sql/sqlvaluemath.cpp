@@ -1,4 +1,4 @@
-// Arithmetic on values. Binding has matched the operands and chosen a result type; results that do not fit fail here.
+// Arithmetic on values. Binding has matched the operands and chosen a result type.
 #include <cmath>
 
 #include "sql/sqlinterval.h"
@@ -48,7 +48,7 @@ static SqlResult calculateIntegers(SqlArithmetic operation, const SqlValue& a, c
     return SqlResult::ok;
 }
 
-// Divides, and computes one digit more than the result has, for rounding.
+// Computes one digit more than the result has, for rounding.
 static bool divideDecimals(SqlDecimal& number, int& scale, const SqlValue& divisor, const SqlType& type)
 {
     const int digits = type.scale + 1 - scale + divisor.scale();
@@ -121,7 +121,7 @@ static SqlResult addMonths(const SqlValue& moment, SqlDecimal months, SqlValue& 
     return SqlResult::ok;
 }
 
-// Adds or subtracts an interval: for a date only its whole days, for a time its whole seconds. 00:00 follows 23:59:59.
+// Adds or subtracts an interval: for a date only its whole days, for a time its whole seconds.
 static SqlResult moveMoment(const SqlValue& moment, const SqlValue& interval, bool isBack, SqlValue& result)
 {
     const SqlDecimal amount = isBack ? -interval.number() : interval.number(), from = moment.number();
@@ -188,7 +188,7 @@ SqlResult sqlDifference(const SqlValue& a, const SqlValue& b, SqlValue& result, 
     if (a.content() != b.content() || (countsMonths && a.content() == SqlContent::time)) return SqlResult::failed;
     SqlDecimal amount = a.number() - b.number();
     if (countsMonths) {
-        const SqlDate left = a.date(), right = b.date(); // days are ignored
+        const SqlDate left = a.date(), right = b.date();
         amount = (left.year - right.year) * 12 + left.month - right.month;
     } else if (a.content() == SqlContent::date)
         amount *= sqlDayMicroseconds;

@@ -1,4 +1,4 @@
-// Parses and formats values, and matches patterns. Texts are UTF-8; lengths count bytes, but no character is split.
+// Parses and formats values, and matches patterns. Texts are UTF-8; lengths count bytes.
 #include <algorithm>
 #include <cmath>
 
@@ -65,7 +65,7 @@ static SqlResult putText(std::string_view text, SqlValue& target, const SqlType&
 {
     std::string converted;
     if (hasUnicodeTag(text)) {
-        (void)psConvertStr(text, TextForm::unicode, TextForm::local, converted); // "..." if it cannot be shown
+        (void)psConvertStr(text, TextForm::unicode, TextForm::local, converted);
         text = converted;
     }
     const std::size_t room = static_cast<std::size_t>(to.length);
@@ -162,7 +162,7 @@ SqlResult sqlParseHex(std::string_view digits, SqlValue& target, const SqlType& 
 
 // ---- Writing -------------------------------------------------------------------------------------------------------
 
-// Writes a number in the form +1.23450000000000E+003; the 16th digit is dropped.
+// Writes a number in the form +1.23450000000000E+003.
 static void appendReal(std::string& out, double number)
 {
     char text[32];

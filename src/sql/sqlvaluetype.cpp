@@ -1,4 +1,4 @@
-// The types of values: their limits, common types and names.
+// The types of values.
 #include <algorithm>
 #include <iterator>
 
@@ -129,7 +129,6 @@ static std::string inBrackets(int number, int second)
     return '(' + std::to_string(number) + ',' + std::to_string(second) + ')';
 }
 
-// In brackets: the digits of the first field, and those after the decimal point.
 static std::string intervalText(const SqlType& type)
 {
     const SqlField first = type.leadingField(), last = type.trailingField();

@@ -1,5 +1,4 @@
-// The start mode AUDITDB: the components examine their tables one after the other, while nobody else works with the
-// database. If one component fails, the others still examine theirs.
+// The start mode AUDITDB: the components examine their tables one after the other.
 #include "start/auditdb.h"
 
 #include "bitfile/bfauditdb.h"
@@ -28,18 +27,18 @@ static int auditFiles(AuditControl& control) { return withInventory(control, bfA
 static int auditInventory(AuditControl& control) { return withInventory(control, imAudit); }
 
 struct ComponentAudit {
-    std::string_view groups; // the groups in readOperands() that it belongs to
+    std::string_view groups; // the groups in readOperands()
     const char* name;
-    int (*run)(AuditControl&); // 0, or why the audit could not go on
+    int (*run)(AuditControl&);
 };
 static constexpr ComponentAudit audits[] = {
     {"ALL", "the space maps", dbAudit},    // first, so that later audits get pages that are really free
-    {"STORAGE", "storage pools", ssAudit}, // before policy, which names storage pools
+    {"STORAGE", "storage pools", ssAudit}, // before policy
     {"STORAGE", "libraries", pvrAudit},
     {"STORAGE FILES", "stored files", auditFiles},
     {"INVENTORY", "the inventory", auditInventory}, // after stored files: it deletes objects without data
     {"ADMIN", "policy", pmAudit},
-    {"ADMIN", "schedules", csAudit}, // after policy, whose domains they belong to
+    {"ADMIN", "schedules", csAudit}, // after policy
     {"ADMIN", "configuration profiles", ccAudit},
     {"ADMIN", "disaster recovery", drmAudit},
     {"ALL", "paths and data movers", naAudit}};
@@ -52,7 +51,7 @@ static AdmRc readOperands(const StartRequest& request, std::string& group, Audit
     const auto aGroup = aWord<const char*>(group, {{"ALL", 3, ""},
                                                    {"ADMIN", 5, "ADMIN"},
                                                    {"STORAGE", 7, "STORAGE"},
-                                                   {"DISKSTORAGE", 4, "FILES"}, // one audit for both kinds of pools
+                                                   {"DISKSTORAGE", 4, "FILES"},
                                                    {"ARCHSTORAGE", 5, "FILES"},
                                                    {"ARCHD", 5, "INVENTORY"},
                                                    {"INVENTORY", 3, "INVENTORY"}});

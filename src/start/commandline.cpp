@@ -1,4 +1,4 @@
-// The command line: flags first, then a start mode with its operands, written like commands.
+// The command line: flags first, then a start mode with its operands.
 #include "start/auditdb.h"
 #include "start/diagnose.h"
 #include "start/dumpdb.h"
@@ -100,7 +100,7 @@ bool readCommandLine(const std::vector<std::string>& arguments, StartRequest& re
 static std::string asTyped(const std::string& word)
 {
     if (word.find(' ') == word.npos || word.find_first_of("\"'") != word.npos) return word;
-    const std::size_t value = word.find('=') + 1; // 0: no keyword
+    const std::size_t value = word.find('=') + 1;
     return word.substr(0, value) + admQuote(word.substr(value));
 }
 
@@ -137,7 +137,6 @@ static void show(const StartMode& mode)
     outPrintf(nullptr, "  %s%s~      %s~", *mode.word ? mode.word : "(none)", mode.operands, mode.help);
 }
 
-// Explains a message or a command, as HELP does at the console of a running server.
 static int explain(const std::string& message)
 {
     admCmdDesc command;

@@ -1,4 +1,4 @@
-// The start mode DIAGNOSE, for a server that does not start: it reads the volumes as they are, and changes nothing.
+// The start mode DIAGNOSE, for a server that does not start.
 #include "start/diagnose.h"
 
 #include "command/operands.h"

@@ -1,9 +1,4 @@
 // The start modes DUMPDB, UNLOADDB and LOADDB, which save and load the rows of a database.
-//
-// A dump reads the pages on the database's volumes. The database is started before that, so that they have all logged
-// changes. If the start fails, DUMPDB can repeat the log for undamaged pages, without writing to the volumes.
-//
-// Without a device class the dump is a plain file, which begins with the header that each volume would have.
 #include "start/dumpdb.h"
 
 #include "admin/admoperand.h"
@@ -70,7 +65,7 @@ static int run(const StartRequest& request, Wanted& wanted, bool isOutput, int (
 
 namespace
 {
-class DumpFile final : public IcOutput // a file for the dump; removed again unless close() succeeds
+class DumpFile final : public IcOutput // removed again unless close() succeeds
 {
 public:
     explicit DumpFile(std::string name) : name(std::move(name)) {}
@@ -78,7 +73,7 @@ public:
     {
         if (isOpen) (void)fileRemove(name);
     }
-    [[nodiscard]] int open() // fails if the file exists: it may still be needed
+    [[nodiscard]] int open() // fails if the file exists
     {
         rc = fileExists(name) ? psioOpenFailed : psioOpenWrite(stream, name);
         isOpen = rc == psioOk;
@@ -107,7 +102,7 @@ public:
         try {
             isUpToDate = startEngine() == 0;
             if (isUpToDate) haltEngine();
-        } catch (const LogicError&) { // already reported; the volumes are still open
+        } catch (const LogicError&) { // already reported
             isBroken = true;
         }
     }
@@ -128,7 +123,7 @@ public:
         return true;
     }
     bool isUpToDate = false; // the pages have all changes of the recovery log
-    bool hasLog = false;     // the recovery log was repeated, on all undamaged pages
+    bool hasLog = false;     // the recovery log was repeated
 
 private:
     void bringForward()
@@ -268,7 +263,7 @@ public:
 
 private:
     const bool isFile;
-    const std::string name; // of the first volume
+    const std::string name;
     psioStream file;
 };
 
@@ -278,7 +273,7 @@ struct Dump {
 };
 } // namespace
 
-// Checks that all of the dump can be read, before anything is changed.
+// Checks that all of the dump can be read.
 static bool check(const Wanted& wanted, Dump& dump)
 {
     DumpInput input(wanted);
@@ -343,7 +338,7 @@ static bool startToReplace(const Wanted& wanted, DlDumpId& dump)
     }
     const bool isNewLoad = dbDumpBegun() == 0;
     if (!dbBeginLoad(load, dbGetInstallId()) || startUnfinishedDatabase()) return false;
-    if (isNewLoad) dump.logMode = icGetLogMode();    // which the database gets back after the load
+    if (isNewLoad) dump.logMode = icGetLogMode();
     if (icSetLogMode(LogMode::normal)) return false; // in roll-forward mode only backups make room in the log
     const TbRc rc = tbDeleteAllRows(wanted.table);
     if (rc && rc != tbNoTable) outMsgf(DIAG_TB_DELETE, HERE, rc, wanted.table);

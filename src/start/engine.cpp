@@ -1,5 +1,4 @@
-// Starts the database engine in four steps: volumes, log, transactions, database. To make a new database, each part is
-// formatted before its first start.
+// Starts the database engine in four steps: volumes, log, transactions, database.
 #include "start/engine.h"
 
 #include <charconv>
@@ -149,7 +148,7 @@ int workInDatabase(const StartRequest& request, const std::function<int()>& work
 int lookAtVolumes(const StartRequest& request, const std::function<int()>& work)
 {
     if (!takeInstance(request)) return 1;
-    (void)optReadFile(optFileName()); // the volumes are shown even with bad options, which were reported
+    (void)optReadFile(optFileName()); // the volumes are shown even with bad options
     const int rc = startVolumesToRead() ? 1 : work();
     haltVolumes();
     leaveInstance();
@@ -190,7 +189,7 @@ static bool readNumber(const std::string& text, std::uint32_t& number)
     return error == std::errc() && end == text.data() + text.size();
 }
 
-// Reads a name, or name=megabytes for a file that is to be made; false after a message.
+// Reads a name, or name=megabytes.
 static bool readVolume(const std::string& word, Volume& volume)
 {
     const std::size_t equals = word.rfind('=');
@@ -235,7 +234,7 @@ static bool readList(const std::string& path, std::vector<Volume>& volumes)
     return true;
 }
 
-// Reads a count, then so many volumes, which are named or in lists; false after a message.
+// Reads a count, then so many volumes.
 static bool readVolumes(const std::vector<std::string>& words, std::size_t& next, std::vector<Volume>& volumes)
 {
     std::uint32_t count = 0;
@@ -255,7 +254,6 @@ static bool readVolumes(const std::vector<std::string>& words, std::size_t& next
     return false;
 }
 
-// Makes the file if it has a size, and remembers it as made; false after a message.
 static bool provideFile(const Volume& volume, std::vector<std::string>& made)
 {
     if (volume.megabytes == 0) {
@@ -301,11 +299,10 @@ static int format(const std::vector<Volume>& logs, const std::vector<Volume>& da
         return 0;
     }
     made.insert(made.end(), {psInInstance(definitionFile), psInInstance(definitionCopy)});
-    for (const std::string& file : made) (void)fileRemove(file); // the cause has been reported
+    for (const std::string& file : made) (void)fileRemove(file);
     return 1;
 }
 
-// Everything that a start mode needs before it can read and write volumes.
 static int prepare(const StartRequest& request) { return takeInstance(request) ? optReadFile(optFileName()) : 1; }
 
 int runFormat(StartRequest& request)
@@ -355,8 +352,7 @@ static int extendDatabase(std::uint32_t megabytes)
     return rc;
 }
 
-// Whether the space is too small even with the new file. This is checked before the file is made, since the file would
-// stay, and a larger one could not get its name.
+// Whether the space is too small even with the new file.
 static bool isTooSmall(LvId logical, const Volume& volume, std::uint32_t megabytes)
 {
     constexpr std::uint32_t pagesPerMB = (1 << 20) / lvmPageSize, partitionMB = lvmPartitionPages / pagesPerMB;
@@ -365,7 +361,6 @@ static bool isTooSmall(LvId logical, const Volume& volume, std::uint32_t megabyt
     return volume.megabytes > 0 && std::uint64_t{free} + added < megabytes;
 }
 
-// Makes the volume part of the log or the database if it is not yet; 0, or an error after a message.
 static int addVolume(LvId logical, const Volume& volume, std::uint32_t megabytes)
 {
     if (lvmGetVolumeLV(volume.path) == logical) return 0;

@@ -1,4 +1,4 @@
-// The server's own database as part of the start: its steps, and the start modes that make it and give it more room.
+// The server's own database as part of the start.
 #pragma once
 
 #include <functional>
@@ -18,22 +18,22 @@ void haltVolumes();
 // Opens the volumes for reading only, however damaged they are.
 [[nodiscard]] int startVolumesToRead();
 
-// Opens the volumes to write all of the database anew, and the log unless it is kept. startRestoredDatabase then starts
-// the database, and calls `restore`, which must bring the pages to one consistent state.
+// Opens the volumes to write all of the database anew, and the log unless it is kept. startRestoredDatabase then calls
+// `restore`, which must bring the pages to one consistent state.
 [[nodiscard]] int startVolumesToRestore(bool keepsLog);
 [[nodiscard]] int startRestoredDatabase(const std::function<bool()>& restore);
-// Starts log, transactions, and a database into which a dump is being loaded. The normal start refuses such a database.
+// Starts log, transactions, and a database into which a dump is being loaded.
 [[nodiscard]] int startUnfinishedDatabase();
 
-// Runs the four start steps, for modes, tests and benchmarks that need only the engine. A failure halts them again.
+// Runs the four start steps. A failure halts them again.
 [[nodiscard]] int startEngine();
 void haltEngine();
-// For start modes that work while the server does not run: reads the options, runs the work, and dismounts the volumes
-// that the work has mounted. 1: the work could not begin; else its result.
+// Reads the options, runs the work, and dismounts the volumes that the work has mounted. 1: the work could not begin;
+// else its result.
 int workInInstance(const StartRequest& request, const std::function<int()>& work);
 // As workInInstance, with the database started.
 int workInDatabase(const StartRequest& request, const std::function<int()>& work);
-// For start modes that only look at the volumes, however damaged these are: nothing is written to them.
+// For start modes that only look at the volumes, however damaged these are.
 [[nodiscard]] int lookAtVolumes(const StartRequest& request, const std::function<int()>& work);
 // Makes a new log and database on existing files, and halts the engine again.
 [[nodiscard]] int formatEngine(const std::vector<std::string>& logs, const std::vector<std::string>& databases);

@@ -1,5 +1,4 @@
 // Connects lower layers with upper ones: a lower layer declares the routines that it needs, and this file sets them.
-// Most are set before any component starts; a storage agent's requests to its server are set later.
 #include "start/hooks.h"
 
 #include "admin/profiles/profiles.h"

@@ -1,5 +1,4 @@
-// After joinServer(), a storage agent asks its server for what it does not have itself: transactions, tables, ids,
-// policy, and who may sign on.
+// After joinServer(), a storage agent asks its server for what it does not have itself.
 #pragma once
 
 void joinServer();

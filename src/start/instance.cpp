@@ -1,4 +1,4 @@
-// Sets instances up and finds them again. An instance is entered in the registry when its other files are there.
+// Sets instances up and finds them again.
 #include "start/instance.h"
 
 #include <cerrno>
@@ -24,7 +24,7 @@
 static constexpr const char* lockName = "korb.lock";
 static constexpr const char* defaultFolder = "/var/lib/korb/";
 
-static File folderLock; // held while the process uses the folder; the system releases it when the process ends
+static File folderLock; // held while the process uses the folder
 
 static bool isServer(const StartRequest& request) { return request.kind == InstanceKind::server; }
 
@@ -63,7 +63,7 @@ void leaveInstance() { folderLock = File(); }
 // ---- Other users of the machine ------------------------------------------------------------------------------------
 
 // Closes a file to other users of the machine. If its owner is not that of its folder, it stays open: the server may
-// run as the folder's owner the next time, and could not use the file any more.
+// run as the folder's owner the next time.
 static void closeFile(const std::string& name)
 {
     File file;
@@ -100,7 +100,7 @@ DEVCONFIG devconfig.txt
 VOLUMEHISTORY volhist.txt
 )";
 
-// The options of a new storage agent. Its ports differ from a server's defaults.
+// The ports differ from a server's defaults.
 static constexpr const char* firstAgentOptions =
     R"(* The options of this storage agent, one a line. An option that is not here has its default.
 * Lines that begin with an asterisk are comments.
@@ -117,7 +117,6 @@ static int makePasswordKey(const std::string& folder)
     return randomBytes(key) ? fileReplace(folder + passwordKeyFile, hexDump(key, dumpHex)) : EIO;
 }
 
-// Makes the folder and what must lie in it; 0 or an exit code after a message.
 static int makeFolder(const StartRequest& request, const std::string& folder)
 {
     if (const int error = folderMake(folder)) {
@@ -148,7 +147,6 @@ static int enterInRegistry(const StartRequest& request, Registry& registry, cons
     return 0;
 }
 
-// Reads the value of PATH=, if it is given; false after a message.
 static bool readPath(const StartRequest& request, std::string& folder)
 {
     for (std::size_t i = 1; i < request.words.size(); i++) {

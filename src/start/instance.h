@@ -1,4 +1,4 @@
-// The instance that this process runs as: its entry in the registry and its folder, which only one process may use.
+// The instance that this process runs as: its entry in the registry and its folder.
 #pragma once
 
 struct StartRequest;
@@ -7,8 +7,8 @@ struct StartRequest;
 bool takeInstance(const StartRequest& request);
 void leaveInstance();
 
-// Closes the instance's files to other users: older servers left them open. On a server, call it after ssInit().
+// Closes the instance's files to other users. On a server, call it after ssInit().
 void closeFiles();
 
-// The start mode INSTALL: makes the folder, options file and registry entry. Changes nothing of an existing instance.
+// The start mode INSTALL.
 int runInstall(StartRequest& request);

@@ -23,7 +23,7 @@ std::vector<VolHistRow> readHistory()
     return entries;
 }
 
-// Whether the volume is a file or the like, which needs no entry. Its class may be unknown.
+// Whether the volume is a file or the like, which needs no entry.
 static bool isFile(const VolHistRow& entry)
 {
     const DevClassPointer devClass = pvrFindDevClass(entry.deviceClass);
@@ -58,8 +58,7 @@ bool keepVolumes(const std::string& deviceClass, const std::vector<std::string>&
     return keepVolumes(entries);
 }
 
-// Whether both entries are of the same use of a volume: a tape may have been written anew since. Dates in the file can
-// be from another time zone, which differs by whole quarters of an hour.
+// Whether both entries are of the same use of a volume. Dates in the file can be from another time zone.
 static bool isSame(const VolHistRow& known, const VolHistRow& kept)
 {
     static constexpr std::int64_t quarter = 15 * 60;
@@ -90,7 +89,7 @@ static int enter(tmTxnDesc* txn, std::map<std::string, VolHistRow> volumes)
         if (isFile(entry)) continue;
         entry.time = std::min(entry.time, now); // so that DELETE VOLHISTORY TODATE=TODAY finds the entry
         if (entry.type == VolHistType::remote)
-            entry.location = " "; // no known owner, until the server that uses the volume asks for it
+            entry.location = " "; // no known owner
         else if (entry.type != VolHistType::exported)
             entry.type = VolHistType::dbDump; // a dump, since no restore relies on one
         if (!rc) rc = icInsertVolHist(txn, entry);

@@ -1,5 +1,4 @@
-// Volumes that the database does not know: dumps that start modes have written, and volumes that were written after the
-// state to which the database was restored. They are listed in a file, and the next start enters them in the volume
+// Volumes that the database does not know. They are listed in a file, and the next start enters them in the volume
 // history, so that they are not overwritten.
 #pragma once
 

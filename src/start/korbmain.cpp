@@ -1,4 +1,4 @@
-// The process from its first step to its last: the preparations for any start mode, and the end.
+// The process from its first step to its last.
 #include "start/korbmain.h"
 
 #include <exception>
@@ -16,7 +16,7 @@
 
 enum ExitCode : int { exitNormal = 0, exitFailed = 1, exitBadCommandLine = 2 };
 
-// The thread that turns signals such as Ctrl-C into a halt, for as long as this object lives.
+// The thread that turns signals into a halt, for as long as this object lives.
 class SignalThread
 {
 public:
@@ -49,7 +49,7 @@ static int runSafely(StartRequest& request, const std::vector<std::string>& argu
 {
     try {
         return run(request, arguments);
-    } catch (const LogicError&) { // has been reported where it was found
+    } catch (const LogicError&) { // has been reported
     } catch (const std::exception& error) {
         outConsolef("The server ends by an exception: %s.~", error.what());
     }

@@ -1,4 +1,4 @@
-// The normal start, with a console or as a service: everything is started, works until a halt, and is stopped again.
+// The normal start, with a console or as a service.
 #include "kernel/admavail.h"
 #include "messages/start.h"
 #include "output/logfile.h"

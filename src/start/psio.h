@@ -1,5 +1,5 @@
 // Byte streams in files, for dumps of the database: written and read in whole blocks of 32 KB, the last one filled up
-// with zeros. The routines report failures; callers also show the result codes in messages of their own.
+// with zeros. The routines report failures.
 #pragma once
 
 #include <cstddef>
@@ -17,7 +17,7 @@ enum PsioRc : int { // fixed
 
 struct psioStream {
     File file;
-    std::string block;     // what is collected to be written, or what was read
+    std::string block;
     std::size_t taken = 0; // bytes of the read block that the caller has got
 };
 

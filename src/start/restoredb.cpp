@@ -1,9 +1,4 @@
-// The start mode RESTORE DB. It finds the backups in the volume history file, in the log, or on the volumes that are
-// named in the command. The backups that it needs are read and checked before the database is overwritten.
-//
-// A restore to a date writes a full backup, then the incremental backups of its series up to that date, and makes a new
-// log. A restore to the latest state writes all backups of the newest series, and then repeats the existing log, which
-// has all later changes. With VOLUMENAMES, backups can be restored in several runs; the last run makes the log.
+// The start mode RESTORE DB. The backups that it needs are read and checked before the database is overwritten.
 #include "start/restoredb.h"
 
 #include <algorithm>
@@ -46,7 +41,7 @@ struct Wanted {
     std::string databaseVolume{};  // only this volume is restored; empty: all volumes
     std::string expansionPrefix{}; // begins the name of the volume that is added if the database is too small
     std::string deviceClass{};
-    std::vector<std::string> volumes{}; // of this class; none: the history or the log names them
+    std::vector<std::string> volumes{}; // none: the history or the log names them
 };
 struct Backup {
     IcBackupId id;
@@ -90,7 +85,7 @@ static bool add(const VolHistRow& entry, std::vector<Backup>& backups)
 }
 
 // Finds the newest backup up to the date; null: there is none. The backups are sorted by number, not always by time:
-// the clock can have been wrong, and goes back by an hour at the end of daylight saving time.
+// the clock goes back at the end of daylight saving time.
 static const VolHistRow* findLast(const std::vector<VolHistRow>& known, const Date& until)
 {
     static constexpr std::uint64_t hour = 3600;
@@ -176,8 +171,8 @@ static void tell(const Plan& plan)
 
 // ---- Reading backups -----------------------------------------------------------------------------------------------
 
-// Whether both are the same backup. The history has dates in local time, perhaps that of another machine, and
-// the log has none.
+// Whether both are the same backup. The history has dates in local time, perhaps that of another machine, and the log
+// has none.
 static bool isSame(const IcBackupId& told, const IcBackupId& own)
 {
     if (told.number != own.number || told.type != own.type) return false;
@@ -231,7 +226,6 @@ static bool check(Plan& plan, IcContent& content, logLsn& endLsn)
     return true;
 }
 
-// Tells the size of the database if the backup is a file. No tape is mounted for that.
 static void tellSize(const Backup& backup)
 {
     if (!findDevClass(backup.deviceClass)) return;
@@ -291,7 +285,7 @@ struct Range {
     PageAddr first = 0, last = dbNullPage;
 };
 
-// When one volume is restored, there must be a good copy of each other volume: these are not written anew.
+// When one volume is restored, there must be a good copy of each other volume.
 static bool haveOthersGoodCopies(const std::string& path)
 {
     for (const LvmVolumeInfo& volume : lvmQueryVolumes(lvDb)) {
@@ -323,8 +317,7 @@ static bool findVolume(const std::string& name, Range& range)
     return false;
 }
 
-// Copies the volume history files, which are newer than the restored database, and keeps the volumes that they name
-// from being overwritten. If the date of the restore was wrong, another restore needs the files and the volumes.
+// Copies the volume history files, and keeps the volumes that they name from being overwritten.
 static bool keepHistoryFiles()
 {
     const Date now = LocalDate();
@@ -353,7 +346,7 @@ static bool isLogForLatest()
     return is;
 }
 
-// False: the log or DBVOL forbids a restore to the latest state. Asked first, since reading the backups can take hours.
+// False: the log or DBVOL forbids a restore to the latest state.
 static bool canRestoreLatest(const Wanted& wanted)
 {
     Range range;
@@ -373,7 +366,7 @@ static bool openLog(const IcContent& content, logLsn endLsn)
 
 namespace
 {
-// Reads the old log ahead while the pages are written. The new log must begin behind the newest record in it.
+// Reads the old log ahead while the pages are written. The new log must begin behind the old one's newest record.
 class OldLogReader
 {
 public:
@@ -399,8 +392,7 @@ static bool makeLog(const IcContent& content, logLsn endLsn)
 
 // ---- The end -------------------------------------------------------------------------------------------------------
 
-// Notes for all scratch volumes in libraries that they were never mounted, so that each is looked at before it is
-// written: a library client may have stored files on it since the backup.
+// Notes for all scratch volumes that they were never mounted, so that each is looked at before it is written.
 static int forgetMounts(tmTxnDesc* txn)
 {
     int rc;
@@ -414,7 +406,6 @@ static int forgetMounts(tmTxnDesc* txn)
     return rc;
 }
 
-// Enters the backup in the restored volume history, which does not have it: the backup was made before its entry.
 static int noteBackup(const Backup& backup)
 {
     tmTxn txn(HERE);
@@ -446,7 +437,6 @@ static bool writePages(const Backup& one, IcRestore& backup, const Range& range)
     return backup.readContent() && backup.readPages(true);
 }
 
-// Does the last checks, and makes room, before the database is overwritten.
 static bool prepare(const Plan& plan, const IcContent& content, logLsn endLsn, const Wanted& wanted, Range& range)
 {
     const bool isLatest = wanted.isLatest;
@@ -518,8 +508,7 @@ static void tellEnd(const Wanted& wanted, const Date& state)
         outMsgf(IC_RESTORE_DATE_MISMATCH, FmtDateStr(state), FmtTimeStr(state));
 }
 
-// Takes the newest series of backups from the log, which lists them. The history file may be older, or that of another
-// server. The log is only read: a volume of it that is missing now may be back later.
+// Takes the newest series of backups from the log. The history file may be older, or that of another server.
 static bool readLog(Plan& plan)
 {
     std::vector<IcLoggedBackup> backups;

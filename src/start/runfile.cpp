@@ -1,6 +1,5 @@
-// The start mode RUNFILE: starts the server for the commands of a file and stops it when they are done, so that servers
-// can be set up without a person at the console. Each command begins when the previous command and all its processes
-// have ended, even if the previous command has failed.
+// The start mode RUNFILE: starts the server for the commands of a file and stops it when they are done. Each command
+// begins when the previous command and all its processes have ended.
 #include "admin/database/backuptrigger.h"
 #include "command/command.h"
 #include "command/halt.h"

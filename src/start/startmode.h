@@ -1,4 +1,4 @@
-// The start modes: what the program can be started for. Each is a row in commandline.cpp.
+// The start modes. Each is a row in commandline.cpp.
 #pragma once
 
 #include "command/command.h"
@@ -16,7 +16,7 @@ int runWithConsole(StartRequest& request);
 int runAsService(StartRequest& request);
 int runCommandFile(StartRequest& request);
 
-// Reads the command line, the program's name first. False after a message: a flag is unknown, or has no value.
+// Reads the command line, the program's name first. False after a message.
 bool readCommandLine(const std::vector<std::string>& arguments, StartRequest& request);
 int runStartMode(StartRequest& request);
 

@@ -67,7 +67,6 @@
 #include "storage/ss.h"
 #include "web/id.h"
 
-// The start step of a component whose routine needs nothing of the request.
 template <int (*routine)()> static int startBy(const StartRequest&) { return routine(); }
 
 static int startInstance(const StartRequest& request) { return takeInstance(request) ? 0 : 1; }
@@ -170,9 +169,8 @@ static int startPrivacy(const StartRequest&)
     return 0;
 }
 
-// Ends all processes. They and sessions can wait for each other, so all sessions are aborted when the processes do not
-// end at once. If a process still runs minutes later, the program ends without closing the database, and the next start
-// undoes the open transactions.
+// Processes and sessions can wait for each other, so all sessions are aborted when the processes do not end at once. If
+// a process still runs minutes later, the program ends without closing the database.
 static void haltProcesses()
 {
     static constexpr std::uint32_t momentMs = 1000, patienceMs = 5 * 60 * 1000;
@@ -280,7 +278,7 @@ int startSteps(const StartRequest& request)
     admSetStartDate(LocalDate());
     for (stepsDone = 0; stepsDone < std::size(allSteps); stepsDone++) {
         const StartStep& step = allSteps[stepsDone];
-        if (admIsHalting()) break; // asked for while the server starts
+        if (admIsHalting()) break;
         if (!isUsed(step) || !step.start) continue;
         TRACE(STARTUP, "start step %s", step.name);
         if (const int rc = step.start(request)) {

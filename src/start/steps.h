@@ -8,12 +8,12 @@
 
 struct StartRequest {
     InstanceKind kind = InstanceKind::server;
-    std::string program; // as the command line names it
+    std::string program;
     std::string registryFile = "/etc/korb/registry";
     std::string key;                // name of the instance in the registry
     std::string clusterBase;        // empty: not in a cluster
     std::vector<std::string> words; // the start mode and its operands
-    bool console = true;            // false: there is no console
+    bool console = true;
 };
 
 enum StepUse : unsigned {

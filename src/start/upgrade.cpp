@@ -1,4 +1,4 @@
-// The start modes PREPAREDB and EXTRACTDB. EXTRACTDB repeats the checks of PREPAREDB, and stops if they fail.
+// The start modes PREPAREDB and EXTRACTDB. EXTRACTDB repeats the checks of PREPAREDB.
 #include "start/upgrade.h"
 
 #include "admin/deviceconfig/devconfig.h"
@@ -25,7 +25,6 @@
 
 // ---- Contents of the database --------------------------------------------------------------------------------------
 
-// Whether a node of the type has rows in the table.
 template <typename Row> static int findRows(tmTxnDesc* txn, const Table<Row>& table, NodeType type, bool& has)
 {
     int rc;
@@ -85,7 +84,7 @@ namespace
 {
 enum class EventRetention { used, unused, never }; // whether archives wait for events of their clients
 
-struct Extraction { // to volumes of a device class, or to the server at an address
+struct Extraction {
     std::string deviceClass, highAddress, lowAddress, manifest;
     std::vector<std::string> volumes;
     std::optional<bool> scratch;
@@ -116,7 +115,7 @@ static AdmValue aPort(std::string& to)
 
 static constexpr const char* manifestTitle = "* Version 2 manifest file for EXTRACTDB";
 
-// Whether the manifest can be written to this path: it is free, or has an older manifest, which the new one replaces.
+// Whether the manifest can be written to this path: it is free, or has an older manifest.
 static bool canWrite(const std::string& path)
 {
     File file;
@@ -179,7 +178,6 @@ static int resultOf(TbxiRc rc)
     return rc == TbxiRc::whole ? 0 : 1;
 }
 
-// Writes the manifest, by which the new server finds the volumes and the device classes that they need.
 static bool writeManifest(const Extraction& extraction, const std::vector<std::string>& volumes)
 {
     AdmSecret text;

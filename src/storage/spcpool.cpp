@@ -1,5 +1,4 @@
-// Checks the space triggers of pools. A measurement tells how many bytes a pool can take before it could reach its
-// trigger. The pool is measured again when it has taken them.
+// Checks the space triggers of pools. A measurement tells how many bytes a pool can take before it reaches its trigger.
 #include "storage/spcpool.h"
 
 #include <cmath>
@@ -23,7 +22,7 @@ static constexpr std::uint64_t mostMegabytes = (bvMaxCapacity + 1) / 256; // the
 
 namespace
 {
-struct Watch {              // the state of one pool
+struct Watch {
     std::uint64_t left = 0; // bytes that the pool may take until the next measurement
     bool grows = false;
     bool isOff = false;     // the last growth failed
@@ -33,7 +32,7 @@ struct Watch {              // the state of one pool
 struct PoolTriggers {
     pkMutex mutex{"&spcStgP->mutex"};
     pkCondition triggerCond;
-    std::map<std::string, SpcPoolTrigger> triggers GUARDED_BY(mutex); // by pool; an empty name: for all others
+    std::map<std::string, SpcPoolTrigger> triggers GUARDED_BY(mutex); // by pool; an empty name: for all other pools
     std::map<std::string, Watch> watches GUARDED_BY(mutex);
     std::set<std::string> due GUARDED_BY(mutex); // pools to be measured
     bool looksAtAll GUARDED_BY(mutex) = false;
@@ -54,7 +53,6 @@ static SpcPoolTrigger inForce(const std::string& pool) REQUIRES(spcStgP.mutex)
 
 // ---- Events --------------------------------------------------------------------------------------------------------
 
-// Has all pools measured after a change of a trigger. Its own pools may grow again, even if they have failed to.
 static void lookAgain(const std::string& pool) REQUIRES(spcStgP.mutex)
 {
     for (auto& [name, watch] : spcStgP.watches)
@@ -160,7 +158,7 @@ namespace
 {
 struct NewVolumes { // volumes of equal size
     std::uint64_t count = 1, megabytes = 1;
-    std::vector<std::string> prefixes{}; // used in turn
+    std::vector<std::string> prefixes{};
 };
 } // namespace
 
@@ -180,7 +178,7 @@ static NewVolumes planFor(std::uint64_t megabytes, const SpcPoolTrigger& trigger
 
 namespace
 {
-class VolumeMakers // creates volumes in parallel, since they may be on several disks
+class VolumeMakers // creates volumes in parallel
 {
 public:
     VolumeMakers(psVolumeGrowth& growth, const std::string& pool, const NewVolumes& plan)
@@ -205,7 +203,7 @@ private:
 };
 } // namespace
 
-// Takes the number of the next volume to create. A failed volume is tried again, since the cause may be temporary.
+// A failed volume is tried again.
 bool VolumeMakers::begin(std::uint64_t& number)
 {
     const Locked lock(mutex);
@@ -316,7 +314,6 @@ static void lookAt(const Candidate& one)
     if (isOff) outMsgf(SPC_STG_EXPAND_FAILED_DISABLED, one.pool);
 }
 
-// The pool cannot grow automatically, so it need not be measured for a long time.
 static void postponeMeasurement(const std::string& pool)
 {
     static constexpr std::uint64_t terabyte = std::uint64_t{1} << 40;
@@ -340,7 +337,7 @@ static int SpcStgTriggerAgent()
     for (bool all = false; waitForWork(due, all);) {
         std::vector<Candidate> found;
         tmTxn txn(HERE);
-        if (!txn) continue; // the error has been reported; the next store triggers another attempt
+        if (!txn) continue; // the next store triggers another attempt
         int rc;
         for (const StoragePool& pool : storagePools.scan(txn, rc)) {
             if (!all && !due.contains(pool.name)) continue;

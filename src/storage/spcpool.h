@@ -1,5 +1,4 @@
-// Space triggers of storage pools: a pool gets new volumes before it is full. Storing only counts the bytes; a thread
-// measures pools that may be full enough, and a background process creates the volumes.
+// Space triggers of storage pools: a pool gets new volumes before it is full.
 #pragma once
 
 #include <cstdint>

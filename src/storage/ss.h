@@ -1,5 +1,4 @@
-// Storage pools and their volumes. A pool consists of volumes of one device class; those of the class DISK are files or
-// block devices of a fixed size. Locks are taken in this order: the catalogue, a pool, a volume, the volume history.
+// Storage pools and their volumes. Locks are taken in this order: the catalogue, a pool, a volume, the volume history.
 #pragma once
 
 #include <optional>
@@ -16,7 +15,7 @@ enum SsRc : int { // fixed: storage agents get these numbers
     ssPoolNotWritable = 3,
     ssSegmentMoved = 20, // the caller must read the object's row again
     ssNoData = 21,       // empty objects are not stored
-    ssNoMountPoint = 23, // no mount point or drive was free to read the data
+    ssNoMountPoint = 23,
     ssUnavailable = 25,
     ssMountRefused = 26, // the mount limit of the client's node is reached
     ssSinkFailed = 28,
@@ -24,11 +23,11 @@ enum SsRc : int { // fixed: storage agents get these numbers
     ssWriteFailed = 31,
     ssCancelled = 34,
     ssDamaged = 35,
-    ssBeyondEnd = 36,
-    ssPastEnd = 37,
+    ssBeyondEnd = 36, // a read begins behind the end of the object
+    ssPastEnd = 37,   // a read asks for more than is left of the object or stream
     ssClassExists = 100,
     ssNoClass = 101,
-    ssClassIsNeeded = 102, // the server itself needs the class
+    ssClassIsNeeded = 102,
     ssClassIsFixed = 103,
     ssClassHasPools = 104,
     ssBadForClass = 105,
@@ -142,17 +141,17 @@ struct PoolRequest {
     std::string faultyPool{}; // the refused pool in a list
 };
 [[nodiscard]] SsRc ssDefinePool(tmTxnDesc* txn, const std::string& administrator, PoolRequest& request);
-// Changes the given values. The request also gets the pool's type and class name, for messages about a refusal.
+// Changes the given values. The request also gets the pool's type and class name.
 [[nodiscard]] SsRc ssUpdatePool(tmTxnDesc* txn, const std::string& administrator, PoolRequest& request);
 [[nodiscard]] SsRc ssRenamePool(tmTxnDesc* txn, const std::string& administrator, const std::string& from,
                                 const std::string& to);
 [[nodiscard]] SsRc ssDeletePool(tmTxnDesc* txn, const std::string& name);
 [[nodiscard]] SsRc ssFindPool(tmTxnDesc* txn, StoragePool& pool); // by its name
 [[nodiscard]] SsRc ssFindPool(tmTxnDesc* txn, std::int32_t id, StoragePool& pool);
-// Finds a pool by its name, or a renamed pool by its former name, which sessions may still use.
+// Finds a pool by its name, or a renamed pool by its former name.
 [[nodiscard]] SsRc ssFindTarget(tmTxnDesc* txn, StoragePool& pool);
 std::string ssPoolName(tmTxnDesc* txn, std::int32_t id); // "(12)" if no pool has the id 12
-// Whether the pool is on content-addressed storage, to which no data may migrate.
+// Whether the pool is on content-addressed storage.
 bool ssIsCenteraPoolName(tmTxnDesc* txn, const std::string& name);
 bool ssAreActivePoolsDefined(tmTxnDesc* txn);
 bool ssIsFilePool(const StoragePool& pool);
@@ -160,7 +159,7 @@ std::string ssClassName(tmTxnDesc* txn, std::uint32_t id);
 
 struct SpaceStatus {
     double megabytes = 0, usedPct = 0;
-    double triggerUsedPct = 0, triggerMegabytes = 0; // the same, for space triggers
+    double triggerUsedPct = 0, triggerMegabytes = 0; // without future scratch volumes and unwritable disk volumes
     std::uint32_t scratchVolumes = 0;
     std::uint32_t usedVolumes = 0, mostVolumes = 0; // volumes with data; allowed number of volumes in a sequential pool
 };
@@ -170,7 +169,7 @@ struct SpaceStatus {
 using SsFreeCachedSpace = bool (*)(std::int32_t pool, std::uint64_t bytes);
 void ssSetFreeCachedSpace(SsFreeCachedSpace giveWay); // call it before the first store
 
-// Declares for how many days the transaction's archives must be kept. Volumes under retention are kept as long.
+// Declares for how many days the transaction's archives must be kept.
 void ssKeepArchives(tmTxnDesc* txn, std::uint16_t days);
 
 // ---- Volumes -------------------------------------------------------------------------------------------------------
@@ -184,7 +183,7 @@ struct VolumeRequest {
 };
 [[nodiscard]] SsRc ssDefineVolume(tmTxnDesc* txn, VolumeRequest& volume);
 [[nodiscard]] SsRc ssDeleteVolume(tmTxnDesc* txn, const std::string& name);
-// Closes a disk volume for new data, and shows it as pending: it goes when its deleted data has been shredded.
+// Closes a disk volume for new data, and shows it as pending.
 [[nodiscard]] SsRc ssSetVolPending(tmTxnDesc* txn, const PoolVolume& volume);
 struct VolumeChange {
     VolumeChange(VolumeAccess access, std::optional<std::string> location = {})
@@ -193,7 +192,7 @@ struct VolumeChange {
     }
     VolumeAccess access;
     std::optional<std::string> location; // null: unchanged
-    Date mediaDate{};                    // of the move that `mediaState` tells; none: unchanged
+    Date mediaDate{};                    // since when `mediaState` holds; none: unchanged
     std::optional<std::uint16_t> mediaState{};
 };
 [[nodiscard]] SsRc ssUpdateVolume(tmTxnDesc* txn, const std::string& administrator, const std::string& name,
@@ -201,15 +200,15 @@ struct VolumeChange {
 // The full name of a volume to be defined in the pool. Empty: the pool cannot have volumes.
 std::string ssFullVolName(const StoragePool& pool, const std::string& name);
 // Checks a volume on which no objects are known. ssVolHasData: its rows say otherwise. With `fixes` they are corrected;
-// `fixes` becomes false for a disk volume that is not read-only, which stays as it is.
+// `fixes` becomes false for a disk volume that is not read-only.
 [[nodiscard]] SsRc ssAuditEmptyVolume(tmTxnDesc* txn, const PoolVolume& volume, bool& fixes);
 // Replaces a name as given by an administrator with the full one. ssNoVol, ssVolAmbiguous.
 [[nodiscard]] SsRc ssResolveVolName(tmTxnDesc* txn, std::string& name);
 
-// Checks that a volume has no data that the server needs; `name` is the full name. ssVolIsDb, ssVolIsLog. ssVolExists:
-// the volume is in a pool or in the volume history. ssVolInUse: it is being written, or the answer is not certain.
-// The name stays locked until the transaction ends, exclusively if `takes`. The call may wait for locks, so it must not
-// be made with locked libraries or at the end of a transaction. Start modes have no transaction: `txn` is null.
+// Checks that a volume has no data that the server needs; `name` is the full name. ssVolIsDb, ssVolIsLog, ssVolExists.
+// ssVolInUse: it is being written, or the answer is not certain. The name stays locked until the transaction ends,
+// exclusively if `takes`. The call may wait for locks, so it must not be made with locked libraries or at the end of a
+// transaction. Start modes have no transaction: `txn` is null.
 [[nodiscard]] SsRc ssCheckVolumeFree(tmTxnDesc* txn, const std::string& name, bool takes);
 
 // The exclusive right to process a whole volume. Except during an audit, stores do not choose the volume meanwhile.
@@ -223,7 +222,7 @@ public:
     SsLease(const SsLease&) = delete;
     SsLease& operator=(const SsLease&) = delete;
     explicit operator bool() const { return other == VolumeWork::none; } // false: another process has the lease
-    VolumeWork others() const { return other; }                          // the other process's work
+    VolumeWork others() const { return other; }
 
 private:
     const std::uint32_t volume;

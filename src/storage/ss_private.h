@@ -1,4 +1,4 @@
-// Declarations shared by the storage services and the two strategies: disk volumes, and sequential ones (files, tapes).
+// Declarations shared by the storage services and the two strategies: disk volumes, and sequential ones.
 #pragma once
 
 #include <functional>
@@ -16,7 +16,7 @@
 
 // ---- The storage in a transaction ----------------------------------------------------------------------------------
 
-struct SsStrategyTxn { // a strategy's part of a transaction
+struct SsStrategyTxn {
     virtual ~SsStrategyTxn() = default;
     virtual void beginForce() {} // starts flushing the data written so far
     virtual bool prepare() = 0;  // flushes all data; false: the transaction must not commit
@@ -28,7 +28,7 @@ class SsTxn final : public tmParticipant
 {
 public:
     using AtEnd = std::function<void(bool aborts)>;
-    // Adds work for the end of the transaction: done in order after a commit, in reverse order after an abort.
+    // Done in order after a commit, in reverse order after an abort.
     void atEnd(AtEnd work) { works.push_back(std::move(work)); }
 
     TmVote prepare(tmTxnDesc* txn) override;
@@ -37,7 +37,7 @@ public:
 
     int openStores = 0;                           // stores that are not closed or have failed: they prevent the commit
     std::unique_ptr<class SsOutput> lastOutput{}; // kept after closeLater() for the next object
-    std::uint16_t archiveDays = 0;                // the longest retention of stored archives
+    std::uint16_t archiveDays = 0;
     std::unique_ptr<SsStrategyTxn> disk, sequential;
 
 private:
@@ -56,10 +56,10 @@ enum class SsLock : std::uint32_t { // fixed
 };
 // Locks until the transaction ends; ssLockConflict.
 [[nodiscard]] SsRc ssLock(tmTxnDesc* txn, SsLock lock, LockMode mode, std::string_view name = {});
-// Locks a segment that is stored or freed. Repairs skip it, since the rows of its object are not committed yet.
+// Locks a segment that is stored or freed. Repairs skip it.
 [[nodiscard]] SsRc ssLockSegment(tmTxnDesc* txn, std::uint32_t volume, std::uint32_t start, std::uint32_t offset,
                                  bool waits = true);
-// Locks the volume as a whole for an audit. False: a running transaction has stored or freed segments there.
+// Locks the volume as a whole for an audit. False: a running transaction has stored or freed segments on it.
 [[nodiscard]] bool ssLockAllSegments(tmTxnDesc* txn, std::uint32_t volume);
 
 bool ssIsLeased(std::uint32_t volume); // by a process other than an audit
@@ -81,7 +81,6 @@ template <typename Row> [[nodiscard]] SsRc ssReplace(tmTxnDesc* txn, const Table
 {
     return ssTableRc(HERE, table.replace(txn, row), DIAG_TB_UPDATE, table);
 }
-// Fetches by key; answers `missing` if there is no such row.
 template <typename Row> [[nodiscard]] SsRc ssFetch(tmTxnDesc* txn, const Table<Row>& table, Row& row, SsRc missing)
 {
     const int rc = table.fetch(txn, row);
@@ -179,12 +178,12 @@ struct StrategyRow {
     std::unique_ptr<SsInput> (*retrieve)(tmTxnDesc* txn);
     SsRc (*dealloc)(tmTxnDesc* txn, const SsSegment& segment);
 };
-const StrategyRow* ssStrategy(Strategy strategy); // null: the server does not support such volumes
+const StrategyRow* ssStrategy(Strategy strategy); // null: not supported
 extern const StrategyRow dsStrategy, asStrategy;
 extern SsFreeCachedSpace ssFreeCachedSpace; // null: not set
 
 // ---- Volumes -------------------------------------------------------------------------------------------------------
 
-[[nodiscard]] SsRc ssAddVolume(tmTxnDesc* txn, const PoolVolume& volume); // inserts the volume's rows in the catalogue
-// The part of the whole in percent; at most 100, since the figures may be outdated.
+[[nodiscard]] SsRc ssAddVolume(tmTxnDesc* txn, const PoolVolume& volume);
+// At most 100, since the figures may be outdated.
 inline double ssPercent(double part, double whole) { return whole <= 0 ? 0 : part < whole ? part * 100 / whole : 100; }

@@ -8,13 +8,13 @@
 #include "kernel/pkthread.h"
 #include "storage/sstransfer.h"
 
-struct SsActivity {           // of one object
+struct SsActivity {
     std::uint32_t number = 0; // counted from the server's start
     bool isStored = false;    // false: retrieved
     std::int32_t pool = 0;
     std::uint64_t group = 0, bytes = 0;
     ThreadContext user{};
-    std::optional<SsSegment> segment{}; // the segment that is being read
+    std::optional<SsSegment> segment{};
 };
 std::vector<SsActivity> ssListActivities(); // by time of their beginning
 

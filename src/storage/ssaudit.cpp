@@ -1,5 +1,5 @@
 // The audit of classes, pools and volumes. Pools and volumes have rows in several tables, so a missing row can usually
-// be restored. A superfluous row is deleted if no data depends on it.
+// be restored.
 #include "storage/ssaudit.h"
 
 #include <set>

@@ -16,7 +16,7 @@ struct SsSegment;
 enum class SsFormat : std::uint32_t;
 bool ssAuditSegment(AuditControl& control, AuditTables& tables, const SsSegment& segment, SsFormat format,
                     Strategy strategy);
-// The storage's record of a segment, for restoring a bitfile's rows. False: there is none.
+// The storage's record of a segment. False: there is none.
 struct SsKnownSegment {
     std::uint64_t size = 0;
     SsFormat format{};
@@ -25,7 +25,7 @@ bool ssFindSegment(AuditTables& tables, std::uint32_t volume, std::uint32_t star
                    SsKnownSegment& known);
 
 using SsIsOwned = std::function<bool(std::uint32_t volume, std::uint32_t start, std::uint32_t offset)>;
-// Restores missing rows of segments on sequential volumes from similar rows without a file, or from their neighbours.
+// Restores missing rows of segments on sequential volumes.
 void ssAdoptSegments(AuditControl& control, AuditTables& tables, const std::vector<SsSegment>& lost,
                      const SsIsOwned& isOwned);
 

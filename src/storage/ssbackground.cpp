@@ -8,7 +8,7 @@
 
 // ---- Threads -------------------------------------------------------------------------------------------------------
 
-struct SsHelper { // a thread that does transfers
+struct SsHelper {
     SsBackground* owner = nullptr;
     bool isOver = false;
     pkCondition called;
@@ -58,7 +58,7 @@ void SsBackground::halt()
     }
 }
 
-// Does the owner's transfers. Transfers that are still waiting when the owner ends are done, too.
+// Does the owner's transfers. Transfers that are still waiting when the owner ends are done.
 void SsBackground::serve(SsHelper& helper)
 {
     pkSetThreadSession(user.session);

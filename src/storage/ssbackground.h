@@ -1,5 +1,4 @@
-// Transfers done one after the other by a thread, in parallel to their owner. Data shared between transfers needs no
-// lock, since only one runs at a time. Most owners exist for one object, so a thread waits a moment for the next owner.
+// Transfers done one after the other by a thread. Data shared between transfers needs no lock.
 #pragma once
 
 #include <deque>
@@ -31,9 +30,9 @@ private:
     void note(int answer) REQUIRES(mutex);
     int answerOf(std::uint64_t number) const REQUIRES(mutex);
 
-    const ThreadContext user = pkGetThreadContext(); // session and process of the owner
-    std::uint64_t begun = 0;                         // only used by the owner's thread, like hasHelper
-    bool hasHelper = false;                          // false: there is no thread yet
+    const ThreadContext user = pkGetThreadContext();
+    std::uint64_t begun = 0; // only used by the owner's thread, like hasHelper
+    bool hasHelper = false;
 
     pkMutex mutex{"background work"};
     pkCondition changed;

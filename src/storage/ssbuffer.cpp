@@ -1,4 +1,4 @@
-// The buffers of transfers are reused, since new memory costs time.
+// The buffers of transfers are reused.
 #include "storage/ss_private.h"
 
 static constexpr std::size_t mostKept = 64;

@@ -1,5 +1,4 @@
-// Defines, changes and deletes device classes. Each change locks the catalogue until the transaction ends, so changes
-// reach memory in the order of commits.
+// Defines, changes and deletes device classes. Each change locks the catalogue until the transaction ends.
 #include "storage/ssclass.h"
 
 #include "db/icvolhist.h"
@@ -149,7 +148,7 @@ SsRc ssUpdateClass(tmTxnDesc* txn, const std::string& administrator, const std::
     return store(txn, administrator, one);
 }
 
-// Refuses if volumes outside of pools need the class, such as those of database backups.
+// Refuses if volumes outside of pools need the class.
 static SsRc checkHistory(tmTxnDesc* txn, const std::string& name)
 {
     if (asIsSdClass(name)) return ssClassInHistory;

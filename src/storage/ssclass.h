@@ -12,8 +12,8 @@ struct ClassDefinition : DeviceClass {
     std::vector<std::string> directories{};
 };
 
-struct ClassChanges {                   // the values given in a command; all others are kept
-    DeviceType type = DeviceType::none; // the class's type
+struct ClassChanges { // the values given in a command; all others are kept
+    DeviceType type = DeviceType::none;
     std::vector<std::pair<ClassAttribute DeviceClass::*, ClassAttribute>> attributes{};
     std::optional<std::vector<std::string>> directories{};
     void set(ClassAttribute DeviceClass::*attribute, ClassAttribute value)

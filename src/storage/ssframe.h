@@ -1,5 +1,4 @@
-// An object is stored as a group of frames. A frame begins with a header with the group's id, a sequence number and a
-// checksum of the data; a frame without data ends the group. See docs/volumes.md.
+// An object is stored as a group of frames. See docs/volumes.md.
 #pragma once
 
 #include <cstddef>

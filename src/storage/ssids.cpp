@@ -1,5 +1,4 @@
-// Assigns ids of device classes, pools and volumes. Each is committed in a transaction of its own, so that it is never
-// assigned again, even if the definition fails.
+// Assigns ids of device classes, pools and volumes. Each is committed in a transaction of its own.
 #include "storage/ss_private.h"
 
 template <typename Id> static SsRc take(Id StorageGlobals::*next, Id step, Id last, Id& id)

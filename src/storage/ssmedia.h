@@ -3,7 +3,7 @@
 
 #include "storage/ss.h"
 
-// Where a volume is: in its library, removed from it, or to be checked in again. Fixed: stored and shown.
+// Where a volume is. Fixed: stored and shown.
 enum class SsMediaPlace : std::uint16_t { inLibrary = 8, outside = 9, checkin = 11 };
 inline constexpr SsRc ssVolOutside = static_cast<SsRc>(166); // outside its library: it stays in its pool, even empty
 

@@ -25,7 +25,6 @@ const char* ssKeywordName(PoolKeyword keyword)
 namespace
 {
 using K = PoolKeyword;
-// Keywords that a type of pool does not take. If several are given, the first one in the list is reported.
 constexpr K notForCopies[] = {K::nextPool,    K::reclaimPool,  K::highMig,  K::lowMig,      K::migProcess,
                               K::maxSize,     K::cache,        K::migDelay, K::migContinue, K::copyPools,
                               K::activePools, K::copyContinue, K::shred};
@@ -65,7 +64,6 @@ bool ssIsCenteraPoolName(tmTxnDesc* txn, const std::string& name)
     return !name.empty() && !ssFindTarget(txn, pool) && keepsParts(pool.classId);
 }
 
-// Refuses what a pool on content-addressed storage cannot have: that storage itself keeps the data, and copies it.
 static SsRc checkParts(PoolRequest& request, std::uint32_t classId)
 {
     if (!keepsParts(classId)) return ssOk;
@@ -81,7 +79,7 @@ static SsRc checkKeywords(PoolRequest& request, Strategy strategy)
     return rc ? rc : refuse(request, onlyForCopies, ssBadForPoolType);
 }
 
-// A class for tapes of file servers needs pools in their format. All other classes need the server's own format.
+// A class for tapes of file servers needs pools in their format.
 static SsRc checkFormat(PoolRequest& request, const StoragePool& pool, const DeviceClass& one)
 {
     if (ssIsNative(pool) == (ssDeviceTypeOf(one) == filerTapes)) return ssBadForFormat;
@@ -343,7 +341,7 @@ SsRc ssUpdatePool(tmTxnDesc* txn, const std::string& administrator, PoolRequest&
 static pkMutex formerNamesMutex("former names of pools");
 static std::map<std::string, std::int32_t, std::less<>> formerNames GUARDED_BY(formerNamesMutex);
 
-// Inserts the new row before the old one is removed, so that others always find the pool.
+// Inserts the new row before the old one is removed, so that the pool is always found.
 SsRc ssRenamePool(tmTxnDesc* txn, const std::string& administrator, const std::string& from, const std::string& to)
 {
     if (const SsRc rc = ssLock(txn, SsLock::universe, LockMode::exclusive)) return rc;

@@ -1,4 +1,4 @@
-// Repairs a volume's segments: those that belong to no file are removed, unless they are being stored.
+// Repairs a volume's segments: those that belong to no file are removed.
 #pragma once
 
 #include "storage/ss_private.h"

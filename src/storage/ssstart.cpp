@@ -1,5 +1,4 @@
-// The start of the storage services. A new server gets the device class DISK and the three pools used by its default
-// policy, so that it can store data as soon as these have a volume.
+// The start of the storage services. A new server gets the device class DISK and the three pools of its default policy.
 #include "command/admadmin.h"
 #include "session/assignid.h"
 #include "storage/disk/ds.h"

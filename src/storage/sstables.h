@@ -13,7 +13,7 @@ enum class PoolType { primary = 0, copy = 1, activeData = 4 };
 enum class VolumeAccess : std::uint16_t { readWrite = 0, readOnly = 1, unavailable = 2, offsite = 3, destroyed = 4 };
 enum class Collocation : std::uint16_t { none = 0, node = 1, filespace = 2, group = 3 };
 
-struct StorageGlobals { // a single row with the next ids, which are never reused
+struct StorageGlobals { // a single row with the next ids
     std::string key = "SSGAKEY";
     std::uint32_t nextClass = 1;
     std::int32_t nextPool = 1;
@@ -37,7 +37,7 @@ struct DeviceClass {
     Date changed{};
     std::string changedBy{};
 
-    // Attributes of sequential classes. Each device type uses only some of them.
+    // Attributes of sequential classes.
     ClassAttribute first{}; // always 0
     ClassAttribute deviceType{}, format{}, mountWaitMinutes{}, mountLimit{}, mountRetentionMinutes{};
     ClassAttribute expectedCapacity{}, maxCapacity{}, minCapacity{}; // bytes

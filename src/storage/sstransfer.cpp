@@ -1,4 +1,4 @@
-// Stores and retrieves objects with little copying: data is received into frames, and checked in the read buffer.
+// Stores and retrieves objects with little copying.
 #include "storage/sstransfer.h"
 
 #include <cstring>
@@ -24,14 +24,12 @@ static std::uint32_t checksumOf(std::uint32_t before, std::span<const std::byte>
 SsStore::SsStore() = default;
 SsStore::~SsStore() = default;
 
-// Rounds up to whole pages, in which disks are written.
 static std::size_t wholePages(std::size_t size)
 {
     constexpr std::size_t page = 4096;
     return (size + page - 1) / page * page;
 }
 
-// The most bytes that an object of this size takes in a pool, with the headers of its frames.
 std::uint64_t ssStoredSize(std::uint64_t size) { return size + (size / ssDataOfFrame(frameSize) + 2) * ssFrameHeader; }
 
 SsRc ssFindWritablePool(tmTxnDesc* txn, std::int32_t id, std::uint64_t size, StoragePool& pool)
@@ -300,7 +298,7 @@ public:
     {
     }
 
-    // Skips frames, and does not open segments that are skipped as a whole.
+    // Does not open segments that are skipped as a whole.
     SsRc skipFrames(std::uint64_t count, std::uint32_t size)
     {
         while (next < segments.size() && segments[next].size <= count * size) count -= segments[next++].size / size;

@@ -1,4 +1,4 @@
-// Stores and retrieves objects in storage pools. Data that has checksums is checked before it is delivered.
+// Stores and retrieves objects in storage pools.
 //
 //     SsStore store;
 //     if (SsRc rc = store.open(txn, pool, group, size)) return rc;  // ssNoSpace and others: try the next pool
@@ -35,7 +35,7 @@ struct SsStored {
     std::optional<std::uint64_t> writtenAs{}; // the group in the frames, if the object's id has changed since
 };
 
-struct SsCopied { // the object's copy in another pool
+struct SsCopied {
     std::int32_t pool = 0;
     SsRc rc = ssOk; // after an error the copy is missing, but the transaction can continue
     std::vector<SsSegment> segments{};
@@ -47,8 +47,8 @@ void ssBeginForce(tmTxnDesc* txn);
 // Waits until all objects closed with closeLater() are on their volumes.
 [[nodiscard]] SsRc ssFinishStores(tmTxnDesc* txn);
 
-struct SsWish {                 // how a pool takes an object
-    std::uint64_t together = 0; // expected size of this and the following objects, for which there should be space
+struct SsWish {
+    std::uint64_t together = 0; // expected size of this and the following objects
     bool insists = false;       // for the last attempt: may wait for volumes in use
     std::uint64_t largest = 0;  // size of the object's largest file, for MAXSIZE; 0: the object is a single file
 };
@@ -67,13 +67,12 @@ public:
     // ssWriteFailed: the transaction cannot commit. ssNoSpace and the like leave it unchanged.
     [[nodiscard]] SsRc open(tmTxnDesc* txn, std::int32_t pool, const SsGroup& group, std::uint64_t size,
                             const SsWish& wish = {});
-    // Writes to the caller's output, whose volumes are managed elsewhere.
     void openOn(std::unique_ptr<SsOutput> made, std::int32_t pool, const SsGroup& group);
     // Also writes the object to a copy pool; call it before the first data. A refusal leaves the transaction unchanged.
     [[nodiscard]] SsRc addCopy(std::int32_t pool, std::uint64_t size, const SsWish& wish = {});
     bool hasLostCopy() const; // writing to a copy pool has failed
     std::span<const SsCopied> copies() const { return copied; }
-    // Announces further bytes. ssNoSpace: there is no space for them, but the data received so far is not affected.
+    // Announces further bytes. ssNoSpace: the data received so far is not affected.
     [[nodiscard]] SsRc expect(std::uint64_t size);
     std::span<std::byte> room(); // space for the next data; never empty
     [[nodiscard]] SsRc take(std::size_t count);
@@ -119,14 +118,13 @@ using SsSink = std::function<int(std::span<const std::byte>)>;
 class SsReader // reads parts of a stored object, fastest in their order
 {
 public:
-    // Reads from the volumes of the object's pool.
     SsReader(tmTxnDesc* txn, const SsGroup& group, SsStored stored);
     // Reads from volumes that the caller manages.
     using MakeInput = std::function<std::unique_ptr<class SsInput>()>;
     SsReader(MakeInput makeInput, const SsGroup& group, SsStored stored);
     ~SsReader();
     [[nodiscard]] SsRc read(std::uint64_t from, std::uint64_t length, const SsSink& sink); // length 0: to the end
-    std::uint32_t lastVolume() const; // the last volume read; 0: none
+    std::uint32_t lastVolume() const;                                                      // 0: none
 
 private:
     SsRc open();

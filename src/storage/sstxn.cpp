@@ -1,4 +1,4 @@
-// The storage services' part in transactions: participant, locks, and the answers for failed table operations.
+// The storage services' part in transactions.
 #include "db/tbanswer.h"
 #include "messages/bitfile.h"
 #include "storage/ss_private.h"

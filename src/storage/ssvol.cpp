@@ -1,5 +1,4 @@
-// Volumes in the catalogue: each has three rows, which are inserted and deleted together. A volume's contents and
-// access are managed by its strategy.
+// Volumes in the catalogue: each has three rows, which are inserted and deleted together.
 #include <map>
 
 #include "db/icvolhist.h"
@@ -51,8 +50,8 @@ SsRc ssResolveVolName(tmTxnDesc* txn, std::string& name)
 
 // ---- DEFINE --------------------------------------------------------------------------------------------------------
 
-// A backup or export registers its volume under the lock of the name. The registration ends when the volume history has
-// the volume. So asIsSdVolume() is asked after the name is locked, and before the history.
+// A backup or export registers its volume under the lock of the name, until the volume history has it. So
+// asIsSdVolume() is asked after the name is locked, and before the history.
 SsRc ssCheckVolumeFree(tmTxnDesc* txn, const std::string& name, bool takes)
 {
     const LvId used = lvmGetVolumeLV(name);
@@ -145,7 +144,7 @@ struct Leased {
     VolumeWork work;
     std::uint32_t times = 0;
 };
-static std::map<std::uint32_t, Leased> leased GUARDED_BY(leaseMutex); // by volume id
+static std::map<std::uint32_t, Leased> leased GUARDED_BY(leaseMutex);
 
 SsLease::SsLease(std::uint32_t volume, VolumeWork work) : volume(volume)
 {

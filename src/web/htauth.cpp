@@ -1,5 +1,5 @@
 // Sign-ons of browsers. The table keeps only a hash of each cookie, and of the password a hash with the cookie as its
-// key, so nobody who sees the table can sign on with it.
+// key.
 #include "web/htauth.h"
 
 #include <map>
@@ -50,7 +50,7 @@ static Sha256 placeOf(std::string_view cookie)
     return sha256(bytesOf(cookie), place) ? place : Sha256{};
 }
 
-static Date oldestValidSignOn() // the earliest sign-on still valid; none: they never end
+static Date oldestValidSignOn() // none: sign-ons never end
 {
     const int minutes = admIsAuthenticationOn() ? admGetSettings().webAuthTimeoutMinutes : 0;
     return minutes ? AddSeconds(GmtDate(), -60 * minutes) : noDate;
@@ -72,7 +72,7 @@ static bool isLoggedOff(const std::string& administrator, Date since) REQUIRES(m
 
 static void forgetOld(Date oldest) REQUIRES(mutex)
 {
-    constexpr std::size_t most = 10000; // sign-ons, also when they never end
+    constexpr std::size_t most = 10000; // sign-ons
     std::erase_if(signedOn, [oldest](const auto& entry) { return entry.second.since < oldest; });
     while (signedOn.size() >= most) {
         const auto isOlder = [](const auto& a, const auto& b) { return a.second.since < b.second.since; };
@@ -113,7 +113,6 @@ void HtVisitor::close()
     name.clear();
 }
 
-// Refuses the server's console and administrators without a password: nobody can sign on as them.
 HtRc HtVisitor::open(std::string_view administrator, AdminOpen& admin)
 {
     close();
@@ -156,7 +155,7 @@ HtRc HtVisitor::signOn(std::string_view administrator, std::string_view password
     return htOk;
 }
 
-static AdmSecret passwordOf(const std::string& name) // empty: unknown, or none is set
+static AdmSecret passwordOf(const std::string& name) // empty: no administrator or no password
 {
     AdminOpen admin;
     if (admOpenAdmin(name, admin)) return {};

@@ -1,6 +1,5 @@
-// The administrator who asks for a page. After a sign-on a browser shows a random cookie. A log-off, a change of the
-// password and WEBAUTHTIMEOUT make it invalid. Web proxies and other programs of the system show a token made from the
-// administrator's name and password instead.
+// The administrator who asks for a page. After a sign-on a browser shows a random cookie. Web proxies show a token made
+// from the administrator's name and password instead.
 #pragma once
 
 #include <string>
@@ -36,7 +35,7 @@ public:
     [[nodiscard]] HtRc admitToken(std::string& url);
     [[nodiscard]] HtRc changePassword(std::string_view password);
     void logOff();
-    bool isCurrent() const; // asked during long pages: the sign-on has not ended
+    bool isCurrent() const; // the sign-on has not ended
 
     const std::string& administrator() const { return name; } // empty: there was no sign-on
     const std::string& managedBy() const { return manager; }  // the administrator's configuration manager; empty: none

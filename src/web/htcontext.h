@@ -2,7 +2,7 @@
 //
 //     /group/CLIENTS/class/NODE/object/N1/operation/UPDATE
 //
-// "/ADMIN/name/token" before the path identifies the administrator if there is no cookie, as behind a web proxy.
+// "/ADMIN/name/token" before the path identifies the administrator if there is no cookie.
 #pragma once
 
 #include <string>
@@ -35,11 +35,11 @@ struct HtContext {
     }
     bool endsIn(HtType type, std::size_t back = 0) const { return last(back) && last(back)->type == type; }
     HtContext with(HtType type, std::string name) const;
-    HtContext without(std::size_t count) const;     // without the last `count` elements
+    HtContext without(std::size_t count) const;
     HtContext upTo(std::string_view ofClass) const; // up to the last object of this class; empty: none
 };
 
-[[nodiscard]] bool HtUrlToContext(std::string_view url, HtContext& context); // false: the URL is not valid
+[[nodiscard]] bool HtUrlToContext(std::string_view url, HtContext& context);
 std::string HtContextToUrl(const HtContext& context);
 
 // The names of the objects above the last class, the outermost first.

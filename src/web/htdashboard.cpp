@@ -1,4 +1,4 @@
-// The first page: what an administrator asks each morning, answered from the tables of the server.
+// The first page: what an administrator asks each morning.
 #include "command/admdate.h"
 #include "command/queryright.h"
 #include "device/mms/mmsrequest.h"
@@ -86,9 +86,9 @@ static const Question questions[] = {
 namespace
 {
 struct Answer {
-    std::vector<IdRow> rows{}; // the first rows
+    std::vector<IdRow> rows{};
     int count = 0;
-    bool hasFailed = false; // the log has the cause
+    bool hasFailed = false;
     void add(const IdRow& row)
     {
         constexpr std::size_t mostRows = 10;
@@ -122,7 +122,7 @@ static std::map<std::string, Directory> directories GUARDED_BY(mutex);
 
 namespace
 {
-struct Looking { // stores the result when its thread ends, in any way
+struct Looking { // stores the result when its thread ends
     ~Looking()
     {
         const Locked locked(mutex);
@@ -143,8 +143,7 @@ static int lookAt(const std::string& directory)
     return 0;
 }
 
-// Finds directories that are nearly full or do not answer. Each is examined by a thread of its own, which a network
-// share can block for ever. The page waits at most half a second.
+// Each directory is examined by a thread of its own, which a network share can block for ever.
 static Answer askDirectories()
 {
     constexpr std::uint64_t nearlyFull = 80, momentNs = 500'000'000;
@@ -181,7 +180,7 @@ static Answer ask(tmTxnDesc* txn, const std::string& administrator, const Source
     return answer;
 }
 
-// The figures of the last week, from the first day with any. Gaps between that day and today show zero.
+// The figures of the last week, from the first day with any.
 static std::map<std::string, Day> askDays(tmTxnDesc* txn, const std::string& administrator)
 {
     std::map<std::string, Day> days;
@@ -205,8 +204,7 @@ static std::map<std::string, Day> askDays(tmTxnDesc* txn, const std::string& adm
     return days;
 }
 
-// Answers all questions of the page, the same for all administrators. The answers are kept for twenty times as long as
-// it took to find them, but at most ten seconds, so that the server spends little of its time on them.
+// The answers, the same for all administrators, are kept so that the server spends little of its time on them.
 static std::shared_ptr<const Answers> findAnswers(tmTxnDesc* txn, const std::string& administrator)
 {
     constexpr std::uint64_t timesAsLong = 20, longestNs = 10'000'000'000;
@@ -266,7 +264,6 @@ static void writeAnswer(HtPage& page, const Source& source, const Answer& answer
     }
 }
 
-// Shows the amount backed up on each day as bars, and the number of failures.
 static void writeDays(HtPage& page, const std::map<std::string, Day>& days)
 {
     constexpr std::uint64_t highest = 50, megabyte = 1 << 20;

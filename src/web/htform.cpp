@@ -1,5 +1,5 @@
 // Forms of operations and tasks, and the commands made from them. The text of a field becomes one word of a command, or
-// the value of one keyword, whatever it contains; only a whole command that a user has typed is taken as it is.
+// the value of one keyword, whatever it contains.
 //
 //     $PP1, $PP2, ...     words of the command, in this order; alone, $PP1 is a whole command
 //     $COMMAND0, ...      ends a command; the next one begins
@@ -69,8 +69,8 @@ void FormWriter::text(const IdField& field)
     html << ">";
 }
 
-// Writes a field as a list of choices. An empty choice removes the value of a keyword. For a word without a value it
-// keeps the browser from selecting the first choice.
+// Writes a field as a list of choices. An empty choice removes the value of a keyword. For a word without a value the
+// empty choice keeps the browser from selecting the first choice.
 void FormWriter::list(const IdField& field)
 {
     constexpr std::size_t fewestRows = 2, mostRows = 6;
@@ -164,7 +164,6 @@ static bool isShown(const IdField& field)
     return field.parm.input != IdInput::literal && field.parm.input != IdInput::command;
 }
 
-// Links to the help for the command whose words are the first fields.
 static void linkToHelp(HtPage& page, const std::vector<IdField>& fields)
 {
     std::string path = "/HELP";
@@ -190,7 +189,7 @@ void GenerateForm(HtPage& page, const std::vector<IdField>& fields, const HtCont
 
 // ---- Reading forms -------------------------------------------------------------------------------------------------
 
-// Quotes a text with characters that are special in a command line, so that it stays one word.
+// Quotes a text with characters that are special in a command line.
 static std::string asWord(std::string_view value)
 {
     static constexpr std::string_view plain = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789_.-+*?,/";
@@ -222,7 +221,7 @@ private:
 };
 } // namespace
 
-// Adds a field. Several choices of one list arrive as fields of the same name, and become one.
+// Adds a field. Several choices of one list arrive as fields of the same name.
 static void add(std::vector<HtField>& fields, const HtField& field)
 {
     for (HtField& other : fields)
@@ -235,7 +234,7 @@ static void add(std::vector<HtField>& fields, const HtField& field)
 
 static bool isEmpty(const HtField& field) { return strTrim(field.value).empty(); }
 
-// Whether the keyword goes into the command. An emptied field does if it had a value, which the command removes.
+// An emptied field is given if it had a value, which the command removes.
 bool CommandBuilder::isGiven(const HtField& keyword) const
 {
     if (!isKeyword(keyword.name)) return false;

@@ -18,7 +18,6 @@
 
 // ---- Commands ------------------------------------------------------------------------------------------------------
 
-// Tells that a process was started, with a link to the list of processes, which opens in the whole window.
 static void leadTo(HtPage& page, ProcessNumber process)
 {
     procInfo info;
@@ -73,7 +72,7 @@ static bool runCommands(HtPage& page, const std::vector<std::string>& commands, 
         HtWriteMessages(page, lines);
         if (!lines.ends_with('\n')) page.html << "\n";
         page.html.flush();
-        page.output.flush(); // a command can take long
+        page.output.flush();
     };
     CommandRun run{page.visitor.administrator(), {}, width, show, std::make_shared<AdmSessionState>()};
     run.peer = page.output.session();
@@ -162,7 +161,7 @@ static void HtEventFrame(HtPage& page)
     page.beginLive();
     page.html << "<pre>";
     tmTxn txn(HERE);
-    constexpr std::size_t most = 200; // a busy server writes thousands of lines
+    constexpr std::size_t most = 200;
     std::deque<std::string> lines;
     const auto take = [&lines](const IdRow& row) {
         lines.push_back(row[0].value_or(""));
@@ -177,7 +176,6 @@ static void HtEventFrame(HtPage& page)
     page.endLive();
 }
 
-// The page for typing commands. Except behind a web proxy, frames show their output and the latest messages.
 static void HtCommandPage(HtPage& page)
 {
     page.begin(HT_COMMAND);
@@ -199,7 +197,7 @@ static void HtCommandPage(HtPage& page)
 namespace
 {
 struct Named {
-    std::string path; // compared without regard to case; also stands for all paths below it
+    std::string path; // also stands for all paths below it
     void (*write)(HtPage& page);
 };
 } // namespace
@@ -234,13 +232,12 @@ static void HtNewPasswordResult(HtOutput& output, HtVisitor& visitor, const HtFo
         return HtNewPasswordForm(output, visitor,
                                  outGetMsgText(HT_PASSWORD_INVALID) + " " + admCheckPassword(strUpper(password)));
     if (rc != htOk) return HtNewPasswordForm(output, visitor, outGetMsgText(HT_ERROR_INFO));
-    visitor.logOff(); // the new password is needed from now on
+    visitor.logOff();
     const HtVisitor nobody;
     HtPage page(output, nobody);
     HtMessagePage(page, HT_PASSWORD, HT_PASSWORD_CHG_SUCCESS);
 }
 
-// The page for a path that a form contains; the first page if the path is not valid.
 static HtContext returnPage(const std::string& path)
 {
     HtContext context;

@@ -1,4 +1,4 @@
-// Escapes texts so that they cannot become markup, converts URLs, and reads forms.
+// Escapes texts, converts URLs, and reads forms.
 #include "web/html.h"
 
 #include <algorithm>
@@ -59,7 +59,7 @@ static int hexValue(char digit)
     return letter >= 'a' && letter <= 'f' ? letter - 'a' + 10 : -1;
 }
 
-// Decodes a part of a URL. Invalid codes stay, and so does the code of a zero byte, which could end the text.
+// Invalid codes stay, and so does the code of a zero byte.
 std::string HtRemoveURLFormat(std::string_view text)
 {
     std::string plain;
@@ -83,7 +83,7 @@ HtForm::HtForm(std::string_view sent)
             if (character == '+') character = ' ';
         return HtRemoveURLFormat(spaced);
     };
-    constexpr std::ptrdiff_t most = 1000; // more fields than any page has
+    constexpr std::ptrdiff_t most = 1000;
     if (std::count(sent.begin(), sent.end(), '&') >= most) return;
     while (!sent.empty()) {
         const std::string_view field = sent.substr(0, sent.find('&'));
@@ -118,7 +118,6 @@ std::string HtForm::kept() const
         const bool isSecret = std::any_of(all.begin(), all.end(), [&field](const HtField& other) {
             return other.name == "$SECRET" && other.value == field.name;
         });
-        // The field can be a command with a password.
         const bool hasSecret = admMaskPasswords(field.value).find(admPasswordMark) != std::string::npos;
         if (!isSecret && !hasSecret && field.name != "$KEY")
             sent +=

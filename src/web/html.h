@@ -1,4 +1,4 @@
-// Writing pages, and reading forms. Literals in the code are markup; other values are text, whatever they contain:
+// Writing pages, and reading forms. Literals in the code are markup; other values are text:
 //
 //     html << "<td><a href=\"" << url << "\">" << node.name << "</a></td>";
 #pragma once
@@ -25,7 +25,7 @@ public:
     Html& operator<<(const std::string& text) { return *this << std::string_view(text); }
     Html& operator<<(Message<> word);
     Html& operator<<(int number) { return *this << std::string_view(std::to_string(number)); }
-    void flush(); // sends the text, which was only collected so far: a writer with locks must not wait
+    void flush(); // sends the text, which was only collected so far
 
 private:
     Html& put(std::string_view markup);
@@ -34,20 +34,20 @@ private:
     std::string waiting;
 };
 
-std::string HtConvertToURLFormat(std::string_view text); // escaped, as one element of a URL
+std::string HtConvertToURLFormat(std::string_view text); // as one element of a URL
 std::string HtRemoveURLFormat(std::string_view text);
 
 struct HtField {
     std::string name, value;
 };
-// The fields of a form, in the order in which the browser sent them. A name can occur several times, as for lists.
+// The fields of a form, in the order in which the browser sent them.
 class HtForm
 {
 public:
     explicit HtForm(std::string_view sent);            // empty when there are too many fields
-    std::string_view get(std::string_view name) const; // the field's first value; empty: there is none
+    std::string_view get(std::string_view name) const; // the field's first value
     std::string getAll(std::string_view name) const;   // all values of the field, with commas
-    // The form without passwords, to be shown again after a sign-on. Empty: it cannot be.
+    // The form without passwords, to be shown again after a sign-on. Empty: it cannot be shown.
     std::string kept() const;
     const std::vector<HtField>& fields() const { return all; }
 

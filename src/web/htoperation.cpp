@@ -1,4 +1,4 @@
-// Pages with the forms of operations, and of tasks: several operations that are done together.
+// Pages with the forms of operations and tasks.
 #include "messages/web.h"
 #include "output/outmsg.h"
 #include "web/htpages.h"
@@ -7,7 +7,7 @@ static void answerFor(HtPage& page, int rc) { return rc == tbNotFound ? Ht404Pag
 
 // ---- Operations ----------------------------------------------------------------------------------------------------
 
-// After these commands the object may have another name, or be gone, so its page is not shown again.
+// After these commands the object may have another name, or be gone.
 static bool endsObject(const std::vector<IdField>& fields)
 {
     if (fields.empty()) return false;
@@ -74,7 +74,6 @@ static void listTasks(HtPage& page, tmTxnDesc* txn, const Task& task)
     page.html << "</ul>";
 }
 
-// All operations of the task are done with one object, which the user chooses first.
 static void chooseObject(HtPage& page, tmTxnDesc* txn, const Task& task, const IdClass& ofClass)
 {
     IdObjects objects;

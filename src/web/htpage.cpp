@@ -36,7 +36,6 @@ static constexpr char style[] =
     ".share{white-space:nowrap}meter{width:5em;height:.8em;margin-left:.6em;vertical-align:baseline}"
     ".facts{columns:2 28em;column-gap:3em}.facts table{width:100%;border-collapse:separate;border-spacing:0}"
     ".facts th{width:45%;font-weight:400}"
-    // The first page shows its sections beside each other, if there is room.
     ".dashboard{columns:2 26em;column-gap:2.5em}.dashboard section{break-inside:avoid;padding:.8em 0 1em}"
     ".dashboard h2{margin:0 0 .5em}.dashboard p{color:var(--quiet);margin:0}.dashboard table{width:100%}"
     ".dashboard tr{border-bottom:1px solid var(--line)}.dashboard td{border:0}"
@@ -177,7 +176,7 @@ void HtPage::begin(const std::string& title, const HtAnswer& answer)
     html << "<h1>" << title << "</h1>";
 }
 
-// Writes links to the places above the page, the nearest one last.
+// Writes links to the places above the page.
 void HtPage::trail()
 {
     tmTxn txn(HERE);
@@ -268,7 +267,7 @@ void Tree::writeEntry(const HtContext& above, const IdEntry& entry, std::size_t 
     page.html << "</li>";
 }
 
-// Only the first levels are shown, since a group can be defined to contain itself.
+// A group can be defined to contain itself.
 void Tree::write(const HtContext& above, std::string_view group, std::size_t depth)
 {
     constexpr std::size_t deepest = 5;

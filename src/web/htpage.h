@@ -4,7 +4,7 @@
 //     page.begin(outGetMsgText(HT_OUTPUT));
 //     page.html << "<p>" << text << "</p>";
 //
-// The destructor ends the page. Pages load nothing from other sites.
+// The destructor ends the page.
 #pragma once
 
 #include "db/tm.h"
@@ -16,13 +16,13 @@ struct SESSDESC;
 
 struct HtAnswer { // for the headers that precede the page
     const char* status = "200 OK";
-    std::string location{}; // the URL to which the browser is redirected
+    std::string location{};
     std::string cookie{};
     bool leadsToServers = false; // forms of the page can lead to other servers
     bool hasScript = false;      // the page has a script, and therefore no text from users
 };
 
-class HtOutput // where a page goes: to a browser, a web proxy, or the output of a command
+class HtOutput // to a browser, a web proxy, or the output of a command
 {
 public:
     virtual ~HtOutput() = default;
@@ -50,7 +50,7 @@ public:
     std::string url(const std::string& path) const;
     void link(const std::string& to, const std::string& text); // `to`: from url(), or of another site
     void link(const HtContext& to, const std::string& text) { link(url(to), text); }
-    // Begins a form, which "</form>" ends. `frame`: where the browser shows the answer, by default instead of the page.
+    // Begins a form, which "</form>" ends. `frame`: where the browser shows the answer.
     void beginForm(const std::string& path, const std::string& frame = "_self");
     void beginField(const std::string& label); // the caller writes the field, with fieldId() as its id
     std::string fieldId() const { return "f" + std::to_string(fieldCount); }
@@ -64,7 +64,7 @@ public:
     HtOutput& output;
     const HtVisitor& visitor;
     const HtContext at;
-    const HtForm* typed = nullptr; // what the user has already typed into the form
+    const HtForm* typed = nullptr;
 
 private:
     static std::string outTextOf(Message<> message);
@@ -82,4 +82,4 @@ void HtMessagePage(HtPage& page, Message<> title, Message<> text, const char* st
 void Ht404Page(HtPage& page);
 void HtErrorPage(HtPage& page);
 
-std::string idTitle(std::uint32_t message, std::string_view otherwise); // `otherwise`: the text when there is no title
+std::string idTitle(std::uint32_t message, std::string_view otherwise);

@@ -109,7 +109,7 @@ static void HtGroupPage(HtPage& page, tmTxnDesc* txn)
 
 // ---- Classes -------------------------------------------------------------------------------------------------------
 
-// The path of an object in the list. It leads through the object's parents: those in the list's path, or in the row.
+// The path of an object in the list.
 static HtContext contextOf(const HtPage& page, const IdObjects& objects, const IdObject& object)
 {
     const std::string& ofClass = page.at.last()->name;
@@ -128,7 +128,7 @@ static constexpr std::string_view classOfServers = "SERVERS";
 static bool isWebAddress(std::string_view text) { return text.starts_with("http://") || text.starts_with("https://"); }
 
 // Writes the link to a client or a server. Over enciphered connections, links to servers lead through this server,
-// which adds a token for the sign-on there. So no page contains such a token.
+// which adds a token for the sign-on.
 static void writeAddress(HtPage& page, const std::string& ofClass, const std::string& name, const std::string& address)
 {
     if (ofClass != classOfServers || !address.starts_with("https://") || !page.output.isEnciphered())
@@ -143,8 +143,7 @@ static std::string urlOf(const HtPage& page, const HtView& view)
     return page.url(HtContextToUrl(page.at) + HtViewToUrl(view));
 }
 
-// Writes the headings, each with a link that sorts the list by its column. Pages for web proxies have no such links: a
-// proxy passes on only one value of a URL, which is needed to turn the pages.
+// A web proxy passes on only one value of a URL, which is needed to turn the pages.
 static void writeHeadings(HtPage& page, const IdObjects& objects)
 {
     int column = 0;
@@ -192,7 +191,6 @@ static void writeLink(HtPage& page, const HtContext& to, const std::string& name
     page.html << "</td>";
 }
 
-// The operation for objects of this class, if there is only one: it is offered beside each object in the list.
 static std::optional<IdClassOp> onlyOperation(HtPage& page, tmTxnDesc* txn, const std::string& ofClass)
 {
     std::vector<IdClassOp> operations;
@@ -251,7 +249,7 @@ static void writeTurns(HtPage& page, bool hasMore) // links to the pages before 
 
 static void writeSearch(HtPage& page, const IdObjects& objects)
 {
-    constexpr std::size_t shortList = 20; // shorter lists need no search
+    constexpr std::size_t shortList = 20;
     const HtView& view = page.at.view;
     if (!page.visitor.proxy.empty()) return;
     if (!objects.areEvents && view.find.empty() && !objects.hasMore && objects.rows.size() < shortList) return;
@@ -300,7 +298,7 @@ static void HtClassPage(HtPage& page, tmTxn& txn)
     if (hasObjects && objects.rows.empty()) page.paragraph(HT_NO_OBJECTS_FOUND);
     if (!objects.rows.empty()) writeObjects(page, objects, onlyOperation(page, txn, ofClass.name));
     if (objects.hasMore || page.at.view.skip > 0) writeTurns(page, objects.hasMore);
-    txn.abort(); // the class's command can take long: no transaction stays open meanwhile
+    txn.abort(); // the class's command can take long
     if (!hasObjects) HtShowQuery(page, ofClass.openAction);
     if (isLive) page.endLive();
 }

@@ -1,17 +1,17 @@
-// The pages of the web interface, and parts of them.
+// The pages of the web interface.
 #pragma once
 
 #include "web/htpage.h"
 #include "web/id.h"
 
-// A title with the object's name as users know it: "Delete: /home".
+// A title with the object's name: "Delete: /home".
 std::string HtTitleFor(std::string title, const std::string& object);
 
-// HtElementPage writes the page for the last element of `page.at`, and calls the others for operations and tasks.
+// Write the page for the last element of `page.at`.
 void HtElementPage(HtPage& page);
 void HtOperationPage(HtPage& page, tmTxnDesc* txn);
 void HtTaskPage(HtPage& page, tmTxnDesc* txn);
-// Begins a cell. Its style marks values that are missing or need attention; `kind` is a class of the style sheet.
+// Begins a cell. Its style marks values that are missing or need attention.
 void HtBeginCell(HtPage& page, std::string_view value, std::string_view kind = "text");
 void HtDashboard(HtPage& page, tmTxnDesc* txn); // a part of the first page
 
@@ -21,25 +21,24 @@ void GenerateForm(HtPage& page, const std::vector<IdField>& fields, const HtCont
 
 struct HtCommands {
     std::vector<std::string> lines;
-    std::string returnTo; // the path of a page
+    std::string returnTo;
     bool isCancelled = false;
 };
 HtCommands HtBuildCommands(const HtForm& form);
-// Runs commands, and writes their output into the page meanwhile. Several commands are one transaction. False: failed.
+// Runs commands, and writes their output into the page. Several commands are one transaction. False: failed.
 bool HtRunCommands(HtPage& page, const std::vector<std::string>& commands);
 void HtShowQuery(HtPage& page, const std::string& command); // a query that belongs to the page, not typed by a user
-void HtWriteMessages(HtPage& page, std::string_view text);  // with links to the explanations of its messages
+void HtWriteMessages(HtPage& page, std::string_view text);
 
 // Answer requests of an administrator who has signed on. "/ADMIN/name/token" is no longer part of `path`.
 void htProcessGetUrl(HtOutput& output, const HtVisitor& visitor, const std::string& path);
 void htProcessPost(HtOutput& output, HtVisitor& visitor, const std::string& path, const HtForm& form);
 
-// Pages for signing on.
 void HtSignOnPage(HtOutput& output, const HtVisitor& visitor, HtRc reason, const std::string& returnTo,
                   const std::string& sent = {}); // a form that was sent without a sign-on
-// Shows a form again that was not carried out, so that the user can send it.
+// Shows a form again that was not carried out.
 void HtResumeForm(HtOutput& output, const HtVisitor& visitor, const HtForm& form, const std::string& cookie = {});
 void HtNewPasswordForm(HtOutput& output, const HtVisitor& visitor, const std::string& fault = {});
 
-// Serves a web proxy. The token in the URL, not the proxy's sign-on, identifies the administrator. `sent`: form fields.
+// Serves a web proxy. The token in the URL identifies the administrator. `sent`: form fields.
 void HtServeProxy(HtOutput& output, HtVisitor& visitor, std::string url, const std::optional<std::string>& sent);

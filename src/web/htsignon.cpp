@@ -40,7 +40,7 @@ void HtSignOnPage(HtOutput& output, const HtVisitor& visitor, HtRc reason, const
     HtPage page(output, visitor);
     page.begin(HT_SIGNON_HEADER);
     if (reason != htOk && reason != htSignedOff) page.html << "<p class=\"failed\">" << reasonText(reason) << "</p>";
-    page.beginForm("/SignOnPost", "_top"); // in the whole window, even from a frame
+    page.beginForm("/SignOnPost", "_top");
     page.html << "<input type=\"hidden\" name=\"$RETURN\" value=\"" << returnTo
               << "\"><input type=\"hidden\" name=\"$SENT\" value=\"" << sent << "\">";
     page.beginField(outGetMsgText(HT_USERID));

@@ -1,5 +1,5 @@
-// The definitions of the web interface: groups, classes of objects with their SELECT tables, the operations on these
-// objects, and tasks of several operations. Names are in capitals. Titles are message numbers.
+// The definitions of the web interface: groups, classes of objects, their operations, and tasks of several operations.
+// Names are in capitals, titles are message numbers.
 #pragma once
 
 #include <functional>
@@ -67,14 +67,14 @@ struct IdClass {
     std::string name{};
     bool isComplex = false; // contains other classes
     std::uint32_t title = idNoTitle;
-    std::string table{};                                                // of the SELECT language; empty: none
+    std::string table{};                                                // of the SELECT language
     std::string keys{}, parentClasses{}, parentColumns{}, attributes{}; // lists with commas
     std::string where{};
     std::string classIcon{}, objectIcon{};
     bool singleObject = false, singleOperation = false;
     std::string openAction{}; // a command whose output the page shows
     std::string textLines{};
-    std::string descriptions{}; // columns that the list of objects shows besides their names
+    std::string descriptions{}; // columns that the list of objects shows
     std::string classHelp{}, objectHelp{}, link{};
 };
 struct IdClassContent {
@@ -126,13 +126,13 @@ extern const Table<IdTask> idTasks;
 extern const Table<IdTaskMember> idTaskMembers;
 
 // Start step. With the option WEBINTERFACE, stores the definitions that come with the server, unless an administrator
-// has changed the present ones, and serves browsers from then on, even if storing has failed.
+// has changed the present ones, and serves browsers.
 int idInit();
 [[nodiscard]] int idDefineAll(tmTxnDesc* txn); // stores the definitions that come with the server; TbRc
 [[nodiscard]] int idDeleteAll(tmTxnDesc* txn); // TbRc
-[[nodiscard]] int idKeepAll(tmTxnDesc* txn);   // marks the definitions as changed: a start does not replace them; TbRc
+[[nodiscard]] int idKeepAll(tmTxnDesc* txn);   // marks the definitions as changed; TbRc
 
-// Finds the next sequence number of a list, from 0 on. `key`: the columns before it in the table's key.
+// Finds the next sequence number of a list. `key`: the columns before it in the table's key.
 template <typename Row, typename... Key>
 [[nodiscard]] int idNextSequence(tmTxnDesc* txn, const Table<Row>& table, std::uint32_t& sequence, const Key&... key)
 {
@@ -154,25 +154,25 @@ bool idIsShown(tmTxnDesc* txn, std::string_view name);
 
 // ---- Finding definitions -------------------------------------------------------------------------------------------
 
-// Read a definition. TbRc; tbNotFound: there is none of this name.
+// Read a definition. TbRc.
 [[nodiscard]] int idGetGroup(tmTxnDesc* txn, std::string_view name, IdGroup& group);
 [[nodiscard]] int idClassQuery(tmTxnDesc* txn, std::string_view name, IdClass& found);
 [[nodiscard]] int idTaskQuery(tmTxnDesc* txn, std::string_view name, IdTask& task);
 [[nodiscard]] int idGetOp(tmTxnDesc* txn, std::string_view ofClass, std::string_view name, IdClassOp& operation);
 
-struct IdEntry { // a group, a class or a task, as a page lists it
+struct IdEntry { // a group, a class or a task
     IdMember type{};
     std::string name{};
     std::uint32_t title = idNoTitle;
 };
-// Find the members of a group, and the classes in a class, as far as they exist and are shown on this server.
+// Find the members of a group, and the classes in a class, that are shown on this server.
 [[nodiscard]] int idGetGroupMembers(tmTxnDesc* txn, std::string_view group, std::vector<IdEntry>& members);
 [[nodiscard]] int idClassQueryContents(tmTxnDesc* txn, std::string_view container, std::vector<IdEntry>& classes);
 
-struct IdWho { // an administrator and a page, for which operations are listed
+struct IdWho {
     std::string administrator;
-    std::string object; // the object of the page; empty: none
-    std::string node;   // the node on the page's path; empty: none
+    std::string object;
+    std::string node; // the node on the page's path
 };
 [[nodiscard]] int idClassQueryOps(tmTxnDesc* txn, std::string_view ofClass, const IdWho& who,
                                   std::vector<IdClassOp>& operations);
@@ -184,8 +184,8 @@ using IdNames = std::vector<std::string>;
 std::string idJoinName(const IdNames& keys);
 IdNames idSplitName(std::string_view name);
 
-// IdExecSQL runs a SELECT with the rights of this administrator, and passes each row to `take`, which answers false to
-// end it. Without the right to query there are no rows. False: the SELECT has failed.
+// IdExecSQL runs a SELECT with the rights of this administrator. `take` answers false to end it. False: the SELECT has
+// failed.
 using IdRow = std::vector<std::optional<std::string>>;
 [[nodiscard]] bool IdExecSQL(tmTxnDesc* txn, const std::string& administrator, const std::string& statement,
                              const std::function<bool(const IdRow&)>& take);
@@ -195,7 +195,7 @@ struct IdPlace {                                  // an object or a whole class,
     std::string administrator;
     std::string object; // empty: the class
     IdNames parents;    // the objects above it, the outermost first
-    HtView view{};      // how a list is shown
+    HtView view{};
 };
 // Fills in $OBJECTNAME, $OBJECTNAME2, $PARENT1 and the like. Empty: a name is missing, or does not fit into the SELECT.
 std::optional<std::string> idSubstituteNames(std::string_view text, const IdPlace& place);
@@ -210,12 +210,12 @@ struct IdObject {
 struct IdHeading {
     std::string text;
     bool isNumber = false, isTime = false;
-    bool isShare = false; // a percentage of used space, shown with a bar
+    bool isShare = false; // a percentage of used space
 };
 struct IdObjects {
-    IdNames parentClasses;           // of the objects' parents
+    IdNames parentClasses;
     std::vector<IdHeading> headings; // of parents, keys and descriptions
-    std::vector<IdObject> rows;      // as many as a page takes
+    std::vector<IdObject> rows;
     bool hasMore = false;
     bool areEvents = false; // events have no pages of their own
 };

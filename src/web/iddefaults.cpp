@@ -1,5 +1,5 @@
-// The definitions that come with the server. Each operation contains the words of its command. The values that keywords
-// take, and most of the rights, come from the catalogue of commands.
+// The definitions that come with the server. The values that keywords take, and most of the rights, come from the
+// catalogue of commands.
 #include <algorithm>
 #include <set>
 
@@ -30,7 +30,7 @@ struct Operation {
     Message<> title;
     IdOpKind kind;
     std::string command; // the command's first words; words with $ are filled in from the page's path
-    Parms parms;         // further parameters
+    Parms parms;
     std::uint8_t rights; // IdRight; 0: as in the catalogue of commands
 };
 struct Class {
@@ -49,7 +49,7 @@ struct Group {
 
 // ---- Words of commands ---------------------------------------------------------------------------------------------
 
-static IdOpParm given(const std::string& value) // filled in, not typed
+static IdOpParm given(const std::string& value)
 {
     return {.name = "GIVEN", .input = IdInput::literal, .value = value, .format = IdFormat::positional};
 }
@@ -140,7 +140,7 @@ static Class nodeClass()
             {"FILESPACE", "OCCUPANCY"}};
 }
 
-// Commands get a filespace's number: clients can choose names such as "/data*", which would be a pattern in a command.
+// Commands get a filespace's number: names such as "/data*" would be a pattern in a command.
 static Class filespaceClass()
 {
     using enum IdOpKind;
@@ -436,7 +436,6 @@ static Class scriptClass()
             "DESCRIPTION"};
 }
 
-// Volumes of the database, or of its recovery log.
 static Class ownVolumeClass(const char* name, Message<> title)
 {
     using enum IdOpKind;
@@ -464,7 +463,7 @@ static Class databaseClass()
              form("EXPIRE", ID_OP_EXPIRE, forClass, "EXPIRE INVENTORY"), extension("DB")}};
 }
 
-// The settings that the form for SET offers: no ranges, no passwords, and nothing under two names.
+// No ranges, no passwords, and nothing under two names.
 static std::string allSettings()
 {
     static constexpr std::string_view others[] = {"ACNT", "OBJECTRANGE", "SERVERPASSWORD"};
@@ -614,7 +613,6 @@ static Class moverClass()
             "HLADDRESS=HL_ADDRESS LLADDRESS=LL_ADDRESS USERID=USER_NAME ONLINE"};
 }
 
-// A class whose objects are little more than a name and a description.
 static Class describedClass(const char* name, Message<> title, const char* table, const char* key,
                             const char* more = "")
 {
@@ -671,7 +669,7 @@ static Class profileClass()
                         many("SCRIPTS", ID_SCRIPTS, "SELECT NAME FROM SCRIPT_NAMES"),
                         many("CLOPTSETS", ID_OPTION_SETS, "SELECT OPTIONSET_NAME FROM CLOPTSETS"),
                         many("SERVERS", ID_SERVERS, "SELECT SERVER_NAME FROM SERVERS")};
-    profile.row.name = "PROFILE_CM"; // shown only on configuration managers
+    profile.row.name = "PROFILE_CM";
     profile.row.textLines = "SELECT CAST(ASSOC_OBJECT AS VARCHAR(30))||'  '||OBJECT_NAME FROM PROF_ASSOCIATIONS WHERE "
                             "PROFILE_NAME='$OBJECTNAME'";
     profile.operations.push_back(
@@ -681,7 +679,6 @@ static Class profileClass()
     return profile;
 }
 
-// A class of node groups, with operations for their members.
 static Class groupClass(const char* name, const char* member, Message<> title, const char* key)
 {
     Class group = describedClass(name, title, name, key, ",NODE_NAME");
@@ -736,7 +733,7 @@ static std::vector<Class> allClasses()
               .table = "ACTLOG",
               .keys = "DATE_TIME",
               .where = "MSGNO NOT IN (405,8590)",   // messages about connections would hide the rest
-              .descriptions = "MESSAGE,NODENAME"}}, // NODENAME, as clients' messages do not name the node
+              .descriptions = "MESSAGE,NODENAME"}}, // clients' messages do not name the node
             {{.name = "EVENT",
               .title = ID_EVENTS.number,
               .table = "EVENTS",
@@ -790,7 +787,7 @@ static std::vector<Group> allGroups()
 
 // ---- Storing the definitions ---------------------------------------------------------------------------------------
 
-// A SELECT for the object's present value in this column.
+// A SELECT for the object's present value.
 static std::string present(const IdClass& ofClass, std::string value, const std::string& none)
 {
     if (!none.empty()) value = "COALESCE(CAST(" + value + " AS VARCHAR(30)),'" + none + "')";
@@ -891,7 +888,7 @@ static std::string choicesOf(const AdmKeywordInfo& keyword) // empty: they canno
     return *keyword.value == '(' ? keyword.value : "";
 }
 
-// Completes a keyword's parameter from the catalogue of commands: its length, its choices and its usual value.
+// Completes a keyword's parameter from the catalogue of commands.
 static void complete(IdOpParm& parm, const AdmCommandInfo& info)
 {
     const auto isIt = [&parm](const AdmKeywordInfo& keyword) { return keyword.name == parm.name; };
@@ -961,7 +958,7 @@ int idInit()
     tmTxn txn(HERE);
     IdGroup main;
     int rc = txn ? idGetGroup(txn, idMainGroup, main) : int{tbNoMemory};
-    const bool areThere = rc == tbOk; // then they stay when newer ones cannot be stored
+    const bool areThere = rc == tbOk;
     if (areThere && main.isUnchanged) {
         const int cleared = idDeleteAll(txn);
         rc = cleared ? cleared : int{tbNotFound};

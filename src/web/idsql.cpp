@@ -1,5 +1,5 @@
 // Finds, by SELECT, the objects that the web interface shows. Their names come from the browser and stand in statements
-// only as values, so that they cannot add any SQL.
+// only as values.
 #include <algorithm>
 #include <cmath>
 
@@ -17,7 +17,6 @@
 
 // ---- Statements ----------------------------------------------------------------------------------------------------
 
-// A value as pages show it: real numbers rounded to two decimals, times without fractions of a second.
 static std::string shownText(const SqlQuery& query, int column)
 {
     const SqlValue& value = query.value(column);
@@ -268,10 +267,10 @@ public:
     }
     void addAll()
     {
-        add(IdNames{"LAST_BACKUP"}); // what people look for first
+        add(IdNames{"LAST_BACKUP"});
         for (const SqlColumnDesc& column : table->columns) columns.push_back(&column);
     }
-    // Searches for words, each of which must occur in a column. "*" stands for any text, "?" for any character.
+    // Searches for words, each of which must occur in a column.
     void find(std::string_view words)
     {
         for (std::string_view word = strNextWord(words); !word.empty(); word = strNextWord(words)) {
@@ -324,7 +323,6 @@ private:
 
 static constexpr const char* profileColumn = "PROFILE"; // of objects that a configuration manager can send
 
-// The first keys of the last objects in `all`, as many as the class has columns for parents.
 static IdNames parentsOf(const IdClass& ofClass, const IdNames& all)
 {
     const std::size_t wanted = idList(ofClass.parentColumns).size(), known = std::min(wanted, all.size());
@@ -333,7 +331,7 @@ static IdNames parentsOf(const IdClass& ofClass, const IdNames& all)
     return parents;
 }
 
-// Puts the newest event of each second first: the SELECT gives those of the same second oldest first.
+// The SELECT gives events of the same second oldest first.
 static void reverseWithinSeconds(std::vector<IdObject>& events)
 {
     for (auto first = events.begin(); first != events.end();) {
@@ -415,7 +413,7 @@ IdRc idObjectQueryAttrs(tmTxnDesc* txn, const IdClass& ofClass, const IdPlace& p
             attributes.values.push_back({select.columns[i]->name, headingOf(*select.columns[i]), row[i]});
         for (const IdAttributes::Value& one : attributes.values)
             attributes.isManaged |= one.column == profileColumn && one.value;
-        return false; // one row is enough
+        return false;
     };
     if (!IdExecSQL(txn, place.administrator, select.statement(), take)) return IdRc::failed;
     return attributes.values.empty() ? IdRc::notFound : readLines(txn, ofClass, place, attributes);
@@ -423,7 +421,6 @@ IdRc idObjectQueryAttrs(tmTxnDesc* txn, const IdClass& ofClass, const IdPlace& p
 
 // ---- Forms ---------------------------------------------------------------------------------------------------------
 
-// The values that a parameter's text gives: the first column of a SELECT, the items in parentheses, or the text itself.
 static IdRc resolve(tmTxnDesc* txn, const std::string& text, const IdPlace& place, std::vector<std::string>& values)
 {
     const std::optional<std::string> filled = idSubstituteNames(text, place);
@@ -455,7 +452,7 @@ static IdRc makeField(tmTxnDesc* txn, const IdPlace& place, IdField& field)
     if (const IdRc rc = resolve(txn, field.parm.usual, place, usual); rc != IdRc::ok) return rc;
     if (!usual.empty()) field.usual = usual.front();
     const bool isList = field.parm.input == IdInput::list || field.parm.input == IdInput::multiList;
-    if (isList && (field.choices.empty() || field.choices.size() > mostChoices)) { // none, or too many to choose from
+    if (isList && (field.choices.empty() || field.choices.size() > mostChoices)) {
         field.parm.input = IdInput::text;
         field.parm.length = usualLength;
     }

@@ -1,4 +1,4 @@
-// The tables of the web interface, and what they say of groups, classes, operations and tasks.
+// The tables of the web interface.
 #include "command/admadmin.h"
 #include "config/cc.h"
 #include "kernel/strings.h"
@@ -149,7 +149,7 @@ static bool isPossible(tmTxnDesc* txn, const std::string& name, int levels = 10)
     return true;
 }
 
-// Adds an element if this server shows it. A missing one is skipped; DAUDIT reports it.
+// A missing element is skipped; DAUDIT reports it.
 static int addEntry(tmTxnDesc* txn, IdMember type, const std::string& name, std::vector<IdEntry>& entries)
 {
     if (!idIsShown(txn, name)) return tbOk;

@@ -27,7 +27,7 @@
 
 static bool isEnciphered(const SESSDESC& sess) { return sess.methodName == "HTTPS"; }
 
-// The port is part of the name, since browsers send a cookie to all servers on the same machine.
+// Browsers send a cookie to all servers on the same machine.
 static std::string cookieName(const SESSDESC& sess)
 {
     return "korb" + std::to_string(isEnciphered(sess) ? platformOptions.httpsPort : platformOptions.httpPort);
@@ -81,7 +81,7 @@ void BrowserOutput::flush()
     transfer([&] { return sess.connection->flush(); });
 }
 
-// The headers forbid contents from other sites and, usually, scripts. Other sites may not show the page within theirs.
+// The headers forbid contents from other sites and, usually, scripts.
 void BrowserOutput::begin(const HtAnswer& answer, std::string_view type)
 {
     std::string head = std::string("HTTP/1.0 ") + answer.status + "\r\nServer: KORB_HTTP/0.1\r\nContent-type: ";
@@ -132,7 +132,7 @@ void smWatchServer(SESSDESC& sess, const std::function<bool(const std::string&)>
     const OutStream stream = outOpenStream(options.language.get(), catchConsole | catchPeerEvents, StreamType::console);
     {
         const Locked locked(sess.mutex);
-        sess.kind = SessionKind::remoteConsole; // only sends, so the monitor checks whether the peer is still there
+        sess.kind = SessionKind::remoteConsole; // the monitor checks whether the peer is still there
         sess.adminStream = stream;
     }
     for (StreamRecord record; !smHasEnded(sess) && outReadRecord(*stream, record) == 0;) {
@@ -150,7 +150,8 @@ void smWatchServer(SESSDESC& sess, const std::function<bool(const std::string&)>
 
 static void redirect(BrowserOutput& output, const std::string& path, const std::string& cookie)
 {
-    const auto isOdd = [](unsigned char one) { return one <= ' ' || one >= 0x7F || one == '\\'; }; // browsers alter it
+    // Browsers alter these characters.
+    const auto isOdd = [](unsigned char one) { return one <= ' ' || one >= 0x7F || one == '\\'; };
     const bool isOwn =
         path.starts_with('/') && !path.starts_with("//") && std::none_of(path.begin(), path.end(), isOdd);
     output.begin({"303 See Other", isOwn ? path : "/", cookie});
@@ -182,7 +183,7 @@ static void answerSignOn(SESSDESC& sess, BrowserOutput& output, const HttpReques
 
 // ---- Requests ------------------------------------------------------------------------------------------------------
 
-// Whether a form comes from another site, which browsers tell in a header.
+// Whether a form comes from another site.
 static bool isForeign(const HttpRequest& request)
 {
     const std::string origin = request.header("origin");
@@ -190,7 +191,7 @@ static bool isForeign(const HttpRequest& request)
            origin != "https://" + request.header("host");
 }
 
-// The status that refuses an invalid request; null: the request is valid.
+// Null: the request is valid.
 static const char* refusalOf(const HttpRequest& request)
 {
     if (request.refusal) return request.refusal;
@@ -219,7 +220,7 @@ static void answerVisitor(BrowserOutput& output, HtVisitor& visitor, const HttpR
     htProcessGetUrl(output, visitor, request.url);
 }
 
-// Accepts a token in the URL, from a link on another server, and redirects to the URL without it, with a cookie.
+// Accepts a token in the URL, from a link on another server.
 static bool takeToken(SESSDESC& sess, BrowserOutput& output, const HttpRequest& request)
 {
     std::string url = request.url;
@@ -255,7 +256,7 @@ static void answer(SESSDESC& sess, const HttpRequest& request)
         const bool isFrame = request.url.ends_with("FRAME");
         const bool isPage = request.method != "POST" && !request.url.starts_with("/ADMIN/") && request.url != "/LOGOFF";
         const std::string sent = HtForm(request.body).kept();
-        // Whoever sends a form had signed on before: the page says that the time for this is over.
+        // Whoever sends a form had signed on before.
         return HtSignOnPage(output, HtVisitor(), rc == htSignedOff && !sent.empty() ? htTimedOut : rc,
                             isFrame  ? "/COMMAND"
                             : isPage ? request.url
@@ -266,7 +267,7 @@ static void answer(SESSDESC& sess, const HttpRequest& request)
     if (visitor.isNew()) announce(sess);
     answerVisitor(output, visitor, request);
     output.flush();
-    const bool isLeft = sess.termReason == TermReason::severed; // the browser has left the page before it was complete
+    const bool isLeft = sess.termReason == TermReason::severed; // the browser has left the page
     if (visitor.isNew() || (smHasEnded(sess) && !isLeft)) smEndMessage(sess);
 }
 
@@ -293,7 +294,7 @@ static bool tell(SESSDESC& sess, const std::string& line)
     return sess.connection->send(std::as_bytes(std::span(line))) && sess.connection->flush();
 }
 
-// The console program sends the token of a web page, then gets lines of text, not verbs. ASCII lines end in "~".
+// The console program sends the token of a web page, then gets lines of text.
 static void WebConsole(SESSDESC& sess, const Verb& first)
 {
     constexpr std::size_t longest = 256;

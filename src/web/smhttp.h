@@ -1,4 +1,4 @@
-// HTTP sessions: each serves one request of a browser and ends. They do not use the verbs of clients.
+// HTTP sessions: each serves one request of a browser and ends.
 #pragma once
 
 #include <functional>
@@ -17,16 +17,16 @@ struct HttpRequest {
         const auto found = headers.find(name);
         return found == headers.end() ? std::string() : found->second;
     }
-    std::string cookie(const std::string& name) const; // empty: the request has none
+    std::string cookie(const std::string& name) const;
 };
 // Reads a request. After the headers, `isKnown` tells whether the browser has signed on. If not, only a short request
 // is taken. False: the session is over.
 [[nodiscard]] bool HttpReadRequest(SESSDESC& sess, HttpRequest& request, const std::function<bool()>& isKnown);
 
-// From now on browsers get pages. Without this call they get a message that there are none.
+// From now on browsers get pages.
 void smServeBrowsers();
 
 void SmWebProxySession(SESSDESC& sess, SignOn&); // a web proxy, which requests pages for browsers
 
-// Passes the server's messages to `take`, one by one, until it answers false or the session ends.
+// Passes the server's messages to `take` until it answers false or the session ends.
 void smWatchServer(SESSDESC& sess, const std::function<bool(const std::string& line)>& take);

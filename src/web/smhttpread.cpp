@@ -1,4 +1,4 @@
-// Reads what browsers send. Anybody can send anything, so every length has a limit.
+// Reads what browsers send. Every length has a limit.
 #include <charconv>
 
 #include "kernel/strings.h"
@@ -34,7 +34,7 @@ static bool receiveMore(SESSDESC& sess, std::string& received)
     return size > 0 && !smHasEnded(sess) && received.size() <= longestRequest;
 }
 
-// Takes the lines up to the first empty one, which is removed, too. False: the head is not complete yet.
+// Takes the lines up to the first empty one. False: the head is not complete yet.
 static bool takeHead(std::string& received, std::vector<std::string>& lines)
 {
     lines.clear();

@@ -1,6 +1,5 @@
-// Web proxies are programs that relay the pages of this server to browsers. They sign on as an administrator. After
-// that each request is a text, not a verb, and each answer a line in clear text, followed by the page, if there is one.
-// Requests and pages are enciphered with the session's key. The token in a URL tells who has signed on in the browser.
+// Web proxies are programs that relay the pages of this server to browsers. Each request is a text, and each answer a
+// line in clear text, followed by the page, if there is one.
 #include "kernel/options.h"
 #include "messages/session.h"
 #include "messages/web.h"
@@ -61,7 +60,7 @@ static bool replyPage(SESSDESC& sess, std::string& text)
 
 // ---- Requests ------------------------------------------------------------------------------------------------------
 
-// Whether each value has its closing quote: long forms come in pieces. A stray quote inside a URL begins no value.
+// Whether each value has its closing quote: long forms come in pieces.
 static bool isWhole(std::string_view text)
 {
     std::size_t quote = text.find('"');

@@ -1,4 +1,4 @@
-// The activity log as a whole: threads that log at the same time, deletions, a power failure, a full database.
+// The activity log as a whole.
 #include "admin/events/actlog.h"
 
 #include <random>
@@ -20,7 +20,7 @@
 #include "platform/filefaults.h"
 #include "support/server.h"
 
-static constexpr auto message = CS_SCHCMD_COMPLETE_SUCCESS; // tests choose a part of its text
+static constexpr auto message = CS_SCHCMD_COMPLETE_SUCCESS;
 
 class ActivityLog : public Administration
 {
@@ -28,7 +28,7 @@ protected:
     ActivityLog()
     {
         EXPECT_EQ(outStart(""), 0);
-        admElDisableVector(receiverConsole, EventVector().set()); // the terminal is for the results of the tests
+        admElDisableVector(receiverConsole, EventVector().set());
         EXPECT_EQ(admStartActivityLog(), 0);
     }
     ~ActivityLog() override
@@ -112,8 +112,7 @@ TEST_F(ActivityLog, HasTheMessagesOfAllThreadsInTheirOrder)
     std::vector<int> next(threads);
     for (const LogEntry& row : rows()) {
         ASSERT_TRUE(row.session && *row.session <= threads);
-        EXPECT_EQ(row.text,
-                  "KVQ2751I " + outGetMsgText(message, std::to_string(next[*row.session - 1]++))); // without a gap
+        EXPECT_EQ(row.text, "KVQ2751I " + outGetMsgText(message, std::to_string(next[*row.session - 1]++)));
     }
     EXPECT_EQ(next, std::vector<int>(threads, messages));
     expectRightSize();
@@ -319,7 +318,7 @@ TEST_F(ActivityLog, LosesOnlyTheLastMomentsBeforeAPowerFailure)
     }
 }
 
-// Calls `work` for one row after another, a hundred in each transaction, until `work` or a commit fails. Returns why.
+// Calls `work` for one row after another, until `work` or a commit fails. Returns why.
 static int forManyRows(const std::function<int(tbHandle& table, std::uint32_t key)>& work)
 {
     for (std::uint32_t key = 0;;) {
@@ -383,13 +382,13 @@ TEST_F(ActivityLog, LeavesOthersTheirRoomAndCanBeShortened)
             EXPECT_EQ(tbInsert(*table, std::array<tbColValue, 2>{key, std::string_view("x")}), tbOk);
         EXPECT_EQ(txn.end(), tmOk);
     }
-    ASSERT_EQ(fillDatabase(), tbNoDbSpace); // so that the log finds no room
+    ASSERT_EQ(fillDatabase(), tbNoDbSpace);
 
     admCmdDesc shorten;
     shorten.administrator = serverConsole;
     shorten.text = "set actlogretention 1 mgmtstyle=size";
     EXPECT_EQ(admCommand(shorten), RC_OK);
-    int restarts = 0; // reported while the log is being shortened
+    int restarts = 0;
     const auto isShort = [&] {
         restarts += timesHeard(ACT_LOG_RESTARTED.number);
         return admGetActivityLogSize().bytes < 2 * megabyte;

@@ -1,5 +1,4 @@
-// An aggregate and its copies are damaged in many ways, and some volumes are unavailable. No command may give up a file
-// that any copy still has.
+// An aggregate and its copies are damaged in many ways. No command may give up a file that any copy still has.
 #include <fstream>
 
 #include "bitfile/bfquery.h"
@@ -26,7 +25,7 @@ struct DamagedCopies : testing::TestWithParam<Case> {
     TestServer server;
     std::optional<AdminClient> joe;
     std::vector<std::uint64_t> files{};
-    std::function<void()> mend{}; // repairs the last damage
+    std::function<void()> mend{};
 
     DamagedCopies()
     {
@@ -81,9 +80,8 @@ struct DamagedCopies : testing::TestWithParam<Case> {
         mend = [=] { put(bytes); };
     }
     // Runs a command and waits for its process. With P, C or T in place of a volume, it runs for each volume of that
-    // pool. Other steps: "spoil P 0" damages file 0 on P, "spoil P 0 8" does it after 8 tenths of the file, "mend"
-    // repairs the last damage, and "forget 0" deletes file 0. "away P", "offsite P", "destroyed P" and "back P" set the
-    // access of all volumes of the pool, "away C last" only that of the last one.
+    // pool. "spoil P 0 8" damages file 0 on P after 8 tenths of the file. "away C last" sets the access of the pool's
+    // last volume.
     void step(const std::string& text)
     {
         static const std::map<std::string, std::string> pools{{"P", "BACKUPPOOL"}, {"C", "COPIES"}, {"T", "TAPES"}};

@@ -1,5 +1,4 @@
-// The device configuration file follows every change of what it describes, and is enough for a process without the
-// database.
+// The device configuration file follows every change of what it describes.
 #include "admin/deviceconfig/devconfig.h"
 
 #include <sys/stat.h>

@@ -1,4 +1,4 @@
-// Event receivers, as administrators set them up and control them, and the trace of one node.
+// Event receivers, and the trace of one node.
 #include "command/command.h"
 #include "messages/admin.h"
 #include "messages/output.h"
@@ -52,7 +52,7 @@ TEST_F(EventReceivers, BeginWithTheServerAndEndWhenSomebodySaysSo)
     EXPECT_TRUE(gets("two"));
     EXPECT_FALSE(fileExists(server.folder / "home/records"));
 
-    run("evgen 1823"); // the message says that logging has ended, but does not end it
+    run("evgen 1823"); // the message says that logging has ended
     run("issue message w three");
     EXPECT_TRUE(gets("three"));
     EXPECT_TRUE(run("end eventlogging filetext").says(EVENTLOG_ENDED));

@@ -1,4 +1,4 @@
-// Event rules against a plain model: a rule that was dropped because newer rules cover it must never be missed.
+// Event rules against a plain model.
 #include "admin/events/eventrules.h"
 
 #include <random>
@@ -82,7 +82,7 @@ TEST_F(EventRules, RouteTheServersOwnMessages)
         EXPECT_FALSE(gets(receiverConsole, error));
         EXPECT_TRUE(gets(receiverConsole, error + 1));
         if (!isNew) break;
-        admElInit(); // as at a start
+        admElInit();
         restart();
         ASSERT_EQ(admElStartRules(), 0);
     }

@@ -1,5 +1,4 @@
-// Names of files in commands: a volume that is being made cannot be used by another command, and a list is never
-// written over another kind of file.
+// Names of files in commands.
 #include "kernel/paths.h"
 #include "messages/admin.h"
 #include "platform/file.h"

@@ -1,4 +1,4 @@
-// Commands on nodes while other sessions work: sign-ons at the same moment, and answers with very many rows.
+// Commands on nodes while other sessions work.
 #include <malloc.h>
 
 #include "command/admdirectory.h"
@@ -63,7 +63,7 @@ TEST(NodesBesideOthers, ASignOnWaitsForARemovalAndLearnsItsOutcome)
 TEST(NodesBesideOthers, AQueryOverManyNodesAnswersAtOnceAndKeepsNoCopyOfThem)
 {
     constexpr unsigned count = 100'000;
-    constexpr std::size_t mostBytes = 1 << 19; // for the session itself; a list of all nodes would need more
+    constexpr std::size_t mostBytes = 1 << 19; // a list of all nodes would need more
     TestServer server;
     server.add(AdminRegistration{.name = "JOE", .password = "joes"});
     for (unsigned i = 0; i < count; i++) {
@@ -82,7 +82,7 @@ TEST(NodesBesideOthers, AQueryOverManyNodesAnswersAtOnceAndKeepsNoCopyOfThem)
             std::string::npos);
         EXPECT_LT(mallinfo2().uordblks, before + mostBytes) << question;
         joe.leave();
-        EXPECT_TRUE(untilTrue([] { return adminDirectory.usesOf("JOE") == 0; })); // the query ends without its reader
+        EXPECT_TRUE(untilTrue([] { return adminDirectory.usesOf("JOE") == 0; }));
     }
 
     AdminClient again(server.connect(), asAdmin("JOE"), "joes");

@@ -23,7 +23,7 @@ struct ProcessAnswers : StorageTest {
     }
     ~ProcessAnswers() override { pointsForget(); }
 
-    // Gives a command, and cancels its process at the very start. `number` gets the process's number.
+    // Gives a command, and cancels its process at the very start.
     AdminReply cancel(const std::string& command, bool waits, std::string& number)
     {
         procInfo process;
@@ -99,7 +99,7 @@ TEST_F(ProcessAnswers, ComeAfterTheWorkOfAnotherProcessToWhoWaits)
         std::this_thread::sleep_for(std::chrono::milliseconds(300));
         pointsForget();
         const AdminReply reply = joe->answer();
-        EXPECT_TRUE(reply.rc == RC_OK || reply.rc == RC_NOTFOUND) << command << "\n" << reply.text; // or nothing to do
+        EXPECT_TRUE(reply.rc == RC_OK || reply.rc == RC_NOTFOUND) << command << "\n" << reply.text;
     }
 }
 

@@ -1,4 +1,4 @@
-// AUDIT RECLAIM, with aggregates and copies that have faults, and the commands for the files that it lists.
+// AUDIT RECLAIM, and the commands for the files that it lists.
 #include <filesystem>
 
 #include "bitfile/bfreclaim.h"

@@ -12,7 +12,7 @@
 static constexpr unsigned mostAtOnce = 16;
 static std::atomic<unsigned> arrived;
 
-// Waits until as many commands run as may run at once. Later ones do not wait.
+// Waits until as many commands run as may run at once.
 static AdmRc meetOthers(admCmdDesc& cmd)
 {
     const unsigned number = ++arrived;
@@ -126,6 +126,6 @@ TEST_F(CommandScripts, ComeFromAConfigurationManager)
     changing.abort();
     EXPECT_EQ(remove("DAILY"), admOk);
     EXPECT_EQ(fate, ccGone);
-    EXPECT_EQ(remove("DAILY"), admOk); // the script is gone already
+    EXPECT_EQ(remove("DAILY"), admOk);
     EXPECT_EQ(fate, ccAbsent);
 }

@@ -51,7 +51,6 @@ TEST(RoutedCommands, RunOnServersThatKnowEachOther)
     EXPECT_NE(macro.find("SERVERPASSWORD=?***?"), macro.npos) << macro;
     EXPECT_EQ(joe.run("query server beta format=gui").headings.size(), 43u);
 
-    // A command for the server "beta" runs there: it shows the definition of this server.
     reply = joe.run("beta: query server");
     EXPECT_EQ(reply.rc, RC_OK) << reply.text;
     ASSERT_EQ(reply.rows.size(), 1u) << reply.text;
@@ -59,7 +58,7 @@ TEST(RoutedCommands, RunOnServersThatKnowEachOther)
     EXPECT_TRUE(reply.says(SM_STOS_OUTPUT_BEGIN) && reply.says(SM_STOS_OUTPUT_COMPLETED));
     EXPECT_TRUE(joe.run("beta:ping server alpha").says(ADM_STOS_PING_CONTACT));
 
-    // Whoever gives a command learns why the other server did not get it. This server logs the command.
+    // Whoever gives a command learns why the other server did not get it.
     for (const char* command : {"register admin sue hers", "register admin pat his",
                                 "define server gone "
                                 "serverpassword=x hladdress=127.0.0.1 lladdress=1"})

@@ -1,4 +1,4 @@
-// Every table that SELECT can name, on a server that has a little of everything.
+// Every table that SELECT can name.
 #include <random>
 
 #include "admin/events/actlog.h"
@@ -284,7 +284,7 @@ TEST_F(SqlTables, GiveAllTheirRows)
                                [&](procStatus&) { return untilTrue([&] { return isDone.load(); }); }),
               procOk);
     addNamesBesideEachOther();
-    admHaltActivityLog(); // the log is complete, and does not change while it is read
+    admHaltActivityLog(); // the log does not change while it is read
     const std::vector<std::string> secrets = allSecrets();
     EXPECT_GT(secrets.size(), 6u);
     SqlDb& db = *admSqlCatalog();
@@ -311,7 +311,7 @@ TEST_F(SqlTables, GiveAllTheirRows)
             EXPECT_GE(order, table->isUnique ? 1 : 0);
             before = &row;
         }
-        // A column by itself has the same values. Only tables of objects are tested: some others change all the time.
+        // A column by itself has the same values. Some smaller tables change between queries, so they are left out.
         for (std::size_t i = 0; table->sizeClass == 2 && i < table->columns.size(); i++) {
             const Answer one = ask("SELECT \"" + table->columns[i].name + "\" FROM " + name);
             ASSERT_EQ(one.rows.size(), all.rows.size()) << table->columns[i].name;

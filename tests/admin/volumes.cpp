@@ -1,4 +1,4 @@
-// DELETE VOLUME, AUDIT VOLUME and RESTORE, while clients store data, and with damaged volumes.
+// DELETE VOLUME, AUDIT VOLUME and RESTORE.
 #include <algorithm>
 #include <fstream>
 
@@ -81,7 +81,7 @@ TEST_F(VolumeDeletion, LeavesWholeObjectsWhenItIsCancelled)
     EXPECT_TRUE(server.says(ADM_DELVOL_CANCELLED));
     EXPECT_EQ(joe->run("QUERY CONTENT one").rows.size(), 3u);
     EXPECT_TRUE(untilTrue([this] { return joe->run("DELETE VOLUME one").says(ADM_VOLUME_HAS_DATA); }));
-    storeFile(3); // the volume takes data again
+    storeFile(3);
     EXPECT_EQ(joe->run("QUERY CONTENT one").rows.size(), 4u);
 }
 
@@ -99,7 +99,7 @@ struct VolumeAudit : VolumeDeletion {
         storeData(ids, size);
         return ids;
     }
-    // Changes a byte of the volume's first segment, or changes it back.
+    // Changes a byte of the volume's first segment.
     void flipByte(const std::string& volume, std::uint64_t place) const
     {
         tmTxn txn(HERE);
@@ -243,7 +243,7 @@ TEST_F(VolumeAudit, KnowsTheHeadersOfWhatClientsStore)
     EXPECT_EQ(server.count(ADM_AUDITVOL_FILE_FIX) + server.count(ADM_AUDITVOL_RESET_HDRSIZE_FIX), 0u);
     EXPECT_EQ(joe->run("QUERY CONTENT one").rows.size(), 3u);
 
-    StoredObject object; // gets a wrong header size
+    StoredObject object;
     int rc;
     tmTxn txn(HERE);
     for (const StoredObject& first : storedObjects.scan(txn, rc)) {
@@ -317,7 +317,7 @@ TEST_F(VolumeAudit, FreesSpaceThatBelongsToNothing)
     storeFile(1);
     loseContents();
     EXPECT_TRUE(joe->run("AUDIT VOLUME one").says(ADM_AUDITVOL_BAD_VOLINFO_NOFIX));
-    EXPECT_TRUE(joe->run("AUDIT VOLUME one FIX=YES").says(ADM_AUDITVOL_BAD_VOLINFO_NOFIX)); // clients could store there
+    EXPECT_TRUE(joe->run("AUDIT VOLUME one FIX=YES").says(ADM_AUDITVOL_BAD_VOLINFO_NOFIX)); // clients could store data
     EXPECT_EQ(joe->run("UPDATE VOLUME one ACCESS=READONLY").rc, RC_OK);
     EXPECT_TRUE(joe->run("AUDIT VOLUME one FIX=PREVIEW").says(ADM_AUDITVOL_BAD_VOLINFO_NOFIX));
     EXPECT_TRUE(joe->run("AUDIT VOLUME one FIX=YES").says(ADM_AUDITVOL_BAD_VOLINFO_FIX));

@@ -1,5 +1,4 @@
-// Bitfiles in disk and sequential pools: whatever was stored and not deleted is read back byte for byte, also in parts,
-// and the pools count it correctly.
+// Bitfiles in disk and sequential pools.
 #include <random>
 #include <thread>
 
@@ -78,7 +77,7 @@ TEST_P(Bitfiles, ComeBackWholeAndInPartsAfterAnyMixOfChanges)
     EXPECT_EQ(status.usedPct, 0);
 }
 
-// Readers look for copies without a lock, while a writer adds a copy and aborts, again and again.
+// Readers look for copies without a lock, while a writer adds a copy and aborts.
 TEST_P(Bitfiles, NobodyFindsACopyThatLacksAPart)
 {
     const StoragePool pool = poolOf(GetParam());
@@ -89,7 +88,7 @@ TEST_P(Bitfiles, NobodyFindsACopyThatLacksAPart)
         for (int i = 0; i < 2000; i++) {
             tmTxn txn(HERE);
             EXPECT_EQ(bfLayerOf(pool.strategy)->add(txn, copy), bfOk);
-            if (i % 100 == 0) pkDelayThread(2); // so that readers also find it complete
+            if (i % 100 == 0) pkDelayThread(2); // so that readers find the copy complete
         }
         isOver = true;
     });
@@ -149,7 +148,7 @@ TEST_P(Bitfiles, AnAggregateOutlivesItsFirstObject)
         for (const std::uint64_t id : {1, 2}) ASSERT_EQ(store(session, txn, id, 1000), bfOk);
         ASSERT_EQ(txn.end(), tmOk);
     }
-    for (const BfRc expected : {bfOk, bfNotFound}) { // the second time nothing is left to be deleted
+    for (const BfRc expected : {bfOk, bfNotFound}) {
         tmTxn txn(HERE);
         EXPECT_EQ(bfDestroy(txn, 1, true), expected);
         EXPECT_EQ(txn.end(), tmOk);

@@ -1,4 +1,4 @@
-// Collocation in sequential pools. No file is lost while the access of volumes changes.
+// Collocation in sequential pools.
 #include <gtest/gtest.h>
 
 #include <random>
@@ -167,7 +167,6 @@ TEST_F(CollocatedPools, NeedNoMoreVolumesThanThereAreWriters)
     EXPECT_EQ(volumes.size(), 2u);
 }
 
-// Several clients store, read and delete files while the access of volumes changes.
 TEST_F(CollocatedPools, LoseNothingWhileVolumesChange)
 {
     definePool("BUSY", Collocation::filespace, 60);

@@ -1,5 +1,4 @@
-// Simultaneous write: a copy pool gets either a whole bitfile or nothing of it. Reading works as long as any copy is
-// left.
+// Simultaneous write: a copy pool gets either a whole bitfile or nothing of it.
 #include <random>
 
 #include "bitfile/pools.h"
@@ -69,7 +68,7 @@ struct CopyPools : PoolFixture, testing::TestWithParam<const char*> { // the par
         if (const BfRc rc = BfEndObject(session, txn)) return rc;
         return txn.end() == tmOk ? bfOk : bfAborted;
     }
-    // The pools that have the object. The bytes in each of them are checked.
+    // The pools that have the object.
     static std::string poolsWith(std::uint64_t id, std::uint64_t size)
     {
         tmTxn txn(HERE);
@@ -101,7 +100,6 @@ INSTANTIATE_TEST_SUITE_P(, CopyPools, testing::Values("BACKUPPOOL", "FILEPOOL"),
                          [](const auto& test) { return std::string(test.param); });
 } // namespace
 
-// After a power failure all that was committed is in all pools.
 TEST_P(CopyPools, HaveWhatHasCommittedWhenThePowerFails)
 {
     const unsigned seed = std::random_device()();
@@ -130,7 +128,7 @@ TEST_P(CopyPools, HaveWhatHasCommittedWhenThePowerFails)
                     ASSERT_EQ(bfDestroy(txn, stored.begin()->first, false), bfOk);
                     model.erase(stored.begin()->first);
                 }
-                if (random() % 4 == 0) continue; // the transaction aborts
+                if (random() % 4 == 0) continue;
                 ASSERT_EQ(txn.end(), tmOk);
                 stored = model;
             }
@@ -227,7 +225,7 @@ TEST_P(CopyPools, AreLeftOutWhenTheyFail)
     }
 }
 
-// A slow copy pool gets all blocks, too: when it is too far behind, the client has to wait.
+// When a copy pool is too far behind, the client has to wait.
 TEST_P(CopyPools, GetEverythingThoughTheyAreSlow)
 {
     constexpr std::uint64_t size = 4 * megabyte;
@@ -256,7 +254,6 @@ TEST_P(CopyPools, GetEverythingThoughTheyAreSlow)
     EXPECT_EQ(poolsWith(1, size), everywhere());
 }
 
-// A copy pool that does not answer at all is left out.
 TEST_P(CopyPools, AreLeftOutWhenTheyAreTooSlow)
 {
     if (std::string(GetParam()) == "FILEPOOL") return; // the point holds up this pool, too
@@ -314,7 +311,7 @@ TEST_P(CopyPools, AreReadWhenNothingElseCanBe)
             return 0;
         };
         ASSERT_EQ(bfCreate(session, txn, {1, size, 7, 1, GetParam(), true, active}, source), bfOk);
-        ASSERT_EQ(store(session, txn, 2, 10), bfOk); // not for the active-data pool, and so in another aggregate
+        ASSERT_EQ(store(session, txn, 2, 10), bfOk); // not for the active-data pool
         ASSERT_EQ(txn.end(), tmOk);
     }
     EXPECT_EQ(poolsWith(2, 10), everywhere());

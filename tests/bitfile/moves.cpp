@@ -1,4 +1,4 @@
-// Bitfiles that move between pools: sessions read them as before, and each is counted where it lies.
+// Bitfiles that move between pools.
 #include <random>
 
 #include "bitfile/bfcopy.h"
@@ -95,7 +95,7 @@ TEST_F(Moves, WholeAggregatesGoBackAndForth)
     EXPECT_EQ(after.logicalBytes, before.logicalBytes);
     EXPECT_NEAR(static_cast<double>(wantedOnVolumes()), static_cast<double>(after.logicalBytes), 100);
 
-    move({files, files}, {1}); // to other volumes
+    move({files, files}, {1});
     move({files, disks}, {1, 6});
     EXPECT_EQ(wantedOnVolumes(), 0u);
     EXPECT_EQ(bfMigratableBytes(disks), before.bytes);
@@ -219,7 +219,7 @@ TEST_F(Moves, DamagedOnesStayAndAreMarked)
     for (const std::uint64_t id : {2, 4}) EXPECT_TRUE(copiesOf(id).at(0).isDamaged);
     expectWhole(1, 600'000);
     expectWhole(3, 600'000);
-    EXPECT_NEAR(static_cast<double>(wantedOnVolumes()), 1'200'000, 1000); // nothing of the damaged files
+    EXPECT_NEAR(static_cast<double>(wantedOnVolumes()), 1'200'000, 1000);
 }
 
 TEST_F(Moves, CachedCopiesServeUntilTheirRoomIsNeeded)

@@ -73,7 +73,7 @@ TEST_F(Orphans, GoAndOthersStay)
     for (const std::uint64_t id : {1, 11}) move(id, {pool, copies, BfOldCopy::stays});
     EXPECT_EQ(run(true), 0u);
 
-    { // one aggregate is rebuilt, and copied again under its new id
+    {
         tmTxn txn(HERE);
         ASSERT_EQ(bfDestroy(txn, 2, false), bfOk);
         ASSERT_EQ(txn.end(), tmOk);
@@ -99,7 +99,7 @@ TEST_F(Orphans, GoAndOthersStay)
     for (const std::uint64_t id : {1, 3, 11, 12, 13}) EXPECT_EQ(retrieve(session, id, {}, rc), size) << id;
     bfEndRtrv(session);
 
-    { // a copy without its original, of files that the inventory does not know
+    { // a copy without its original
         tmTxn txn(HERE);
         ASSERT_EQ(sequentialBitfiles.remove(txn, {11, pool}), tbOk);
         ASSERT_EQ(txn.end(), tmOk);
@@ -108,7 +108,7 @@ TEST_F(Orphans, GoAndOthersStay)
     EXPECT_EQ(run(true), 1u);
     EXPECT_EQ(bitfilesIn(copies), (std::vector<std::uint64_t>{1}));
 
-    { // a copy pool that no longer exists
+    {
         tmTxn txn(HERE);
         ASSERT_EQ(poolNames.remove(txn, {copies}), tbOk);
         ASSERT_EQ(txn.end(), tmOk);

@@ -1,5 +1,4 @@
-// Pools for tests: a disk pool of two volumes, and a pool of FILE volumes. The content of each bitfile depends on its
-// id.
+// Pools for tests: a disk pool of two volumes, and a pool of FILE volumes.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -84,7 +83,7 @@ inline BfRc storeBitfile(BfSession& session, tmTxnDesc* txn, std::uint64_t id, s
     return bfCreate(session, txn, {id, size, node, group, pool, true, activePools}, source);
 }
 
-// Reads a bitfile, or a range of it. Returns the number of bytes; -1: they or the announced size were wrong.
+// Returns the number of bytes; -1: the bytes or the announced size were wrong.
 inline std::int64_t retrieve(BfSession& session, std::uint64_t id, BfRange range, BfRc& rc)
 {
     std::uint64_t at = range.offset, announced = 0;

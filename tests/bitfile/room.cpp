@@ -1,5 +1,4 @@
-// A pool takes all that fits into it, whatever a session has stored before. The rest goes to the next pool, also when
-// several clients compete for the last volumes.
+// A pool takes all that fits into it. The rest goes to the next pool.
 #include "bitfile/bfcopy.h"
 #include "bitfile/pools.h"
 #include "kernel/pkthread.h"

@@ -21,12 +21,12 @@ namespace
 constexpr std::uint32_t mostObjects = 20'000;
 enum State : std::uint8_t { unknown, stored, isGoing, gone };
 
-struct Objects {                        // in memory shared with the process that stores them
-    std::atomic<std::uint64_t> next{1}; // ids for objects, and for copies that wait to be shredded
+struct Objects { // shared with the process that stores them
+    std::atomic<std::uint64_t> next{1};
     std::atomic<std::uint32_t> sizes[mostObjects]{};
     std::atomic<State> states[mostObjects]{};
     std::atomic<std::uint32_t> deleted{0}, shredded{0};
-    std::atomic<bool> isDown{false}; // the power has failed: later commits are lost
+    std::atomic<bool> isDown{false}; // the power has failed
 };
 
 // The data of an object is its name, repeated.
@@ -89,7 +89,7 @@ struct ShreddingPool : PoolFixture, testing::Test {
         EXPECT_EQ(bfDestroy(txn, id, false), bfOk);
         EXPECT_EQ(txn.end(), tmOk);
     }
-    // Reads an object; `got` is the number of bytes. False: one of them was wrong.
+    // False: a byte was wrong.
     static bool read(BfSession& by, std::uint64_t id, std::uint64_t& got, BfRc& rc)
     {
         got = 0;
@@ -110,7 +110,6 @@ struct ShreddingPool : PoolFixture, testing::Test {
         EXPECT_EQ(got, objects.sizes[id]) << id;
     }
 
-    // The objects whose data is found in the files.
     std::set<std::uint64_t> found() const { return foundIn({engine.folder / "one", engine.folder / "two"}); }
     static std::set<std::uint64_t> foundIn(const std::vector<std::string>& names)
     {
@@ -182,7 +181,7 @@ TEST_F(ShreddingPool, KeepsNothingOfWhatHasGone)
     using Ids = std::set<std::uint64_t>;
     const auto some = storeTogether({700'000, 30'000, 5000, 20'000, 90}), others = storeTogether({400'000, 10'000});
     {
-        tmTxn txn(HERE); // an aborted store is overwritten before its blocks are freed
+        tmTxn txn(HERE); // an aborted store is overwritten
         const std::uint64_t id = objects.next++;
         EXPECT_EQ(store(session, txn, id, 900'000), bfOk);
     }
@@ -200,7 +199,7 @@ TEST_F(ShreddingPool, KeepsNothingOfWhatHasGone)
     for (const std::uint64_t id : others) expectWhole(id);
 
     destroy(some[0]);
-    destroy(some[2]); // other files of the aggregate stay
+    destroy(some[2]);
     for (const std::uint64_t id : others) destroy(id);
     EXPECT_GT(waiting(), 0u);
     EXPECT_EQ(found().size(), 7u);
@@ -211,7 +210,7 @@ TEST_F(ShreddingPool, KeepsNothingOfWhatHasGone)
     expectNoBlockLost();
 
     destroy(some[3]);
-    bool isThere = false; // moves the rest to another pool; storing the date of a read can hold that up
+    bool isThere = false; // storing the date of a read can hold up the move
     while (!isThere) {
         std::vector<AggregatedFile> places;
         tmTxn txn(HERE);
@@ -263,7 +262,7 @@ TEST_F(ShreddingPool, OwesWhatWasDeletedWhileItShredded)
 {
     const auto some = storeTogether({700'000, 30'000, 5000});
     destroy(some[1]);
-    PoolRequest request{StoragePool{"BACKUPPOOL"}}; // switches shredding off: it overwrites 0 times
+    PoolRequest request{StoragePool{"BACKUPPOOL"}}; // switches shredding off
     request.give(PoolKeyword::shred);
     update(request);
     shredAll();
@@ -343,7 +342,7 @@ void ShreddingPool::readMany() const
         if (isGood && (isWhole || objects.states[id] != stored || objects.isDown)) continue;
         std::fprintf(stderr, "object %u: result %d after %u bytes\n", static_cast<unsigned>(id), rc,
                      static_cast<unsigned>(got));
-        _exit(1); // makes the test fail
+        _exit(1);
     }
 }
 
@@ -386,7 +385,7 @@ TEST_F(ShreddingPool, GoesOnAfterThePowerHasFailed)
         }
         for (const std::uint64_t id : left) {
             expectWhole(id);
-            destroy(id); // so that the next round begins with an empty pool
+            destroy(id); // the next round begins with an empty pool
         }
         bfEndRtrv(session);
     }

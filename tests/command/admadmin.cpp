@@ -46,7 +46,7 @@ TEST_F(Admins, GuessingDoesNotLockOutTheLastSystemAdministrator)
     EXPECT_EQ(commit([](tmTxnDesc* txn) { return admSetAdminPassword(txn, serverConsole, "x"); }), admBadPassword);
 }
 
-// Each counted mistake is a write to the database, and anybody can send wrong passwords: so the count has a limit.
+// Each counted mistake is a write to the database: so the count has a limit.
 TEST_F(Admins, WrongPasswordsCountAsFarAsSomebodyNeedsIt)
 {
     ASSERT_EQ(commit([](tmTxnDesc* txn) { return admRegisterNode(txn, {.name = "NODE"}); }), admOk);
@@ -81,8 +81,6 @@ TEST_F(Admins, EachClassCoversWhatItIsFor)
     grant(clientAdmins, {idOf("ACCESS"), node});
     restart();
 
-    // Letters of `rights`: system; policy for all, STANDARD, OTHER, any; storage for all, DISK, any; operator; analyst;
-    // owner.
     const struct {
         const char *name, *rights;
         int nodeAuthority;

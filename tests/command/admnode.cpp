@@ -66,7 +66,7 @@ TEST_F(Nodes, WhatARegisteredNodeLeavesBehindOutlastsARestart)
     EXPECT_EQ(state, 2);
     ASSERT_EQ(admUpdateNodeSignOn("ANN", note, true), admOk);
     ASSERT_EQ(admOpenNode("ANN", "Linux", 1, open), admOk);
-    EXPECT_FALSE(open.lastSessionCancelled); // true only until a sign-on succeeds
+    EXPECT_FALSE(open.lastSessionCancelled);
 }
 
 TEST_F(Nodes, AFullLogKeepsNobodyOutWhoKnowsHisPassword)
@@ -154,7 +154,7 @@ TEST_F(Nodes, TooManyWrongPasswordsInARowLockANode)
     NodeOpen open;
     EXPECT_EQ(admOpenNode("ANN", "Linux", 1, open), admNodeLocked);
     EXPECT_EQ(commit([](tmTxnDesc* txn) { return admSetNodePassword(txn, "ANN", "new"); }), admOk);
-    EXPECT_EQ(admOpenNode("ANN", "Linux", 1, open), admNodeLocked); // a new password does not unlock it
+    EXPECT_EQ(admOpenNode("ANN", "Linux", 1, open), admNodeLocked);
     clockJump(601);
     ASSERT_EQ(admUpdateNodeSignOn("ANN", {}, false), admOk); // the lock has ended, and the count begins anew
     EXPECT_EQ(passwordOf("ANN"), "NEW");
@@ -204,10 +204,10 @@ TEST_F(Nodes, ARenamedNodeKeepsItsPasswordAndItsId)
     {
         tmTxn txn(HERE);
         ASSERT_EQ(rename(txn), admOk);
-        EXPECT_EQ(passwordOf("ANN"), "SECRET"); // the new name is not visible before the commit
+        EXPECT_EQ(passwordOf("ANN"), "SECRET");
         EXPECT_FALSE(admGetNodeId("EVE"));
     }
-    EXPECT_EQ(admNodeNameForId(*id), "ANN"); // an abort leaves the old name
+    EXPECT_EQ(admNodeNameForId(*id), "ANN");
     ASSERT_EQ(commit(rename), admOk);
     for (int i = 0; i < 2; i++) {
         EXPECT_EQ(passwordOf("EVE"), "SECRET");
@@ -256,7 +256,7 @@ TEST_F(Nodes, IdsAreNeverUsedTwice)
         std::vector<ThreadIndex> threads(4);
         for (ThreadIndex& thread : threads) ASSERT_EQ(pkCreateThread("ids", take, &thread), 0);
         for (const ThreadIndex thread : threads) pkJoinThread(thread);
-        ASSERT_EQ(admInit(), 0); // as after a kill: only what is in the tables counts
+        ASSERT_EQ(admInit(), 0); // as after a kill
     }
     EXPECT_FALSE(ids.contains(0));
     EXPECT_LT(*ids.rbegin(), ids.size() + 3 * 8 + 2);

@@ -26,7 +26,7 @@ TEST(ResourceWaits, AreEndedOnceWhenTheirTimeIsOver)
     admResCheckStatus(now + 5 * minute);
     admResCheckStatus(now + 6 * minute);
     EXPECT_EQ(ended, 11);
-    EXPECT_TRUE(admResUpdateSess(7)); // a sign of life from the session
+    EXPECT_TRUE(admResUpdateSess(7));
     admResCheckStatus(now + 6 * minute);
     EXPECT_EQ(ended, 21);
 }
@@ -51,7 +51,7 @@ TEST(ResourceWaits, ASignOfLifeReachesTheRightWaitsAlone)
     };
     EXPECT_EQ(endedLater(), "12");
     EXPECT_FALSE(admResUpdateSess(7, "OTHER"));
-    EXPECT_TRUE(admResUpdateSess(8, "STA")); // any session of the agent is a sign of life from the agent
+    EXPECT_TRUE(admResUpdateSess(8, "STA")); // any session of the agent is a sign of life
     EXPECT_EQ(endedLater(), "1");
     {
         const ResourceWait next(waiter(WaitKind::lock, 3, "B"));

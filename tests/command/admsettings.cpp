@@ -99,7 +99,7 @@ TEST_F(Settings, ADefinedServerKeepsItsPasswordsAndKeys)
     EXPECT_EQ(found.nodeKey, "NODEKEY");
     EXPECT_FALSE(found.nodeKeyReset);
 
-    paris.isLocked = true; // the definition replaces the old one
+    paris.isLocked = true;
     ASSERT_EQ(commit(define), admOk);
     EXPECT_EQ(admLookupServer("PARIS", found), admNodeLocked);
 }

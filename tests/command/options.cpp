@@ -36,7 +36,7 @@ TEST_F(Options, FileSetsValuesAndDefaults)
         read("* a comment\n\nidletimeout 20\nIDLET 30\nVolumeHistory \"a b\"\nVOLH second\nDriveAcquireRetry never\n"
              "WORMPERIODLEN 8\nMIRRORREAD LOG VERIFY\nNOPREEMPT\nTBOPQUEUE\nCommMethod\ttcpip\r\nCOMMMETHOD HTTP"),
         0);
-    EXPECT_EQ(options.idleTimeoutMinutes, 30); // of two lines, the later one counts
+    EXPECT_EQ(options.idleTimeoutMinutes, 30);
     EXPECT_EQ(options.volumeHistoryFiles.get(), (std::vector<std::string>{"a b", "second"}));
     EXPECT_EQ(platformOptions.commMethods.get(), (std::vector<std::string>{"TCPIP", "HTTP"}));
     EXPECT_EQ(options.driveAcquireRetries, -1);
@@ -55,7 +55,7 @@ TEST_F(Options, WrongLinesAreRefused)
                              "SSLTCPPORT 80", "LABELEXPIRY 99365", "MIRRORREAD", "COMMMETHOD", "COMMMETHOD TCP/IP"})
         EXPECT_EQ(read(line), 1) << line;
     EXPECT_EQ(read("SSLTCPPORT 80\nALLOWLOWPORTS YES"), 0);             // the order of the options does not matter
-    EXPECT_EQ(read("IONOCOPY MAYBE\nNLSOFF\nLABELEXPIRY ' 26001'"), 0); // the first two have no effect: not checked
+    EXPECT_EQ(read("IONOCOPY MAYBE\nNLSOFF\nLABELEXPIRY ' 26001'"), 0); // the first two are not checked
 }
 
 TEST_F(Options, ChangesReachComponentAndFile)

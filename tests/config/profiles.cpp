@@ -113,7 +113,8 @@ TEST(ConfigurationManager, HandsOutPasswordsThatTheirOwnersChange)
     const std::uint64_t before = version();
     EXPECT_EQ(commit([](tmTxnDesc* txn) { return admSetAdminPassword(txn, "ADMIN", "ANOTHER"); }), admOk);
     EXPECT_NE(version(), before);
-    EXPECT_EQ(admin.run("delete servergroup near", {.confirms = true}).rc, RC_CONFIRM); // managed servers lose it, too
+    EXPECT_EQ(admin.run("delete servergroup near", {.confirms = true}).rc,
+              RC_CONFIRM); // managed servers lose the group
 }
 
 TEST_F(ManagedServer, KeepsWhatItNeedsAndTheRestIsManaged)
@@ -139,15 +140,14 @@ TEST_F(ManagedServer, KeepsWhatItNeedsAndTheRestIsManaged)
     EXPECT_TRUE(alpha.says(CC_SERVER_REPLACED_SRVGROUP));
     EXPECT_EQ(select("count(*) from server_group"), "0");
 
-    // Definitions that have arrived are managed and follow their originals, although the refresh was not complete.
+    // Definitions that have arrived are managed, although the refresh was not complete.
     EXPECT_TRUE(here("update domain sales description=mine", RC_INUSE).says(CC_UPD_MANAGED_DOMAIN));
     EXPECT_TRUE(here("delete schedule sales nightly", RC_INUSE).says(CC_DEL_MANAGED_SCHED));
     there("update domain sales description=theirs");
     refresh(CC_REFRESH_FAILED);
     EXPECT_EQ(select("description from domains where domain_name='SALES'"), "theirs");
 
-    // The local schedule is inactive now, so it is replaced, and the refresh is complete. Later refreshes do not change
-    // whether the managed schedule is active.
+    // The local schedule is inactive now, so it is replaced.
     here("update schedule tidy type=administrative active=no");
     refresh(CC_REFRESH_ENDED); // a definition that may not be replaced is no failure
     EXPECT_EQ(select("count(*) from subscriptions where last_update is null"), "0");
@@ -160,8 +160,7 @@ TEST_F(ManagedServer, KeepsWhatItNeedsAndTheRestIsManaged)
     refresh(CC_REFRESH_ENDED);
     EXPECT_EQ(select("active from admin_schedules where description='other'"), "NO");
 
-    // A definition that has left the profile is deleted only when nothing here needs it. Until then each refresh
-    // reports it.
+    // A definition that has left the profile is deleted only when nothing here needs it.
     here("define devclass far devtype=server servername=store");
     there("delete profassociation all servers=store");
     for (int i = 0; i < 2; i++) {
@@ -171,19 +170,19 @@ TEST_F(ManagedServer, KeepsWhatItNeedsAndTheRestIsManaged)
     here("delete devclass far");
     refresh(CC_REFRESH_ENDED);
     EXPECT_TRUE(alpha.says(CC_SERVER_DELETED));
-    there("rename script hello other"); // the profile has all scripts
+    there("rename script hello other");
     EXPECT_TRUE(there("rename admin eve other", RC_INUSE).says(CC_RENAME_ASSOC_OBJECT));
 }
 
 TEST_F(ManagedServer, IsItsOwnAgainWithoutSubscriptions)
 {
     subscribe();
-    EXPECT_EQ(here("query subscription").rows.size(), 2u); // also the one to the default profile
+    EXPECT_EQ(here("query subscription").rows.size(), 2u); // one is the subscription to the default profile
     here("delete subscription all");
-    here("update script hello \"query node\"");                 // the script stays, as a local definition
-    here("update schedule tidy type=administrative active=no"); // an active one would not be replaced
+    here("update script hello \"query node\"");                 // the script stays
+    here("update schedule tidy type=administrative active=no"); // an active schedule would not be replaced
     here("define subscription all");
-    EXPECT_TRUE(untilTrue([this] { // until both subscriptions are refreshed
+    EXPECT_TRUE(untilTrue([this] {
         return here("select profile_name from subscriptions where last_update is not null").rows.size() == 2;
     }));
     EXPECT_TRUE(here("delete subscription all discardobjects=yes", RC_INUSE).says(CC_ADMIN_SCHED_DISCARD_FAILED));

@@ -1,5 +1,4 @@
-// The buffer pool over a real log and real volumes: many threads in a small pool, and the order of writes on which a
-// restart relies.
+// The buffer pool over a real log and real volumes.
 #include <random>
 #include <thread>
 
@@ -54,7 +53,7 @@ struct Buf : LogTest {
         EXPECT_EQ(lvmReadPage(lvDb, page, buffer.get()), lvmOk);
         return holds(buffer.get(), value);
     }
-    static std::uint32_t framesGivenBack() // waits until surplus frames are freed; returns the number of frames
+    static std::uint32_t framesGivenBack() // waits until surplus frames are freed
     {
         for (int i = 0; i < 1000 && BUFV->count > BUFV->size; i++) threadSleep(10);
         return BUFV->count;
@@ -62,7 +61,7 @@ struct Buf : LogTest {
 };
 
 // Each thread latches up to four pages at a time, in the order of their addresses. The model has the expected content
-// of each page. Only the page's latch guards its entry, so that the thread sanitizer checks the latches, too.
+// of each page. Only the page's latch guards its entry.
 TEST_F(Buf, RandomWorkInASmallPoolMatchesAModel)
 {
     static constexpr int threadCount = 8, rounds = 1000;
@@ -149,7 +148,7 @@ TEST_F(Buf, APageIsWrittenAfterItsLogRecords)
     pointRelease("log.write");
     flush.join();
     EXPECT_TRUE(isOnVolume(7, 2));
-    EXPECT_NE(stamp(), before); // a new stamp for each write, to detect pages that were written only in part
+    EXPECT_NE(stamp(), before); // a new stamp for each write
 }
 
 TEST_F(Buf, AFullFlushWaitsForPagesThatAreBeingChanged)
@@ -178,7 +177,7 @@ TEST_F(Buf, AFlushPassesByFramesThatAreGivenBackMeanwhile)
     pointHold("buf.copy.latch");
     std::thread flush(bufFullFlush);
     EXPECT_TRUE(pointAwait("buf.copy.latch"));
-    last.release(); // without a change
+    last.release();
     EXPECT_EQ(bufChangeEmptyList(32 * 4), 0);
     pointRelease("buf.copy.latch");
     flush.join();
@@ -202,7 +201,7 @@ TEST_F(Buf, CheckpointsListWhatTheVolumesLack)
     bufFullFlush();
     EXPECT_EQ(bufMinRecLsn(), logGetHeadLsn());
 
-    // A page that is latched exclusively is listed, since it can change. Released unchanged, it needs no log.
+    // A page that is latched exclusively is listed, since it can change.
     {
         const bufPage latched = bufLatchPage(7, BufMode::exclusive), read = bufLatchPage(8, BufMode::shared);
         const logLsn head = logGetHeadLsn();
@@ -251,7 +250,7 @@ TEST_F(Buf, DiscardedPagesAreNotWritten)
     start(64);
     for (const PageAddr page : {7, 8, 9}) change(page, 1, BufMode::fresh);
     bufFullFlush();
-    change(9, 2); // a logged change that is not written yet: this page is written in spite of the discard
+    change(9, 2); // this page is written in spite of the discard
     for (const PageAddr page : {7, 8, 9}) {
         bufPage made = bufLatchPage(page, BufMode::temporaryFresh);
         fill(made, 3);
@@ -264,7 +263,7 @@ TEST_F(Buf, DiscardedPagesAreNotWritten)
     EXPECT_TRUE(isOnVolume(9, 3));
     EXPECT_TRUE(holds(bufLatchPage(7, BufMode::shared).data(), 1));
 
-    // A page must not be written after it was discarded: the volume may be shorter by then, or the page in use again.
+    // A page must not be written after it was discarded.
     change(8, 4);
     pointHold("buf.write");
     std::thread flush(bufFullFlush);
@@ -279,7 +278,6 @@ TEST_F(Buf, DiscardedPagesAreNotWritten)
     EXPECT_FALSE(bufIsInPool(8));
 }
 
-// A thread that holds all frames gets further ones, even while a flush waits for one of its pages.
 TEST_F(Buf, MoreFramesAreHeldThanThereAre)
 {
     start(16);

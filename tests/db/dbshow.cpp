@@ -33,7 +33,6 @@ void insert(tmTxnDesc* txn, const char* name, std::initializer_list<tbColValue> 
     ASSERT_EQ(tbInsert(*table, {row.begin(), row.size()}), tbOk);
 }
 
-// Creates the table, with rows of equal size.
 void fill(int count)
 {
     create(rows, {2, 1, 0});
@@ -231,7 +230,7 @@ TEST(DatabaseDisplays, WhoPinsTheLogIsFoundAndCondemned)
     settle();
     EXPECT_TRUE(has(shown(show), number));
 
-    // The transaction that pins the log waits for a lock, as usual in practice.
+    // The transaction that pins the log waits for a lock.
     ASSERT_EQ(tmLock(HERE, other, 1, 0, "key", LockMode::exclusive), lockGranted);
     static std::atomic<int> answer;
     answer = -1;

@@ -1,5 +1,4 @@
-// A database without free pages: a transaction that deletes rows can always be rolled back, whatever other transactions
-// insert meanwhile.
+// A database without free pages: a transaction that deletes rows can always be rolled back.
 #include <gtest/gtest.h>
 
 #include <random>
@@ -50,7 +49,6 @@ struct FullDatabase : testing::Test {
         EXPECT_EQ(rc, tbOk);
         return found;
     }
-    // Inserts rows until the database is full, and returns their number.
     std::uint32_t insertSome(tmTxnDesc* txn)
     {
         std::uint32_t id = 1;
@@ -111,7 +109,6 @@ TEST_F(FullDatabase, TheRoomOfDeletedRowsIsFreeAfterTheCommit)
     EXPECT_EQ(dbVerify(nullptr), 0);
 }
 
-// Other transactions insert small rows wherever there is room, and some delete rows, too.
 TEST_F(FullDatabase, ARollbackSucceedsWhileOthersFillEveryGap)
 {
     std::atomic<bool> isOver{false};
@@ -167,8 +164,7 @@ TEST_F(FullDatabase, ARollbackSucceedsWhileOthersFillEveryGap)
 
 namespace
 {
-// A transaction deletes half of the rows of each leaf, another one fills the gaps, and then the database is reduced
-// as far as possible.
+// A transaction deletes half of the rows of each leaf, another one fills the gaps, and the database is reduced.
 struct ReducedDatabase : testing::Test {
     static constexpr std::uint32_t rowCount = 8000; // 4 in a leaf
     TestEngine engine{{1, 4, 65, 13}};
@@ -203,7 +199,7 @@ struct ReducedDatabase : testing::Test {
         while (const std::uint32_t pages = dbGetUsage().reduciblePages) ASSERT_EQ(dbReduce(pages / 256), dbOk);
         ASSERT_EQ(dbReduce(4), dbCannotReduce);
     }
-    // Returns an open transaction. The reduced database keeps no pages for its rollback, as with earlier versions.
+    // Returns an open transaction. The database keeps no pages for its rollback.
     static tmTxn& reduceTooFar()
     {
         tmTxn& txn = *new tmTxn(HERE);

@@ -1,5 +1,4 @@
-// What database backups and restores need of the engine: marks of changed pages, the header page, the mode of the log,
-// the volume history, and log records. Also restarts.
+// Restarts of the engine, and what database backups and restores need of it.
 #include "db/ic.h"
 
 #include <sys/wait.h>
@@ -83,7 +82,7 @@ static void spoilLog(const std::string& volume, logLsn lsn)
     }
 }
 
-// The log is damaged far before its end, where an open transaction began.
+// The log is damaged where an open transaction began.
 TEST(DatabaseRestart, ADamagedLogIsToldAndNothingIsLostByTheAttempt)
 {
     TestEngine engine;
@@ -117,7 +116,7 @@ TEST(DatabaseRestart, ADamagedLogIsToldAndNothingIsLostByTheAttempt)
 
 // ---- Marks ---------------------------------------------------------------------------------------------------------
 
-// The pages that the first space map marks as changed. It covers all pages of these tests.
+// The first space map covers all pages of these tests.
 static std::set<int> markedPages()
 {
     const bufPage map = bufLatchPage(0, BufMode::shared);
@@ -127,8 +126,7 @@ static std::set<int> markedPages()
     return marked;
 }
 
-// Resets the marks, as a backup does when it chooses its pages.
-static void resetMarks(dbTxnDesc& txn)
+static void resetMarks(dbTxnDesc& txn) // as a backup does in IcBackup::chooseGroup()
 {
     bufPage map = bufLatchPage(0, BufMode::exclusive);
     std::vector<std::byte> body(384);
@@ -238,7 +236,6 @@ TEST(DatabaseBackupHeader, SomeFieldsFollowTheTransactionAndOthersStay)
 
 // ---- The mode of the log -------------------------------------------------------------------------------------------
 
-// Notes in the header page that a backup in roll-forward mode exists.
 static void noteBackup()
 {
     tmTxn txn(HERE);
@@ -376,7 +373,7 @@ static void putBack(const Pages& pages)
     }
 }
 
-// The log records by which the transaction can be undone, the newest first.
+// The newest first.
 static std::vector<LogRecord> undoRecords(tmTxnDesc* txn)
 {
     std::vector<LogRecord> records;

@@ -1,4 +1,4 @@
-// Backups of the database, also while it changes, and restores from them.
+// Backups of the database, and restores from them.
 #include "db/icbackup.h"
 
 #include <thread>
@@ -33,7 +33,7 @@ struct Stored final : IcOutput, IcInput { // a stream in memory
     }
     void tellDamaged() override { isDamaged = true; }
 
-    std::function<void()> atPages; // called before each record of pages; the end of the backup is chosen later
+    std::function<void()> atPages; // called before each record of pages
     std::vector<std::byte> bytes;
     std::size_t at = 0, fullAt = SIZE_MAX;
     bool isDamaged = false;
@@ -61,7 +61,6 @@ int store(std::uint32_t writer, std::uint32_t from, bool commits)
     return commits ? txn.end() : tmOk;
 }
 
-// Each writer commits transactions that insert rows and delete some of them, and has others rolled back.
 class Writers
 {
 public:
@@ -74,12 +73,12 @@ public:
         ends = true;
         for (std::thread& thread : threads) thread.join();
     }
-    void awaitMore() const // until each writer has committed 50 more transactions
+    void awaitMore() const
     {
         for (const auto& done : committed)
             for (const std::uint32_t enough = done + 50 * 30; done < enough;) pkDelayThread(1);
     }
-    std::array<std::atomic<std::uint32_t>, writers> committed{}; // how many keys of each writer; every third is deleted
+    std::array<std::atomic<std::uint32_t>, writers> committed{}; // keys of each writer; every third is deleted
 
 private:
     void run(std::uint32_t writer)
@@ -277,7 +276,7 @@ TEST(DatabaseBackup, IsNeverTakenForSoundWhenItIsDamaged)
     EXPECT_FALSE(isSound());
 }
 
-// The database has grown since the backup. The log does not have the new space maps, only their changes.
+// The database has grown since the backup.
 TEST(DatabaseBackup, ItsLogLeadsToTheLatestState)
 {
     Stored full;

@@ -1,4 +1,4 @@
-// Empty pages of b-trees are freed, however they became empty, and a dropped table leaves no page behind.
+// Empty pages of b-trees are freed, and a dropped table leaves no page behind.
 #include <gtest/gtest.h>
 
 #include "db/db.h"

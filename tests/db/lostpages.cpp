@@ -1,5 +1,4 @@
-// Volumes of the database that fail while it runs, and pages of which no copy is good: the server works on as far as
-// possible, and no reader ever gets a wrong row.
+// Volumes of the database that fail while it runs, and pages of which no copy is good.
 #include <algorithm>
 #include <cerrno>
 #include <map>
@@ -134,7 +133,7 @@ struct LostPages : testing::Test {
         EXPECT_EQ(tbTreeSeek(*table, encoded, 1, TbSeek::atOrAfter, row, &position), treeOk);
         return position.leaf;
     }
-    // Writes all changed pages and empties the pool. A last write replaces their copies in the page shadow.
+    // A last write replaces copies in the page shadow.
     static void emptyPool()
     {
         bufFullFlush();
@@ -359,7 +358,7 @@ static int audit(bool fix)
     return control.faults;
 }
 
-// All pages of the new map count as taken until an audit frees the unused ones.
+// All pages of the new map count as taken until an audit.
 TEST_F(LostPages, ALostSpaceMapIsReplacedAndMadeAnewByAnAudit)
 {
     for (const char* const how : {"lost while it runs", "lost at the start", "with a wrong count"}) {
@@ -439,7 +438,7 @@ TEST_F(LostPages, NoBackupLeavesOneOut)
     EXPECT_EQ(backUp(), icOk);
 }
 
-// The header page only describes the last backups. No row needs it.
+// The header page only describes the last backups.
 TEST_F(LostPages, TheHeaderOfBackupsIsMadeAnew)
 {
     {
@@ -482,7 +481,6 @@ TEST_F(LostPages, TheHeaderOfBackupsIsMadeAnew)
 
 // ---- Rollbacks and restarts ----------------------------------------------------------------------------------------
 
-// Nobody may take the changes that were not undone for committed ones, neither now nor after a restart.
 TEST_F(LostPages, ARollbackThatNeedsALostPageKeepsItsLocks)
 {
     tmTxnDesc* txn;
@@ -537,8 +535,7 @@ TEST_F(LostPages, ASavePointThatNeedsALostPageLeavesOnlyTheAbort)
     expectAllRows();
 }
 
-// After a power failure the latest changes are only in the log. The restart does without a lost page that was freed
-// later, but not without one that still has rows.
+// The restart does without a lost page that was freed, but not without one that still has rows.
 TEST_F(LostPages, ARestartNeedsOnlyWhatTheLogCannotTell)
 {
     const PageAddr changed = leafOf(1000), freed = leafOf(200);
@@ -557,7 +554,7 @@ TEST_F(LostPages, ARestartNeedsOnlyWhatTheLogCannotTell)
         tmTxn txn(HERE);
         ASSERT_EQ(insert(txn, 1001), tbOk);
         for (std::uint64_t key = 100; key < 300; key += 2) ASSERT_EQ(remove(txn, key), tbOk);
-        for (std::uint64_t key = 3000; key < 3300; key++) ASSERT_EQ(insert(txn, key), tbOk); // on new pages
+        for (std::uint64_t key = 3000; key < 3300; key++) ASSERT_EQ(insert(txn, key), tbOk);
         ASSERT_EQ(txn.end(), tmOk);
         ASSERT_EQ(scan(wanted), tbNotFound);
     }

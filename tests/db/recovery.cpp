@@ -54,8 +54,7 @@ struct DatabaseRecovery : testing::Test {
     }
     static int levels(const Table<Row>& table) { return tbVerifyTree(nullptr, *dbFindObject(table.name)).levels; }
 
-    // Begins an insert on another thread, and returns when that thread waits at the point. After pointRelease the
-    // insert goes on, but its transaction never ends.
+    // Begins an insert on another thread. Its transaction never ends.
     static void insertUpTo(const char* point, std::uint32_t number)
     {
         pointHold(point);
@@ -69,7 +68,7 @@ struct DatabaseRecovery : testing::Test {
 };
 } // namespace
 
-// A row is inserted while the root above it is being divided, and then the process ends.
+// A row is inserted while the root above it is being divided.
 TEST_F(DatabaseRecovery, PutsTreesRightBeforeItLooksForRows)
 {
     std::uint32_t count = 1;

@@ -1,4 +1,4 @@
-// Space triggers, with the whole engine and a small database and log.
+// Space triggers, with the whole engine.
 #include "db/spc.h"
 
 #include <filesystem>
@@ -35,7 +35,7 @@ protected:
     void TearDown() override { pointsForget(); }
 
     void awaitGrowth() { ASSERT_TRUE(pointAwait(ended, ++growths, 60'000)); }
-    // Returns the messages up to the next check of the triggers after the growth.
+    // Returns the messages up to the next check of the triggers.
     std::string growAndListen(LvId volume, const SpcTrigger& trigger)
     {
         testing::internal::CaptureStderr();

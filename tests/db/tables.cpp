@@ -64,7 +64,7 @@ struct Rows : StoreTest {
 INSTANTIATE_TEST_SUITE_P(Stores, Rows, allStores, storeName);
 
 struct Refusals : Rows {
-}; // refusals of changes, in stores that answer each change
+};
 INSTANTIATE_TEST_SUITE_P(Stores, Refusals, answeringStores, storeName);
 
 TEST_P(Rows, TypedRowsComeBackAsTheyWentIn)
@@ -200,8 +200,7 @@ TEST_P(Rows, AreFoundByPartsOfTheirKeysAndBetweenBounds)
     EXPECT_EQ(row[2].text(), "x");
 }
 
-// A scan between two bounds, compared with a sorted set: it goes on from the last row that it gave, whatever rows were
-// inserted or deleted meanwhile.
+// A scan goes on from the last row that it gave.
 TEST_P(Rows, AreScannedBothWaysWhileTheyComeAndGo)
 {
     constexpr std::uint32_t low = 20, high = 180, most = 200;
@@ -271,7 +270,7 @@ TEST_P(Rows, ThatAreWantedComeWhateverElseAScanLeavesOut)
 
 TEST(Tables, AScanFindsEachRowThatStaysWhileOthersChangeItsLeaves)
 {
-    constexpr std::uint32_t count = 3000; // ids; the row of every third one stays
+    constexpr std::uint32_t count = 3000; // the row of every third id stays
     const TestEngine engine;
     create(filespaces);
     {
@@ -351,13 +350,13 @@ TEST(Tables, RefusalsOfTablesHaveTheirCodes)
     EXPECT_EQ(tbDrop(txn, filespaces.name), tbNoTable);
     txn.abort();
 
-    tmTxn after(HERE); // the drop was taken back
+    tmTxn after(HERE);
     EXPECT_EQ(tbOpen(after, filespaces.name, table), tbOk);
     after.abort();
     EXPECT_EQ(dbVerify(nullptr), 0);
 }
 
-// A reader without a lock always finds the row, old or new, even while other rows fill the room that it had.
+// A reader without a lock always finds the row, old or new.
 TEST(Tables, ARowIsThereWhileItsUpdateIsTakenBack)
 {
     TestEngine engine;
@@ -402,7 +401,7 @@ TEST(Tables, ARowIsThereWhileItsUpdateIsTakenBack)
     EXPECT_EQ(dbVerify(nullptr), 0);
 }
 
-// Deleting and inserting the same row looks like an update, but here only the insert is undone.
+// Deleting and inserting the same row looks like an update.
 TEST(Tables, ARowThatWasDeletedBeforeASavePointStaysDeleted)
 {
     TestEngine engine;
@@ -520,7 +519,7 @@ TEST(Full, ALogThatIsFullRefusesRowsUntilItIsExtended)
     EXPECT_EQ(dbVerify(nullptr), 0);
 }
 
-// First a checkpoint frees what it can of the log. Then the open transaction that keeps the rest is condemned.
+// First a checkpoint frees what it can of the log.
 TEST(Full, WhoeverHoldsTheLogIsEndedWhenItMustBeEmptied)
 {
     TestEngine engine({1, 1, 129, 65}); // so large that no checkpoint runs automatically

@@ -82,7 +82,7 @@ TEST(ColumnValues, TheBytesAreFixed)
     EXPECT_EQ(tbColValue("no date").date(), noDate);
 }
 
-// A few values of each type, in ascending order.
+// Values of each type, in ascending order.
 static const std::vector<Row>& samples()
 {
     static const std::string longText = std::string(200, 'x'), longerText = longText + "a", otherText = longText + "b";

@@ -1,5 +1,4 @@
-// A node of a b-tree, compared with a sorted list: with positions in units of 1 and of 4 bytes, and with and without
-// columns that all its keys share.
+// A node of a b-tree, compared with a sorted list.
 #include "db/tbnode.h"
 
 #include <gtest/gtest.h>

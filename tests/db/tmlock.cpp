@@ -1,4 +1,4 @@
-// Locks: which transaction gets one, in which order, and which one gives way in a deadlock.
+// Locks: which transaction gets one, and which one gives way in a deadlock.
 #include <atomic>
 #include <random>
 
@@ -25,7 +25,6 @@ struct TmLock : testing::Test {
     static inline std::unique_ptr<TestEngine> engine;
 };
 
-// These tests run with the local engine, and in a storage agent, whose locks its server keeps.
 struct Locks : StoreTest {
     ~Locks() override { expectSound(); }
 };
@@ -71,7 +70,6 @@ private:
 
 // ---- Modes ---------------------------------------------------------------------------------------------------------
 
-// Rows: the requested mode; columns: the mode that another transaction holds.
 static bool fits(int asked, int held)
 {
     static constexpr const char* table[modeCount] = {"1111111", "1111110", "1110100", "1101000",
@@ -122,7 +120,7 @@ TEST_F(TmLock, IsServedInTheOrderOfTheRequests)
     EXPECT_EQ(lockNow(holder, "key", is), lockGranted);
     writer.ask("key", x);
     reader.ask("key", is);
-    EXPECT_EQ(lockNow(late, "key", is), lockConflict); // compatible with the holder, but others wait in front
+    EXPECT_EQ(lockNow(late, "key", is), lockConflict); // compatible with the holder, but the writer waits in front
     holder.abort();
     EXPECT_EQ(writer.answer(), lockGranted);
     EXPECT_TRUE(reader.isWaiting());
@@ -212,7 +210,7 @@ TEST_F(TmLock, DisplaysTellWhoHoldsAndWhoWaits)
               locks.find("Tsn=" + waits + ", Mode=xLock, waiting for"));
     std::string txns;
     {
-        const Locked lock(tmMutex); // a display must also work on a thread that holds the mutex
+        const Locked lock(tmMutex); // a display must work on a thread that holds the mutex
         txns = shown(tmShowTxnTable);
     }
     EXPECT_NE(txns.find("Tsn=" + waits + ", Resurrected=False, InFlight=True"), txns.npos);
@@ -230,7 +228,7 @@ TEST_F(TmLock, TheOldestGivesWayWhenACycleCloses)
             askers.push_back(std::make_unique<Asker>());
             EXPECT_EQ(lockNow(askers[i]->txn, std::to_string(i), x), lockGranted);
         }
-        Asker bystander; // waits for a lock of the cycle, and must not give way
+        Asker bystander; // waits for a lock of the cycle
         bystander.ask("1", s);
         for (int i = 0; i < count; i++) askers[i]->ask(std::to_string((i + 1) % count), x);
         EXPECT_EQ(askers[0]->answer(), lockDeadlock);
@@ -256,7 +254,7 @@ TEST_F(TmLock, TwoWhoWantMoreOfTheSameLock)
     EXPECT_EQ(younger.answer(), lockGranted);
 }
 
-// A cycle can also close through a transaction that waits further ahead in the queue.
+// A cycle can close through a transaction that waits further ahead in the queue.
 TEST_F(TmLock, CycleThroughTheQueue)
 {
     tmTxn holder(HERE);
@@ -266,14 +264,14 @@ TEST_F(TmLock, CycleThroughTheQueue)
     older.ask("first", x);
     younger.ask("first", s);
     EXPECT_TRUE(younger.isWaiting());
-    const auto askToo = [&] { return tmLock(HERE, older.txn, 1, 0, "second", s); }; // while it waits on its own thread
+    const auto askToo = [&] { return tmLock(HERE, older.txn, 1, 0, "second", s); }; // while `older` waits
     EXPECT_EQ(askToo(), lockDeadlock);
     older.txn.abort();
     EXPECT_EQ(older.answer(), lockAborted);
     EXPECT_EQ(younger.answer(), lockGranted);
 }
 
-// An outer transaction waits for the work of its inner one, which therefore must not wait for locks of the outer one.
+// An outer transaction waits for the work of its inner one.
 TEST_F(TmLock, WhoWorksWithinATransactionDoesNotWaitForIt)
 {
     tmTxn outer(HERE);
@@ -340,7 +338,7 @@ TEST_F(TmDetector, FindsACycleThatNobodySawClosing)
 
 // ---- Many at once --------------------------------------------------------------------------------------------------
 
-// Who holds which lock, according to the answers: entered after a lock is granted, removed before it is released.
+// Who holds which lock: entered after a lock is granted, removed before it is released.
 class Model
 {
 public:

@@ -11,7 +11,7 @@
 
 namespace
 {
-std::string calls; // log of the calls to participants and to the server
+std::string calls; // calls to participants and to the server
 
 class Participant : public tmParticipant
 {
@@ -184,7 +184,7 @@ TEST_F(TmTxn, OnlyTheFirstEndCounts)
     EXPECT_EQ(EndsAgain::result, tmProtocol);
 }
 
-static std::uint64_t coveredNumber() // as stored on the volumes: numbers after a restart are higher
+static std::uint64_t coveredNumber() // numbers after a restart are higher than this one
 {
     std::array<std::byte, 48> record;
     lvmReadRestartRecord(restartTm, record);

@@ -1,4 +1,4 @@
-// Transactions that a restart rolls back, also when the restart itself is interrupted, again and again.
+// Transactions that a restart rolls back, also when the restart itself is interrupted.
 #include <gtest/gtest.h>
 
 #include <csignal>
@@ -28,7 +28,7 @@ struct Undo : testing::Test {
         EXPECT_EQ(txn.end(), tmOk);
     }
 
-    // Changes random rows of this owner, who has every second key.
+    // Each owner has every second key.
     void change(tmTxnDesc* txn, std::uint32_t owner, int changes)
     {
         tbHandle* tables[2];

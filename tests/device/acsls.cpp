@@ -1,5 +1,4 @@
-// Libraries of the type ACSLS, with the client module that the tests build (tests/modules/acs.cpp). Volumes are checked
-// in, used and checked out; other systems and their volumes are left alone.
+// Libraries of the type ACSLS, with the client module that the tests build (tests/modules/acs.cpp).
 #include <filesystem>
 #include <fstream>
 
@@ -28,7 +27,7 @@ struct Acsls : Silo, StorageTest {
         server.forget();
     }
 
-    void awaitRest() // until no process runs and no volume is mounted
+    void awaitRest()
     {
         EXPECT_TRUE(endsProcess());
         EXPECT_TRUE(untilTrue([this] { return joe->run("QUERY MOUNT").rc == RC_NOTFOUND; }));
@@ -38,7 +37,7 @@ struct Acsls : Silo, StorageTest {
         storeFile();
         copyAll();
     }
-    void carry(const std::string& volume, const std::string& to) const // from its present place
+    void carry(const std::string& volume, const std::string& to) const
     {
         for (const std::string place : {"slot0", "slot1", "slot2", "slot3", "slot4", "slot5", "port0", "port1"})
             if (library.barcodeIn(place) == volume) return library.carry(volume, place, to);
@@ -105,10 +104,10 @@ TEST_F(Acsls, GiveOutSeveralVolumesAtOnceAndAreAudited)
                   runUntil("CHECKOUT LIBVOLUME SILO VOLLIST=VOL001,VOL002,VOL003 CAP=0,0,0", MMS_CHECKOUT_FAILED);
               }),
               2u);
-    EXPECT_EQ(inside("port").size(), 12u); // the port has room for two volumes, and the third one stays inside
+    EXPECT_EQ(inside("port").size(), 12u); // the port has room for two volumes
     EXPECT_EQ(volumes(), (Rows{{"VOL003", "Scratch", ""}}));
 
-    carry("VOL001", "slot5"); // by hand
+    carry("VOL001", "slot5");
     runUntil("CHECKIN LIBVOLUME SILO SEARCH=YES STATUS=SCRATCH CHECKLABEL=NO", MMS_AUTO_CHECKIN_COMPLETED);
     EXPECT_TRUE(server.says(MMS_ILLEGAL_VOLSTAT)); // a volume with data cannot be a scratch volume
     runUntil("CHECKIN LIBVOLUME SILO SEARCH=YES STATUS=PRIVATE", MMS_AUTO_CHECKIN_COMPLETED);
@@ -198,7 +197,7 @@ TEST_F(LockingAcsls, ShareThemWithOthers)
     copyFile();
     EXPECT_TRUE(run("SHOW ACSVOLUME SILO VOL001").text.find("in DRIVE") != std::string::npos);
 
-    // At a start the server dismounts its own volumes, and leaves those of other systems in their drives.
+    // At a start the server dismounts only its own volumes.
     halt();
     carry("VOL001", "drive1");
     carry("VOL003", "drive0");

@@ -7,8 +7,7 @@
 #include <sstream>
 #include <utility>
 
-// Each step is a word: "0a": writing volume A in drive 0 fails; "0A": it succeeds. The result has a letter for each
-// failure: D, the drive is to blame; V, the volume; -, neither yet.
+// Each step is a word: "0a": writing volume A in drive 0 fails; "0A": it succeeds.
 static std::string blamed(const std::string& name, const std::string& steps)
 {
     std::istringstream words(steps);
@@ -32,7 +31,7 @@ TEST(Blame, IsForWhatFailsWithOthers)
         {"0a 1a 0b 1b 0c 1c", "-V-V-V"}, // bad tapes cost no drives
         {"0a 0a 0a", "---"},             // either may be to blame
         {"0a 0B 0a", "-V"},              // the only drive works with other volumes
-        {"0a 1A 0b 1B 0c", "--D"},       // a drive that cannot write on three tapes
+        {"0a 1A 0b 1B 0c", "--D"},       // a drive that fails with three tapes
         {"0a 0b 0C 0d 0e", "----"},      // the drive works in between
         {"0a 1A 0B 1a", "--"},           // passing faults
     };
@@ -52,8 +51,8 @@ TEST(Blame, IsForThePlaceThatCannotBeReadInTwoDrives)
     EXPECT_EQ(read("reader1", 9), PvrBlame::nobody); // another place on the volume
     EXPECT_TRUE(pvrIsDoubtful("READ"));
     EXPECT_EQ(read("reader2", 9), PvrBlame::volume);
-    EXPECT_EQ(read("reader1", 10, true), PvrBlame::volume); // the volume is known to be bad: no second drive is needed
-    EXPECT_EQ(read("reader1", 11), PvrBlame::nobody);       // the drive reads nothing else, and may be failing
+    EXPECT_EQ(read("reader1", 10, true), PvrBlame::volume); // the volume is known to be bad
+    EXPECT_EQ(read("reader1", 11), PvrBlame::nobody);       // the drive may be failing
 
     const PvrFailure misread{"reader1", "SOUND", PvrWork::read, 7, true, true}; // while the other drive is in use
     for (int tries = 0; tries < 3; tries++) EXPECT_EQ(pvrBlame(misread), PvrBlame::nobody);

@@ -1,5 +1,4 @@
-// Content-addressed storage, which gives names to the data that it keeps. The module of the tests stores the data in a
-// folder.
+// Content-addressed storage. The module of the tests stores the data in a folder.
 #include <filesystem>
 #include <fstream>
 
@@ -25,7 +24,7 @@ struct Centera : StorageTest {
         using enum fs::perms;
         const std::string module = server.folder / "home/centera.so";
         halt();
-        fs::remove(module); // removed first, as the old module is still loaded
+        fs::remove(module); // the old module is still loaded
         fs::copy_file(KORB_BUILD_FOLDER "/centera.so", module);
         fs::permissions(module, othersMayWrite ? all : owner_all | group_read);
         server.forget();
@@ -69,7 +68,6 @@ TEST_F(Centera, KeepsPartsUntilNobodyNeedsThem)
     EXPECT_TRUE(run("SHOW SPIVARS").text.find("devClassId=") != std::string::npos);
     EXPECT_EQ(joe->run("MOVE DATA " + volume).rc, RC_SYNTAX);
 
-    // An audit finds damaged data.
     for (const auto& entry : fs::directory_iterator(vault.path()))
         if (entry.file_size() < 10'000) std::ofstream(entry.path()) << "something else";
     server.forget();

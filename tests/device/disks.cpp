@@ -1,4 +1,4 @@
-// Optical disks: sectors in a drive, and volumes with two sides, in libraries with and without a changer.
+// Optical disks: sectors in a drive, and volumes with two sides.
 #include <filesystem>
 
 #include "device/optical/opticallabel.h"
@@ -95,7 +95,7 @@ TEST_F(Disks, AreTurnedOverWhenTheirFirstSideIsFull)
     storeFile(3'000'000);
     copyAll();
     server.forget();
-    storeFile(4'000'000); // its end goes to the other side
+    storeFile(4'000'000); // the end of the file goes to the other side
     copyAll();
     EXPECT_EQ(server.count(END_OF_SIDE), 1u);
     EXPECT_EQ(server.troubles(), "");
@@ -105,7 +105,7 @@ TEST_F(Disks, AreTurnedOverWhenTheirFirstSideIsFull)
     run("DISMOUNT VOLUME DISK1");
     EXPECT_TRUE(library.barcodeIn("slot0").starts_with("DISK1"));
 
-    // After a restart writing continues on the second side, and then on another disk.
+    // After a restart writing continues on the second side.
     restart();
     storeFile(1'000'000);
     copyAll();
@@ -118,7 +118,6 @@ TEST_F(Disks, AreTurnedOverWhenTheirFirstSideIsFull)
     audit("DISK1");
     audit("DISK2");
 
-    // Moves data from one disk to another, as a reclamation does.
     defineDrive("ROBOT", "D1", library.drive(1));
     library.add("slot2", "DISK3", "megabytes 5");
     labelAll();
@@ -203,7 +202,7 @@ TEST_F(Disks, LoseNothingWhenThePowerFailsWhileTheyAreTurned)
     audit("DISK1");
 }
 
-// Database backups and exports are streams: only the disk itself tells where a stream continues.
+// Only the disk itself tells where a stream continues.
 TEST_F(Disks, KeepStreamsOnBothSides)
 {
     library.add("slot0", "DISK1", "megabytes 5");
@@ -276,7 +275,7 @@ TEST_F(Disks, AreTurnedOverByHand)
     server.forget();
     run("BACKUP STGPOOL BACKUPPOOL COPIES");
     EXPECT_TRUE(server.says(OPER_MOUNT_VOLUME_SIDE));
-    library.carry("NEW", "drive0", ""); // takes the disk out, and puts it back with the same side up: the wrong one
+    library.carry("NEW", "drive0", ""); // the disk is put back with the same side up
     library.carry("NEW", "", "drive0");
     reply();
     EXPECT_TRUE(server.says(OPER_WRONG_SIDE));

@@ -1,5 +1,4 @@
-// Libraries of the type EXTERNAL: an external program manages drives and volumes. Whatever it answers, no volume is
-// mistaken for another one.
+// Libraries of the type EXTERNAL: an external program manages drives and volumes.
 #include <filesystem>
 #include <fstream>
 
@@ -38,7 +37,7 @@ struct Externals : StorageTest {
         library.add(slot, volume);
         std::ofstream(library.folder / "scratch", std::ios::app) << volume << "\n";
     }
-    void writeAsOther(const std::string& volume) const // writes a volume as another server would, in the second drive
+    void writeAsOther(const std::string& volume) const // in the second drive
     {
         std::unique_ptr<TapeDrive> tape;
         std::vector<std::byte> block(1000);
@@ -54,7 +53,7 @@ struct Externals : StorageTest {
     {
         std::ofstream(library.folder / "fail." + request) << result;
     }
-    Lines read(const std::string& name) const // reads the file, and removes it
+    Lines read(const std::string& name) const // removes the file
     {
         Lines lines;
         std::ifstream file(library.folder / name);
@@ -78,7 +77,6 @@ TEST_F(Externals, BringVolumesAndTakeThemBack)
     EXPECT_EQ(requests[0], "INITIALIZE EXT");
     EXPECT_TRUE(requests[1].starts_with("MOUNT EXT SCRTCH READWRITE LTO_ULTRIUM5,LTO_ULTRIUM4 1 ")) << requests[1];
 
-    // An external library has no defined drives, and cannot be changed while one of its volumes is mounted.
     run("DEFINE DRIVE EXT D1", RC_SYNTAX);
     run("UPDATE LIBRARY EXT AUTOLABEL=NO", RC_INUSE);
     run("DISMOUNT VOLUME VOL001L5");
@@ -106,8 +104,7 @@ TEST_F(Externals, AreNotBelievedBlindly)
     run("DISMOUNT VOLUME VOL001L5");
     run("UPDATE LIBRARY EXT AUTOLABEL=OVERWRITE");
 
-    // The library offers a volume in use as scratch, which is refused. The next one is taken, although it has another
-    // server's data.
+    // The library offers a volume in use as scratch, which is refused.
     addScratch("", "VOL001L5");
     addScratch("drive1", "VOL002L5");
     writeAsOther("VOL002L5");

@@ -53,7 +53,7 @@ TEST_F(Libraries, GiveADriveToOneUserAtATime)
 
 // ---- Paths ---------------------------------------------------------------------------------------------------------
 
-static std::map<std::string, std::string> devices; // the paths that exist: devices by drive
+static std::map<std::string, std::string> devices; // by drive
 static std::weak_ptr<void> heldPath;
 
 static MmsRc findDevice(const std::string&, const std::string& drive, std::string& device)

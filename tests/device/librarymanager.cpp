@@ -146,7 +146,7 @@ TEST_F(LibraryManager, PutsItsOwnVolumesAwayWhileAClientIsSilent)
     EXPECT_EQ(manager.run("update server branch lladdress=" + std::to_string(silent.port())).rc, RC_OK);
     EXPECT_EQ(manager.run("update devclass tapes mountretention=0").rc, RC_OK);
     EXPECT_EQ(open(*branch, token), "VOL000");
-    EXPECT_EQ(smCloseVol(*branch, {.volume = "VOL000"}, token.number), libShareOk); // idle: can be fetched
+    EXPECT_EQ(smCloseVol(*branch, {.volume = "VOL000"}, token.number), libShareOk);
     EXPECT_EQ(manager.run("backup db devclass=tapes type=full wait=yes").rc, RC_OK);
     EXPECT_TRUE(untilTrue([this] { return manager.driveOf("VOL001").empty(); }));
     EXPECT_NE(manager.driveOf("VOL000"), "");
@@ -194,8 +194,7 @@ TEST_F(LibraryManager, KeepsDrivesOfClientsOverARestart)
     EXPECT_EQ(manager.owners().substr(0, 14), "VOL000=BRANCH ");
 }
 
-// If a client ends right after a scratch volume was mounted for it, it does not know the volume later. The manager
-// takes the volume back, since otherwise nobody could use it again.
+// If a client ends right after a scratch volume was mounted for it, the client does not know the volume later.
 TEST_F(LibraryManager, TakesNewVolumesBackThatTheirOwnerDoesNotKnow)
 {
     ServerSession branch = as("BRANCH");
@@ -218,7 +217,7 @@ TEST_F(LibraryManager, TakesNewVolumesBackThatTheirOwnerDoesNotKnow)
     EXPECT_TRUE(untilTrue([this] { return manager.owners() == "VOL000=BRANCH VOL002=BRANCH "; }));
 }
 
-// Older clients have no mount points: they request a volume, and name its drive when they return the volume.
+// Older clients have no mount points.
 TEST_F(LibraryManager, MountsVolumesForOlderClients)
 {
     using namespace vb::MountVolumeVerb;
@@ -239,7 +238,7 @@ TEST_F(LibraryManager, MountsVolumesForOlderClients)
             .set(vb::DismountVolumeVerb::volume, "VOL000")
             .set(vb::DismountVolumeVerb::drive, "D1");
         ASSERT_TRUE(session->send(dismount));
-        EXPECT_EQ(session->receive(VB_EndTxn)[vb::EndTxn::reason], 0); // also for OTHER, whose request changes nothing
+        EXPECT_EQ(session->receive(VB_EndTxn)[vb::EndTxn::reason], 0); // OTHER's request changes nothing
         EXPECT_EQ(manager.driveOf("VOL000"), left);
     }
 }

@@ -1,5 +1,4 @@
-// Libraries with a manager of their own. The server takes only its own volumes, reports their state to the manager, and
-// finds them again after changes in the library.
+// Libraries with a manager of their own.
 #include "messages/device.h"
 #include "platform/file.h"
 #include "process/process.h"
@@ -106,7 +105,7 @@ TEST_F(ManagedLibraries, LeaveToOthersWhatIsTheirs)
     EXPECT_TRUE(server.says(MMS_VOLUME_IN_OTHER_CATEGORY));
     EXPECT_TRUE(server.says(MMS_MANUAL_CHECKIN_FAILED));
 
-    // A volume without its label is ejected, and the right one is requested.
+    // A volume without its label is ejected.
     run("CHECKIN LIBVOLUME ATL VOL003 STATUS=SCRATCH");
     EXPECT_TRUE(server.says(OPER_INSERT_VOLUME_INTO_LIB));
     EXPECT_EQ(library.barcodeIn("port0"), "VOL003");
@@ -118,7 +117,7 @@ TEST_F(ManagedLibraries, AreAuditedAgainstTheirManager)
 {
     for (const std::string name : {"VOL001", "VOL002", "VOL003"}) library.add("slot" + name.substr(5), name);
     runUntil("LABEL LIBVOLUME ATL SEARCH=YES CHECKIN=SCRATCH", MMS_AUTO_LABEL_COMPLETED);
-    copyAll(); // the volume stays in the drive until the audit needs the drive
+    copyAll(); // the volume stays in the drive
     EXPECT_TRUE(isIn("VOL001", 500));
     library.carry("VOL002", "slot2", "");
     library.add("slot2", "OTHER1");
@@ -171,7 +170,7 @@ TEST_F(ManagedLibraries, WaitForAManagerThatIsNotReady)
     EXPECT_TRUE(server.says(MMS_LABEL_FAILED));
     runUntil("CHECKIN LIBVOLUME ATL SEARCH=YES STATUS=SCRATCH CHECKLABEL=NO", MMS_AUTO_CHECKIN_COMPLETED);
 
-    // If the drive still has a volume, it is emptied first. The new volume gets its label at the first mount.
+    // If the drive still has a volume, the drive is emptied first.
     library.spoil("manager 1 68");
     copyAll();
     EXPECT_EQ(volumes(), (Rows{{"VOL001", "Private", "Data"}}));

@@ -1,5 +1,4 @@
-// Volumes on removable media, in drives that are loaded by hand: the server's requests, and what it does with the wrong
-// medium.
+// Volumes on removable media, in drives that are loaded by hand.
 #include <algorithm>
 #include <filesystem>
 #include <fstream>
@@ -66,7 +65,7 @@ TEST_F(RemovableMedia, AreAskedForAndNeverMixedUp)
     EXPECT_TRUE(run("QUERY MOUNT cart1").says(OPER_MOUNTED_IDLE));
     EXPECT_TRUE(joe->run("QUERY REQUEST").says(OPER_NO_MOUNT_REQS));
 
-    // Somebody exchanges the medium for one that is not yet a volume of the server.
+    // Somebody exchanges the medium.
     takeOut("cart1");
     putIn("cart2");
     storeFile();
@@ -83,7 +82,7 @@ TEST_F(RemovableMedia, AreAskedForAndNeverMixedUp)
     EXPECT_TRUE(endsProcess());
     EXPECT_EQ(run("QUERY CONTENT cart1").rows.size(), 2u);
 
-    // The drive takes one volume: the idle one is dismounted, and its medium is refused as scratch.
+    // The idle volume is dismounted, and its medium is refused as scratch.
     run("UPDATE VOLUME cart1 ACCESS=READONLY");
     storeFile();
     server.forget();
@@ -97,7 +96,6 @@ TEST_F(RemovableMedia, AreAskedForAndNeverMixedUp)
     run("REPLY 3");
     EXPECT_TRUE(endsProcess());
 
-    // The data can be read, also when the volume has to be requested first.
     run("DISMOUNT VOLUME cart2");
     run("UPDATE DEVCLASS CARTS MOUNTRETENTION=0");
     server.forget();
@@ -118,7 +116,6 @@ TEST_F(RemovableMedia, AreAskedForAndNeverMixedUp)
     EXPECT_EQ(run("QUERY CONTENT cart1").rows.size(), 2u);
 }
 
-// Copies on disks and in files come first, so that no medium is requested without need.
 TEST_F(RemovableMedia, AreReadAfterDisksAndFiles)
 {
     run("DEFINE DEVCLASS FILES DEVTYPE=FILE DIRECTORY=" + std::string(place / ""));
@@ -141,7 +138,7 @@ TEST_F(RemovableMedia, AreReadAfterDisksAndFiles)
     EXPECT_EQ(pools, "BACKUPPOOL VAULT ACTIVE ");
 }
 
-// A medium already has others' files where the server would write. Another one is smaller than its class says.
+// A medium already has a file where the server would write. Another medium is smaller than its class says.
 TEST_F(RemovableMedia, KeepWhatOthersHavePutThere)
 {
     std::string block(pvrBlockHeader, ' '), found;
@@ -181,7 +178,7 @@ TEST_F(RemovableMedia, KeepWhatOthersHavePutThere)
     fileCallsInUse = before;
     EXPECT_EQ(valueOf("SELECT EST_CAPACITY_MB FROM VOLUMES WHERE VOLUME_NAME='CART2'"), "20.0");
 
-    // Nor is such a file overwritten when a pool has a volume of the same name.
+    // Another server's file is not overwritten when a pool has a volume of the same name.
     run("UPDATE STGPOOL COPIES MAXSCRATCH=0");
     run("UPDATE VOLUME cart2 ACCESS=READONLY");
     run("DEFINE VOLUME COPIES cart1");
@@ -218,7 +215,7 @@ TEST_F(RemovableMedia, AreNotAwaitedLongerThanSomebodyWantsThem)
     EXPECT_TRUE(endsProcess());
     EXPECT_TRUE(joe->run("QUERY REQUEST").says(OPER_NO_MOUNT_REQS));
 
-    // A volume that was not inserted in time becomes unavailable, so that it is not requested again.
+    // A volume that was not inserted in time becomes unavailable.
     run("DEFINE VOLUME COPIES cart7");
     run("UPDATE STGPOOL COPIES MAXSCRATCH=0");
     run("UPDATE DEVCLASS CARTS MOUNTWAIT=0");

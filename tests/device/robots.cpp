@@ -1,5 +1,4 @@
-// Libraries with a changer: volumes move between slots, drives and ports, and none is lost or mistaken for another one,
-// whatever was done by hand and wherever the server crashed.
+// Libraries with a changer: volumes move between slots, drives and ports.
 #include <filesystem>
 #include <fstream>
 #include <thread>
@@ -139,7 +138,7 @@ TEST_F(Robots, WriteTheLabelAgainThatACrashHasTaken)
     run("DISMOUNT VOLUME VOL001L5");
     run("DELETE VOLUME VOL001L5 DISCARDDATA=YES WAIT=YES");
     EXPECT_TRUE(untilTrue([&] { return volumes()[0][1] == "Scratch"; }));
-    library.add("slot0", "VOL001L5"); // a blank cartridge, as after a crash while its first block was written
+    library.add("slot0", "VOL001L5"); // a blank cartridge, as after a crash
     copyAll();
     EXPECT_EQ(run("QUERY CONTENT VOL001L5").rows.size(), 1u);
 }
@@ -152,13 +151,13 @@ TEST_F(Robots, NeverGiveOutAVolumeForAnother)
     copyAll();
     run("DISMOUNT VOLUME VOL001L5");
 
-    // The label identifies the volume, not the barcode.
+    // The label identifies the volume.
     std::filesystem::rename(library.folder / "slot0/VOL001L5", library.folder / "kept");
     std::filesystem::rename(library.folder / "slot1/VOL002L5", library.folder / "slot0/VOL001L5");
     runUntil("AUDIT VOLUME VOL001L5", WRONG_VOLUME_IN_LIBRARY);
     EXPECT_EQ(library.barcodeIn("slot0"), "VOL001L5");
 
-    // A volume with data is not scratch and gets no other label, whatever its barcode says.
+    // A volume with data is not scratch and gets no other label.
     std::filesystem::rename(library.folder / "kept", library.folder / "slot2/NEW001L5");
     server.forget();
     run("LABEL LIBVOLUME ROBOT SEARCH=YES LABELSOURCE=BARCODE OVERWRITE=YES VOLLIST=NEW001L5");
@@ -184,7 +183,7 @@ TEST_F(Robots, GiveAVolumeToOneOfThoseWhoNameIt)
     const auto everybody = [&] {
         for (const std::string command :
              {"EXPORT POLICY", "EXPORT POLICY", "EXPORT POLICY", "BACKUP DB TYPE=FULL", "XDUMP DB"})
-            (void)joe->run(command + there); // may be refused, at once or later by its process
+            (void)joe->run(command + there); // may be refused
         (void)joe->run("DEFINE VOLUME COPIES VOL001L5");
         EXPECT_TRUE(endsProcess());
         const std::string named = " WHERE VOLUME_NAME='VOL001L5'";
@@ -205,7 +204,7 @@ TEST_F(Robots, GiveAVolumeToOneOfThoseWhoNameIt)
     EXPECT_EQ(volumes(), Rows{});
 }
 
-// The volume of a deleted backup is scratch after the commit of the deletion, not before.
+// The volume of a deleted backup is scratch after the commit of the deletion.
 TEST_F(Robots, WaitForTheEndOfADeletion)
 {
     library.add("slot0", "VOL001L5");
@@ -239,7 +238,7 @@ TEST_F(Robots, TakeVolumesInAndOutByTheirPorts)
     EXPECT_EQ(volumes(), (Rows{{"VOL002L5", "Private", ""}}));
     EXPECT_TRUE(isOpen());
     library.carry("VOL001L5", "port0", "");
-    (void)joe->run("REPLY 1"); // if the server has not noticed it itself
+    (void)joe->run("REPLY 1"); // unless the server has already noticed
     EXPECT_TRUE(server.says(MMS_CHECKOUT_COMPLETED));
     EXPECT_EQ(library.barcodeIn("port0"), "VOL002L5");
 
@@ -253,7 +252,7 @@ TEST_F(Robots, TakeVolumesInAndOutByTheirPorts)
     run("LABEL LIBVOLUME ROBOT VOL001L5", RC_INUSE);
     EXPECT_TRUE(isOpen());
     library.carry("VOL001L5", "", "port0");
-    (void)joe->run("REPLY 2"); // if the server has not noticed it itself
+    (void)joe->run("REPLY 2"); // unless the server has already noticed
     EXPECT_TRUE(server.says(MMS_MANUAL_CHECKIN_COMPLETED));
     EXPECT_EQ(volumes(), (Rows{{"VOL001L5", "Scratch", ""}, {"VOL002L5", "Scratch", ""}}));
     EXPECT_EQ(library.barcodeIn("slot1"), "VOL001L5");
@@ -267,7 +266,7 @@ TEST_F(Robots, ExchangeAVolumeForAnotherWhenTheyAreFull)
     labelAll("SCRATCH");
     const std::string checkin = "CHECKIN LIBVOLUME ROBOT NEW001L5 SWAP=YES STATUS=SCRATCH CHECKLABEL=NO";
     runUntil(checkin + " WAITTIME=0", MMS_MANUAL_CHECKIN_FAILED);
-    library.add("port0", "NEW001L5"); // takes the only port, so that no volume can leave
+    library.add("port0", "NEW001L5"); // takes the only port
     runUntil(checkin + " WAITTIME=0", MMS_MANUAL_CHECKIN_FAILED);
     library.carry("NEW001L5", "port0", "");
     EXPECT_EQ(server.count(MMS_REMOVE_VOL_AT_CONVENIENCE), 0u);
@@ -289,7 +288,7 @@ TEST_F(Robots, ExchangeAVolumeForAnotherWhenTheyAreFull)
 TEST_F(Robots, TakeVolumesInAndOutWithTheirMagazine)
 {
     std::ofstream(library.folder / "library", std::ios::app) << "magazine\nproduct AIT-LDR\n";
-    const auto takeOut = [this] { library.add("", "open"); }; // as an operator does
+    const auto takeOut = [this] { library.add("", "open"); };
     const auto isOut = [this] { return std::filesystem::exists(library.folder / "open"); };
     library.add("slot0", "VOL001L5");
     labelAll("SCRATCH");
@@ -305,7 +304,7 @@ TEST_F(Robots, TakeVolumesInAndOutWithTheirMagazine)
     EXPECT_TRUE(server.says(OPER_INSERT_VOLUME_INTO_SLOT));
     takeOut();
     library.carry("VOL001L5", "", "slot0");
-    (void)joe->run("REPLY 2"); // if the server has not noticed it itself
+    (void)joe->run("REPLY 2"); // unless the server has already noticed
     EXPECT_TRUE(server.says(MMS_MANUAL_CHECKIN_COMPLETED));
     EXPECT_FALSE(isOut());
     copyAll();
@@ -343,7 +342,7 @@ TEST_F(Robots, BlameNoVolumeForItsDrive)
 {
     library.add("slot0", "VOL001L5");
     labelAll("SCRATCH");
-    for (const std::string isThere : {"YES", "NO"}) { // first a new volume; then one with data, and only D1
+    for (const std::string isThere : {"YES", "NO"}) { // first a new volume, then one with data
         run("UPDATE DRIVE ROBOT D0 ONLINE=" + isThere);
         library.spoil("drive1 08 4/44/00"); // the next drive in turn fails while the label is read
         server.forget();
@@ -363,7 +362,7 @@ TEST_F(Robots, AreAuditedAfterPeopleWereInside)
     labelAll("SCRATCH");
     const auto homes = [this] { return run("SELECT VOLUME_NAME, HOME_ELEMENT FROM LIBVOLUMES").rows; };
     const std::string first = homes()[0][1];
-    copyAll(); // the volume stays in the drive until the audit needs the drive
+    copyAll(); // the volume stays in the drive
     library.carry("VOL001L5", "slot1", "slot4");
     library.carry("VOL002L5", "slot2", "");
     library.add("slot1", "OTHERSL5");
@@ -405,7 +404,7 @@ TEST_F(Robots, CleanTheirDrives)
     };
     useDrive("1");
 
-    // The drive can also request its cleaning.
+    // The drive can request its cleaning.
     for (const std::string number : {"0", "1"}) {
         run("UPDATE DRIVE ROBOT D" + number + " CLEANFREQUENCY=ASNEEDED");
         library.spoil("drive" + number + " alert 20");
@@ -507,7 +506,7 @@ TEST_F(DltRobots, MakeVolumesThatCanBeWrittenOnce)
     EXPECT_TRUE(medium.isWorm);
 }
 
-// A drive that another system uses is skipped. A drive that has failed is tried again before the request fails.
+// A drive that another system uses is skipped. A drive that has failed is tried again.
 TEST_F(Robots, GoOnWithoutADriveAndComeBackToIt)
 {
     library.add("slot0", "VOL001L5");
@@ -531,14 +530,14 @@ TEST_F(Robots, GoOnWithoutADriveAndComeBackToIt)
     options.busyOpenTimeoutSeconds = 60;
     options.driveAcquireRetries = 0;
     EXPECT_EQ(others.close(), 0);
-    run("UPDATE DRIVE ROBOT D0 ONLINE=YES"); // so that the drive is tried again at once
+    run("UPDATE DRIVE ROBOT D0 ONLINE=YES"); // the drive is tried again at once
 
     library.add("drive0", "ODD001L5");
     library.spoil("changer A5 4/15/01");
     server.forget();
     run("BACKUP STGPOOL BACKUPPOOL COPIES");
     EXPECT_TRUE(server.says(MMS_DRIVE_UNAVAILABLE));
-    run("UPDATE DRIVE ROBOT D0 ONLINE=YES"); // as after a repair by hand
+    run("UPDATE DRIVE ROBOT D0 ONLINE=YES"); // as after a repair
     EXPECT_TRUE(endsProcess());
     EXPECT_EQ(library.barcodeIn("drive0"), "VOL001L5");
     EXPECT_EQ(run("QUERY CONTENT VOL001L5").rows.size(), 4u);
@@ -591,7 +590,7 @@ TEST_F(Robots, GoOnInTheOtherDrive)
     copyAll();
     EXPECT_EQ(library.barcodeIn("drive" + std::to_string(broken)), "VOL001L5");
 
-    // The only drive cannot read the label: the request ends, and the volume stays available.
+    // The only drive cannot read the label: the volume stays available.
     run("DISMOUNT VOLUME VOL001L5");
     storeFile();
     for (int i = 0; i < 9; i++) library.spoil("drive" + std::to_string(broken) + " 08 3/11/00");
@@ -684,7 +683,6 @@ TEST_F(Robots, WatchADriveThatDoesNotAnswer)
     EXPECT_EQ(library.barcodeIn("drive1"), "VOL001L5");
     pointsForget();
 
-    // A replaced drive reports its own serial number and element.
     run("DISMOUNT VOLUME VOL001L5");
     run("UPDATE DRIVE ROBOT D1 SERIAL=OTHER", RC_SYNTAX);
     run("UPDATE DRIVE ROBOT D1 SERIAL=AUTODETECT ELEMENT=AUTODETECT");
@@ -713,7 +711,7 @@ TEST_F(Robots, LeaveKeysToTheLibraryWhereTheClassDoes)
     runUntil("AUDIT VOLUME VOL001L5", LABEL_IO_ERROR);
 }
 
-// Defining a drive does not wait until another system releases it. Its type is found at the first mount.
+// The type of the drive is found at the first mount.
 TEST_F(Robots, KnowADriveThatWasTakenWhenItWasDefined)
 {
     File others;
@@ -742,7 +740,7 @@ TEST_F(NewAndOldRobots, KeepGenerationsApart)
     library.add("slot1", "VOL002L4");
     labelAll("SCRATCH");
     copyAll();
-    EXPECT_EQ(library.barcodeIn("drive1"), "VOL001L4"); // keeps the LTO5 drive free, which alone can use LTO5 volumes
+    EXPECT_EQ(library.barcodeIn("drive1"), "VOL001L4"); // keeps the LTO5 drive free
     run("UPDATE VOLUME VOL001L4 ACCESS=READONLY");
     run("UPDATE DEVCLASS TAPES FORMAT=ULTRIUM5C");
     storeFile();

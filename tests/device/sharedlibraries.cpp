@@ -1,5 +1,4 @@
-// A shared library: this server uses drives and cartridges of a library manager. No data is lost or mixed up when
-// either server is restarted.
+// A shared library: this server uses drives and cartridges of a library manager.
 #include <filesystem>
 #include <fstream>
 #include <thread>
@@ -70,16 +69,16 @@ TEST_F(SharedLibrary, IsUsedLikeAnOwnOne)
         run("define library other libtype=shared primarylibmanager=manager", RC_NOTFOUND).says(MMS_LIB_NOT_DEFINED));
     definePool();
     EXPECT_EQ(store(1, 3 << 20), bfOk);
-    EXPECT_EQ(store(2, 12 << 20), bfOk); // needs two volumes
+    EXPECT_EQ(store(2, 12 << 20), bfOk);
     EXPECT_EQ(countSound(1), 3U << 20);
     EXPECT_EQ(countSound(2), 12U << 20);
     EXPECT_EQ(manager.owners(), "VOL000=BRANCH VOL001=BRANCH ");
 
-    // The manager needs a drive, and requests an idle volume of this server back.
+    // The manager requests an idle volume of this server back.
     EXPECT_EQ(manager.run("backup db devclass=tapes type=full wait=yes").rc, RC_OK);
     EXPECT_EQ(countSound(2), 12U << 20);
 
-    // A volume that is no longer needed becomes scratch, and another server can use it.
+    // A volume that is no longer needed becomes scratch.
     run("export server filedata=none devclass=tapes");
     EXPECT_TRUE(untilTrue([this] { return manager.owners().find("VOL003=BRANCH") != std::string::npos; }));
     EXPECT_TRUE(endsProcess());
@@ -92,7 +91,7 @@ TEST_F(SharedLibrary, IsUsedLikeAnOwnOne)
     EXPECT_NE(manager.owners().find("VOL000=BRANCH"), std::string::npos);
 }
 
-// Giving back a mount point waits for the manager. Meanwhile other threads must be able to look for theirs.
+// Giving back a mount point waits for the manager.
 TEST_F(SharedLibrary, GivesMountPointsBackWhileOthersLookForTheirs)
 {
     definePool();
@@ -163,7 +162,7 @@ TEST_F(SharedLibrary, GivesBackWhatItsManagerHasForgotten)
     EXPECT_EQ(countSound(1), 1U << 20);
     manager.stop();
     manager.start();
-    EXPECT_EQ(store(3, 1 << 20), bfOk);                     // into the same drive again
+    EXPECT_EQ(store(3, 1 << 20), bfOk);
     EXPECT_LT(clockMonotonicNs() - begun, 50'000'000'000U); // did not wait for a drive that is open elsewhere
 }
 
@@ -180,14 +179,14 @@ TEST_F(SharedLibrary, GivesItsDriveBackAfterOthersWereCancelled)
     };
     EXPECT_EQ(store(1, 3 << 20, cancelAnother), bfOk);
     EXPECT_TRUE(untilTrue([this] {
-        manager.run("dismount volume VOL000"); // if the volume is still mounted
+        manager.run("dismount volume VOL000");
         return manager.driveOf("VOL000").empty();
     }));
 }
 
 TEST_F(SharedLibrary, GoesOnInAnotherDrive)
 {
-    const TestFolder way; // only this server reaches the drives through this folder, so that only it sees the fault
+    const TestFolder way; // only this server reaches the drives through this folder
     std::filesystem::copy_file(manager.library.folder / "library", way / "library");
     for (const std::string number : {"0", "1"}) {
         const std::string drive = way / "drive" + number;
@@ -204,7 +203,7 @@ TEST_F(SharedLibrary, GoesOnInAnotherDrive)
     EXPECT_EQ(manager.driveOf("VOL000"), next == "drive0" ? "drive1" : "drive0");
 }
 
-// The manager creates the files of its shared FILE class; this server reaches them through another directory.
+// The manager creates the files of its shared FILE class.
 TEST_F(SharedLibrary, HasFilesOfTheManager)
 {
     const char* const ofDrive = "srctype=server desttype=drive library=robot";
@@ -245,8 +244,7 @@ TEST_F(SharedLibrary, HasFilesOfTheManager)
     run("delete volhistory type=export todate=today totime=now");
     EXPECT_TRUE(untilTrue([&] { return count() == 2; }));
 
-    // This server gets a new name, also in the manager's definitions. All its files are still its own, even one that
-    // the manager had deleted from its volume history.
+    // This server gets a new name.
     EXPECT_EQ(manager.run("delete volhistory type=remote todate=today totime=now force=yes volume=" + volume).rc,
               RC_OK);
     run("set servername office");

@@ -139,7 +139,7 @@ TEST_F(TapeDrives, SomeMediaCannotBeWritten)
     EXPECT_EQ(open(library, 1)->testReady(), compWrongMedium);
 
     library.add("drive0", "VOL002L5");
-    EXPECT_EQ(drive->testReady(), compUnitAttention); // a cartridge was inserted
+    EXPECT_EQ(drive->testReady(), compUnitAttention);
     std::filesystem::permissions(library.drive(0) + "/VOL002L5", std::filesystem::perms::owner_read);
     EXPECT_EQ(write(*drive, 80, 3), compWriteProtected);
     EXPECT_EQ(drive->medium(medium), compOk);
@@ -188,7 +188,7 @@ TEST_F(TapeDrives, FaultsEndInTheirCompletionCodes)
     std::uint32_t position = 0;
     EXPECT_EQ(drive->position(position), compOk);
     EXPECT_EQ(position, 2U);
-    library.spoil("drive0 0A 1/0C/00 deferred"); // an error of an earlier block: this one still has to be written
+    library.spoil("drive0 0A 1/0C/00 deferred"); // an error of an earlier block
     EXPECT_EQ(write(*drive, 80, 4), compOk);
     EXPECT_EQ(drive->position(position), compOk);
     EXPECT_EQ(position, 3U);
@@ -198,7 +198,7 @@ TEST_F(TapeDrives, FaultsEndInTheirCompletionCodes)
     EXPECT_EQ(data[8 + 5 * 19], std::byte{1});
     drive.reset();
     std::unique_ptr<TapeDrive> second;
-    library.spoil("drive0 16 reserved"); // for a moment only
+    library.spoil("drive0 16 reserved");
     EXPECT_EQ(TapeDrive::open(library.drive(0), second), 0);
     EXPECT_EQ(TapeDrive::open(library.drive(7), second), ENOENT);
     EXPECT_EQ(TapeDrive::open(library.changer(), second), ENODEV);
@@ -283,7 +283,7 @@ TEST_F(TapeDrives, AChangerMovesCartridgesAndTellsWhereTheyAre)
     library.add("slot1", "VOL001L5");
     library.add("slot2", "CLN001L1");
     library.add("drive1", "VOL002L4");
-    std::ofstream(library.folder / "library", std::ios::app) << "product FastStor 2\n"; // no serials with barcodes
+    std::ofstream(library.folder / "library", std::ios::app) << "product FastStor 2\n"; // serials need a second request
     std::unique_ptr<Changer> changer;
     ASSERT_EQ(Changer::open(library.changer(), changer), 0);
     std::vector<Element> elements, again;
@@ -332,7 +332,7 @@ TEST_F(TapeDrives, AChangerMovesCartridgesAndTellsWhereTheyAre)
     EXPECT_TRUE(elements[0].isFull && !elements[0].wasPutByOperator);
 
     EXPECT_EQ(changer->move(elements[0].address, drive), compOk);
-    library.carry("VOL001L5", "drive0", "port0"); // moved by hand
+    library.carry("VOL001L5", "drive0", "port0");
     EXPECT_EQ(changer->elements(ElementKind::port, elements), compOk);
     EXPECT_TRUE(elements[0].isFull && elements[0].wasPutByOperator);
     library.carry("VOL001L5", "port0", "port1");
@@ -344,7 +344,7 @@ TEST_F(TapeDrives, ChangersOpenTheirDoorsInTheirOwnWays)
 {
     struct Case {
         const char *door, *product;
-        bool opens; // the door opens without a person's help
+        bool opens;
     };
     for (const Case& one : std::initializer_list<Case>{{"door", "VLIBRARY", true},
                                                        {"door", "C1713T", true},
@@ -385,8 +385,7 @@ TEST_F(TapeDrives, ADamagedPlaceCostsOnlyTheBlocksThatLieThere)
     }
 }
 
-// After a crash the tape has all that was written, whatever was done before. A copy of its file shows what a crash
-// would leave.
+// A copy of the tape's file shows what a crash would leave.
 TEST_F(TapeDrives, ATapeHoldsWhatWasWrittenAlsoAfterASuddenEnd)
 {
     const TestLibrary library({.drives = {"LTO5", "LTO5"}});

@@ -27,13 +27,13 @@ struct Tapes : StorageTest {
         run("DEFINE STGPOOL COPIES TAPES POOLTYPE=COPY MAXSCRATCH=5");
     }
 
-    void backUp(std::uint64_t bytes) // stores a file, and begins to copy it to tape
+    void backUp(std::uint64_t bytes)
     {
         storeFile(bytes);
         server.forget();
         run("BACKUP STGPOOL BACKUPPOOL COPIES");
     }
-    void putIn(const std::string& name, const std::string& kind = "megabytes 20") const // a new cartridge
+    void putIn(const std::string& name, const std::string& kind = "megabytes 20") const
     {
         library.add("drive0", name, kind);
     }
@@ -71,7 +71,7 @@ TEST_F(Tapes, AreLabelledBeforeTheyAreNeeded)
     label("TAPE001");
     EXPECT_TRUE(server.says(MMS_MANUAL_LABEL_COMPLETED));
     library.spoil("drive0 08 8/00/05"); // the first read finds no data
-    label("TAPE002");                   // a label is not overwritten without OVERWRITE=YES
+    label("TAPE002");
     EXPECT_TRUE(server.says(MMS_LABEL_ALREADY_EXISTS));
     EXPECT_TRUE(server.says(MMS_LABEL_FAILED));
     label("TAPE003 OVERWRITE=YES");
@@ -86,7 +86,7 @@ TEST_F(Tapes, AreLabelledAndGoOnWhereTheyStopped)
 {
     putIn("NEW");
     backUp(1000);
-    EXPECT_TRUE(server.says(OPER_PROMPT_LABEL2)); // the cartridge has no label
+    EXPECT_TRUE(server.says(OPER_PROMPT_LABEL2));
     reply(" LABEL=tape001");
     EXPECT_TRUE(endsProcess());
     backUp(700'000);
@@ -161,7 +161,7 @@ TEST_F(Tapes, AreFollowedByTheNextOneWhenTheyAreFull)
     EXPECT_TRUE(server.says(OPER_MOUNT_VOLUME));
     takeOut("A");
     putIn("B");
-    reply(" LABEL=TAPEB"); // the reply also names the new volume
+    reply(" LABEL=TAPEB");
     EXPECT_TRUE(endsProcess());
     EXPECT_EQ(valueOf("SELECT STATUS FROM VOLUMES WHERE VOLUME_NAME='TAPEA'"), "FULL");
     const double megabytes = std::stod(valueOf("SELECT EST_CAPACITY_MB FROM STGPOOLS WHERE STGPOOL_NAME='COPIES'"));
@@ -193,7 +193,7 @@ TEST_F(Tapes, ComeFromTheLoaderOfTheirDriveBeforeAnybodyIsAsked)
     storeFile();
     server.forget();
     run("BACKUP STGPOOL BACKUPPOOL MORE");
-    EXPECT_TRUE(server.says(OPER_PROMPT_LABEL2)); // the cartridge has no label
+    EXPECT_TRUE(server.says(OPER_PROMPT_LABEL2));
     reply(" LABEL=TAPE1");
     EXPECT_TRUE(endsProcess());
     EXPECT_EQ(run("QUERY CONTENT TAPE1").rows.size(), 1u);
@@ -213,7 +213,7 @@ TEST_F(Tapes, AreNotTakenFromOthers)
     ASSERT_EQ(tape->write(block, isNearEnd), compOk);
     tape = nullptr;
 
-    backUp(1000); // requests a scratch volume
+    backUp(1000);
     EXPECT_TRUE(server.says(OPER_MOUNT_VOLUME));
     putInAgain("A");
     reply();
@@ -245,7 +245,7 @@ TEST_F(Tapes, KeepWhatTheyHaveWhenTheirDriveFails)
     backUp(1000);
     EXPECT_TRUE(endsProcess());
 
-    // A reset before the first block does no harm. If a later one costs blocks, their file is copied again.
+    // If a reset costs blocks, their file is copied again.
     for (const char* const operation : {"drive0 0A 6/29/00", "drive0 10 6/29/00"}) {
         library.spoil(operation);
         backUp(1000);
@@ -257,7 +257,7 @@ TEST_F(Tapes, KeepWhatTheyHaveWhenTheirDriveFails)
     audit("TAPEA");
     EXPECT_EQ(run("QUERY CONTENT TAPEA").rows.size(), 4u);
 
-    // A tape that refuses data twice becomes read-only. A single failure may be the drive's fault.
+    // A tape that refuses data twice becomes read-only.
     library.spoil("drive0 0A 3/52/00\ndrive0 0A 3/52/00");
     backUp(1000);
     EXPECT_TRUE(server.says(OPER_MOUNT_VOLUME));

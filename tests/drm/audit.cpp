@@ -1,4 +1,4 @@
-// Damaged tables of disaster recovery: the audit finds the faults, and finds none after it has corrected them.
+// Damaged tables of disaster recovery: the audit finds the faults and corrects them.
 #include "drm/drmaudit.h"
 
 #include "command/admfixture.h"

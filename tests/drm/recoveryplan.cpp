@@ -1,5 +1,4 @@
-// PREPARE and its recovery plan: the stanzas are taken out of the plan as the plan itself describes, and restore the
-// server.
+// PREPARE and its recovery plan.
 #include <sys/wait.h>
 
 #include "bitfile/bf.h"
@@ -65,7 +64,6 @@ struct RecoveryPlan : StartModes {
         const std::size_t begin = plan.find("begin " + name + "\n"), end = plan.find("end " + name + "\n");
         return begin == plan.npos ? "" : plan.substr(begin, end - begin);
     }
-    // Runs a command in the folder of the plan.
     int shell(const std::string& command)
     {
         const std::string output = server.folder / "output";
@@ -113,7 +111,7 @@ TEST_F(RecoveryPlan, BringsTheServerBackOnAnEmptyMachineWithAllItsFiles)
     run("DEFINE DBBACKUPTRIGGER DEVCLASS=FILES");
     ASSERT_EQ(folderMake(folderOf(prefix)), 0);
     prepare();
-    addNode("CAROL"); // not in the last backup of the database
+    addNode("CAROL");
     const std::vector<std::string> tapes = volumesOf("TAPES");
     EXPECT_GT(tapes.size(), 2u);
     joe.reset();
@@ -146,7 +144,6 @@ TEST_F(RecoveryPlan, BringsTheServerBackOnAnEmptyMachineWithAllItsFiles)
     EXPECT_EQ(countReadable(), files.size());
 }
 
-// A script that is started on the wrong machine must not destroy the server there.
 TEST_F(RecoveryPlan, ItsScriptsLoseNothingOfAServerThatIsThere)
 {
     run("BACKUP DB DEVCLASS=FILES TYPE=FULL WAIT=YES");
@@ -209,7 +206,7 @@ TEST_F(RecoveryPlan, TakesThePlaceOfItsOldOnes)
     for (const std::string& file :
          {others[1], others[2], prefix + ".20200101.000001", prefix + ".20200101.000002.12.new"})
         ASSERT_EQ(fileReplace(file, plan), 0);
-    // A second plan in the same second is refused, as its name exists.
+    // A second plan in the same second is refused.
     EXPECT_TRUE(untilTrue([&] { return joe->run("PREPARE PLANPREFIX=\"" + prefix + "\" WAIT=YES").rc == RC_OK; }));
     EXPECT_EQ(plans().size(), 5u); // the old plan and an incomplete one were deleted
     EXPECT_FALSE(fileExists(prefix + ".20200101.000001"));

@@ -1,4 +1,4 @@
-// Recovery plans that the server in this process keeps on another server, which runs as a program of its own.
+// Recovery plans that the server in this process keeps on another server.
 #include "command/command.h"
 #include "messages/admin.h"
 #include "messages/command.h"
@@ -80,7 +80,7 @@ TEST_F(RemotePlans, AreFoundAndReadFromBothSides)
 TEST_F(RemotePlans, ExpireButForTheNewest)
 {
     run("prepare devclass=remote wait=yes");
-    // A second plan in the same second is refused, as its name exists.
+    // A second plan in the same second is refused.
     EXPECT_TRUE(untilTrue([this] { return admin->run("prepare devclass=remote wait=yes").rc == RC_OK; }));
     run("set drmrpfexpiredays 1");
     run("expire inventory wait=yes");

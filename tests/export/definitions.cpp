@@ -1,4 +1,4 @@
-// Exports of nodes: damaged volumes, passwords, and exports to other servers that a halt interrupts.
+// Exports of nodes.
 #include "command/admdirectory.h"
 #include "export/xisessions.h"
 #include "kernel/bytes.h"
@@ -24,7 +24,7 @@ protected:
     }
     void connect() { admin = std::make_unique<AdminClient>(server.connect(), asAdmin("ADMIN"), "admin"); }
     void run(const std::string& command) { EXPECT_EQ(admin->run(command).rc, RC_OK) << command; }
-    void finish(const std::string& command) // runs it, and waits until no process runs
+    void finish(const std::string& command)
     {
         run(command);
         EXPECT_TRUE(untilTrue([this] { return admin->run("query process").rc == RC_NOTFOUND; }));
@@ -86,7 +86,6 @@ TEST_F(Exports, ADamagedVolumeChangesNothing)
     EXPECT_NE(nodeDirectory.find("BOB"), nullptr);
 }
 
-// Passwords cannot be read on the volume, nor be imported with another key.
 TEST_F(Exports, PasswordsAreEnciphered)
 {
     for (const char* const cipher : {"aes", "des"}) {

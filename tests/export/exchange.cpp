@@ -14,7 +14,7 @@ struct Exported {
     std::string node;
     std::vector<VerbBuilder> filespaces, rules; // in the form in which they are sent back
     std::set<std::string> names;
-    std::map<std::string, std::uint64_t> files; // by name, with the ids for reading
+    std::map<std::string, std::uint64_t> files; // the ids by name
 };
 
 class Program : public AdminClient
@@ -64,7 +64,7 @@ public:
             else if (verb.code() == VB_EndTxnEnhanced)
                 agree();
     }
-    int bring(VerbBuilder file, std::span<const std::byte> data = {}) // sends a file; returns the reason in the answer
+    int bring(VerbBuilder file, std::span<const std::byte> data = {}) // returns the reason in the answer
     {
         EXPECT_TRUE(send(std::move(file)));
         const Verb answer = receive();
@@ -199,7 +199,7 @@ protected:
     {
         return untilTrue([sessions] { return smSessions().size() == sessions; });
     }
-    static std::vector<Date> activeDates() // of the active versions, in the order of their names
+    static std::vector<Date> activeDates() // in the order of the files' names
     {
         int rc;
         std::vector<Date> dates;
@@ -297,7 +297,7 @@ TEST_F(ExchangedFiles, TakeTheirPlaceWhenTheirGroupIsComplete)
 {
     NodeClient ann = enter({.name = "ANN"});
     EXPECT_EQ(ann.change(newFs("/home")), nodeOk);
-    std::uint8_t day = 1; // of the versions to be sent
+    std::uint8_t day = 1;
     const auto bring = [&day](Program& program, std::uint64_t place) {
         return bringActive(program, Date{120, 1, day}, 10 * day, place);
     };
@@ -311,7 +311,7 @@ TEST_F(ExchangedFiles, TakeTheirPlaceWhenTheirGroupIsComplete)
         std::optional<Program> program(server);
         EXPECT_EQ(bring(*program, 0), nodeOk);
         EXPECT_EQ(end(*program, 2), nodeByClient);
-        for (const std::uint64_t place : {1, 0}) { // the leader arrives later
+        for (const std::uint64_t place : {1, 0}) {
             EXPECT_EQ(bring(*program, place), nodeOk);
             EXPECT_EQ(end(*program, 1), nodeOk);
         }
@@ -338,7 +338,6 @@ TEST_F(ExchangedFiles, TakeTheirPlaceWhenTheirGroupIsComplete)
 }
 
 // When an incomplete group is deleted, the versions that it had replaced are active again, unless newer ones have come.
-// The version limit must not expire the leader of the older group, whose members would be deleted with it.
 TEST_F(ExchangedFiles, AnIncompleteGroupCostsNothingThatWasThere)
 {
     enum What { halfGroup, alone, byClient };

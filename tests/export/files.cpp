@@ -1,4 +1,4 @@
-// Exported files that come back to the same server, mostly to filespaces with other names.
+// Exported files that come back to the same server.
 #include <fstream>
 
 #include "bitfile/bftables.h"
@@ -48,7 +48,7 @@ protected:
         EXPECT_EQ(reply.rc, RC_OK) << command << reply.text;
         return reply;
     }
-    void finish(const std::string& command) // runs it, and waits until no process runs
+    void finish(const std::string& command)
     {
         run(command);
         EXPECT_TRUE(untilTrue([this] { return joe->run("query process").rc == RC_NOTFOUND; }));
@@ -64,7 +64,7 @@ protected:
         if (hasData) storeData({id}, 5000);
         return id;
     }
-    void replace(const std::string& name, std::uint64_t lostBytes = 0) const // stores a new version, as a client does
+    void replace(const std::string& name, std::uint64_t lostBytes = 0) const
     {
         ImChanges changes({.node = node, .policy = pmOpenDomain(node)});
         ImBackupInsert backup{{node, fs, ImObject::file, "/dir", name, 1}};
@@ -82,7 +82,7 @@ protected:
         EXPECT_EQ(ImSetGroupMembers(txn, {node, fs, member}, ImObject::file, leader, type), imOk);
         EXPECT_EQ(txn.end(), tmOk);
     }
-    // The files in a filespace, by name, with their roles in groups and the number of their groups.
+    // The files in a filespace, with their roles in groups and the number of their groups.
     std::map<std::string, std::pair<std::uint32_t, std::size_t>> read(const std::string& filespace) const
     {
         int rc;
@@ -104,7 +104,7 @@ protected:
 };
 } // namespace
 
-// Files arrive in the order in which they lie on the volumes, so a leader can come after its members.
+// A leader can come after its members.
 TEST_F(ExportedFiles, GroupsStayTogether)
 {
     const std::uint64_t delta = add("/delta", imDeltaMember), base = add("/base", imDeltaLeader);
@@ -126,7 +126,7 @@ TEST_F(ExportedFiles, GroupsStayTogether)
     EXPECT_EQ(server.troubles(), "");
     EXPECT_EQ(read("/hom1"), before);
 
-    // A group that has lost a member could not be restored, so none of its files stays on the other server.
+    // If a group has lost a member, none of its files stays on the other server.
     join(add("/lost", imPeerMember, leader, false), leader, ImGroup::peer);
     finish("export node ann filedata=backup toserver=there");
     EXPECT_TRUE(server.says(XI_IM_DELETED_UNRESOLVED));
@@ -204,7 +204,7 @@ TEST_F(ExportedFiles, ADamagedFileIsNoFileThere)
     EXPECT_EQ(run("select count(*) from contents where filespace_name='/hom1'").rows, (Rows{{"1"}}));
 }
 
-// A replaced version is exported as active, and stays so on the other server if its successors cannot be read.
+// A replaced version stays active on the other server if its successors cannot be read.
 TEST_F(ExportedFiles, DamagedVersionsLeaveTheOlderOneActive)
 {
     static constexpr int minute = 60;
@@ -233,7 +233,7 @@ TEST_F(ExportedFiles, DamagedVersionsLeaveTheOlderOneActive)
     clockJump(-2 * minute);
 }
 
-// An interrupted export goes on behind the committed files. None is missing, although a client has replaced one.
+// An interrupted export goes on behind the committed files.
 TEST_F(ExportedFiles, AnInterruptedExportGoesOn)
 {
     static constexpr std::size_t files = 30;
@@ -276,7 +276,7 @@ TEST_F(ExportedFiles, AnInterruptedExportGoesOn)
     EXPECT_EQ(run("query filespace ann").rows.size(), 2u);
 }
 
-// The export is restarted while the other server still stores the last files that were sent.
+// The export is restarted while the other server still stores the last files.
 TEST_F(ExportedFiles, ARestartWaitsForWhatIsOnItsWay)
 {
     static constexpr std::size_t files = 8;
@@ -371,8 +371,7 @@ TEST_F(ExportedFiles, VersionsOfGoneFilesAreLimitedInTheEnd)
     EXPECT_EQ(kept, std::vector<Date>({Date{120, 1, 4}}));
 }
 
-// If a version is deleted before it was sent, its successor is sent, unless that is newer than TODATE. Files that the
-// other server refuses are reported here.
+// If a version is deleted before it was sent, its successor is sent, unless the successor is newer than TODATE.
 TEST_F(ExportedFiles, NothingIsMissingWithoutAWord)
 {
     static constexpr std::size_t files = 12;
@@ -410,15 +409,14 @@ TEST_F(ExportedFiles, NothingIsMissingWithoutAWord)
     pointHold("xi.endBatch");
     run("export node ann filespace=/home filedata=all toserver=there");
     ASSERT_TRUE(pointAwait("xi.endBatch"));
-    run("delete filespace ann /hom4 wait=yes"); // while files are being sent to it
+    run("delete filespace ann /hom4 wait=yes");
     pointRelease("xi.endBatch");
     EXPECT_TRUE(untilTrue([this] { return joe->run("query process").rc == RC_NOTFOUND; }));
     EXPECT_EQ(server.count(XI_OBJECT_NOT_TAKEN), files);
     EXPECT_EQ(joe->run("query export").rc, RC_NOTFOUND) << "it has come to its end";
 }
 
-// After a crash the versions that an incomplete group had replaced are active again, even if the server starts with an
-// expiration.
+// After a crash the versions that an incomplete group had replaced are active again.
 TEST_F(ExportedFiles, ACrashLeavesNoHalfGroups)
 {
     run("update copygroup standard standard standard retextra=0 retonly=0");
@@ -509,7 +507,7 @@ TEST_F(ExportedFiles, KeysOfClientsGoAlong)
     }
 }
 
-// Invalid files are refused: one file that clients cannot read would keep them from restoring the whole filespace.
+// One file that clients cannot read would keep them from restoring the whole filespace.
 TEST_F(ExportedFiles, OnlyWhatClientsCanHaveSentIsTaken)
 {
     BackupObject bad{node, fs, ImState::active, ImObject::file, "/dir", "/bad", 1};

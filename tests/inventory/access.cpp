@@ -120,7 +120,7 @@ TEST_F(AccessTest, ARuleThatIsTakenBackHasLetNobodyIn)
     definer.abort();
     pkJoinThread(thread);
     EXPECT_EQ(answer, imNotAuthorized);
-    EXPECT_EQ(check(access("/dir")), imNotAuthorized); // the rule was rolled back
+    EXPECT_EQ(check(access("/dir")), imNotAuthorized);
 }
 
 TEST_F(AccessTest, PatternsCanBeLongAndLookLikeReferences)

@@ -1,4 +1,4 @@
-// Archives and object sets: their changes, queries and descriptions.
+// Archives and object sets.
 #include <random>
 
 #include "inventory/imaccess.h"
@@ -102,7 +102,7 @@ TEST_F(ArchiveTest, ADeletedArchiveIsGoneForItsClient)
     EXPECT_EQ(done([&](tmTxnDesc* txn) { return imSetArchiveHold(txn, held, true, {}); }), imOk);
     EXPECT_EQ(remove(held), imRetained);
     EXPECT_EQ(remove(id), imOk);
-    EXPECT_EQ(remove(id), imOk); // again, as by a client that got no answer
+    EXPECT_EQ(remove(id), imOk); // as by a client that got no answer
     EXPECT_EQ(find({node}, wanted()).size(), 1u);
     EXPECT_EQ(done([&](tmTxnDesc* txn) { return imUpdateArchiveRetInit(txn, as(), id); }), imNotFound);
     EXPECT_EQ(done([&](tmTxnDesc* txn) { return imUpdateArchive(txn, as(), {.id = id, .owner = "X"}); }), imNotFound);
@@ -144,10 +144,10 @@ TEST_F(ArchiveTest, RetentionBeginsWithTheStoringOrWithAnEvent)
     later.expiresFrom = AddDays(today, 1);
     EXPECT_EQ(find({node}, later).size(), 0u);
     set(&ServerSettings::archiveRetentionProtection, true);
-    EXPECT_EQ(find({node}, wanted()).size(), 0u); // not listed, since it has expired
+    EXPECT_EQ(find({node}, wanted()).size(), 0u); // it has expired
     tmTxn txn(HERE);
     ImFoundArchive archive;
-    EXPECT_EQ(imTestArchiveObject(txn, {node}, waits, archive), imOk); // but still found by its id
+    EXPECT_EQ(imTestArchiveObject(txn, {node}, waits, archive), imOk);
 }
 
 TEST_F(ArchiveTest, ImportsKeepTheirDatesAndComeOnce)
@@ -252,7 +252,7 @@ TEST_F(ArchiveTest, CleaningUpLeavesOneOfEachDirectory)
         EXPECT_EQ(done([&](tmTxnDesc* txn) { return imSetArchiveHold(txn, held, true, {}); }), imOk);
         for (int i = 0; i < 300; i++) insert(file("/", std::to_string(i)), "JOE", "second");
     };
-    const auto left = [this](ImCleanup action) { // cleans up; lists "owner description" of directories, then of files
+    const auto left = [this](ImCleanup action) { // lists "owner description" of directories, then of files
         EXPECT_EQ(imBeginArchiveCleanup({node, "ANN", "CLEAN UP", action}, nullptr, false), procOk);
         EXPECT_TRUE(untilTrue([] { return !procIsRunning("CLEAN UP"); }));
         std::multiset<std::string> directories;
@@ -302,12 +302,12 @@ TEST_F(ArchiveTest, ObjectSetsAreKnownByNameAndDescription)
     EXPECT_EQ(found.setDays, 50u);
     EXPECT_EQ(found.low.size(), imLongestLowName);
     EXPECT_EQ(done([&](tmTxnDesc* txn) { return imGetObjectSetFilespaceNames(txn, 77, names); }), imOk);
-    EXPECT_EQ(names, (std::vector<std::string>{"/gone", "/home"})); // also the name of a filespace that does not exist
+    EXPECT_EQ(names, (std::vector<std::string>{"/gone", "/home"}));
 
     ImArchiveWanted all = wanted("WEEKLY");
     all.fs = imObjectSetFs;
     all.types = {ImObject::objectSet, ImObject::objectSetDifference};
-    EXPECT_EQ(find({node, "TOM"}, all).size(), 1u); // users of the node find the set, too
+    EXPECT_EQ(find({node, "TOM"}, all).size(), 1u);
     EXPECT_EQ(find({node + 1}, all).size(), 0u);
     all.description = "all"; // object sets are always sorted by description
     EXPECT_EQ(find({node}, all).size(), 1u);
@@ -431,8 +431,7 @@ protected:
                       }),
                       imOk);
         EXPECT_EQ(count(archiveObjects) + count(storedObjects) + count(expiringObjects) + count(nameParts), 0u);
-        EXPECT_EQ(count(longTexts) + count(archiveDescriptions) + count(describedArchives),
-                  0u); // also the row that marks the node as sorted
+        EXPECT_EQ(count(longTexts) + count(archiveDescriptions) + count(describedArchives), 0u);
     }
 
     void askDescriptions(Model& model) const
@@ -486,7 +485,7 @@ protected:
 TEST_F(RandomArchives, AreFoundAsTheirClientsHaveLeftThem) { run(Sorted::never); }
 TEST_F(RandomArchives, AreFoundByTheirDescriptionsOnceTheyAreSorted)
 {
-    // Rows that an interrupted conversion has left, for an archive that was deleted since.
+    // Rows that an interrupted conversion has left.
     mark(&archiveDescriptions, ArchiveDescription{node, "first", "JOE", 1, 1});
     mark(&describedArchives, DescribedArchive{node, 1, fs, 99});
     run(Sorted::later);

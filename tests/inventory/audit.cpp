@@ -1,4 +1,4 @@
-// Audits of an inventory in which rows are lost or wrong. They restore what other rows still tell.
+// Audits of an inventory in which rows are lost or wrong.
 #include "inventory/imaudit.h"
 
 #include <random>
@@ -35,7 +35,7 @@ protected:
         const bool isSound = auditUntilSound(control, [&control] { return imAudit(control) == 0; });
         return isSound ? 0 : control.faults ? control.faults : -1;
     }
-    void inDatabase(const std::function<void(const StoredTables& before)>& work) // while the server is halted
+    void inDatabase(const std::function<void(const StoredTables& before)>& work)
     {
         server.halt();
         server.workInDatabase([&] {
@@ -104,7 +104,6 @@ const std::vector<std::string> InventoryAudit::names{"Object.Ids",
                                                      "Arch.Objs.ByDescription",
                                                      imAttributes.name};
 
-// Stores backups, archives and a migrated file in one filespace.
 InventoryAudit::InventoryAudit()
 {
     server.add(AdminRegistration{.name = "JOE", .password = "joes"});
@@ -196,7 +195,7 @@ TEST_F(InventoryAudit, CorrectsAnyNumberThatOthersTell)
     });
 }
 
-// If one row about an object's data is lost, it is restored; if all are lost, the object is deleted.
+// If one row about an object's data is lost, it is restored.
 TEST_F(InventoryAudit, DeletesOnlyWhatHasLostItsData)
 {
     const std::vector<std::string> ofData{"DF.Bitfiles", "DF.Segments", "DF.Vol.Contents", "DS.Segments"};
@@ -285,7 +284,7 @@ TEST_F(InventoryAudit, MendsManyFaultsAtOnceWithoutLosingData)
     SCOPED_TRACE("seed " + std::to_string(seed));
     std::mt19937 random(seed);
     std::vector<std::string> damaged = names;
-    std::erase(damaged, imAttributes.name); // not restored: it has the highest id in use
+    std::erase(damaged, imAttributes.name); // not restored: it holds the highest id in use
     inDatabase([&](const StoredTables& before) {
         for (int round = 0; round < 100; round++) {
             std::string damage;
@@ -296,7 +295,7 @@ TEST_F(InventoryAudit, MendsManyFaultsAtOnceWithoutLosingData)
                 removeRow(name, row);
             }
             SCOPED_TRACE(damage);
-            EXPECT_EQ(audit(true), 0); // also where one fault hides another
+            EXPECT_EQ(audit(true), 0);
             EXPECT_EQ(audit(false), 0);
             const StoredTables now = readTables(names);
             EXPECT_GE(now.at("Object.Ids").size() + 2, before.at("Object.Ids").size());
@@ -337,7 +336,7 @@ TEST_F(InventoryAudit, WrongDatesOfOldVersionsAreThoseOfTheNextOnes)
     inDatabase([](const StoredTables&) { EXPECT_EQ(audit(false), 0); });
 }
 
-// After a merge the versions of both files alternate. Each old one keeps the date on which it was replaced.
+// After a merge the versions of both files alternate.
 TEST_F(InventoryAudit, DatesStayRightWhenTwoFilesBecomeOne)
 {
     AdminClient joe(server.connect(), asAdmin("JOE"), "joes");

@@ -1,4 +1,4 @@
-// Queries of backups: what they find, what they cost, and who may see what.
+// Queries of backups.
 #include <random>
 
 #include "db/buf.h"
@@ -25,7 +25,7 @@ protected:
         stored.push_back(object);
         return stored.back().id = store(object);
     }
-    // Stores some versions of a file. Each replaces the one before it, or comes an hour after the file was deleted.
+    // Each version replaces the one before it, or comes an hour after the file was deleted.
     void keepHistory(BackupObject name)
     {
         std::uint64_t hour = random() % 4;
@@ -72,7 +72,7 @@ protected:
         EXPECT_EQ(rc, answer);
         return found;
     }
-    // Reads with pauses in which others can lock the filespace, unless a point in time is wanted. Sorts the ids.
+    // Reads with pauses in which others can lock the filespace, unless a point in time is wanted.
     std::vector<std::uint64_t> readWithPauses(const ImBackupsWanted& wanted)
     {
         const ImRc answer = wanted.pointInTime.isNone() ? imOk : imLockConflict;
@@ -284,7 +284,7 @@ TEST_F(BackupQueryTest, AFolderIsListedAsFastAmongManyAsAlone)
                   return imOk;
               }),
               imOk);
-    EXPECT_LE(cost(), alone + 40) << alone; // a little more, as the tree is higher now
+    EXPECT_LE(cost(), alone + 40) << alone; // the tree is higher now
 }
 
 // ---- Rights of readers ---------------------------------------------------------------------------------------------
@@ -299,7 +299,7 @@ TEST_F(BackupQueryTest, UsersAndOtherNodesSeeOnlyWhatTheyMay)
     for (BackupObject* const each : {&ofJoe, &ofJim, &folder}) each->id = keep(*each);
     const auto see = [&](const ImReader& reader) {
         tmTxn txn(HERE);
-        std::vector<ImRc> answers; // of imRtrv(), which must agree with the query
+        std::vector<ImRc> answers; // must agree with the query
         for (const BackupObject& each : {folder, ofJim, ofJoe}) answers.push_back(imRtrv(txn, reader, each.id));
         const auto found = ask(here(), reader);
         std::size_t allowed = 0;
@@ -453,7 +453,7 @@ TEST_F(BackupGroupTest, MembersAreFoundByTheirLeaders)
                         folder = keep(file("/", "a", ImObject::directory));
     for (const std::uint64_t member : {a, b, folder}) join(first, ImGroup::peer, member);
     join(second, ImGroup::peer, a);
-    join(first, ImGroup::peer, 999'999); // a member that does not exist
+    join(first, ImGroup::peer, 999'999);
     EXPECT_EQ(members({.leader = first}), (Ids{a, b, folder}));
     EXPECT_EQ(members({.fs = fs, .leader = first, .types = ImBackupTypes::files, .high = EncodePattern("/b*")}),
               Ids{b});

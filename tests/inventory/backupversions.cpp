@@ -1,4 +1,4 @@
-// Changes of backups by clients and imports: afterwards every file has the versions that policy allows.
+// Changes of backups by clients and imports.
 #include <random>
 #include <thread>
 
@@ -238,7 +238,7 @@ TEST_F(BackupVersionsTest, NamesBecomeOneOnlyWhenTheirVersionsFitTogether)
     EXPECT_EQ(merge(false), imMergeRefused); // an old version would replace a newer one
     EXPECT_EQ(merge(true), imOk);
     EXPECT_EQ(rowOf(second).state, ImState::active);
-    EXPECT_EQ(rowOf(first).deactivated, later); // when the newer version was stored
+    EXPECT_EQ(rowOf(first).deactivated, later);
 
     const std::uint64_t third = store(from, latest, 20);
     EXPECT_EQ(merge(false), imMergeRefused);
@@ -422,7 +422,7 @@ TEST_F(BackupVersionsTest, ImportedMembersWaitForTheirLeaders)
     EXPECT_EQ(imGetGroupMap(rowOf(other)), imDeltaLeader);
     EXPECT_EQ(count(groupMembers), 3u);
     EXPECT_EQ(count(unresolvedObjects), 0u);
-    EXPECT_EQ(count(expiringObjects), 2u); // members of peer groups expire with their groups
+    EXPECT_EQ(count(expiringObjects), 2u);
     const std::uint64_t left = import("/left", {{ImGroup::peer, 9999, 80}});
     EXPECT_TRUE(imIsKept(rowOf(left))) << "it stays without its group, which has gone";
     EXPECT_TRUE(imIsKept(rowOf(import("/left", {{ImGroup::delta, left, 81}}))));
@@ -470,7 +470,6 @@ TEST_F(BackupVersionsTest, AnOlderVersionThatIsImportedFollowsTheNewestToItsClas
 
 // ---- Against a plain model -----------------------------------------------------------------------------------------
 
-// Applies changes to plain lists of versions.
 class VersionsModel
 {
 public:
@@ -549,7 +548,7 @@ public:
         return imOk;
     }
 
-    // A merge without force: only a newer file replaces another one.
+    // A merge without force.
     ImRc replace(const Name& from, const Name& to)
     {
         const Version* const moved = activeOf(files[from]);
@@ -572,7 +571,7 @@ public:
         return imOk;
     }
 
-    // The versions that were active at the date, as far as they are still kept.
+    // The kept versions that were active at the date.
     std::set<std::uint64_t> versionsOf(Date then) const
     {
         std::set<std::uint64_t> found;

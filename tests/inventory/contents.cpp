@@ -99,7 +99,6 @@ TEST_F(ContentsTest, HaveTheFilesOfImages)
     }
 }
 
-// A table of contents is deleted with the image or the object set that it describes.
 TEST_F(ContentsTest, GoWithWhatTheyDescribe)
 {
     const std::uint64_t image = store(backup("/image", 1));

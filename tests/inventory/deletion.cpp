@@ -1,4 +1,4 @@
-// Deleting objects: no row of them is left, shared rows stay for other objects, and retained objects are not deleted.
+// Deleting objects.
 #include "inventory/imdelete.h"
 #include "inventory/imfsdelete.h"
 #include "inventory/imlongname.h"
@@ -65,7 +65,7 @@ TEST_F(DeletionTest, ABackupLeavesNothingBehind)
     EXPECT_FALSE(read(fs).deletionDate); // an old version is no loss for the client
     EXPECT_EQ(remove({active}), imOk);
     EXPECT_TRUE(read(fs).deletionDate);
-    EXPECT_FALSE(hasActive(older)); // now the file's last version, for which RETONLY applies
+    EXPECT_FALSE(hasActive(older)); // now the file's last version
     EXPECT_TRUE(hasActive(other));
     EXPECT_EQ(remove({older}), imOk);
     EXPECT_EQ(remove({older}), imNotFound);
@@ -165,7 +165,7 @@ TEST_F(DeletionTest, AFilespaceLosesOnlyWhatIsWanted)
                 row.owner = owner;
                 store(row);
             }
-        store(archive()); // owned by JOE
+        store(archive());
     };
     const ImFsDeletion all{node, "ANN", "/home", {fs}};
     ImFsDeletion ofOwner = all, files = all, images = all, archives = all;

@@ -1,4 +1,4 @@
-// Expiration: objects that policy no longer keeps are deleted with their data, and no others.
+// Expiration: objects that policy no longer keeps are deleted with their data.
 #include <random>
 
 #include "bitfile/bf.h"
@@ -40,7 +40,7 @@ void PrintTo(const Version& version, std::ostream* out)
     *out << version.id << " of class " << version.classId << (version.isActive ? ", active" : "") << ", since "
          << (version.since ? DateToTime(*version.since) / day : -1);
 }
-using Versions = std::map<std::uint64_t, Version>; // by id
+using Versions = std::map<std::uint64_t, Version>;
 
 class ExpirationTest : public Inventory
 {
@@ -167,7 +167,7 @@ private:
 
 // ---- A year --------------------------------------------------------------------------------------------------------
 
-struct Rules { // of a class
+struct Rules {
     std::uint16_t existing, deleted, extra, only, days;
     std::optional<std::uint16_t> least{}; // set: the days begin with an event
 };
@@ -410,7 +410,7 @@ TEST_F(ExpirationTest, WhatOthersNeedStaysWithThem)
     EXPECT_TRUE(exists(lost)); // kept for the days of the default class
 }
 
-// The group is deleted in pieces. Meanwhile its leader gets a new entry, at a place that the run has passed already.
+// The group is deleted in pieces. Its leader gets a new entry at a place that the run has passed.
 TEST_F(ExpirationTest, ALargeGroupGoesInOneRun)
 {
     CopyGroup kept, archives;
@@ -509,7 +509,7 @@ TEST_F(ExpirationTest, EachArchiveOfATreeKeepsItsOwnDirectories)
               admOk);
     pass(3 * day);
     expire();
-    expire(); // for the directories, which their files have kept
+    expire(); // for the directories
     EXPECT_EQ(areThere(first), "0000");
     EXPECT_EQ(areThere(second), "1011");
     EXPECT_EQ(areThere(third), "1111");
@@ -593,7 +593,7 @@ TEST_F(ExpirationTest, ARunThatWasCancelledGoesOnThere)
         tmTxn reader(HERE), other(HERE);
         EXPECT_EQ(imLockFs(reader, node, third, LockMode::shared), imOk);
         EXPECT_EQ(begin(), procOk);
-        EXPECT_EQ(begin(), procFailed); // only one run at a time
+        EXPECT_EQ(begin(), procFailed);
         EXPECT_TRUE(untilTrue([&] { return !exists(done); }));
         EXPECT_EQ(imLockFs(other, node, third, LockMode::shared, false), imOk); // the waiting run blocks no readers
         EXPECT_EQ(imCancelExpiration(), ImExpirationRc::ok);

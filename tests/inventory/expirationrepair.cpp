@@ -1,4 +1,4 @@
-// Entries of the expiration table that do not fit their objects: a repair corrects them, and deletes no intact object.
+// Entries of the expiration table that do not fit their objects.
 #include "inventory/imexptable.h"
 #include "inventory/inventoryfixture.h"
 #include "policy/policy.h"
@@ -34,7 +34,7 @@ protected:
             entry.since = old;
             EXPECT_EQ(expiringObjects.insert(txn, entry), 0);
 
-            // The cleanup does not correct this entry's `hasActive`, since the object lacks its row by id.
+            // The cleanup does not correct this entry's `hasActive`.
             EXPECT_EQ(expiringObjects.update(txn, entryOf(withoutId), &ExpiringObject::hasActive), 0);
         });
     }

@@ -1,4 +1,4 @@
-// Filespaces: names with any bytes; how filespaces are found, changed and deleted; and virtual filespaces.
+// Filespaces and virtual filespaces.
 #include "inventory/imimport.h"
 #include "inventory/imvfs.h"
 #include "inventory/inventoryfixture.h"
@@ -32,7 +32,7 @@ TEST_F(FilespaceTest, NamesOfAnyBytesLiveThroughRenamesAndRestarts)
 {
     const std::string longest(1024, 'x'), tag(unicodeTag);
     const std::vector<std::string> names = {longest,
-                                            longest.substr(1) + 'y', // differs only in its last byte
+                                            longest.substr(1) + 'y',
                                             longest.substr(1),
                                             std::string(1016, 'x') + tag,
                                             "/home\xC3\xA4" + tag,
@@ -45,7 +45,7 @@ TEST_F(FilespaceTest, NamesOfAnyBytesLiveThroughRenamesAndRestarts)
     std::vector<std::uint32_t> ids;
     for (const std::string& name : names) ids.push_back(add(name));
     EXPECT_EQ(std::set(ids.begin(), ids.end()).size(), names.size());
-    EXPECT_EQ(add(names[0]), ids[0]); // exists already
+    EXPECT_EQ(add(names[0]), ids[0]);
     restart();
     for (std::size_t i = 0; i < names.size(); i++) {
         EXPECT_EQ(find(names[i]), ids[i]);
@@ -55,7 +55,7 @@ TEST_F(FilespaceTest, NamesOfAnyBytesLiveThroughRenamesAndRestarts)
     EXPECT_EQ(namesThatFit(node, {}).size(), names.size());
     EXPECT_EQ(namesThatFit(node, "").size(), 0u);
 
-    // Two filespaces exchange their names by way of a third name.
+    // Two filespaces exchange their names.
     const auto rename = [this](std::uint32_t id, const std::string& name) {
         return done([&](tmTxnDesc* txn) { return imUpdateFsName(txn, node, id, name); });
     };
@@ -112,7 +112,7 @@ TEST_F(FilespaceTest, WhatATransactionTakesBackWasNeverThere)
     EXPECT_FALSE(imIsFsDefined(txn, node, fs.id));
     txn.abort();
     EXPECT_EQ(find("/home"), 0u);
-    EXPECT_EQ(add("/other"), fs.id); // the id is used again
+    EXPECT_EQ(add("/other"), fs.id);
 
     Filespace imported{node, 77};
     imported.name = "/imported";
@@ -133,7 +133,7 @@ TEST_F(FilespaceTest, NobodyFindsAFilespaceThatIsBeingDeleted)
     };
     EXPECT_TRUE(isDefined(id));
     ASSERT_EQ(ImRegisterFsDeletion(node, id), imOk);
-    ASSERT_EQ(ImRegisterFsDeletion(node, id), imOk); // a second deletion, of other objects
+    ASSERT_EQ(ImRegisterFsDeletion(node, id), imOk); // a second deletion
     ImUnregisterFsDeletion(node, id);
     EXPECT_FALSE(isDefined(id));
     EXPECT_TRUE(isDefined(other));

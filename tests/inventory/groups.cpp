@@ -1,4 +1,4 @@
-// Groups of backups: their members are kept and deleted together, and no other objects with them.
+// Groups of backups: their members are kept and deleted together.
 #include "inventory/imgroups.h"
 
 #include "inventory/imbackupquery.h"

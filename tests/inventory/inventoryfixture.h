@@ -61,7 +61,7 @@ protected:
         return rows;
     }
 
-    // Sets how many days archives of the default class are kept, from their storing or from an event on.
+    // Sets how many days archives of the default class are kept.
     static void keepArchives(std::uint16_t days, bool beginWithEvent, std::optional<std::uint16_t> least = {})
     {
         EXPECT_EQ(commit([&](tmTxnDesc* txn) {

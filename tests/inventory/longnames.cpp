@@ -1,4 +1,4 @@
-// Names too long for their column: every byte comes back, their order is kept, and no rows are left behind.
+// Names too long for their column.
 #include <random>
 
 #include "inventory/imlongquery.h"
@@ -63,7 +63,7 @@ TEST_F(LongNameTest, EveryByteComesBack)
     EXPECT_EQ(countParts(), 0u);
 
     const std::vector<Names> all = {{longest + 'a', "/low"},
-                                    {longest + 'b', "/low"}, // differs only in its last byte
+                                    {longest + 'b', "/low"},
                                     {longest + 'a', "/lox"},
                                     {longest + 'a', ""},
                                     {longest + "a/", "/low"},
@@ -107,7 +107,7 @@ TEST_F(LongNameTest, ANameGoesWithItsLastUseAndTakesOnlyWhatNobodyNeeds)
     EXPECT_EQ(countParts(), 4u);
     EXPECT_EQ(remove(second), imOk);
     EXPECT_EQ(countParts(), 0u);
-    EXPECT_EQ(remove({directory, "/b"}), imOk);  // no reference: there is nothing to delete
+    EXPECT_EQ(remove({directory, "/b"}), imOk);  // not a reference
     EXPECT_NE(insert({directory, "/a"}), first); // numbers are not used again
 }
 

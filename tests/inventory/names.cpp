@@ -1,4 +1,4 @@
-// Names in several scripts, up to the longest: patterns find them among backups and among archives.
+// Names in several scripts: patterns find them among backups and archives.
 #include <random>
 
 #include "inventory/imarchivequery.h"
@@ -11,7 +11,7 @@
 
 namespace
 {
-using Characters = std::vector<std::string>; // of a text, or of a pattern with its wildcards
+using Characters = std::vector<std::string>; // of a text, or of a pattern
 const std::string any(1, anyCharacters), one(1, oneCharacter);
 
 std::string join(const Characters& text)

@@ -62,7 +62,7 @@ TEST_F(ObjectTest, NamesOfAnyBytesFindTheirObjectAgain)
     for (const char byte : {'x', '\0', '\xFF'})
         for (const std::size_t size : {1023, 1024, 1025, 5000})
             names.push_back({std::string(size, byte), std::string(512, byte)});
-    names.push_back({std::string(1024, 'x'), std::string(511, 'x') + 'y'}); // differs only in its last byte
+    names.push_back({std::string(1024, 'x'), std::string(511, 'x') + 'y'});
     names.push_back({std::string(1023, 'x') + 'y', std::string(512, 'x')});
     names.push_back({std::string(5000, 'x') + tag, allBytes + tag});
     names.push_back({allBytes + allBytes + allBytes + allBytes, allBytes + allBytes});

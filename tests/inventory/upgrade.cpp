@@ -1,4 +1,4 @@
-// Databases of older releases: their groups, names of filespaces and object sets are converted.
+// Databases of older releases are converted.
 #include "inventory/imupgrade.h"
 
 #include <set>
@@ -7,7 +7,7 @@
 #include "inventory/inventoryfixture.h"
 #include "support/objects.h"
 
-using Members = std::set<std::pair<std::uint64_t, std::uint64_t>>; // pairs of leader and member
+using Members = std::set<std::pair<std::uint64_t, std::uint64_t>>; // leader and member
 
 class UpgradeTest : public Inventory
 {
@@ -45,7 +45,7 @@ protected:
         StoredObject object;
         return imGetObject(txn, id, object) == imOk;
     }
-    Members members(ImGroup type) const // by both tables, which must agree
+    Members members(ImGroup type) const
     {
         Members byLeader, byMember;
         tmTxn txn(HERE);
@@ -136,7 +136,7 @@ TEST_F(UpgradeTest, FilespacesAreFoundByTheirNames)
     const std::uint32_t twin = add("/twin");
     change([&](tmTxnDesc* txn) {
         Filespace fs{node, twin};
-        fs.name = "/fs7"; // two filespaces with one name, as an old rename allowed
+        fs.name = "/fs7"; // two filespaces with one name
         int rc = filespaces.update(txn, fs, &Filespace::name);
         std::vector<FilespaceName> names;
         for (const FilespaceName& name : filespaceNames.scan(txn, rc)) names.push_back(name);

@@ -14,7 +14,7 @@ TEST(Crc, GivesTheKnownAnswers)
     std::vector<std::byte> data(5000);
     std::uint32_t value = 1;
     for (std::byte& byte : data) byte = static_cast<std::byte>((value = value * 1664525 + 1013904223) >> 24);
-    // The published check value of this polynomial with all bits set before and inverted after.
+    // The published check value of this polynomial.
     EXPECT_EQ(~Crc32Update(~0u, std::as_bytes(std::span("123456789", 9))), 0xFC891918);
     for (std::size_t size = 0; size < 1100; size++) {
         const std::span<const std::byte> piece = std::span(data).subspan(size % 7, size);

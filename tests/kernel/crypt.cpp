@@ -5,11 +5,11 @@
 #include "output/dump.h"
 #include "output/stream.h"
 
-// All peers must make the same keys, so these never change.
+// All peers must make the same keys.
 TEST(Crypt, KeysOfTextsAreFixed)
 {
     static const std::string expected = "2234F7DBA86DCFD8E0E0CC535CF294FBAA9B2055D64749C24E92D19A0FDAC316";
-    std::vector<std::thread> threads; // may make the key at the same time
+    std::vector<std::thread> threads;
     for (const KeySize size : {aes128, aes192, aes256, aes128, aes192, aes256})
         threads.emplace_back([size] {
             SecretKey key;

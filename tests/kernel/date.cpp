@@ -13,7 +13,6 @@ static std::string iso(Date date)
     return text;
 }
 
-// Sets the clock to half past midnight on 1 March 2024, as long as the object exists.
 struct FirstOfMarch {
     const std::int64_t jump = DateToTime({124, 3, 1, 0, 30, 0}) - clockSeconds();
     FirstOfMarch() { clockJump(jump); }
@@ -38,7 +37,7 @@ TEST(Dates, NoneAndForeverStayAndEverythingElseIsCutToTheCalendar)
         EXPECT_EQ(AddMonths(date, -1), date);
         EXPECT_EQ(SecondsBetween(leapDay, date), -1);
     }
-    EXPECT_EQ(iso(AddDays(leapDay, 65535)), "2154-12-31 23:59:59"); // the longest retention is less than `foreverDate`
+    EXPECT_EQ(iso(AddDays(leapDay, 65535)), "2154-12-31 23:59:59"); // the longest retention
     EXPECT_EQ(iso(AddDays(leapDay, -65535)), "1901-01-01 00:00:00");
     EXPECT_LT(noDate, AddDays(leapDay, -65535));
     EXPECT_GT(foreverDate, AddDays(leapDay, 65535));

@@ -12,7 +12,6 @@ TEST(Des, GivesItsKnownAnswers)
     EXPECT_EQ(data, desBlock(0x85E813540F0AB405));
     EXPECT_EQ(desOpenKey(std::span(data).first(7), key), -1);
 
-    // The key is the last block of the enciphered text, which is filled up with zeros.
     SecretKey password;
     EXPECT_EQ(desEncodeKey("Now is the time for ", password), 0);
     EXPECT_TRUE(equalSecrets(password.bytes(), desBlock(0x0B37DCE4B22BDEFB)));

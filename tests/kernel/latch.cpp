@@ -9,7 +9,6 @@ class LatchTest : public testing::Test
 protected:
     LatchTest() { pkInitThreads(); }
 
-    // Starts a thread that takes the latch, notes its letter in `order` and lets go.
     ThreadIndex start(char letter, LatchMode mode)
     {
         started = 0;
@@ -69,7 +68,7 @@ TEST_F(LatchTest, WorkOfManyThreadsWithTheMutexGivenBack)
             const Locked lock(mutex);
             const XLatchHeld held(exclusive, mutex, HERE);
             const LatchHeld also(latch, i % 4 ? latchShared : latchExclusive, mutex, HERE);
-            const Unlocked unlocked(mutex); // works under the latches alone
+            const Unlocked unlocked(mutex);
             broken = broken || ++alone != 1;
             done++;
             alone--;

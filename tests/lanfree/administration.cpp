@@ -1,4 +1,4 @@
-// Administrators and nodes sign on at a storage agent, which is a program of its own. Its server is in this process.
+// Administrators and nodes sign on at a storage agent, which is a program of its own.
 #include "admin/events/eventrules.h"
 #include "command/admdirectory.h"
 #include "messages/command.h"
@@ -57,7 +57,7 @@ TEST_F(AgentAdministration, ShowsAndChangesWhatTheServerHas)
     EXPECT_TRUE(settings.accounting && settings.openRegistration);
     EXPECT_EQ(settings.minPasswordLength, 3);
     EXPECT_EQ(settings.serverName + settings.serverPassword, "SERVER1THEIRS");
-    reply = run("JOE", "query status"); // shows the agent itself
+    reply = run("JOE", "query status");
     ASSERT_EQ(reply.rows.size(), 1u) << reply.text;
     EXPECT_EQ(reply.rows[0][0], "AGENT1");
 
@@ -104,7 +104,7 @@ TEST_F(AgentAdministration, WaitsForAPath)
     EXPECT_TRUE(run("JOE", "query status").says(AGENT_AWAITS_PATH));
     EXPECT_FALSE(TestClient(agent.connect()).enter(asAdmin("JOE"), "wrong"));
     EXPECT_FALSE(annGetsIn());
-    server.add(ServerDefinition{.name = "AGENT1", // defined anew: agent and server must agree on a key again
+    server.add(ServerDefinition{.name = "AGENT1", // agent and server must agree on a key again
                                 .highAddress = "127.0.0.1",
                                 .lowAddress = std::to_string(agent.port),
                                 .password = "MINE"});

@@ -1,4 +1,4 @@
-// Clients that sign on at a storage agent, which is a program of its own. Its server is in this process.
+// Clients that sign on at a storage agent, which is a program of its own.
 #include <filesystem>
 
 #include "command/admaes.h"
@@ -35,7 +35,6 @@ protected:
         EXPECT_EQ(enter().change(newFs("/home")), nodeOk);
     }
     NodeClient enter() { return NodeClient(agent.connect(), {.name = "ANN"}, "secret"); }
-    // Makes clients store in a pool of FILE volumes. The agent can reach their files, too.
     static void useSharedPool(int volumes = 9)
     {
         command("define devclass files devtype=file maxcapacity=3m");
@@ -106,7 +105,7 @@ static Session sessionOf(const char* node) // on the server
 TEST_F(AgentRelay, WorkAsWithTheServerItself)
 {
     NodeClient ann = enter();
-    EXPECT_TRUE(admHasUsedAes(AdmParty::node, "ANN", "SECRET")); // the server now demands AES of ANN
+    EXPECT_TRUE(admHasUsedAes(AdmParty::node, "ANN", "SECRET"));
     const std::vector<std::byte> large = contents(700'000, 1), small = contents(10, 2);
     ASSERT_TRUE(ann.send(VB_BeginTxn) && store(ann, "/large", large) && store(ann, "/none", {}));
     ASSERT_TRUE(store(ann, "/small", small));
@@ -120,7 +119,7 @@ TEST_F(AgentRelay, WorkAsWithTheServerItself)
     EXPECT_EQ(ann.receive().code(), VB_CSQryPendResp);
     ASSERT_TRUE(ann.send(VB_BeginTxn) && store(ann, "/undone", small));
     EXPECT_EQ(ann.endTxn(2), nodeByClient);
-    EXPECT_EQ(ann.endTxn(), -1); // no transaction is open, so the session ends
+    EXPECT_EQ(ann.endTxn(), -1); // no transaction is open
     EXPECT_TRUE(agent.says(AGENT_CLIENT_CUT_OFF));
 
     NodeClient other = enter();
@@ -222,7 +221,7 @@ TEST_F(AgentRelay, GivesVolumesBackWhateverHappens)
     EXPECT_EQ(objectIdOf(ann, "/gone"), 0u);
 }
 
-// The server leads the restore: it sends a name before each file and a result after it, whoever sends the data.
+// The server sends a name before each file and a result after it, whoever sends the data.
 TEST_F(AgentRelay, RestoresWholeFilespacesWithoutTheServersHelp)
 {
     useSharedPool();
@@ -313,7 +312,6 @@ TEST_F(AgentRelay, WritesOnlyWhereTheServerReads)
     EXPECT_TRUE(std::filesystem::is_empty(empty));
 }
 
-// A tape is in one drive at a time, so the agent and the server use it in turn.
 TEST_F(AgentRelay, MovesDataToTapesOfTheServersLibrary)
 {
     constexpr std::uint64_t little = 100'000;
@@ -360,12 +358,12 @@ TEST_F(AgentRelay, MovesDataToTapesOfTheServersLibrary)
     EXPECT_TRUE(untilTrue([] { return !pvrListMounts().empty() && !pvrListMounts().front().volume.empty(); }));
     EXPECT_EQ(fetch(ann, objectIdOf(ann, "/last")), small);
     EXPECT_NE(direct.endTxn(), nodeOk);
-    // With KEEPMP=YES a volume stays in its drive between transactions, but others can still read it.
+    // With KEEPMP=YES a volume stays in its drive between transactions.
     command("define devclass brief devtype=lto library=robot mountretention=0");
     command("define stgpool briefpool brief maxscratch=3");
     command("update copygroup standard standard standard destination=briefpool");
     command("activate policyset standard standard");
-    const auto isDismounted = [this] { // only the last message counts: the drive had another volume before
+    const auto isDismounted = [this] { // the drive had another volume before
         unsigned last = 0;
         for (const ToldMessage& each : server.messages())
             if (each.number == MOUNT_COMPLETE_DRIVE.number || each.number == MMS_VOLUME_DISMOUNTED.number)

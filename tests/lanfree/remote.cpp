@@ -73,7 +73,7 @@ TEST(Remote, ManyChangesTravelInSeveralBatches)
 TEST(Remote, WorkFailsWhileTheServerIsAwayAndGoesOnWhenItIsBack)
 {
     TestAgent agent;
-    testing::internal::CaptureStderr(); // messages about the server
+    testing::internal::CaptureStderr();
     tmTxn before(HERE), idle(HERE);
     EXPECT_EQ(parts.insert(before, {1, "lost"}), tbOk);
     agent.haltServer();
@@ -96,7 +96,7 @@ static pid_t startAgentWithWork(const TestFolder& folder, int port, int ready)
 {
     const pid_t agent = fork();
     if (agent != 0) return agent;
-    prctl(PR_SET_PDEATHSIG, SIGKILL); // ends with the test
+    prctl(PR_SET_PDEATHSIG, SIGKILL);
     std::uint16_t number = 0;
     EXPECT_EQ(read(port, &number, sizeof number), static_cast<ssize_t>(sizeof number));
     TestAgent::connect(std::to_string(number), folder);
@@ -124,7 +124,7 @@ TEST(Remote, AnAgentThatIsKilledLeavesNothing)
     tmTxn txn(HERE);
     EXPECT_NE(tmLock(HERE, txn, 1, 0, "lock", LockMode::exclusive, false), lockGranted);
     ASSERT_EQ(kill(agent, SIGKILL), 0);
-    EXPECT_EQ(tmLock(HERE, txn, 1, 0, "lock", LockMode::exclusive), lockGranted); // after the agent's end
+    EXPECT_EQ(tmLock(HERE, txn, 1, 0, "lock", LockMode::exclusive), lockGranted);
     EXPECT_FALSE(hasPart(1));
     txn.abort();
     EXPECT_TRUE(server.says(SESS_TERM_SRVR_SEVERED));
@@ -219,7 +219,7 @@ TEST(Remote, ObjectIdsComeFromTheServerOneAfterTheOther)
     agent.startServer();
     const tmTxn txn(HERE); // notices that the old sessions are broken
     for (int rest = 0; rest < 32; rest++) ASSERT_EQ(smAssignId(IdKind::object, id), 0);
-    EXPECT_GT(id, first + 1000); // ids in the server's memory are lost, and none is given twice
+    EXPECT_GT(id, first + 1000); // ids in the server's memory are lost
 }
 
 TEST(Remote, NodesHaveThePolicyOfTheServer)
@@ -236,7 +236,7 @@ TEST(Remote, NodesHaveThePolicyOfTheServer)
     ASSERT_TRUE(policy->group(pmDefaultClass, CopyType::backup));
     EXPECT_EQ(policy->group(pmDefaultClass, CopyType::backup)->pool, "BACKUPPOOL");
     EXPECT_FALSE(pmOpenDomain(node.id + 1));
-    EXPECT_EQ(pmOpenDomain(node.id), policy); // from memory, and not sent again
+    EXPECT_EQ(pmOpenDomain(node.id), policy); // not sent again
     PolicyDomain domain{"STANDARD"};
     {
         tmTxn txn(HERE);
@@ -252,7 +252,7 @@ TEST(Remote, NodesHaveThePolicyOfTheServer)
 TEST(Remote, TheServerNotesWhoseSessionIsCancelled)
 {
     const TestAgent agent;
-    ASSERT_EQ(smMonitorStart(), 0); // defines the command, too
+    ASSERT_EQ(smMonitorStart(), 0); // defines the command
     const auto [client, own] = MemoryConnection::pair();
     const Session sess = smBeginSession(own);
     sess->clientType = ClientType::node;

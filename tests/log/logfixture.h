@@ -55,7 +55,6 @@ struct LogTest : testing::Test {
     std::uint32_t ringPages = 128;
 };
 
-// Makes a record's body from a number, so that the body can be checked without its writer.
 inline std::vector<std::byte> logTestBody(std::size_t size, std::uint64_t number)
 {
     std::vector<std::byte> body(size);

@@ -1,4 +1,4 @@
-// The log after a power failure: all confirmed records are there, and no record that was cut off.
+// The log after a power failure: all confirmed records are there.
 #include <sys/mman.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -23,7 +23,6 @@ struct LogMount : LogTest {
         return records;
     }
 
-    // The bytes of the log's volume, while the log is stopped.
     std::string volume() const
     {
         std::string bytes;
@@ -46,7 +45,7 @@ struct LogMount : LogTest {
     }
 };
 
-// Eight threads write numbered records. The numbers of confirmed records are kept when the process ends.
+// Eight threads write numbered records.
 struct Writers {
     static constexpr unsigned count = 8;
     struct One {
@@ -88,7 +87,7 @@ static void write(unsigned writer, Writers::One& told)
     for (;;) kill(getpid(), SIGKILL);
 }
 
-// The records of each writer must be complete, byte by byte, at least up to the last confirmed one.
+// The records of each writer must be complete up to the last confirmed one.
 static void expectPromised(Writers& writers, const std::vector<LogRecord>& records)
 {
     for (const LogRecord& record : records) {
@@ -166,7 +165,7 @@ TEST_F(LogMount, AHalfWrittenPageLosesNothingConfirmed)
 
     for (unsigned sectors = 1; sectors < 255; sectors += 11) {
         std::string found = mixed(newer, older, logSegmentPages, sectors);
-        // The write that repairs the page is interrupted twice, too.
+        // The write that repairs the page is interrupted twice.
         for (unsigned again = 0; again < 4; again++) {
             setVolume(found);
             testing::internal::CaptureStderr();
@@ -184,7 +183,7 @@ TEST_F(LogMount, AHalfWrittenPageLosesNothingConfirmed)
     }
 }
 
-// When a page is written twice with the same records, only the stamp in each of its sectors changes.
+// When a page is written twice with the same records, only the stamp changes.
 TEST_F(LogMount, APageIsWholeBetweenTwoWritesOfTheSame)
 {
     format(4);
@@ -206,7 +205,7 @@ TEST_F(LogMount, APageIsWholeBetweenTwoWritesOfTheSame)
     stop();
 }
 
-// The third page was written without the first two. When it is written again in part, its old records must not return.
+// The third page was written without the first two. Its old records must not return.
 TEST_F(LogMount, PagesThatCameAloneNeverReturn)
 {
     static constexpr std::uint64_t third = 3;
@@ -238,7 +237,6 @@ TEST_F(LogMount, PagesThatCameAloneNeverReturn)
     }
 }
 
-// Damage must not be taken for the end of the log: all records behind it would be lost.
 TEST_F(LogMount, DamageIsNotTheEnd)
 {
     format(8);
@@ -250,7 +248,7 @@ TEST_F(LogMount, DamageIsNotTheEnd)
     const std::string whole = volume();
     for (const std::uint64_t page : {100, 256, 291, 298, 300}) {
         std::string damaged = whole;
-        if (page == 300) // only one wrong bit
+        if (page == 300)
             damaged[placeOf(page) + 1000] ^= 4;
         else
             damaged.replace(placeOf(page), lvmPageSize, lvmPageSize, '\0');
@@ -261,7 +259,7 @@ TEST_F(LogMount, DamageIsNotTheEnd)
         stop();
     }
     setVolume(whole);
-    fileFail({.operation = FileOperation::read, .name = "/log", .pass = 20, .lasts = true}); // as by a broken cable
+    fileFail({.operation = FileOperation::read, .name = "/log", .pass = 20, .lasts = true});
     testing::internal::CaptureStderr();
     EXPECT_NE(start(), 0);
     testing::internal::GetCapturedStderr();
@@ -271,7 +269,7 @@ TEST_F(LogMount, DamageIsNotTheEnd)
     EXPECT_EQ(logGetHeadLsn(), LogPageLsn(first) + (301 << 12) + 16);
 }
 
-// A restore makes a new log on the volume. Old records that are still there must not be taken for new ones.
+// Old records that are still on the volume must not be taken for new ones.
 TEST_F(LogMount, ANewLogBeginsBehindTheOneThatWasThere)
 {
     format(4);

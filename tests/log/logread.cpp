@@ -1,4 +1,4 @@
-// Reads of single records and scans, from memory and from the volume, after restarts and with damaged pages.
+// Reads of single records and scans, from memory and from the volume.
 #include <thread>
 
 #include "log/logrecords.h"
@@ -9,7 +9,6 @@ struct LogRead : LogRecords {
         LogRecord record;
         return logReadRecord(lsn, record) == 0;
     }
-    // The LSN of the first record in a scan from `lsn` to the head; 0: none.
     static logLsn firstFrom(logLsn lsn)
     {
         LogScan scan(lsn, logGetHeadLsn());

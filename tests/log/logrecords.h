@@ -15,7 +15,7 @@ struct LogRecords : LogTest {
         ASSERT_EQ(start(), 0);
     }
 
-    // Adds a copy of the log's volume, still without content.
+    // Adds a copy without content.
     void addLogCopy(const std::string& name) const
     {
         const std::string path = makeVolume(name, LVMV->volumes[lvLog]->allocatedPartitions * 4 + 1);
@@ -49,7 +49,6 @@ struct LogRecords : LogTest {
         while (logSegmentOf(logGetHeadLsn()) < until) write(1);
     }
 
-    // A scan from record number `first` on must find it and all later ones, and nothing else.
     void expectAll(std::size_t first = 0) const
     {
         LogScan scan(lsns.at(first), logGetHeadLsn());

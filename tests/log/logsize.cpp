@@ -1,4 +1,4 @@
-// Room in the log, truncation, and changes of the log's size while it has records.
+// Room in the log, truncation, and changes of the log's size.
 #include <sys/wait.h>
 
 #include <thread>
@@ -39,7 +39,6 @@ struct LogSize : LogRecords {
         return LOGV->slots.size();
     }
 
-    // Writes to most of a log of twelve segments. Only the last ones written are still needed.
     void fillLastPages()
     {
         begin(12);
@@ -49,9 +48,9 @@ struct LogSize : LogRecords {
         logForce(lsns.back()); // a segment gets its slot when it is written
         logTruncate(lsns[first]);
     }
-    std::size_t first = 0; // the number of the first record that is still needed
+    std::size_t first = 0; // the first record that is still needed
 
-    // Runs `work` in a process that kills itself at this pass of the point, and then starts the log again.
+    // Runs `work` in a process that kills itself at this pass of the point.
     template <typename Work> void endAt(const char* point, unsigned pass, Work work)
     {
         SCOPED_TRACE(std::string(point) + " " + std::to_string(pass));
@@ -73,7 +72,7 @@ struct LogSize : LogRecords {
 
 // ---- Room -----------------------------------------------------------------------------------------------------------
 
-// Promised space can always be used, whatever else was logged, also when the ring in memory is larger than the log.
+// Promised space can always be used, whatever else was logged.
 TEST_F(LogSize, promisesAreKept)
 {
     static constexpr std::uint64_t promised = 700'000;

@@ -20,7 +20,7 @@ TEST_F(LogTest, RecordsLieOneBehindTheOther)
     ASSERT_EQ(start(), 0);
     logLsn expected = logGetHeadLsn();
     EXPECT_EQ(expected, 0x101010u) << "behind the page that formatting wrote";
-    // A page has room for 4008 bytes: there are records that fill it exactly, leave 15 or 16 bytes, or run over it.
+    // A page has room for 4008 bytes.
     const std::vector<std::size_t> sizes{3992, 3977, 3976, 0, 3992 - 16, 0, 4010, 65535, 1, 0};
     std::vector<logLsn> lsns;
     for (const std::size_t size : sizes) {
@@ -79,7 +79,7 @@ TEST_F(LogTest, OneWriteServesAllThatWait)
     EXPECT_EQ(LVMV->volumes[lvLog]->pagesWritten - before, 2u);
 }
 
-// Eight threads fill a ring of 32 pages faster than it is written, while the log is truncated behind them.
+// Eight threads fill a ring faster than it is written, while the log is truncated behind them.
 TEST_F(LogTest, RingAndSegmentsAreUsedAgain)
 {
     static constexpr int writers = 8;
@@ -112,7 +112,7 @@ TEST_F(LogTest, RingAndSegmentsAreUsedAgain)
     for (; ended < writers; threadSleep(1)) {
         const logLsn stable = LOGV->stableLsn;
         LogRecord record;
-        if (stable < logGetHeadLsn() && logReadRecord(stable, record) != 0) faults++; // a record must begin there
+        if (stable < logGetHeadLsn() && logReadRecord(stable, record) != 0) faults++;
         const logLsn unneeded = std::min<logLsn>(stable - (1 << 20), *std::min_element(needed.begin(), needed.end()));
         if (unneeded < read + (1 << 20)) continue;
         read = unneeded;

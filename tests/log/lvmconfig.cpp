@@ -1,4 +1,4 @@
-// Changes of the database's volumes, also while pages are written. The next start must find each change.
+// Changes of the database's volumes, also while pages are written.
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -44,7 +44,6 @@ struct LvmConfig : testing::Test {
         EXPECT_EQ(file.resize(megabytes << 20), 0);
         return folder / name;
     }
-    // The configuration must have the same description afterwards.
     static void restart()
     {
         const std::string before = describe();
@@ -300,7 +299,7 @@ TEST_F(LvmConfig, ACopyThatComesBackGetsWhatItMissed)
     ASSERT_EQ(varyOff("b"), lvmOk);
     pages.check();
 
-    make("b", 14); // the file of the offline copy gets another size
+    make("b", 14); // the file gets another size
     EXPECT_EQ(varyOn("b"), lvmNotAvailable);
     EXPECT_EQ(describe(), "+a-b:3/3");
 }
@@ -360,7 +359,7 @@ TEST_F(LvmConfig, ADamagedPageDoesNotSpread)
     EXPECT_TRUE(dataOf(folder / "a", 12) == good);
 }
 
-// Two stale copies wait to be filled, and the database grows while the first one is filled.
+// The database grows while the first copy is filled.
 TEST_F(LvmConfig, StaleCopiesAreFilledAfterTheNextStart)
 {
     Pages pages(3 * 1024);
@@ -482,7 +481,7 @@ TEST_F(LvmConfig, RefusedChangesLeaveEverythingAsItWas)
         File file;
         ASSERT_EQ(file.open(make("foreign", 13), fileWrite), 0);
         ASSERT_EQ(file.writeAt(lvmPageSize, {page.get(), lvmPageSize}), 0);
-        File letter; // a file with other data, named by mistake
+        File letter; // a file with other data
         ASSERT_EQ(letter.open(make("letter", 13), fileWrite), 0);
         ASSERT_EQ(letter.writeAt(100, std::as_bytes(std::span("Dear Ann"))), 0);
     }

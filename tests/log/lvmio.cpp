@@ -30,7 +30,7 @@ struct LvmIo : testing::Test {
         lvmEnd();
     }
 
-    // Gives the log a copy set, with a volume for each letter of `names`, and allocates all partitions.
+    // Gives the log a copy set with a volume for each letter of `names`.
     void addSet(const std::string& names)
     {
         const Locked lock(LVMV->mutex);
@@ -62,7 +62,7 @@ struct LvmIo : testing::Test {
         return disk;
     }
 
-    // The page's buffer, which keeps the trailer from one write to the next.
+    // Keeps the trailer from one write to the next.
     PagePointer& buffer(std::uint32_t page)
     {
         PagePointer& buffer = buffers[page];
@@ -267,7 +267,7 @@ TEST_F(LvmIo, APageWithoutAGoodCopyIsNotGiven)
     }
 }
 
-// Each page has only one good copy, in turn on each of the three volumes.
+// Each page has only one good copy.
 TEST_F(LvmIo, ABatchIsPutTogetherFromAllCopies)
 {
     addSet("abc");
@@ -409,7 +409,7 @@ TEST_F(LvmIo, PagesAreCopiedAsTheyAre)
     addSet("ab");
     addSet("c");
     for (std::uint32_t page = 0; page < 4; page++) ASSERT_EQ(write(page, 5), lvmOk);
-    changeFile("a", 1, 100, {std::byte{77}}); // the other copy is good
+    changeFile("a", 1, 100, {std::byte{77}});
     const std::vector<std::byte> good = fileBytes("b", 1);
     std::vector<PagePointer> bytes;
     std::vector<lvmPhysical> pages; // the last four were never written
@@ -491,7 +491,7 @@ TEST_F(LvmIo, VolumesAreMeasured)
     }
 }
 
-// As many volumes as are accepted must fit into the pages of the table, however long their names are.
+// As many volumes as are accepted must fit into the pages of the table.
 TEST_F(LvmIo, TheTablesTakeWhatFits)
 {
     for (const std::size_t length : {1u, 50u, 255u, 1000u, 4000u}) {

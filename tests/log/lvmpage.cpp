@@ -36,12 +36,12 @@ TEST(LvmPage, ComesBackWithAnotherStamp)
     }
 }
 
-// The expected page is sealed by hand, since the layout on volumes must not change.
+// The layout on volumes must not change.
 TEST(LvmPage, KeepsItsLayout)
 {
     Page page{};
     page[8] = std::byte{0x41};           // in sector 0: the lowest bit moves to the trailer
-    page[512 * 7 + 9] = std::byte{0x03}; // in sector 7: its lowest bit, too
+    page[512 * 7 + 9] = std::byte{0x03}; // in sector 7
     lvmSealPage(page.data(), 0x01020304);
     Page expected{};
     for (std::size_t sector = 0; sector < 8; sector++)
@@ -67,7 +67,6 @@ TEST(LvmPage, ShowsEveryChangedBit)
 TEST(LvmPage, TellsTheFault)
 {
     const Page old = sealed(randomPage(1, 0), 5), now = sealed(randomPage(2, 1), 5);
-    // The page is torn after any number of sectors; either part can be the old one.
     for (std::size_t sectors = 1; sectors < 8; sectors++) {
         Page front = old, back = now;
         std::copy_n(now.begin(), sectors * 512, front.begin());
@@ -75,7 +74,7 @@ TEST(LvmPage, TellsTheFault)
         EXPECT_EQ(lvmCheckPage(front.data(), 5), LvmPageFault::torn) << sectors;
         EXPECT_EQ(lvmCheckPage(back.data(), 5), LvmPageFault::torn) << sectors;
     }
-    // A page that is torn between two writes of the same content still has this content, but counts as torn.
+    // A page that is torn between two writes of the same content counts as torn.
     Page next = randomPage(1, 1), torn = old;
     lvmSealPage(next.data(), 5);
     std::copy_n(next.begin(), 3 * 512, torn.begin());

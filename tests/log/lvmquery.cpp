@@ -1,4 +1,4 @@
-// Information about volumes, for other components and for displays.
+// Information about volumes.
 #include "buildfolder.h"
 #include "kernel/bytes.h"
 #include "kernel/paths.h"
@@ -28,7 +28,6 @@ struct LvmQuery : testing::Test {
         EXPECT_EQ(file.resize(megabytes << 20), 0);
         return folder / name;
     }
-    // Adds a copy to the volume "second".
     void addMirror(LvmCopyState state) const
     {
         const Locked lock(LVMV->mutex);
@@ -78,7 +77,7 @@ TEST_F(LvmQuery, VolumesAreNumberedInTheOrderOfTheirPages)
 {
     addMirror(LvmCopyState::synced);
     std::vector<lvmLPEntry>& partitions = LVMV->volumes[lvDb]->partitions;
-    std::rotate(partitions.begin(), partitions.begin() + 2, partitions.end()); // those of "first" come last
+    std::rotate(partitions.begin(), partitions.begin() + 2, partitions.end()); // partitions of "first" come last
     const struct {
         Names names;
         std::uint32_t first, last;

@@ -74,7 +74,6 @@ struct PageShadow : testing::Test {
             for (std::size_t at = 0; at < lvmTrailerAt; at += 8) putLe64(page.buffer + at, version + at * page.page);
         return lvmBatchWrite(lvDb, batch);
     }
-    // Writes only the first `bytes` of the pages, as in a power failure.
     void writePart(std::uint64_t version, std::size_t bytes)
     {
         fileFail({FileOperation::write, folder / "volume", EIO, 1, true, bytes});
@@ -113,7 +112,7 @@ TEST_F(PageShadow, AnInterruptedWriteIsCompleted)
         writePart(++version, bytes);
         lvmEnd();
         ASSERT_EQ(lvmInit(LvmMode::normal, LvmMode::normal, LvmMode::normal), lvmOk);
-        fileFail({FileOperation::write, folder / "volume", EIO, 1, true, 4096 + 512}); // the repair is interrupted, too
+        fileFail({FileOperation::write, folder / "volume", EIO, 1, true, 4096 + 512}); // the repair is interrupted
         EXPECT_TRUE(tells(validate(), "0290"));
         filesForgetFaults();
 
@@ -172,7 +171,7 @@ TEST_F(PageShadow, OnlyAWholeBatchOfThisDatabaseIsUsed)
     EXPECT_TRUE(tells(restart(), "0292"));
 }
 
-// A shadow that has failed lacks the last batch, and must not be used.
+// A shadow that has failed lacks the last batch.
 TEST_F(PageShadow, AFailingShadowStopsNobody)
 {
     const struct {

@@ -1,4 +1,4 @@
-// Installing, starting and ending the volume manager, on real files.
+// Installing, starting and ending the volume manager.
 #include <sys/mman.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
@@ -49,7 +49,7 @@ struct LvmStart : testing::Test {
     LvmRc install(const Names& log, const Names& db) const { return lvmInstall(log, db); }
     static LvmRc start(LvmMode mode = LvmMode::normal) { return lvmInit(mode, mode, mode); }
 
-    // Returns the messages of a start that must be refused and must not change any file.
+    // Returns the messages of a start that must be refused.
     std::string refusal(LvmMode mode = LvmMode::normal) const
     {
         const std::string before = contents();
@@ -88,7 +88,6 @@ static std::string readRecord(std::size_t size, LvmRestartKind kind = restartDb)
 
 static void copyFile(const std::string& from, const std::string& to) { EXPECT_EQ(fileReplace(to, contentOf(from)), 0); }
 
-// Adds a copy to the first database volume.
 static void addCopy(const std::string& name, LvmCopyState state = LvmCopyState::synced)
 {
     const Locked lock(LVMV->mutex);
@@ -113,7 +112,7 @@ static LvmCopyState stateOf(const std::string& name)
 
 TEST_F(LvmStart, findsWhatWasInstalled)
 {
-    // The table of the database's partitions needs a second page: the first one has room for 675.
+    // The table of the database's partitions needs a second page.
     const Names log{make("log1"), make("log2", 13)}, db{make("db1", 4 * 700 + 1), make("db2", 12)};
     ASSERT_EQ(install(log, db), lvmOk);
     const std::string longest(lvmRestartRecordSize, 'x');
@@ -169,7 +168,7 @@ TEST_F(LvmStart, takesTheWholeSpaceOfItsVolumes)
     EXPECT_GE(status.st_blocks * 512, status.st_size);
 }
 
-// Page 16 is written before page 1, so that one of them is intact after any failure.
+// Page 16 is written before page 1.
 TEST_F(LvmStart, survivesHalfWrittenRestartRecords)
 {
     const Names volumes{make("log"), make("db")};
@@ -289,7 +288,6 @@ TEST_F(LvmStart, goesOnWithTheMirrorCopy)
     EXPECT_EQ(stateOf(mirror), LvmCopyState::synced);
 }
 
-// The checkpoint is only for a restart record, but the next start must still know which copy is offline.
 TEST_F(LvmStart, remembersACopyThatFailedDuringACheckpoint)
 {
     const std::string log = make("log"), db = make("db"), mirror = make("mirror");
@@ -332,7 +330,6 @@ TEST_F(LvmStart, findsTheVolumesWithoutTheWholeDefinitionFile)
     EXPECT_NE(refusal().find("0212"), std::string::npos);
 }
 
-// Changes the database's restart record and the state of the mirror copy in one checkpoint.
 static void writeStep(int step, const std::string& mirror)
 {
     const Locked lock(LVMV->mutex);
@@ -342,8 +339,7 @@ static void writeStep(int step, const std::string& mirror)
     ASSERT_EQ(lvmCheckpoint(LvmCkpt::disks), lvmOk);
 }
 
-// After a power failure during a checkpoint, everything confirmed is there, and the restart records are as new as the
-// tables.
+// After a power failure during a checkpoint, the restart records are as new as the tables.
 TEST_F(LvmStart, survivesAPowerFailureAtAnyStep)
 {
     const std::string log = make("log"), db = make("db"), mirror = make("mirror"), journal = folder / "journal";
@@ -376,8 +372,7 @@ TEST_F(LvmStart, survivesAPowerFailureAtAnyStep)
     munmap(done, 4096);
 }
 
-// A volume can be one checkpoint ahead of the others when the server stops. If its tables are damaged, another
-// volume's are used, unless they lack something confirmed.
+// A volume can be one checkpoint ahead of the others when the server stops.
 TEST_F(LvmStart, takesTheNewestTablesThatAreWhole)
 {
     const std::string log = make("log"), db = make("db");
@@ -402,8 +397,7 @@ TEST_F(LvmStart, takesTheNewestTablesThatAreWhole)
     EXPECT_EQ(readRecord(3), "two");
 }
 
-// Two stops in a row, each in one of the writes, sometimes in the middle of a page. Afterwards one of the volumes
-// must have intact tables with everything that was confirmed.
+// One of the volumes must have intact tables with everything that was confirmed.
 TEST_F(LvmStart, survivesStopsAtAnyTwoWrites)
 {
     ASSERT_EQ(install({make("log")}, {make("db")}), lvmOk);
@@ -438,8 +432,7 @@ TEST_F(LvmStart, survivesStopsAtAnyTwoWrites)
     filesLoseUnsynced(folder / "journal");
 }
 
-// When the database's disk is lost, the log must be enough, even if the last start and the restore were stopped at any
-// write. The restore makes the database's volume anew, and a stop can leave any part of it.
+// When the database's disk is lost, the log must be enough.
 TEST_F(LvmStart, aLogWithoutItsDatabaseSurvivesStopsAtAnyWrite)
 {
     const std::string log = make("log"), db = make("db");

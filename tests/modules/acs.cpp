@@ -1,7 +1,5 @@
 // A client library for an automated cartridge system, with the routines of device/acsls/acsapi.h. The environment
-// variable KORB_ACS_FOLDER names its folder of virtual cartridges. Drive n has the id 0,0,10,n. The file `locks` has
-// a line for each lock: the volume or drive, the id of the lock, and its owner. With the line "acs mount late" in the
-// file `faults`, the end of the next mount is reported a second late; with "acs mount lost", never.
+// variable KORB_ACS_FOLDER names its folder of virtual cartridges.
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>

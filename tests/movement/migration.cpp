@@ -73,7 +73,6 @@ struct MigratingPool : PoolFixture, testing::Test {
         ADD_FAILURE() << what << " gives " << rc;
         return -1;
     }
-    // Stores objects in one transaction after the other.
     int storeMany(std::uint32_t node) const
     {
         std::mt19937 random(node);
@@ -94,7 +93,6 @@ struct MigratingPool : PoolFixture, testing::Test {
         }
         return 0;
     }
-    // Deletes an object. Until the commit its size is isGoing.
     void destroyOne(std::uint64_t id) const
     {
         const std::uint64_t size = stored.sizes[id].exchange(isGoing);
@@ -114,7 +112,7 @@ struct MigratingPool : PoolFixture, testing::Test {
             threads.push_back(thread);
         }
     }
-    int readMany() const // reads objects, whatever pool has them at the moment
+    int readMany() const
     {
         std::mt19937 random;
         BfSession session(BfWork::client);
@@ -137,7 +135,7 @@ struct MigratingPool : PoolFixture, testing::Test {
             if (bfSetDamaged(txn, pool, id, isDamaged, hasChanged) == bfOk) (void)txn.end();
         }
     }
-    void restoreSome(std::uint32_t number) const // marks good files as damaged, and restores them
+    void restoreSome(std::uint32_t number) const
     {
         const bool isDisk = number % 2;
         const std::int32_t pool = isDisk ? disks : files;
@@ -149,7 +147,6 @@ struct MigratingPool : PoolFixture, testing::Test {
         (void)bfBeginStgPoolRestore(restore);
         markSome(pool, 1 + number % 20, false); // files without a copy are still marked
     }
-    // Empties and reclaims volumes, copies and restores pools, in any order.
     int moveMany() const
     {
         std::mt19937 random;

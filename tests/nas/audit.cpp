@@ -1,4 +1,4 @@
-// The audit deletes paths without an existing source or destination, and invalid data movers, but nothing else.
+// The audit deletes paths without an existing source or destination, and invalid data movers.
 #include "nas/naaudit.h"
 
 #include "command/admfixture.h"

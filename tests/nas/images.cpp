@@ -51,7 +51,6 @@ struct NodeImages : testing::Test {
         EXPECT_EQ(reply.rc, expected) << command << "\n" << reply.text;
         return reply;
     }
-    // Functions of a client that works for the file server's node.
     static FunctionMap functions()
     {
         FunctionMap map = newClient;
@@ -65,7 +64,7 @@ struct NodeImages : testing::Test {
         begin.set(V::moverType, 1).set(V::opType, work).set(V::node, "NAS1").set(V::pool, pool);
         return client.send(begin) ? client.receive()[vb::RemoteOpInitResp::rc] : -1;
     }
-    static int finish(NodeClient& client) // the status of the work; 2: success
+    static int finish(NodeClient& client) // 2: success
     {
         if (!client.send(VerbBuilder(VB_RemoteOpEndDef).set(vb::RemoteOpEndDef::node, "NAS1"))) return -1;
         const Verb begun = client.receive();
@@ -78,7 +77,7 @@ struct NodeImages : testing::Test {
         return status;
     }
 
-    void cutPower() // restarts the server as after a power failure
+    void cutPower() // restarts the server
     {
         const std::string journal = server.folder / "unsynced";
         filesKeepUnsynced(journal);
@@ -90,7 +89,7 @@ struct NodeImages : testing::Test {
         server.start();
         signOn();
     }
-    std::string begin() // begins a backup that waits at its end for pointsForget(); returns its process
+    std::string begin() // begins a backup that waits at its end for pointsForget()
     {
         static const std::string point = "nas.backup.stored";
         pointHold(point);
@@ -105,7 +104,7 @@ struct NodeImages : testing::Test {
             all.push_back(row.at(1) + " " + row.at(2) + " " + row.at(5));
         return all;
     }
-    void useTapes() // in a drive of the file server, for the pool TAPES
+    void useTapes() // in a drive of the file server
     {
         library.add("slot1", "VOL001L5", "megabytes 40");
         run("DEFINE LIBRARY robot LIBTYPE=SCSI");
@@ -186,7 +185,7 @@ TEST_F(NodeImages, ComeBackWholeAndInPart)
     EXPECT_EQ(filer.content("/vol1"), after);
 
     filer.clear("/vol1");
-    run("RESTORE NODE nas1 /vol1 FILELIST=/three,/a/b/one WAIT=YES"); // from two different images
+    run("RESTORE NODE nas1 /vol1 FILELIST=/three,/a/b/one WAIT=YES"); // from two images
     EXPECT_EQ(filer.content("/vol1"), (Files{{"a/", ""}, {"a/b/", ""}, {"a/b/one", "another one"}, {"three", "3"}}));
     EXPECT_NE(before, after);
 }
@@ -254,7 +253,6 @@ TEST_F(NodeImages, AreNotKeptWhenTheyDoNotComeToTheirEnd)
     EXPECT_EQ(kinds(), (Strings{"/vol1 Full image Yes"}));
 }
 
-// A client of the file server's node can query the files in its images like backups, and restore them.
 TEST_F(NodeImages, ShowTheirFilesToClients)
 {
     run("DEFINE VIRTUALFSMAPPING nas1 /part /vol1 /a");
@@ -321,13 +319,13 @@ TEST_F(NodeImages, ShowTheirFilesToClients)
     filer.clear("/vol1");
     EXPECT_EQ(finish(client), 2);
     const Files back = filer.content("/vol1");
-    EXPECT_EQ(back.at("three"), "3"); // the older version
+    EXPECT_EQ(back.at("three"), "3");
     EXPECT_EQ(back.at("a/b/one"), "text of one");
 }
 
 TEST_F(NodeImages, CanBeMadeAndRestoredByClients)
 {
-    run("BACKUP NODE nas1 /vol1 TOC=NO WAIT=YES"); // defines the filespace of the node
+    run("BACKUP NODE nas1 /vol1 TOC=NO WAIT=YES"); // defines the filespace
     const Files before = filer.content("/vol1");
     NodeClient client(server.connect(), {.name = "NAS1", .functions = functions()}, "secret");
     namespace V = vb::BackInsNormEnhanced;
@@ -364,7 +362,7 @@ TEST_F(NodeImages, CanBeMadeAndRestoredByClients)
     EXPECT_NE(finish(client), 2);
     EXPECT_TRUE(server.says(SPI_NAS_MOVER_OFFLINE));
 
-    // Outside backups and restores of the file server, these requests are refused to its node, and end the session.
+    // Outside backups and restores of the file server, these requests end the session.
     for (const VerbCode code : {VB_BackInsNormEnhanced, VB_ObjRtrv, VB_PNQry}) {
         NodeClient wrong(server.connect(), {.name = "NAS1", .functions = functions()}, "secret");
         EXPECT_EQ(wrong.ask(code), -1) << smGetVerbName(code);
@@ -390,7 +388,6 @@ TEST_F(NodeImages, AreTheBusinessOfTheirOwners)
     }
 }
 
-// The image goes to the pool of the copy group, and its table of contents always to BACKUPPOOL.
 TEST_F(NodeImages, LieWherePolicySays)
 {
     const auto backUp = [this](const std::string& pool) {
@@ -415,7 +412,7 @@ TEST_F(NodeImages, LieWherePolicySays)
     backUp("TAPES");
 }
 
-// Work that waits for a file server can still be cancelled, and other work need not wait with it.
+// Work that waits for a file server can still be cancelled.
 TEST_F(NodeImages, NeedNoFileServerThatStandsStill)
 {
     const auto cancel = [this] {

@@ -42,7 +42,7 @@ struct Filers : testing::Test {
     }
 };
 
-// Keeps what a file server tells about its files, as for a table of contents.
+// Keeps what a file server tells about its files.
 struct History : NdmpHistory {
     struct File {
         std::uint64_t parent = 0;
@@ -242,7 +242,7 @@ INSTANTIATE_TEST_SUITE_P(Each, FilerImages,
 
 namespace
 {
-// Two drives that only the file server can use. The cartridges are moved by it or by this server.
+// Two drives that only the file server can use.
 struct FilerTapes : Filers, testing::WithParamInterface<bool> {
     const TestLibrary library{{.slots = 4, .ports = 1, .drives = {"LTO5", "LTO5"}}};
     TestFiler filer{{.drives = {library.drive(0), library.drive(1)}, .changers = {library.changer()}}};
@@ -290,7 +290,7 @@ TEST_P(FilerTapes, TakeImagesAndGiveThemBack)
     ASSERT_EQ(store(101, first), bfOk);
     EXPECT_GT(first.bytes, large.size());
     filer.write("/vol1", "small", "other text");
-    ASSERT_EQ(store(102, second), bfOk); // begins behind the first one, on the same tape
+    ASSERT_EQ(store(102, second), bfOk); // begins behind the first one
     EXPECT_EQ(run("SELECT COUNT(*) FROM VOLUMES WHERE STGPOOL_NAME='IMAGES'").rows[0][0], "2");
     BfSession storage(BfWork::client);
     filer.clear("/vol1");
@@ -299,7 +299,7 @@ TEST_P(FilerTapes, TakeImagesAndGiveThemBack)
     ASSERT_EQ(ndmpRestoreImage(storage, "NAS1", 102, {.sourcePath = "/vol1", .targetPath = "/vol1"}), bfOk);
     EXPECT_EQ(filer.content("/vol1").at("small"), "other text");
 
-    // The second image begins on one tape and ends on another, where this file is.
+    // The second image begins on one tape and ends on another.
     filer.clear("/vol2");
     ASSERT_EQ(ndmpRestoreImage(storage, "NAS1", 102,
                                {.sourcePath = "/vol1", .targetPath = "/vol2", .names = {history.find("small")}}),

@@ -36,7 +36,7 @@ protected:
         EXPECT_EQ(txn.end(), tmOk);
     }
 
-    // Sends a request, and returns the reply without its header. What remains begins with a status.
+    // Returns the reply without its header.
     XdrReader call(std::uint32_t program, std::uint32_t procedure, const XdrWriter& arguments, std::uint32_t uid = 7)
     {
         XdrWriter identity, whole;
@@ -129,7 +129,7 @@ void store(NodeClient& client, VerbBuilder object, std::string_view data)
     EXPECT_EQ(client.endTxn(), 0);
 }
 
-// Writes each byte as a code of its own. Codes get longer when the server expects it, and eight make a group.
+// Writes each byte as a code of its own.
 std::string compressed(std::string_view data)
 {
     std::string packed("\xF1\xD9\x50", 3); // codes of up to 16 bits
@@ -204,7 +204,7 @@ TEST_F(Nfs, ANodesMachineReadsWhatIsExportedToItAndNothingElse)
     lookUp(folder, "nothing", 2);
     EXPECT_EQ(mountPath("/kvs/ANN/filespace-1/dir"), folder);
     mountPath("/kvs/ANN/../BOB", 2);
-    std::vector<Socket> silent(110); // idle connections must not block others
+    std::vector<Socket> silent(110); // idle connections must not block other connections
     for (Socket& one : silent) EXPECT_EQ(socketConnect("127.0.0.1", std::to_string(nfsPorts.nfs), 5000, one), 0);
     files = {};
     const std::string letter = lookUp(folder, "letter");
@@ -244,7 +244,7 @@ TEST_F(Nfs, FilesOfClientsThatSendBlocksAreExpanded)
     }
 }
 
-// A machine sends all its reads over one connection, so a read that waited for a volume would hold up the others.
+// A machine sends all its reads over one connection.
 TEST_F(Nfs, AFileWhoseVolumeCannotBeMountedNowHoldsUpNoOther)
 {
     constexpr std::uint32_t tryLater = 10008;

@@ -32,7 +32,7 @@ protected:
         const int rc = work(static_cast<tmTxnDesc*>(txn));
         return rc ? rc : txn.end();
     }
-    static std::string device() // or the reason why there is none
+    static std::string device()
     {
         std::string name;
         const NaRc rc = naGetPathDeviceName(drive, name);

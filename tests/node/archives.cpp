@@ -173,7 +173,7 @@ TEST_F(ArchiveRequests, TellWhereTheirDataLies)
     namespace New = vb::MigrQryRespEnhanced2;
     EXPECT_EQ((*one)[New::mediaClass], 0x20);
     EXPECT_TRUE((*one)[New::retrieveOrder0] && rises((*one)[New::retrieveOrder1], (*two)[New::retrieveOrder1]));
-    EXPECT_EQ(client.ask(question()), nodeOk); // without `wantOrder` the answer has 0
+    EXPECT_EQ(client.ask(question()), nodeOk); // without `wantOrder`
     EXPECT_EQ(client.answers[0][vb::ArchQryResp::retrieveOrder], 0u);
 }
 

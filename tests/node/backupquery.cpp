@@ -36,7 +36,7 @@ protected:
 
     struct Answers {
         std::vector<std::vector<std::byte>> verbs{};
-        int reason = -1; // at the end of the transaction; 0: success
+        int reason = -1; // 0: success
         Verb operator[](std::size_t i) { return Verb(verbs.at(i)); }
     };
     Answers ask(const VerbBuilder& question, const FunctionMap& functions = newClient, const std::string& name = "ANN")

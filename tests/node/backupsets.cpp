@@ -1,4 +1,4 @@
-// Backup sets keep a node's files, byte by byte, after the server has deleted them.
+// Backup sets keep a node's files after the server has deleted them.
 #include <filesystem>
 #include <fstream>
 #include <random>
@@ -101,7 +101,7 @@ struct NodeBackupSets : NodeRequests {
         functions.set(::sendsSeveralSetRequests, sendsSeveralSetRequests);
         return functions;
     }
-    // Restores from the set, and returns the result that the server sends at the end.
+    // Returns the result that the server sends at the end.
     int restore(const std::string& node, const std::string& low, Files& files, std::uint32_t contents = 0) const
     {
         return restore(node, std::vector{low}, files, contents);
@@ -139,7 +139,6 @@ struct NodeBackupSets : NodeRequests {
         return -1;
     }
 
-    // From now on new sets get a table of contents.
     void keepContents()
     {
         command("update copygroup standard standard standard tocdestination=backups");
@@ -152,7 +151,7 @@ struct NodeBackupSets : NodeRequests {
         findSet();
         EXPECT_EQ(set.attribute, 1);
     }
-    // Loads the set's table of contents and waits for it. Returns its handle; 0: the server refused.
+    // Returns the handle; 0: the server refused.
     std::uint32_t load(NodeClient& client, std::uint8_t merges = 0, std::uint64_t otherSet = 0)
     {
         namespace V = vb::LoadToc;
@@ -257,7 +256,7 @@ TEST_F(NodeBackupSets, TellWhenAnythingInThemHasChanged)
     generate();
     std::string whole;
     ASSERT_EQ(fileReadAll(volumes.names.at(0), whole), 0);
-    constexpr std::size_t begin = 262'144 + 48;               // of the stream, after the block with the volume's header
+    constexpr std::size_t begin = 262'144 + 48;               // after the block with the volume's header
     const std::size_t end = begin + be32(&whole[begin - 32]); // of the block with the node's part
     for (std::size_t at = begin; at < end; at += at < begin + 1000 ? 7 : 997) {
         changeByte(volumes.names[0], at);
@@ -604,7 +603,7 @@ TEST_F(NodeBackupSets, GiveBackSingleFilesByTheirTableOfContents)
     NodeClient ann = enter({.name = "ANN"}), bob = enter({.name = "BOB"});
     const std::uint32_t contents = load(ann), fs = findFs(ann, contents);
     ASSERT_NE(contents, 0u);
-    EXPECT_EQ(load(ann), contents); // the same table for both loads
+    EXPECT_EQ(load(ann), contents);
     EXPECT_EQ(ann.ask(queryOf(contents, fs)), nodeOk);
     EXPECT_EQ(ann.texts(vb::BackQryRespEnhanced3::ll), "/a /b /c ");
     std::vector<std::uint64_t> ids;
@@ -617,7 +616,7 @@ TEST_F(NodeBackupSets, GiveBackSingleFilesByTheirTableOfContents)
     EXPECT_EQ(reason, nodeOk);
     EXPECT_TRUE(server.says(SESS_RETR_BACKUP, 2));
     EXPECT_TRUE(found == (Files{{"/b", files.at("/b")}, {"/c", files.at("/c")}}));
-    Files all; // of the whole set, through the same table
+    Files all;
     EXPECT_EQ(restore("ANN", "*", all, contents), nodeOk);
     EXPECT_TRUE(all == files);
 

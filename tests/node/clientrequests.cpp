@@ -1,4 +1,4 @@
-// Requests of clients: their options, work for another node, an administrator's rights, events and more.
+// Requests of clients: their options, work for another node, an administrator's rights and events.
 #include "bitfile/bftables.h"
 #include "command/admdirectory.h"
 #include "db/tm_private.h"
@@ -17,7 +17,7 @@
 
 // ---- Transactions --------------------------------------------------------------------------------------------------
 
-static tmTxnDesc* txnOfAnySession() // the server itself has transactions, too
+static tmTxnDesc* txnOfAnySession() // the server itself has transactions
 {
     const Locked lock(tmMutex);
     for (const auto& [tsn, txn] : TMV->txns)
@@ -29,7 +29,7 @@ TEST_F(NodeRequests, ClientsLearnThatTheFullLogHasEndedTheirTransaction)
 {
     NodeClient ann = enter({.name = "ANN"});
     smMonitorStop();                              // the monitor would end the session
-    EXPECT_EQ(ann.change(newFs("/usr")), nodeOk); // also waits for the end of the sign-on
+    EXPECT_EQ(ann.change(newFs("/usr")), nodeOk); // waits for the end of the sign-on
     ASSERT_TRUE(ann.send(VB_BeginTxn) && untilTrue([] { return txnOfAnySession() != nullptr; }));
     EXPECT_TRUE(tmEvict(*txnOfAnySession()));
     EXPECT_EQ(ann.endTxn(), nodeNoLogSpace);
@@ -81,7 +81,7 @@ TEST_F(NodeRequests, ClientsGetTheOptionsOfTheirNode)
     EXPECT_EQ(nodeTextOf(ann.answers[0], vb::OptQryResp::options).size(), 18 + 32 * 1005);
 }
 
-// A server that stores data here sends its key, by which the two recognize each other later.
+// A server that stores data here sends its key.
 TEST_F(NodeRequests, AServerSetsItsKeyOnlyWhereThereIsNone)
 {
     server.add(NodeRegistration{.name = "VAULT", .password = "secret", .type = NodeType::server});
@@ -101,7 +101,7 @@ TEST_F(NodeRequests, AServerSetsItsKeyOnlyWhereThereIsNone)
     EXPECT_EQ(attempt("OTHER", "OTHER"), "4 -1 FIRST");
     EXPECT_EQ(attempt("FIRST", "OTHER"), "1 -1 FIRST");
 
-    for (const bool isRight : {true, false}) { // a server with another key may be an impostor, and can change nothing
+    for (const bool isRight : {true, false}) { // a server with another key can change nothing
         TestClient client(server.connect());
         client.signOn({.kind = SessionKind::serverNode, .type = ClientType::serverNode, .name = "VAULT"});
         client.send(VerbBuilder(VB_ServerVerify)
@@ -268,7 +268,7 @@ TEST_F(BackupChanges, LetObjectsJoinAGroupAndLeaveIt)
         return found;
     };
     EXPECT_EQ(ann.change(group(join, member + 99, {member})), nodeNotFound);
-    EXPECT_EQ(ann.change(group(leave, member + 99, {member})), nodeOk); // nothing to do: there is no such group
+    EXPECT_EQ(ann.change(group(leave, member + 99, {member})), nodeOk); // nothing to do
     EXPECT_EQ(ann.change(group(join, leader, {member})), nodeOk);
     EXPECT_EQ(leaders(), std::vector{leader});
     EXPECT_EQ(bob.change(group(leave, leader, {member})), nodeNotAuthorized);
@@ -305,7 +305,7 @@ TEST_F(BackupChanges, OnlyMembersOfAGroupAreNotCounted)
     EXPECT_EQ(client.change(others), -1);
 }
 
-// New members of a deleted group would be deleted with it, though they are active.
+// New members of a deleted group would be deleted with it.
 TEST_F(BackupChanges, NothingJoinsAGroupThatGoesMeanwhile)
 {
     constexpr std::uint16_t goOn = 4;
@@ -390,14 +390,14 @@ TEST_F(ProxyNodes, ASessionWorksForTheNodesThatPeopleHaveNamed)
     EXPECT_TRUE(server.says(SESS_PROXY_ENDED));
     EXPECT_EQ(end(ann), -1);
 
-    EXPECT_EQ(begin(jane, "BOB"), 0); // for BOB, too, the session has the rights of a single user
+    EXPECT_EQ(begin(jane, "BOB"), 0); // the session has the rights of a single user
     EXPECT_EQ(jane.change(VerbBuilder(VB_FSUpd).set(vb::FSUpd::fsId, 1).set(vb::FSUpd::updateFlags, 1)),
               nodeNotAuthorized);
     jane.leave();
     EXPECT_TRUE(server.says(SESS_PROXY_ENDED, 2));
     command("remove node lou");
     EXPECT_TRUE(untilTrue([] { return smSessions().empty(); }));
-    command("rename node bob rob"); // possible, as nobody works for it now
+    command("rename node bob rob"); // nobody works for BOB now
 }
 
 TEST_F(ProxyNodes, NodesLearnWhomTheyMayWorkForAndWhereTheseListen)
@@ -474,8 +474,7 @@ TEST_F(NodeRequests, TheRightsOfAnAdministratorNeedHisPassword)
     }
 }
 
-// An administrator with the same name as the node can sign on with either password, but gets an administrator's rights
-// only with the administrator's password.
+// An administrator with the same name as the node can sign on with either password.
 TEST_F(NodeRequests, AtTheSignOnOnlyHisPasswordGivesAnAdministratorHisRights)
 {
     server.add(AdminRegistration{.name = "ANN", .password = "anns"});
@@ -501,7 +500,7 @@ TEST_F(NodeRequests, AtTheSignOnOnlyHisPasswordGivesAnAdministratorHisRights)
         EXPECT_EQ(ann.ask(nodeQuery), nodeOk);
         EXPECT_EQ(ann.texts(vb::QryNodesResp::node), one.knows);
     }
-    command("set authentication off"); // nobody has to prove anything now, but a locked administrator gets no rights
+    command("set authentication off"); // nobody has to prove anything now
     command("lock admin ann");
     NodeClient ann(server.connect());
     EXPECT_EQ(ann.signOn({.name = "ANN", .functions = functions, .userId = "ANN"}), signOnAccepted);
@@ -529,8 +528,7 @@ TEST_F(NodeRequests, WhoMayOnlySeeAndRestoreChangesNothing)
     }
 }
 
-// Files can still be bound to a deleted management class that the client knows, but the number of versions is that of
-// the present policy.
+// Files can still be bound to a deleted management class that the client knows.
 TEST_F(NodeRequests, ASessionKeepsAsManyVersionsAsThePolicyOfTodaySays)
 {
     const auto activate = [](const std::string& change) {

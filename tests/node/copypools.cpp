@@ -1,4 +1,4 @@
-// What clients store goes into copy pools at once, and active versions go into active-data pools, too.
+// What clients store goes into copy pools at once, and active versions go into active-data pools.
 #include "bitfile/bftables.h"
 #include "inventory/imgroups.h"
 #include "inventory/imtables.h"
@@ -42,7 +42,7 @@ struct NodeCopyPools : NodeRequests {
         }
         return ann.endTxn();
     }
-    static std::string files() // number of files in each pool
+    static std::string files()
     {
         int rc;
         std::string all;
@@ -65,7 +65,7 @@ struct NodeCopyPools : NodeRequests {
 
 TEST_F(NodeCopyPools, HaveWhatPolicyWants)
 {
-    EXPECT_EQ(backUp({"/old"}), nodeOk); // no domain has active-data pools yet
+    EXPECT_EQ(backUp({"/old"}), nodeOk);
     EXPECT_EQ(files(), "COPIES 1 BACKUPS 1 ");
     command("update domain standard activedestination=active");
     EXPECT_EQ(backUp({"/a", "/b", "/c"}), nodeOk);
@@ -73,7 +73,7 @@ TEST_F(NodeCopyPools, HaveWhatPolicyWants)
     EXPECT_NEAR(static_cast<double>(wantedOnActive()), 300'000, 3000);
     EXPECT_EQ(backUp({"/a"}), nodeOk);
     EXPECT_NEAR(static_cast<double>(wantedOnActive()), 300'000, 3000);
-    EXPECT_EQ(backUp({"/a"}), nodeOk); // the older version is in no aggregate
+    EXPECT_EQ(backUp({"/a"}), nodeOk);
     EXPECT_EQ(files(), "ACTIVE 4 COPIES 6 BACKUPS 6 ");
     EXPECT_NEAR(static_cast<double>(wantedOnActive()), 300'000, 3000);
 
@@ -100,12 +100,12 @@ TEST_F(NodeCopyPools, KeepTheirClientsWhenTheyAreRenamed)
 
 TEST_F(NodeCopyPools, KeepTheBaseOfAnActiveDifference)
 {
-    enum : std::uint8_t { file = 1, difference = 9, base = 10 }; // as clients number them
+    enum : std::uint8_t { file = 1, difference = 9, base = 10 };
     command("update domain standard activedestination=active");
     EXPECT_EQ(backUp({"/a"}, 1000, base), nodeOk);
     EXPECT_EQ(backUp({"/a"}, 1000, difference), nodeOk);
     EXPECT_EQ(files(), "ACTIVE 2 COPIES 2 BACKUPS 2 ");
-    EXPECT_EQ(backUp({"/a"}, 1000, difference), nodeOk); // with the same base
+    EXPECT_EQ(backUp({"/a"}, 1000, difference), nodeOk);
     EXPECT_EQ(files(), "ACTIVE 2 COPIES 3 BACKUPS 3 ");
     EXPECT_EQ(backUp({"/a"}, 1000, file), nodeOk);
     EXPECT_EQ(files(), "ACTIVE 1 COPIES 4 BACKUPS 4 ");

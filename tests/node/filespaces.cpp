@@ -171,7 +171,7 @@ TEST_F(NodeFilespaces, GoOnBeingDeletedAfterAKill)
     server.halt();
     server.start();
     NodeClient last = enter({.name = "ANN"});
-    EXPECT_EQ(names(last, "ANN"), "0: /home "); // the deletion is not repeated
+    EXPECT_EQ(names(last, "ANN"), "0: /home ");
 }
 
 TEST_F(NodeFilespaces, DoNotComeBackWhenTheServerHaltsInTheMiddle)

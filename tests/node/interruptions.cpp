@@ -1,5 +1,4 @@
-// Clients that vanish, break the protocol or are cancelled, at any point of their work. Nothing of them is left, so the
-// next session can store and read as usual.
+// Clients that vanish, break the protocol or are cancelled, at any point of their work.
 #include "db/tm.h"
 #include "kernel/options.h"
 #include "node/nodefixture.h"
@@ -90,7 +89,7 @@ public:
         client.send(VB_BeginTxn);
         client.send(newFs("/part"));
     }
-    void readNothing(TestClient& client) // asks for data, and does not read it
+    void readNothing(TestClient& client)
     {
         const Session sess = newest(client.sess.id);
         client.send(VB_BeginTxn);
@@ -107,7 +106,7 @@ public:
         other = std::make_unique<NodeClient>(server.connect(), TestSignOn{.name = "ANN"}, "secret");
         other->sess.id = "ANN";
     }
-    void awaitLock(TestClient& client) // held by another session
+    void awaitLock(TestClient& client)
     {
         const auto change = [] {
             return VerbBuilder(VB_FSUpd).set(vb::FSUpd::fsId, 1).set(vb::FSUpd::updateFlags, 16);
@@ -217,7 +216,7 @@ TEST_F(Interruptions, LeaveNothingBehind)
             EXPECT_TRUE(untilTrue([number] { return !SmIsSessionActive(number); }));
             client.reset();
             other.reset();
-            if (end == cancel) { // the client is told at its next sign-on
+            if (end == cancel) {
                 TestClient next(server.connect());
                 EXPECT_EQ(next.signOn({.name = place.node}), signOnAfterCancel);
                 EXPECT_EQ(next.prove("secret"), AuthVerdict::accepted);
@@ -248,7 +247,7 @@ TEST_F(Interruptions, SessionsShowWhereTheyAre)
     shows({"MediaW", "Waiting for a mount point:", "FILEPOOL,FILES,("});
     waiter.send(VB_EndTxn);
     EXPECT_EQ(other->endTxn(), nodeOk);
-    const Verb answer = waiter.receive(); // the waiter has got the mount point
+    const Verb answer = waiter.receive();
     EXPECT_EQ(answer[vb::EndTxn::vote], 1);
 }
 
@@ -261,7 +260,7 @@ TEST_F(Interruptions, ANodeHasOnlySoManyMountPoints)
     first.send(newBackup("/a", kept.size()));
     first.sendObject(kept);
     EXPECT_TRUE(untilTrue([] { return smGetNodeMountCount("ANN") == 1; }));
-    EXPECT_EQ(store(second, "/b"), nodeNoMountPoint); // clients with canUserId get nodeMountLimit
+    EXPECT_EQ(store(second, "/b"), nodeNoMountPoint);
     EXPECT_EQ(first.endTxn(), nodeOk);
     EXPECT_EQ(store(second, "/b"), nodeOk);
     EXPECT_EQ(server.count(SESS_MP_LIMIT), 1u);
@@ -283,7 +282,7 @@ TEST_F(Interruptions, WhoDoesNotWaitForAMountPointIsToldThatThereIsNone)
     EXPECT_EQ(second.receive()[vb::EndObjData::result], nodeDataUnavailable);
 }
 
-// Before a restore waits for a volume, the server names the volume to the client, and the user decides.
+// Before a restore waits for a volume, the user decides.
 TEST_F(Interruptions, RestoresAskBeforeTheyWait)
 {
     enum : std::uint8_t { stop = 2, leaveOut = 3, waitAlways = 4 };

@@ -21,7 +21,7 @@
 class NodeClient : public TestClient
 {
 public:
-    using TestClient::TestClient; // signs on later
+    using TestClient::TestClient;
     NodeClient(Connection connection, const TestSignOn& as, const std::string& password)
         : TestClient(std::move(connection))
     {
@@ -29,8 +29,7 @@ public:
         EXPECT_EQ(prove(password), AuthVerdict::accepted);
     }
 
-    // Runs a transaction with these changes, or with one question. Returns the reason with which the server ended it;
-    // -1: the server ended the session.
+    // Returns the reason with which the server ended the transaction; -1: the server ended the session.
     int change(VerbBuilder verb) { return change(std::vector{std::move(verb)}); }
     int change(std::vector<VerbBuilder> verbs)
     {
@@ -53,7 +52,7 @@ public:
     }
     int ask(VerbCode question) { return ask(VerbBuilder(question)); }
 
-    template <typename Field> std::string texts(Field field) const // of all answers
+    template <typename Field> std::string texts(Field field) const
     {
         std::string all;
         for (const Verb& answer : answers) {
@@ -84,12 +83,12 @@ protected:
     NodeClient enter(const TestSignOn& as) { return NodeClient(server.connect(), as, "secret"); }
     static std::uint32_t idOf(const char* node) { return admGetNodeId(node).value_or(0); }
 
-    static void command(const std::string& text) // at the console
+    static void command(const std::string& text)
     {
         EXPECT_EQ(smExecuteCommand({serverConsole, text, 200, [](std::string_view) {}}), RC_OK) << text;
     }
 
-    static void addVolume(const std::string& pool) // ready for use on return
+    static void addVolume(const std::string& pool)
     {
         command("define volume " + pool + " " + pool + ".vol formatsize=5");
         EXPECT_TRUE(untilTrue([] { return !procIsRunning("DEFINE VOLUME"); }));
@@ -123,7 +122,7 @@ inline VerbBuilder newBackup(std::string_view name, std::uint64_t bytes)
         .set(size, bytes);
 }
 
-// A restore without a query: of a filespace, or of what is below a path in it.
+// A restore of a filespace, or of what is below a path in it.
 inline VerbBuilder newRestore(std::string_view node, std::uint32_t fs, std::string_view high = "*")
 {
     using namespace vb::NoQueryRestore;
@@ -131,7 +130,7 @@ inline VerbBuilder newRestore(std::string_view node, std::uint32_t fs, std::stri
     for (const std::string& pattern : {EncodePattern(high), EncodePattern("*")})
         path.append({'\0', static_cast<char>(pattern.size())}).append(pattern);
     return VerbBuilder(VB_NoQueryRestore)
-        .set(vb::NoQueryRestore::options, std::as_bytes(std::span(path))) // also holds the path
+        .set(vb::NoQueryRestore::options, std::as_bytes(std::span(path)))
         .set(pathOffset, 0)
         .set(vb::NoQueryRestore::node, node)
         .set(fsId, fs)

@@ -1,4 +1,4 @@
-// Restores without a query, also after interruptions and amid other work.
+// Restores without a query.
 #include "inventory/imrestore.h"
 
 #include "kernel/options.h"
@@ -38,7 +38,7 @@ public:
             EXPECT_EQ(prove("secret"), AuthVerdict::accepted);
     }
 
-    // Restores, and confirms at most so many transactions. Returns the server's result; -1: the restore has not ended.
+    // Confirms at most `transactions`. Returns the server's result; -1: the restore has not ended.
     int restore(VerbBuilder request, unsigned transactions = UINT_MAX)
     {
         return send(std::move(request)) ? goOn(transactions) : -1;
@@ -87,7 +87,7 @@ public:
         return -1;
     }
 
-    std::map<std::string, std::size_t> files; // by name: the bytes received
+    std::map<std::string, std::size_t> files; // bytes received
     std::map<std::string, int> results;
     std::size_t received = 0;
     std::string declines, order;
@@ -285,10 +285,10 @@ TEST_F(NodeRestores, AnInterruptedOneGoesOnWhereItWas)
               std::string::npos);
     {
         RestoreClient bob(server.connect(), true, "BOB");
-        EXPECT_EQ(bob.restore(request(stamp)), nodeNotFound); // BOB has no access to these files
+        EXPECT_EQ(bob.restore(request(stamp)), nodeNotFound);
         EXPECT_EQ(bob.restore(request(stamp, true, 0, "BOB")), isOthers);
     }
-    EXPECT_EQ(backUp({"/0"}, 0), nodeRestoreRuns); // the restore still needs the old version
+    EXPECT_EQ(backUp({"/0"}, 0), nodeRestoreRuns);
     EXPECT_TRUE(server.says(SESS_FS_LOCKED_BY_RESTORE));
     server.forget();
     command("delete filespace ann /home");
@@ -318,7 +318,7 @@ TEST_F(NodeRestores, AreNotCompleteBecauseTheirFilespaceIsToBeDeleted)
     for (int i = 0; i < objects; i++) file("/" + std::to_string(i));
     RestoreClient ann(server.connect());
     EXPECT_EQ(ann.restore(request(), 1), -1);
-    EXPECT_EQ(ImRegisterFsDeletion(idOf("ANN"), fs), imOk); // the restore stops when it notices this
+    EXPECT_EQ(ImRegisterFsDeletion(idOf("ANN"), fs), imOk);
     EXPECT_TRUE(ann.confirm());
     EXPECT_EQ(ann.goOn(), nodeNoFs);
     ImUnregisterFsDeletion(idOf("ANN"), fs);
@@ -358,14 +358,14 @@ TEST_F(NodeRestores, EachSequentialVolumeHasOneReader)
     tmTxn txn(HERE);
     EXPECT_EQ(restoreSessions.update(txn, row, &RestoreSession::restartState1, &RestoreSession::restartPhase), 0);
     int rc;
-    std::vector<RestoreObject> left; // from the interrupted restore
+    std::vector<RestoreObject> left;
     for (const RestoreObject& object : restoreObjects.scan(txn, rc, stamp)) left.push_back(object);
     EXPECT_EQ(left.size(), ids.size());
     for (const RestoreObject& object : left) EXPECT_EQ(restoreObjects.remove(txn, object), 0);
     std::uint32_t sequence = 0;
     for (const std::size_t i : {3, 1, 5, 0, 4, 2})
         EXPECT_EQ(restoreObjects.insert(txn, {stamp, ++sequence, i == 2 ? 8u : 7u, 0, 0, ids[i]}), 0);
-    for (const int day : {-1, 1}) // left by finished restores when the server was killed
+    for (const int day : {-1, 1}) // left by finished restores
         EXPECT_EQ(restoreObjects.insert(txn, {AddDays(stamp, day), 1, 7, 0, 0, ids[0]}), 0);
     EXPECT_EQ(txn.end(), tmOk);
     imPurgeExpiredRestores();
@@ -532,10 +532,10 @@ TEST_F(NodeRestores, SessionsShareTheWork)
     EXPECT_EQ(first.restore(request(), 1), -1);
     EXPECT_EQ(RestoreClient(server.connect(), true, "BOB").restore(request(first.stamp, false, 0, "BOB")), isOthers);
     EXPECT_EQ(lost.restore(request(first.stamp), 0), -1);
-    lost.leave(); // the lost session's part goes to the others
+    lost.leave();
     EXPECT_TRUE(untilTrue([] { return smSessions().size() == 2; }));
     EXPECT_EQ(second.restore(request(first.stamp), 3), -1);
-    EXPECT_TRUE(second.confirm()); // no objects are left, but the first session has not confirmed its last ones
+    EXPECT_TRUE(second.confirm()); // the first session has not confirmed its last objects
     first.leave();
     EXPECT_EQ(second.goOn(), nodeOk);
     EXPECT_EQ(first.received + second.received, count + 256);
@@ -574,14 +574,14 @@ TEST_F(NodeRestores, ToAPointInTimeBringWhatBecomesActiveOrInactiveMeanwhile)
 {
     using namespace vb::BackDel;
     command("update node ann backdelete=yes");
-    // Another node restores, since a node cannot change its files during its own restore.
+    // A node cannot change its files during its own restore.
     letBobRead();
     constexpr std::size_t count = 600; // more than are found at once
     std::size_t wantedCount = 0;
     for (const bool isBrokenOff : {false, true}) {
         const std::string name = isBrokenOff ? "/again" : "/";
         const Date then = LatestDate();
-        for (std::size_t i = 0; i < count; i++) { // every other one is replaced
+        for (std::size_t i = 0; i < count; i++) {
             BackupObject old{idOf("ANN"), fs, ImState::active, ImObject::file, "/dir", name + std::to_string(i), 1};
             old.managementClass = 1;
             old.inserted = then;
@@ -610,7 +610,7 @@ TEST_F(NodeRestores, ToAPointInTimeBringWhatBecomesActiveOrInactiveMeanwhile)
         EXPECT_EQ(isBrokenOff ? second.restore(wanted(first.stamp)) : first.goOn(), nodeOk);
         wantedCount += count;
         EXPECT_EQ((isBrokenOff ? second : first).results.size(), wantedCount);
-        wantedCount -= count / 2; // deleted by now
+        wantedCount -= count / 2;
         clockJump(1);
     }
     clockJump(-4);

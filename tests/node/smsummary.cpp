@@ -46,7 +46,7 @@ protected:
         EXPECT_EQ(commit([](tmTxnDesc* txn) { return admRegisterNode(txn, {.name = "ANN"}); }), admOk);
     }
 
-    // Each row as text: activity, node, examined/affected/failed, bytes, sessions, result.
+    // Activity, node, examined/affected/failed, bytes, sessions, result.
     static std::vector<std::string> rows()
     {
         std::vector<std::string> found;
@@ -93,7 +93,7 @@ TEST_F(SessionSummary, WhatNobodyReportedWaitsForALaterSession)
     EXPECT_EQ(rows(), Rows{});
     ClientSession reporter(2, run);
     reporter.reports.archive = {.isGiven = true, .examined = 2, .affected = 2};
-    reporter.reports.restore.isGiven = true; // nothing was restored
+    reporter.reports.restore.isGiven = true;
     reporter.end();
     EXPECT_EQ(rows(), Rows{"ARCHIVE ANN 2/2/0 700 2 0"});
     ClientSession next(3, run);
@@ -113,7 +113,7 @@ TEST_F(SessionSummary, WhatNobodyReportedWaitsForALaterSession)
 TEST_F(SessionSummary, TheServerTellsWhatNoClientCanReport)
 {
     ClientSession old(1);
-    old.funcMap.set(canUserId, false); // as of an old client, which cannot report
+    old.funcMap.set(canUserId, false); // the server then takes its own counts for the client's report
     old.archive = {.in = 2, .bytesIn = 700};
     old.end();
     ClientSession first(2), last(3, first.affinityId);

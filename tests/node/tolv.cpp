@@ -25,7 +25,7 @@ protected:
 
     TolvClients() { server.add(NodeRegistration{.name = "OLD", .password = "sec_ret7"}); }
 
-    static int answerTo(NodeClient& client, const TolvSignOn& as) // -1: no answer
+    static int answerTo(NodeClient& client, const TolvSignOn& as)
     {
         using namespace vb::SignOn1;
         VerbBuilder verb(VB_SignOn1);
@@ -121,7 +121,7 @@ TEST_F(TolvClients, GetBackWhatTheyHaveStored)
     retrieve.set(vb::BackRtrv1::fsId, bytesOf("\3")).set(vb::BackRtrv1::objType, 1).set(vb::BackRtrv1::hl, "/dir");
     retrieve.set(vb::BackRtrv1::ll, "/a").set(vb::BackRtrv1::objIdLow, backup[vb::BackQryResp1::objIdLow]);
     EXPECT_EQ(get(old, retrieve), data);
-    EXPECT_EQ(old.ask(retrieve.set(vb::BackRtrv1::objIdLow, 99)), nodeNotFound); // not the object's id
+    EXPECT_EQ(old.ask(retrieve.set(vb::BackRtrv1::objIdLow, 99)), nodeNotFound);
 
     Query archives(VB_ArchQry1);
     archives.set(vb::ArchQry1::fsId, bytesOf("\3")).set(vb::ArchQry1::objType, 1).set(vb::ArchQry1::hl, "\xFA");
@@ -198,7 +198,7 @@ TEST_F(TolvClients, ComeInOnlyAsTheyShould)
         EXPECT_EQ(client.prove("guessed", AuthText::ebcdic), AuthVerdict::refused);
     }
     NodeClient newer(server.connect(), {.name = "OLD"}, "sec_ret7");
-    EXPECT_EQ(refusedWith({}), wrongLevel); // since a newer client has signed on
+    EXPECT_EQ(refusedWith({}), wrongLevel); // a newer client has signed on
     EXPECT_TRUE(server.says(SESS_REFU_DLCLIENTW));
     EXPECT_EQ(newer.change(VerbBuilder(VB_BackDel1)), -1); // newer clients may not use old verbs
 }

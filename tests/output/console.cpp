@@ -106,7 +106,7 @@ TEST_F(OutputService, NoMessageWaitsForAFullPipe)
     StreamRecord record;
     for (int i = 0; i < 5000; i++) ASSERT_EQ(outReadRecord(*log, record), 0) << "the log has them all";
     outCloseStream(log);
-    stop(); // must not wait either
+    stop(); // must not wait
 }
 
 // Returns what has arrived in the stream, and closes it.
@@ -161,7 +161,7 @@ TEST_F(OutputService, MessagesComeOutUnderEveryLockAndInOrder)
         const Locked lock(mutex);
         outMsgf(START_READY, "one");
         outDiagf({"file.cpp", 7}, "two \\~ %s~", "a~b");
-        outConsolef("three~  four~"); // returns after all of them are written
+        outConsolef("three~  four~"); // returns after all messages are written
     }
     char bytes[1000];
     const ssize_t count = read(pipeEnd, bytes, sizeof bytes);

@@ -68,7 +68,6 @@ static void put(const std::string& text)
     admPutEvent(1 << receiverFile, event);
 }
 
-// Blocks its receiver's thread until the test releases it.
 class SlowWriter : public EventWriter
 {
 public:

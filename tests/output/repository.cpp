@@ -40,7 +40,7 @@ TEST_F(MessageRepository, EveryMessageShowsEachOfItsInserts)
         std::getline(std::getline(std::getline(rows, severity, '\t'), kinds, '\t'), text);
         std::vector<std::string> words;
         std::vector<Insert> inserts;
-        words.reserve(kinds.size()); // the inserts refer to them
+        words.reserve(kinds.size()); // the inserts refer to the words
         for (const char kind : kinds) {
             const unsigned value = 7000 + static_cast<unsigned>(inserts.size());
             words.push_back(kind == 's'   ? "<" + std::to_string(value) + ">"

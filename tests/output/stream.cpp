@@ -36,7 +36,7 @@ TEST(OutputStream, RecordsHaveTheirFixedBytes)
     using namespace std::string_literals;
     OpenStream out;
     outWriteText(out, "one line");
-    outPrintf(out, "%s", "be\ngun"); // a line end in a name must not begin a new line
+    outPrintf(out, "%s", "be\ngun");
     outPrintf(out, ", ended~~\\~");
     outPutConfirm(out, unknownMessage.number, {});
     outCmdComplete(out, 11, 0x01020304);

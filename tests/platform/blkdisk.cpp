@@ -46,7 +46,7 @@ TEST_P(BlkDisks, runBatchesOfPagesInAnyOrder)
     buffers.reserve(200);
     std::vector<int> model(pages);
     std::vector<blkDiskElement> batch;
-    for (int i = 0; i < 200; i++) { // some pages more than once: the last write counts
+    for (int i = 0; i < 200; i++) { // some pages more than once
         const std::uint64_t page = random() % pages;
         model[page] = i + 1;
         batch.push_back({page, buffers.emplace_back(i + 1).bytes});

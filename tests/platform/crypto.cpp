@@ -38,7 +38,7 @@ TEST(Crypto, AesGivesItsKnownAnswers)
     std::copy_n(hex("000102030405060708090a0b0c0d0e0f").begin(), vector.size(), vector.begin());
     for (const auto& [keyDigits, encrypted] : cases) {
         const SecretKey key(hex(keyDigits));
-        std::vector<std::byte> data = clear; // in place, with room for the padding
+        std::vector<std::byte> data = clear;
         data.resize(48);
         std::size_t size = 0;
         ASSERT_TRUE(aesEncrypt(key, vector, std::span(data).first(32), data, size));

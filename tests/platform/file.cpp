@@ -106,7 +106,7 @@ TEST_F(Files, moveManyBuffersWholeThroughShortCalls)
     ASSERT_EQ(file.open(path, fileRead | fileWrite | fileCreate), 0);
     std::string text(3000, ' ');
     for (std::size_t i = 0; i < text.size(); i++) text[i] = static_cast<char>('a' + i % 23);
-    std::vector<std::span<const std::byte>> pieces; // more than one call can write, and some are empty
+    std::vector<std::span<const std::byte>> pieces; // more than one call can write
     for (std::size_t i = 0; i < 3000; i += 2) pieces.push_back(bytesOf(text).subspan(i, 2)), pieces.emplace_back();
     for (const FileOperation operation : {FileOperation::write, FileOperation::read})
         for (const std::size_t bytes : {1u, 2u, 777u})
@@ -176,7 +176,7 @@ TEST_F(Files, neverTrustASyncAfterAFailedOne)
     EXPECT_EQ(file.sync(), EIO) << "the system tells each error once";
 }
 
-// Makes random changes to three files. After a power failure they must match a model of what was last synced.
+// Makes random changes to three files. After a power failure they must match what was last synced.
 class PowerFailure
 {
 public:

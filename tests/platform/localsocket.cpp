@@ -12,7 +12,7 @@
 #include "platform/sharedmemory.h"
 #include "support/testfolder.h"
 
-// Returns the result of `work` in another process, which then ends without any clean-up.
+// Returns the result of `work` in another process, which then ends without clean-up.
 static int inOtherProcess(const std::function<int()>& work)
 {
     const pid_t child = fork();
@@ -45,7 +45,7 @@ TEST_F(LocalSocket, onlyTheFileOfAKilledProcessIsTakenOver)
     EXPECT_EQ(inOtherProcess([&] { return Socket().listenLocal(file); }), EADDRINUSE);
     EXPECT_EQ(connect(), 0);
 
-    const std::string text = folder / "text"; // a file that is not a socket is never removed
+    const std::string text = folder / "text";
     ASSERT_EQ(fileReplace(text, "precious"), 0);
     EXPECT_EQ(Socket().listenLocal(text), EADDRINUSE);
     EXPECT_TRUE(fileExists(text));

@@ -104,7 +104,7 @@ TEST_F(MutexTest, OnlyMutexesOfHigherRankAreTaken)
     EXPECT_EQ(faultOf([&] { const Locked lock(unranked); }), "");
     // An attempt that does not wait cannot cause a deadlock.
     ASSERT_TRUE(peer.tryAcquire());
-    high.release(); // before `peer`, which was taken later
+    high.release();
     EXPECT_EQ(faultOf([&] { high.acquire(); }), "A thread that holds mutex &peer takes &high" + order);
     peer.release();
     high.acquire();

@@ -48,8 +48,8 @@ TEST_F(Points, endTheProcessWithoutDestructors)
     EXPECT_EXIT(passTwice(), testing::KilledBySignal(SIGKILL), "");
 }
 
-// The environment is read when a process starts, so the test starts new ones. What the first of them has not synced is
-// lost when the second one begins.
+// The environment is read when a process starts, so the test starts new ones. What the first one has not synced is lost
+// when the second one begins.
 TEST_F(Points, areSetFromOutsideAsFileFaultsAre)
 {
     if (const char* const path = std::getenv("KORB_TESTFILE")) {

@@ -1,4 +1,4 @@
-// Finding SCSI devices: the test makes the system's folders as on a machine with a tape library in a storage network.
+// Finding SCSI devices.
 #include "platform/scsidevices.h"
 
 #include <gtest/gtest.h>

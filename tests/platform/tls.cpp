@@ -112,7 +112,6 @@ static std::unique_ptr<Thing, void (*)(Thing*)> load(const std::string& file, vo
     return {read(text.get(), nullptr, nullptr, nullptr), free};
 }
 
-// Makes one certificate an authority, and signs the other one with it.
 static void signBy(const TlsSettings& authority, const TlsSettings& own)
 {
     const auto issuer = load<X509, PEM_read_bio_X509>(authority.certificateFile, X509_free);
@@ -153,7 +152,7 @@ TEST_F(Tls, ItsOwnCertificateIsForAllNamesOfTheMachineAndTellsItsEnd)
     EXPECT_LT(context.daysLeft(), 0);
 }
 
-// An authority signs certificates of many hosts, so the name of the host must match, too.
+// An authority signs certificates of many hosts.
 TEST_F(Tls, ACertificateOfAnotherHostIsRefused)
 {
     const TlsSettings authority = owning("authority"), own = owning("server");

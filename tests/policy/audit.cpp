@@ -1,4 +1,4 @@
-// Damaged policy: the audit finds and repairs it, and management classes keep their ids.
+// Damaged policy: the audit finds and repairs it.
 #include "policy/pmaudit.h"
 
 #include "command/admdirectory.h"
@@ -14,7 +14,7 @@ protected:
         ASSERT_EQ(change(static_cast<tmTxnDesc*>(txn)), 0);
         ASSERT_EQ(txn.end(), 0);
     }
-    static int audit(bool fix, bool detail = true) // the number of faults left; -1: the audit failed
+    static int audit(bool fix, bool detail = true) // number of faults left; -1: the audit failed
     {
         AuditControl control{.name = "AUDIT", .fix = fix, .detail = detail};
         return pmAudit(control) ? -1 : control.faults;

@@ -127,7 +127,7 @@ TEST_F(PolicyTest, ADomainKnowsItsNodesThroughAbortsAndRestarts)
 
 // ---- For clients ---------------------------------------------------------------------------------------------------
 
-using Field = std::pair<unsigned, std::string_view>; // a field's code and value
+using Field = std::pair<unsigned, std::string_view>; // code and value
 
 static std::vector<Field> fieldsOf(std::string_view bytes)
 {

@@ -49,8 +49,8 @@ TEST_F(PolicyPools, FilesGoToPrimaryPoolsOnly)
     EXPECT_EQ(run("update mgmtclass standard standard standard migdest=nearby").rc, RC_OK);
     EXPECT_EQ(run("update mgmtclass standard standard standard migdest=soon").rc, RC_OK);
     define("SOON", -3);
-    EXPECT_EQ(run("update mgmtclass standard standard standard description=new").rc,
-              RC_OK); // MIGDEST is not given, so it is not checked
+    // This command does not check MIGDEST.
+    EXPECT_EQ(run("update mgmtclass standard standard standard description=new").rc, RC_OK);
     EXPECT_EQ(run("update copygroup standard standard standard dest=later").rc, RC_OK);
     define("LATER", -2); // makes the copy group invalid
     const AdminReply reply = run("activate policyset standard standard");

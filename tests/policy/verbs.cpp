@@ -1,5 +1,4 @@
-// Policy on other machines: a storage agent binds files like its server, a managed server gets the policy of its
-// configuration manager, and clients learn their classes.
+// Policy on other machines: storage agents, managed servers and clients.
 #include "policy/pmverbs.h"
 
 #include "command/admdirectory.h"
@@ -15,7 +14,7 @@ class PolicyVerbs : public Administration
 protected:
     PolicyVerbs() : peer(ServOpen{}) { pair.client.clientLevel = pair.server.clientLevel = {5, 5, 7}; }
 
-    Verb next() // the next verb from the server
+    Verb next()
     {
         EXPECT_EQ(SmFlushVerb(pair.server), 0);
         return SmRecvVerb(pair.client);
@@ -23,12 +22,12 @@ protected:
     static void change(const std::function<AdmAnswer(tmTxnDesc*)>& work) { ASSERT_EQ(commit(work), admOk); }
 
     SessionPair pair;
-    SmServSess peer; // the sender of the verbs; it has no connection
+    SmServSess peer; // has no connection
 };
 
 static const char* const noSet = "";
 
-// A domain with two classes. The second one has no backups, and its archives wait for an event.
+// A domain with two classes.
 static AdmAnswer defineMoon(tmTxnDesc* txn)
 {
     PolicyDomain domain{"MOON", "far away"};
@@ -95,7 +94,7 @@ TEST_F(PolicyVerbs, AnAgentRefusesWhatBelongsToNothing)
     CopyGroup group{"MOON", "NIGHT", "DARK"};
     group.classId = 20;
     ASSERT_EQ(pmSendRows(pair.server, {.groups = {group}}), 0);
-    EXPECT_TRUE(pmTakePolicy(peer, next(), policy)); // the domain row itself
+    EXPECT_TRUE(pmTakePolicy(peer, next(), policy)); // the domain row
     EXPECT_FALSE(pmTakePolicy(peer, next(), policy));
 }
 
@@ -110,7 +109,7 @@ protected:
         change(defineMoon);
     }
 
-    // Sends the domain MOON, and takes it as a managed server does: in place of the domain named `as`.
+    // Sends the domain MOON, and takes it in place of the domain named `as`.
     CcFate distribute(const std::string& as, CcDeletion reason)
     {
         CcFate fate = ccAbsent;

@@ -7,7 +7,6 @@
 
 namespace
 {
-// The status of a process that waits until it is cancelled.
 struct WaitingStatus : procStatus {
     std::string text() override { return "waits"; }
     void cancel() override
@@ -87,7 +86,7 @@ TEST(Processes, AreFoundByTheirThread)
             return true;
         };
         (void)procBeginProcess("INNER", std::make_shared<WaitingStatus>(), work, nullptr, out);
-        procShowProcesses(out, pkGetThreadIndex()); // does not show the inner process, which has ended
+        procShowProcesses(out, pkGetThreadIndex()); // does not show the inner process
     });
     const std::size_t first = shown.find("(INNER): waits");
     ASSERT_NE(first, std::string::npos);

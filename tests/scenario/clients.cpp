@@ -2,10 +2,7 @@
 //
 //     korbclients [sessions] [seconds] [seed] [WORDS...]
 //
-// All files are in a new folder in /tmp or TMPDIR. Each session keeps a model of what it has stored. Committed data
-// must be read back unchanged, and nothing else; a transaction without an answer can be stored completely or not at
-// all. Meanwhile an administrator moves, copies, audits and expires data. At the end the audits must find nothing, and
-// after everything is deleted the volumes must be empty.
+// All files are in a new folder in /tmp or TMPDIR.
 //
 //     pools             a small disk pool, which migrates to FILE volumes and has copies there
 //     shred             deleted data of the disk pool is overwritten
@@ -14,7 +11,7 @@
 //     calm              no disturbances
 //     powercut=FILE     disturbs by power failures, not by kills; FILE is a library that loses what is not synced
 //     rounds=COUNT      needs pools; at the end each process that moves or copies data is begun COUNT times, and each
-//                       time the server is killed and its database checked
+//                       time the server is killed
 //     only=WORD         limits the rounds to processes with the word in their name
 #include <atomic>
 #include <csignal>
@@ -74,7 +71,7 @@ void must(bool works, const std::string& what)
 
 // ---- Disturbances of the server ------------------------------------------------------------------------------------
 
-// `disturbanceCount` is odd during a disturbance, when the work of clients may fail.
+// `disturbanceCount` is odd during a disturbance.
 std::atomic<unsigned> disturbanceCount{0}, starts{0};
 std::atomic<bool> ends{false};
 
@@ -93,7 +90,7 @@ private:
 
 // ---- Stored data ----------------------------------------------------------------------------------------------------
 
-// The content of a version is a part of the noise. Where it begins depends on the version's number.
+// The content of a version is a part of the noise.
 constexpr std::size_t largest = 4 << 20;
 std::vector<std::byte> noise(32 << 20);
 std::span<const std::byte> contentOf(std::uint32_t number, std::uint64_t size)
@@ -109,7 +106,7 @@ std::vector<std::uint64_t> waste GUARDED_BY(wasteMutex); // ids
 
 // ---- Objects of other sessions -------------------------------------------------------------------------------------
 
-// Sessions of a node also read each other's objects, which may be deleted meanwhile.
+// Sessions of a node also read each other's objects.
 struct Seen {
     int node = 0;
     std::uint64_t id = 0, size = 0;
@@ -122,8 +119,8 @@ AdminReply command(const std::string& text);
 
 // ---- A client ------------------------------------------------------------------------------------------------------
 
-struct Lost {     // the session has ended
-    int line = 0; // where the client noticed it
+struct Lost { // the session has ended
+    int line = 0;
 };
 void need(bool works, int line = __builtin_LINE())
 {
@@ -137,7 +134,7 @@ public:
         : number(number), random(settings.seed * 1000 + static_cast<unsigned>(number)),
           node("NODE" + std::to_string(number / sessionsOfNode)),
           fsName(number % 4 == 1 ? "/own" + std::to_string(number) : "/data"),
-          path("/s" + std::to_string(number) + (number % 4 == 3 ? "/" + std::string(700, 'x') : "")) // a long path
+          path("/s" + std::to_string(number) + (number % 4 == 3 ? "/" + std::string(700, 'x') : ""))
     {
     }
     void run();
@@ -193,7 +190,7 @@ private:
     std::map<std::uint32_t, std::uint64_t> ids; // by version, if known
 };
 
-bool isServing() // if not, tcpOpen would write a message
+bool isServing() // tcpOpen would write a message without a server
 {
     Socket socket;
     return socketConnect("127.0.0.1", port, 1000, socket) == 0;
@@ -242,7 +239,7 @@ void Client::addFs()
     }
 }
 
-// Has the server delete the filespace with all its objects, which happens in the background.
+// The server deletes the filespace in the background.
 void Client::dropFs()
 {
     addFs();
@@ -266,7 +263,6 @@ void Client::vanish()
     throw Lost{};
 }
 
-// Breaks the protocol. No other session may suffer from it.
 void Client::misbehave()
 {
     static constexpr std::uint8_t impossible[][12] = {{0, 3, 0x18, 0xA5},
@@ -333,7 +329,7 @@ void Client::store(bool isArchive)
 void Client::removeVersion(std::uint32_t version)
 {
     const auto id = ids.find(version);
-    if (id == ids.end()) return; // the version's id is not known yet
+    if (id == ids.end()) return;
     const bool isArchive = next.versions.at(version).isArchive;
     if (isArchive && roll(2)) {
         need(peer->send(std::move(VerbBuilder(VB_ArchDel).set(vb::ArchDel::objId, id->second))));
@@ -666,13 +662,12 @@ std::string volumeName(int number) { return folder + "/volume" + std::to_string(
 void setUp()
 {
     std::string lines, commands;
-    port = std::to_string(30'000 + getpid() % 2'000); // below those that the system gives out
+    port = std::to_string(30'000 + getpid() % 2'000); // below the ports that the system gives out
     for (Socket socket; socket.listen(static_cast<std::uint16_t>(std::stoi(port))) != 0;)
         port = std::to_string(std::stoi(port) + 1);
     runMode("INSTALL PATH=" + folder + "/home");
     must(fileReadAll(folder + "/home/zoruzev.opt", lines) == 0, "read the options");
     lines += "\nTCPPORT " + port + "\nSHMPORT " + port + "\nMAXSESSIONS 1000\n";
-    // The seed decides whether data moves in many small transactions or in few large ones.
     if (settings.rounds) lines += settings.seed % 2 ? "MOVEBATCHSIZE 3\n" : "MOVEBATCHSIZE 40\n";
     must(fileReplace(folder + "/home/zoruzev.opt", lines) == 0, "write the options");
     runMode(settings.isCrowded ? "FORMAT 1 log=13 1 db=9" : "FORMAT 1 log=257 1 db=513");
@@ -712,7 +707,7 @@ void startServer(unsigned seed)
     std::fflush(stdout);
     server = fork();
     if (server == 0) {
-        prctl(PR_SET_PDEATHSIG, SIGKILL); // must end with this program
+        prctl(PR_SET_PDEATHSIG, SIGKILL);
         int console[2];
         if (pipe(console) != 0 || dup2(console[0], 0) < 0) std::_Exit(9); // standard input stays open and silent
         if (!freopen((folder + "/log").c_str(), "a", stdout) || dup2(1, 2) < 0) std::_Exit(9);
@@ -760,7 +755,7 @@ void mustRun(const std::string& text)
 
 // ---- Work of an administrator --------------------------------------------------------------------------------------
 
-std::vector<std::string> select(const std::string& what) // one column
+std::vector<std::string> select(const std::string& what)
 {
     std::vector<std::string> found;
     for (const AdminReply reply = command("select " + what); const auto& row : reply.rows) found.push_back(row.front());
@@ -793,7 +788,6 @@ std::string someWork(std::mt19937& random)
     }
 }
 
-// Whether the result is normal amid all the other work.
 bool isExpected(const AdminReply& reply)
 {
     static constexpr AdmRc expected[] = {RC_OK, RC_NOTFOUND, RC_INUSE, RC_ISREFERENCED, RC_NOTAVAILABLE, RC_CANCELED};
@@ -940,13 +934,13 @@ void interrupt(std::mt19937& random, const Interrupted& process)
 void interruptProcesses()
 {
     std::mt19937 random(settings.seed + 2);
-    if (settings.rounds) mustRun("update stgpool backuppool highmig=100"); // so that nothing migrates by itself
+    if (settings.rounds) mustRun("update stgpool backuppool highmig=100");
     for (int round = 0; round < settings.rounds; round++)
         for (const Interrupted& process : processes)
             if (std::strstr(process.name, settings.only.c_str())) interrupt(random, process);
 }
 
-// All audits must find nothing. mustHaveNoDiagnostics looks for the faults that AUDIT VOLUME has reported.
+// mustHaveNoDiagnostics looks for the faults that AUDIT VOLUME has reported.
 void mustBeSound()
 {
     const Disturbance disturbance;

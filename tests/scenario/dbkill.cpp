@@ -2,10 +2,7 @@
 //
 //     korbkill [rounds] [seed]
 //
-// Eight threads change tables in transactions that commit, abort, roll back to save points and wait for each other's
-// locks. This is done with several layouts of volumes; in the last one the database is full most of the time. Before
-// each commit a thread writes its changes to a journal, and after the answer a second note. After the kill all
-// answered transactions must be there; one without an answer can be there completely or not at all.
+// After the kill all answered transactions must be there; one without an answer can be there completely or not at all.
 #include <csignal>
 #include <cstdio>
 #include <cstring>
@@ -89,7 +86,7 @@ void repeat(const std::vector<Change>& changes, Rows& rows)
 }
 
 // Reads a thread's journal: `rows` must be in the database, and the changes in `open` may be. A kill can cut off the
-// last note; what is left of it is removed from the journal.
+// journal's last note.
 void replay(int thread, Rows& rows, std::vector<Change>& open)
 {
     std::string content;
@@ -161,8 +158,7 @@ bool Worker::change(tbHandle& table, std::uint32_t number, Rows& state, std::vec
     return true;
 }
 
-// All threads take some of the same locks in random order, so that they wait for each other, and sometimes run into a
-// deadlock.
+// All threads take some of the same locks in random order.
 bool Worker::lockSomething(tmTxnDesc* txn)
 {
     for (unsigned i = random() % 3; i > 0; i--) {
@@ -201,8 +197,7 @@ void Worker::transaction()
 
 // ---- A full database ------------------------------------------------------------------------------------------------
 
-// A table whose even rows fill the database. One thread deletes many of them and rolls that back, again and again,
-// while another one inserts and deletes odd rows between them.
+// A table whose even rows fill the database. One thread deletes many of them and rolls that back.
 constexpr const char* ballastName = "Kill.Ballast";
 constexpr const char* ballastFile = "ballast"; // holds the number of even rows that filled the database
 const std::string ballastText(150, 'b');

@@ -1,4 +1,4 @@
-// The versions that must exist after clients have stored, changed and deleted files, by the simplest rules.
+// The versions that must exist after clients have stored, changed and deleted files.
 #pragma once
 
 #include <cstdint>

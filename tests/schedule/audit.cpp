@@ -1,4 +1,4 @@
-// Damaged tables of the scheduler and of the configuration manager: the audits find all faults, and correct them.
+// Damaged tables of the scheduler and of the configuration manager.
 #include "command/admfixture.h"
 #include "config/cc.h"
 #include "config/ccaudit.h"
@@ -23,7 +23,7 @@ protected:
         ASSERT_EQ(work(txn), 0);
         ASSERT_EQ(txn.end(), 0);
     }
-    static int audit(int (*run)(AuditControl&), bool fix) // the number of faults left; -1: the audit failed
+    static int audit(int (*run)(AuditControl&), bool fix) // number of faults left; -1: the audit failed
     {
         AuditControl control{.name = "AUDIT", .fix = fix, .detail = true};
         return run(control) ? -1 : control.faults;
@@ -49,7 +49,7 @@ static DaySet setOf(std::size_t bytes, std::initializer_list<unsigned> bits)
     return set;
 }
 
-static int insertSets(tmTxnDesc* txn, Schedule schedule) // three wrong ones and two good ones
+static int insertSets(tmTxnDesc* txn, Schedule schedule)
 {
     schedule.period = 0;
     schedule.periodUnits = TimeUnit::bySets;

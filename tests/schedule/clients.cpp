@@ -1,4 +1,4 @@
-// Client nodes that ask for their schedules or are called by the server, and report their results.
+// Client nodes that ask for their schedules or are called by the server.
 #include <set>
 
 #include "messages/schedule.h"
@@ -22,7 +22,7 @@ protected:
     }
     NodeClient enterScheduled() { return enter({.kind = SessionKind::scheduledNode, .name = "ANN"}); }
 
-    static std::string statusOf(const std::string& schedule) // of the last event, and whether that has an end
+    static std::string statusOf(const std::string& schedule) // of the last event
     {
         tmTxn txn(HERE);
         int rc;
@@ -35,7 +35,7 @@ protected:
 };
 } // namespace
 
-static VerbBuilder question(std::uint16_t port = 0) // where the client can be called; 0: it asks again
+static VerbBuilder question(std::uint16_t port = 0)
 {
     VerbBuilder verb(VB_CSQryPending);
     verb.set(vb::CSQryPending::node, "ann").set(vb::CSQryPending::addrType, port != 0);
@@ -57,7 +57,7 @@ static Planned ask(TestClient& client, std::uint16_t port = 0)
     return {std::string(answer[schedule]), answer[token], answer[minutesToStart]};
 }
 
-static int start(TestClient& client, const Planned& planned) // 1: it may begin
+static int start(TestClient& client, const Planned& planned) // 1: the client may begin
 {
     using namespace vb::CSStartOp;
     client.send(VerbBuilder(VB_CSStartOp).set(node, "ANN").set(schedule, planned.schedule).set(token, planned.token));
@@ -137,7 +137,7 @@ TEST_F(ClientSchedules, MustComeAgainWhileTheDateIsBehind)
     EXPECT_EQ(ask(again).schedule, "BACKUP");
 }
 
-// The server calls the address that the client has given, and the client signs on over this connection.
+// The server calls the address that the client has given.
 TEST_F(ClientSchedules, ClientsAreCalledWhenAWindowOpens)
 {
     Socket port, caller;
@@ -146,7 +146,7 @@ TEST_F(ClientSchedules, ClientsAreCalledWhenAWindowOpens)
         NodeClient ann = enter({.name = "ANN"});
         ask(ann, port.port());
     }
-    command("update schedule standard backup starttime=now"); // the planner looks at once
+    command("update schedule standard backup starttime=now");
     ASSERT_EQ(port.accept(caller), 0);
     TestClient ann(std::make_shared<TcpConnection>(std::move(caller), "Tcp/Ip", std::nullopt));
     const Verb ping = ann.receive();
@@ -188,7 +188,7 @@ TEST_F(ClientSchedules, AnActionIsAScheduleOfItsOwn)
     EXPECT_EQ(ask(ann).schedule, "NIGHTLY");
 }
 
-// While the clock is ahead, events of the coming days are marked as deleted. That must not last.
+// While the clock is ahead, events of the coming days are marked as deleted.
 TEST_F(ClientSchedules, EventsAreSeenAfterTheClockWasAhead)
 {
     constexpr std::int64_t seconds = 20 * 86400;
@@ -201,7 +201,7 @@ TEST_F(ClientSchedules, EventsAreSeenAfterTheClockWasAhead)
     EXPECT_TRUE(untilTrue([] { return csGetSettings().eventsDeletedBefore <= LocalDate(); }));
 }
 
-// At the console itself commands may not wait for their processes, since it must stay free.
+// At the console itself commands may not wait for their processes.
 TEST_F(ClientSchedules, CommandsThatWereScheduledAtTheConsoleMayWait)
 {
     command("define schedule expire cmd='expire inventory wait=yes' active=yes perunits=onetime");

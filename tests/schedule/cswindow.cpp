@@ -122,7 +122,7 @@ TEST(ScheduleWindows, FollowFromTheSchedule)
     }
 }
 
-// Later windows stay the same when the schedule begins later. Each is also found from its own start.
+// Later windows stay the same when the schedule begins later.
 TEST(ScheduleWindows, DoNotDependOnTheWayToThem)
 {
     const Schedule cases[] = {with(every(5, TimeUnit::days, at(2020, 1, 1, 7)), csWeekday),

@@ -90,7 +90,7 @@ public:
         EXPECT_EQ(answer[vb::LFStoreMgr::action], static_cast<std::uint16_t>(AgentMedia::mountNoted));
         return answer[vb::LFStoreMgr::rc] == 0;
     }
-    void take(const Bytes& object) // `object`: without the header
+    void take(const Bytes& object) // without the header
     {
         if (step != joins) content.clear();
         content.insert(content.end(), header.begin(), header.end());
@@ -199,7 +199,7 @@ struct AgentClients : NodeRequests {
             found[std::string(answer[vb::BackQryRespEnhanced3::ll])] = answer[vb::BackQryRespEnhanced3::objId];
         return found;
     }
-    Bytes restored(const std::string& name) // read by the server itself; empty: not found
+    Bytes restored(const std::string& name) // read by the server itself
     {
         NodeClient ann = enter({.name = "ANN"});
         const auto active = activeOnes(ann);
@@ -274,7 +274,7 @@ TEST_F(AgentClients, LeaveAVolumeAsItWasWhenTheAgentVanishes)
     EXPECT_TRUE(restored("/kept") == kept && restored("/next") == next && restored("/lost").empty());
 }
 
-// A wrong report undoes the transaction, whatever is wrong.
+// A wrong report undoes the transaction.
 TEST_F(AgentClients, AreNotBelievedWhatCannotBe)
 {
     const Bytes kept = filledWith(7), wrong = filledWith(8);
@@ -364,7 +364,7 @@ TEST_F(AgentClients, ShareTheirTransactionWithTheServer)
     EXPECT_TRUE(agent.openVolume());
     agent.take(filledWith(1, 1));
     EXPECT_EQ(agent.decisionOn(elsewhere()), byAgent);
-    agent.report({.volume = agent.volume.id, .start = 99}); // a wrong report, so the next object is refused
+    agent.report({.volume = agent.volume.id, .start = 99}); // a wrong report
     EXPECT_EQ(agent.takeOrder(), refused);
     EXPECT_GT(agent.endTxn(), 0);
     EXPECT_TRUE(restored("/near") == data);
@@ -401,8 +401,7 @@ TEST_F(AgentClients, StoreThroughTheServerWhereTheAgentCannot)
     EXPECT_TRUE(restored("/plain") == data);
 }
 
-// In a session that an agent opens for a client, the client needs no password. So only storage agents may name a
-// client, once in each session.
+// In a session that an agent opens for a client, the client needs no password.
 TEST_F(AgentClients, SignOnOnlyThroughWhoHasProvedToBeAnAgent)
 {
     const auto isIn = [&](const std::string& node, SessionKind kind = SessionKind::node, const std::string& user = {}) {
@@ -412,7 +411,7 @@ TEST_F(AgentClients, SignOnOnlyThroughWhoHasProvedToBeAnAgent)
     };
     EXPECT_TRUE(isIn("ANN"));
     EXPECT_TRUE(isIn("ANN", SessionKind::node, "JOE"));
-    EXPECT_FALSE(isIn("ANN", SessionKind::node, "ANNA")); // has no rights for this node
+    EXPECT_FALSE(isIn("ANN", SessionKind::node, "ANNA")); // ANNA has no rights for this node
     EXPECT_FALSE(isIn("ANN", SessionKind::node, "NOBODY"));
     EXPECT_FALSE(isIn("NOBODY"));
     EXPECT_FALSE(isIn("SERVER_CONSOLE", SessionKind::admin));

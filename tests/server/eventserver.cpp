@@ -22,7 +22,6 @@ void runOnConsole(std::initializer_list<std::string> commands)
     }
 }
 
-// The servers know each other, and both have the administrator JOE.
 class EventServerTest : public testing::Test
 {
 protected:
@@ -78,7 +77,7 @@ TEST_F(EventServerTest, GetsTheEventsThatAreEnabledAndSaysWhoseTheyAre)
     EXPECT_EQ(events.find(") two"), events.npos) << events;
     EXPECT_EQ(events.find(") four"), events.npos) << events;
 
-    // A restart of alpha begins event logging again, and also sends the messages of the start.
+    // A restart of alpha begins event logging again.
     runOnConsole({"end eventlogging eventserver", "issue message e six"});
     alpha.halt();
     alpha.start();

@@ -38,7 +38,7 @@ protected:
         outPrintf(cmd.out, "%s%d%d~", cmd.administrator.c_str(), cmd.impliedCommit, cmd.confirms);
         return RC_OK;
     }
-    static AdmRc writeLines(admCmdDesc& cmd) // without a number: until the output is cancelled
+    static AdmRc writeLines(admCmdDesc& cmd)
     {
         const int count = cmd.tokens.size() > 2 ? std::stoi(cmd.tokens[2].text) : INT_MAX;
         for (int i = 0; i < count && !outStreamIsCancelled(*cmd.out); i++) outPrintf(cmd.out, "Line %d~", i);
@@ -188,7 +188,7 @@ TEST_F(AdminSessions, WhoEndsOneEndsItsCommand)
         return smSessions().back()->sessNum;
     };
     AdminClient cancelled(server.connect(), asAdmin("JOE"), "joes");
-    EXPECT_EQ(smCancelSessionByNum(begin(cancelled)), cancelDone); // while the command waits for its reader
+    EXPECT_EQ(smCancelSessionByNum(begin(cancelled)), cancelDone);
     EXPECT_TRUE(untilTrue([] { return smSessions().empty(); }));
 
     AdminClient gone(server.connect(), asAdmin("JOE"), "joes");

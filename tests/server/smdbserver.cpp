@@ -1,4 +1,4 @@
-// Work of a storage agent in the server's database, and what is left when the agent is gone.
+// Work of a storage agent in the server's database.
 #include "command/admdirectory.h"
 #include "command/admres.h"
 #include "db/table.h"
@@ -88,7 +88,7 @@ public:
         const int size = tbNetEncodeCols(columns, row);
         return operation(txn, TableOp::insert, handle).set(vb::TbOp::row, std::span(row).first(size));
     }
-    int run(VerbBuilder verb) // the result; -1: the server ended the session
+    int run(VerbBuilder verb) // -1: the server ended the session
     {
         send(verb);
         const Verb answer = receive();
@@ -99,8 +99,7 @@ public:
         send(operation(txn, TableOp::open).set(vb::TbOp::table, table));
         return receive()[vb::TbOp::handle];
     }
-    int runBatch(std::vector<VerbBuilder> verbs, std::size_t cut = 0, int more = 0,
-                 std::uint16_t type = 0) // 1000 times the answer's count, plus its result
+    int runBatch(std::vector<VerbBuilder> verbs, std::size_t cut = 0, int more = 0, std::uint16_t type = 0)
     {
         std::vector<std::byte> all;
         for (VerbBuilder& verb : verbs) all.insert(all.end(), verb.finish().begin(), verb.finish().end());
@@ -174,7 +173,7 @@ TEST_F(DatabaseSessions, RefuseWhatFitsNoTable)
     VerbBuilder refused[] = {
         op(TableOp{0}),
         op(TableOp{15}),
-        op(TableOp::insert), // without a row
+        op(TableOp::insert),
         op(TableOp::fetch),
         Agent::insertion(txn, table + 9, 1),
         Agent::insertion(txn, 0, 1),
@@ -192,7 +191,7 @@ TEST_F(DatabaseSessions, RefuseWhatFitsNoTable)
     EXPECT_EQ(agent.end(txn), 100);
 
     VerbBuilder outside = Agent::insertion(agent.begin(), table, 2);
-    putBe16(&outside.finish()[vb::TbOp::row.offset], 5000); // offset of the row
+    putBe16(&outside.finish()[vb::TbOp::row.offset], 5000);
     agent.send(outside);
     EXPECT_FALSE(agent.receive());
     EXPECT_TRUE(server.says(SESS_PROTO_BADVERB));
@@ -243,7 +242,7 @@ TEST_F(DatabaseSessions, MakeTheChangesOfTheAgentsClients)
             .set(copyGroupId, 1)
             .set(mgmtClassId, managementClass);
     };
-    const auto gone = [&](const std::string& low) { // file or directory
+    const auto gone = [&](const std::string& low) {
         return VerbBuilder(VB_BackDel)
             .set(vb::BackDel::fsId, fs)
             .set(vb::BackDel::objType, smObjTypeToWire(0))
@@ -316,7 +315,7 @@ TEST_F(DatabaseSessions, LeaveNothingBehindWhenTheAgentIsGone)
     EXPECT_EQ(survivor.lock(txn), 0u); // waits until the other lock is released
     EXPECT_FALSE(hasRow(1));
     EXPECT_EQ(survivor.end(txn), 100);
-    EXPECT_TRUE(untilTrue([] { return tmGetOldestTsn() == Tsn{}; })); // the server's own transactions end soon
+    EXPECT_TRUE(untilTrue([] { return tmGetOldestTsn() == Tsn{}; }));
 
     Agent agent(server); // after a sign-off, the agent's next session can use the transactions
     const std::uint64_t kept = agent.begin();
@@ -431,7 +430,7 @@ TEST_F(DatabaseSessions, KeepTheTransactionsOfAnAgentThatLives)
         kept = first.begin();
         EXPECT_EQ(first.run(Agent::insertion(kept, first.open(kept), 1)), tbOk);
         EXPECT_EQ(smCancelSessionByNum(smSessions().back()->sessNum), cancelDone);
-        EXPECT_FALSE(first.receive()); // the agent's only session has ended
+        EXPECT_FALSE(first.receive());
     }
     EXPECT_TRUE(untilTrue([] { return smSessions().size() == 1; }));
     const std::uint64_t before = clockMonotonicNs();

@@ -16,7 +16,6 @@ struct Received {
     std::string text(std::size_t offset) const { return reinterpret_cast<const char*>(&bytes[offset]); }
 };
 
-// Confirms what needs an answer, and keeps all messages.
 class Subagent
 {
 public:
@@ -159,7 +158,7 @@ TEST(Snmp, ALostSubagentIsFoundAgain)
     TestServer server("COMMMETHOD SNMP\nCOMMMETHOD DEFAULT\nSNMPSUBAGENTPORT " + std::to_string(subagent.port) + "\n");
     ASSERT_TRUE(pointAwait("snmp.rest"));
     subagent.hangUp();
-    pointFail("snmp.rest", 1, 1); // so does the next registration
+    pointFail("snmp.rest", 1, 1); // the next registration comes soon
     pointRelease("snmp.rest");
     EXPECT_TRUE(server.says(SNMP_HEARTBEAT_FAILURE));
     EXPECT_TRUE(server.says(SNMP_HEARTBEAT_RESTARTED));

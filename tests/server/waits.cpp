@@ -1,4 +1,4 @@
-// Transactions and sessions that wait for each other, are held, or block others: several administrators on one server.
+// Transactions and sessions that wait for each other, are held, or block others.
 #include "command/admres.h"
 #include "command/command.h"
 #include "db/dbshow.h"
@@ -36,7 +36,7 @@ protected:
         {
         }
         AdminReply change(const std::string& command) { return run(command, {.impliedCommit = false}); }
-        const std::uint32_t number; // of the administrator's session
+        const std::uint32_t number;
     };
     static bool isThere(const Admin& admin) { return SmIsSessionActive(admin.number); }
 
@@ -110,7 +110,7 @@ TEST_F(Administrators, HoldTheDatabaseTogether)
     second.leave();
     EXPECT_TRUE(untilTrue([&] { return !isThere(second); }));
     EXPECT_TRUE(areHeld());
-    EXPECT_EQ(watcher.run("cancel session " + std::to_string(late.number)).rc, RC_OK); // can be cancelled in its wait
+    EXPECT_EQ(watcher.run("cancel session " + std::to_string(late.number)).rc, RC_OK);
     EXPECT_TRUE(untilTrue([&] { return !isThere(late); }));
 
     EXPECT_EQ(first.run("restart txns").rc, RC_OK);
@@ -119,8 +119,8 @@ TEST_F(Administrators, HoldTheDatabaseTogether)
     EXPECT_EQ(reader.run("commit").rc, RC_OK);
 
     EXPECT_EQ(first.run("quiesce txns").rc, RC_OK);
-    Admin newcomer(server);                            // can still come
-    EXPECT_EQ(newcomer.run("restart txns").rc, RC_OK); // releases all holds of others
+    Admin newcomer(server);
+    EXPECT_EQ(newcomer.run("restart txns").rc, RC_OK); // releases all holds
     EXPECT_EQ(newcomer.run("register node joe secret userid=none").rc, RC_OK);
     EXPECT_NE(first.run("restart txns").rc, RC_OK) << "and who did must learn it";
 

@@ -1,4 +1,4 @@
-// Numbers that are kept for sessions: their waits for media, their mount points, and the totals of a client's run.
+// Numbers that are kept for sessions.
 #include <regex>
 
 #include "kernel/pkthread.h"
@@ -110,13 +110,13 @@ TEST(Affinity, OnlySessionsOfTheSameNodeBelongTogether)
     EXPECT_EQ(SmAddSessionToAffinityCluster(friendly), TermReason::none);
     EXPECT_EQ(friendly.schedule, "NIGHTLY");
     EXPECT_EQ(friendly.scheduleDate, first.scheduleDate);
-    first.schedule = "WEEKLY"; // the client begins another schedule
+    first.schedule = "WEEKLY";
     smShareSchedule(first);
     Member late(4, first.affinityId);
     EXPECT_EQ(SmAddSessionToAffinityCluster(late), TermReason::none);
     EXPECT_EQ(late.summarySchedule, "WEEKLY");
     EXPECT_EQ(SmValidateAffinityCluster(late), 0);
-    SmDeleteAffinityCluster(first); // others still belong to the cluster
+    SmDeleteAffinityCluster(first);
     EXPECT_EQ(SmValidateAffinityCluster(friendly), 0);
     EXPECT_EQ(SmValidateAffinityCluster(friendly), -1);
     SmDeleteAffinityCluster(first);
@@ -145,7 +145,7 @@ TEST(Affinity, IdsAreUsedAgainButNeverTwiceAtATime)
     ASSERT_EQ(SmNewAffinityId(kept), 0);
     ASSERT_EQ(SmAddSessionToAffinityCluster(kept), TermReason::none);
     for (int i = 0; i < 65535; i++) {
-        Member passing(2, 0); // ends before it joins
+        Member passing(2, 0);
         ASSERT_EQ(SmNewAffinityId(passing), 0);
         ASSERT_NE(passing.affinityId, 0);
         ASSERT_NE(passing.affinityId, kept.affinityId);

@@ -1,4 +1,4 @@
-// Objects between clients, which send and get verbs, and the storage, which has streams of bytes.
+// Objects between clients and the storage.
 
 #include "session/data/smdata.h"
 #include "session/sessionpair.h"
@@ -78,7 +78,7 @@ TEST(DataRecv, DamagedObjectsAreMarked)
 {
     struct {
         CrcMode mode;
-        std::size_t fromEnd; // place of the damage: in the data, or in the verb after it
+        std::size_t fromEnd; // place of the damage
         bool isMarked;
     } const cases[] = {{CrcMode::off, 500, false},
                        {CrcMode::data, 500, true},
@@ -146,7 +146,7 @@ TEST(DataRecv, NoVerbIsReceivedWithinAnObject)
 
 // ---- To the client -------------------------------------------------------------------------------------------------
 
-struct Sent { // all that the client has received
+struct Sent {
     std::vector<std::pair<std::uint32_t, std::size_t>> verbs;
     std::vector<std::byte> data;
 };

@@ -58,7 +58,7 @@ protected:
 
     SessionPair pair;
     ObjectSetSend set;
-    int ended = 0; // number of transactions
+    int ended = 0;
 };
 
 TEST_F(DataSet, ObjectsAreGroupedIntoTransactions)

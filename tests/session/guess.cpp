@@ -10,7 +10,7 @@
 
 namespace
 {
-class Guest : public MemoryConnection // a peer with any address, gone after the server has looked `patience` times
+class Guest : public MemoryConnection // gone after the server has looked `patience` times
 {
 public:
     Guest(std::string address, int patience)
@@ -63,18 +63,18 @@ TEST(Guessing, WhoGuessesWaitsAndNobodyElseDoes)
     EXPECT_FALSE(Try("10.0.1.5").begins("OWNED"));
     while (Try("10.0.1.1").begins("OWNED", true)) {
     }
-    EXPECT_TRUE(owner.begins("OWNED", true)); // a right password also makes the address known for tokens
+    EXPECT_TRUE(owner.begins("OWNED", true)); // a right password makes the address known for tokens
     EXPECT_TRUE(Try("10.0.1.5").begins("OTHER"));
     EXPECT_TRUE(Try("10.0.0.1").begins("OWNED"));
     EXPECT_TRUE(Try("10.0.1.5", 1, AdmParty::admin).begins("OWNED"));
-    EXPECT_TRUE(Try("").begins("OWNED")); // this machine, from which nobody has signed on yet
+    EXPECT_TRUE(Try("").begins("OWNED")); // this machine
 
     constexpr int patient = 1000;
     Try waiting("10.0.3.1", patient);
     bool isItsTurn = false;
     std::thread thread([&] { isItsTurn = waiting.begins("OWNED"); });
     waiting.guest->untilHeWaits();
-    newcomer.isRight("OWNED"); // gives back its turn, so the waiting peer gets one
+    newcomer.isRight("OWNED"); // gives back its turn
     thread.join();
     EXPECT_TRUE(isItsTurn);
 

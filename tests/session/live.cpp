@@ -1,4 +1,4 @@
-// Sessions over real sockets with a whole server: accepted, refused and slow peers, and the halt.
+// Sessions over real sockets with a whole server.
 #include "platform/clock.h"
 #include "session/liveserver.h"
 #include "session/smmonitor.h"
@@ -85,7 +85,7 @@ TEST_F(LiveServer, WhoKeepsTheServerWaitingIsSentAway)
 {
     TestClient idle(server.connect()), silent(server.connect()), slow(server.connect()), stuck(server.connect());
     EXPECT_TRUE(idle.enter({.name = "ANN"}, "secret") && stuck.enter({.name = "LOU"}, "lous"));
-    EXPECT_TRUE(slow.send(VB_Identify) && slow.receive() && slow.sendBytes(testObject(3))); // the rest is never sent
+    EXPECT_TRUE(slow.send(VB_Identify) && slow.receive() && slow.sendBytes(testObject(3)));
     EXPECT_TRUE(stuck.send(VB_BeginTxn) && stuck.sendObject(testObject(16'000'000)) && stuck.send(VB_EndTxn));
     const auto countOf = [](SessState state) {
         const std::vector<Session> all = smSessions();
@@ -120,12 +120,12 @@ TEST_F(LiveServer, TheHaltEndsSessionsWhateverTheyDo)
     };
     connect();                                       // has sent nothing
     EXPECT_TRUE(connect().sendBytes(testObject(2))); // part of a header
-    EXPECT_TRUE(connect().send(VB_Identify));        // does not continue
-    EXPECT_EQ(connect().signOn({.name = "ANN"}), 0); // has not proved its password
+    EXPECT_TRUE(connect().send(VB_Identify));
+    EXPECT_EQ(connect().signOn({.name = "ANN"}), 0);
     EXPECT_EQ(connect().signOn({.name = ""}), signOnUnknown);
-    const Connection noTls = tcpOpen("127.0.0.1", std::to_string(server.tlsPort)); // no handshake
-    enter();                                                                       // idle
-    TestClient& sender = enter();                                                  // in the middle of an object
+    const Connection noTls = tcpOpen("127.0.0.1", std::to_string(server.tlsPort));
+    enter();
+    TestClient& sender = enter();
     EXPECT_TRUE(sender.send(VB_BeginTxn) && sender.sendObject(testObject(100'000)));
     TestClient& receiver = enter(); // does not read its object
     EXPECT_TRUE(receiver.send(VB_BeginTxn) && receiver.sendObject(testObject(16'000'000)) && receiver.send(VB_EndTxn));
@@ -139,7 +139,7 @@ TEST_F(LiveServer, TheHaltEndsSessionsWhateverTheyDo)
     for (const auto& client : clients) EXPECT_FALSE(client->isServed());
     EXPECT_FALSE(tcpOpen("127.0.0.1", std::to_string(server.port)));
 
-    server.start(); // starts again, and still has its nodes
+    server.start();
     TestClient again(server.connect());
     EXPECT_TRUE(again.enter({.name = "ANN"}, "secret") && again.isServed());
 }

@@ -1,5 +1,4 @@
-// Peers that send anything, while others work. For a long run: KORB_SECONDS=600 korbtests
-// --gtest_filter='LiveServer.Malformed*'
+// Peers that send anything. For a long run: KORB_SECONDS=600 korbtests --gtest_filter='LiveServer.Malformed*'
 #include <map>
 #include <random>
 
@@ -10,7 +9,7 @@
 
 namespace
 {
-class Vandal // breaks one session after the other
+class Vandal
 {
 public:
     Vandal(const TestServer& server, unsigned seed) : server(server), random(seed) {}
@@ -35,7 +34,7 @@ std::vector<std::byte> Vandal::anyBytes(std::size_t most)
     return bytes;
 }
 
-// A verb that is long enough for its kind, but whose fields can lie anywhere.
+// A verb that is long enough for its kind.
 std::vector<std::byte> Vandal::anyVerb()
 {
     const std::span<const VerbInfo> catalogue = verbCatalogue();
@@ -50,25 +49,25 @@ std::vector<std::byte> Vandal::anyVerb()
 void Vandal::damage(std::vector<std::byte>& verb)
 {
     switch (below(5)) {
-    case 0: // cut off
+    case 0:
         return verb.resize(below(verb.size()));
-    case 1: // with a wrong size
+    case 1:
         verbWriteHeader(verb.data(), verbReadHeader(verb.data()).code, random() % (2 * longVerbLimit));
         return;
     case 2:
         verb[below(verb.size())] ^= static_cast<std::byte>(1 << below(8));
         return;
-    case 3: { // with more bytes at its end
+    case 3: {
         const std::vector<std::byte> more = anyBytes(5000);
         verb.insert(verb.end(), more.begin(), more.end());
         return;
     }
-    default: // as it is
+    default:
         return;
     }
 }
 
-bool Vandal::begin(TestClient& client) // stops at a random step between the connection and a transaction
+bool Vandal::begin(TestClient& client) // stops at a random step
 {
     TestSignOn as{.name = "LOU"};
     if (below(2) == 0) as = asAdmin("JOE");
@@ -133,7 +132,7 @@ static std::string withoutEnd(const std::vector<ToldMessage>& messages)
     return missing;
 }
 
-// A normal client, which must get all its answers meanwhile.
+// A normal client.
 static void work(const TestServer& server, const std::atomic<bool>& isOver, unsigned& answers)
 {
     TestClient client(server.connect());
@@ -169,7 +168,7 @@ TEST_F(LiveServer, MalformedInputEndsNothingButItsOwnSession)
         server.forget();
         return allocatedBytes();
     };
-    // Pools and caches may grow for a while, but memory that sessions lose grows in every round.
+    // Pools and caches may grow for a while.
     constexpr std::size_t allowed = 64 * 1024;
     constexpr unsigned shortRound = 2;
     std::size_t before = memoryAfter(1), after = memoryAfter(seconds);

@@ -1,5 +1,4 @@
-// Many sessions on one server, some of which are cancelled. For 2000 idle and 200 busy ones: KORB_SESSIONS=2000
-// korbtests --gtest_filter='LiveServer.Many*'
+// Many sessions on one server. For 2000 idle ones: KORB_SESSIONS=2000 korbtests --gtest_filter='LiveServer.Many*'
 #include "messages/session.h"
 #include "session/liveserver.h"
 #include "session/smplaces.h"
@@ -57,7 +56,7 @@ TEST_F(LiveServer, ManySessionsWorkAtOnceAndEachCanBeCancelled)
     EXPECT_TRUE(untilTrue([&] { return working == busyCount; }, 60'000));
     EXPECT_EQ(smSessions().size(), idleCount + busyCount);
 
-    TestClient stuck(server.connect()); // does not read what the server sends
+    TestClient stuck(server.connect()); // does not read
     EXPECT_TRUE(stuck.enter({.name = "STUCK"}, "p") && stuck.send(VB_BeginTxn));
     EXPECT_TRUE(stuck.sendObject(testObject(16'000'000)) && stuck.send(VB_EndTxn));
     EXPECT_TRUE(ends("STUCK", SessState::sendWait));

@@ -1,5 +1,4 @@
-// A whole server that knows a few peers. Its sessions return what they get: a Ping, or an object between BeginTxn and
-// EndTxn.
+// A whole server that knows a few peers. Its sessions return what they get.
 #pragma once
 
 #ifdef __SANITIZE_ADDRESS__
@@ -18,7 +17,7 @@ extern "C" std::size_t __sanitizer_get_current_allocated_bytes();
 #include "support/client.h"
 #include "support/server.h"
 
-// In ten minutes, the log tells of at most 200 peers that never sign on. This begins the next ten minutes.
+// In ten minutes, the log tells of at most 200 peers that never sign on.
 inline void endStrangerMessageLimit()
 {
     constexpr std::uint64_t periodNs = 600'000'000'000;
@@ -96,7 +95,7 @@ inline std::size_t allocatedBytes()
 #endif
 }
 
-// The size of a test: `usual`, unless the environment variable states another one, for a long run by hand.
+// The size of a test: `usual`, unless the environment variable states another one.
 inline unsigned testScale(const char* variable, unsigned usual)
 {
     const char* const wanted = std::getenv(variable);

@@ -41,7 +41,7 @@ static bool receivePiece(smConnection& connection, Bytes& data)
     return connection.receive(data);
 }
 
-// The server's sessions, which return all they get.
+// The server's sessions.
 static pkMutex mutex{"&testSessions"};
 static pkCondition changed;
 static std::vector<Connection> running GUARDED_BY(mutex);
@@ -140,7 +140,7 @@ TEST_P(Local, anAbortWakesWhoeverWaits)
         std::byte byte;
         EXPECT_FALSE(reader->receive({&byte, 1}));
     });
-    std::thread writing([&] { // nobody reads the answers, so both sides get stuck
+    std::thread writing([&] { // nobody reads the answers
         while (sendPiece(*writer, dataOf(1'000'000))) {
         }
     });
@@ -259,7 +259,7 @@ TEST_F(LocalSessions, aServerSurvivesNonsense)
     ASSERT_EQ(memory.accept(client, sizeof(ShmMemory), shmProtocol), 0);
     untilSessions(1);
     reinterpret_cast<ShmMemory*>(memory.data())->toServer.filled = ~std::uint64_t{0};
-    (void)client.sendIfRoom(std::byte{}); // wakes the server, unless it has already ended the session
+    (void)client.sendIfRoom(std::byte{}); // wakes the server
     untilSessions(0);
     EXPECT_TRUE(shmOpen(platformOptions.sharedMemoryPort));
 }

@@ -25,7 +25,6 @@ struct SessionPair {
     SESSDESC client{1}, server{2};
 };
 
-// A verb whose body has `bodySize` bytes, always the same ones.
 inline std::vector<std::byte> testVerb(std::uint32_t code, std::size_t bodySize)
 {
     const std::size_t headerSize = verbHeaderSize(code);

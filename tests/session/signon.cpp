@@ -1,4 +1,4 @@
-// Sign-ons: who is accepted, the answers to those who are refused, and the messages about them.
+// Sign-ons: who is accepted, and the answers to those who are refused.
 #include "inventory/imfs.h"
 #include "kernel/options.h"
 #include "session/signonfixture.h"
@@ -64,7 +64,7 @@ TEST_F(SignOns, StrangersLearnNothingAndTakeNobodysPlace)
     const TestSignOn ann{.name = "ANN"}, oldAnn{.name = "ANN", .functions = without(canAes)};
     const auto mistakes = [] { return nodeDirectory.find("ANN")->badPasswords; };
     EXPECT_TRUE(tells(oldAnn, "secret", desKeySize, 0)); // an old client must be able to sign on
-    EXPECT_EQ(mistakes(), 1);                            // since the sign-on was not finished
+    EXPECT_EQ(mistakes(), 1);                            // the sign-on was not finished
     EXPECT_TRUE(TestPeer().enter(ann, "secret"));
     EXPECT_EQ(mistakes(), 0);
     const struct {
@@ -72,7 +72,7 @@ TEST_F(SignOns, StrangersLearnNothingAndTakeNobodysPlace)
         std::size_t keySize, more;
         bool tells;
     } cases[] = {
-        {oldAnn, desKeySize, 0, false}, // ANN has used AES since then
+        {oldAnn, desKeySize, 0, false}, // ANN has used AES
         {ann, aesKeySize, 1, false},
         {ann, aesKeySize, 16, false},
         {ann, aesKeySize, 0, true},
@@ -82,7 +82,7 @@ TEST_F(SignOns, StrangersLearnNothingAndTakeNobodysPlace)
     EXPECT_EQ(mistakes(), 4);
 
     const TestSignOn bea{.name = "BEA"};
-    TestSignOn owner = asAdmin("BEA"); // registered with the node, with the same password
+    TestSignOn owner = asAdmin("BEA");
     owner.functions = without(canAes);
     EXPECT_EQ(commit([](tmTxnDesc* txn) {
                   const AdmAnswer answer = admRegisterNode(txn, {.name = "BEA", .password = "beas"});
@@ -144,7 +144,7 @@ static void expectAll(std::initializer_list<Attempt> attempts, std::string (*tol
     for (const Attempt& attempt : attempts) {
         TestPeer peer(method);
         EXPECT_EQ(peer.signOn(attempt.as), attempt.answer) << attempt.told;
-        EXPECT_FALSE(peer.receive()) << attempt.told; // the session has ended
+        EXPECT_FALSE(peer.receive()) << attempt.told;
         peer.leave();
         EXPECT_EQ(told(), attempt.told);
     }

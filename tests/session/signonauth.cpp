@@ -1,5 +1,4 @@
-// Passwords: administrators who sign on as nodes, changes of passwords, nodes that register themselves, and servers
-// that prove their identity to each other.
+// Passwords of nodes, administrators and servers.
 #include "command/admserver.h"
 #include "kernel/options.h"
 #include "session/signon/outbound.h"
@@ -28,7 +27,7 @@ TEST_F(SignOns, AnAdministratorWithRightsOverTheNodeCanSignOnAsIt)
         {"joe", "", "joes", 0, 0, bad * 100 + good, ""},
         {"joe", "", "wrong", 0, 0, bad * 100 + bad, "0418 "},
         {"joe", "", "joes", authPolicy, signOnNotAuthorized, notAsked, "0473 "},
-        {"joe", "", "joes", authPolicy | authOwner, 0, bad * 100 + good, ""}, // one of them is enough
+        {"joe", "", "joes", authPolicy | authOwner, 0, bad * 100 + good, ""}, // one authority is enough
         {"bob", "", "bobs", 0, signOnNotAuthorized, notAsked, "0473 "},       // has no rights over the node
         {"nobody", "", "x", 0, signOnUnknown, notAsked, "0423 "},
         {"ann", "secret", "secret", 0, 0, good * 100 + bad, ""},
@@ -58,7 +57,7 @@ TEST_F(SignOns, AnAdministratorWithRightsOverTheNodeCanSignOnAsIt)
     functions.set(canAes);
     const auto mistakes = [] { return adminDirectory.find("ANN")->badPasswords; };
     const int before = mistakes();
-    for (const char* userPassword : {"secret", "guess"}) { // the node's password, and a guess
+    for (const char* userPassword : {"secret", "guess"}) {
         const bool isGuess = userPassword == std::string_view("guess");
         TestPeer peer;
         EXPECT_EQ(peer.signOn({.name = "ANN", .functions = functions, .userId = "ann"}), signOnAccepted);
@@ -143,7 +142,7 @@ static int changePassword(const TestSignOn& as, const std::string& password, con
 TEST_F(SignOns, PasswordsChangeOnlyWhenAllAgree)
 {
     enum : std::uint8_t { commitIt = 1, undoIt = 2 };
-    // Node and administrator have the same name: each session changes only its own password.
+    // Each session changes only its own password.
     EXPECT_EQ(commit([](tmTxnDesc* txn) { return admRegisterAdmin(txn, {.name = "ANN", .password = "secret"}); }),
               admOk);
     TestSignOn node{.name = "ANN"}, admin = asAdmin("ANN");
@@ -228,7 +227,7 @@ TEST_F(SignOns, NodesRegisterThemselvesWhereTheyMay)
     EXPECT_EQ(enroll("new", 1), 0);
     EXPECT_EQ(enroll("NEW", 1), reasonNodeExists);
     EXPECT_EQ(enroll("N*W", 1), reasonBadName);
-    EXPECT_EQ(enroll("BOB", 1), 0); // an administrator with this name exists, but gets no rights for the node
+    EXPECT_EQ(enroll("BOB", 1), 0); // an administrator with this name exists
     EXPECT_EQ(enroll("EMPTY", 1, ""), reasonBadPassword);
     EXPECT_EQ(told(), "0460 0462 0463 ");
     EXPECT_EQ(tryPassword({.name = "NEW"}, "pass"), AuthVerdict::accepted);
@@ -240,7 +239,6 @@ TEST_F(SignOns, NodesRegisterThemselvesWhereTheyMay)
 
 // ---- Servers -------------------------------------------------------------------------------------------------------
 
-// All connections of this server lead back to itself.
 static Connection openToMyself(const std::string&, const std::string&)
 {
     const auto [client, server] = MemoryConnection::pair();
@@ -283,7 +281,7 @@ TEST_F(SignOns, ServersProveToEachOtherWhoTheyAre)
     EXPECT_EQ(served, (std::vector<std::string>{"SERVER1 1", "SERVER1 1", "VAULT 2", "VAULT 1"}));
 
     set(&ServerSettings::crossDefine, true);
-    for (const char* const password : {"partners", "other"}) { // password of the server that shall define this one
+    for (const char* const password : {"partners", "other"}) {
         ServOpen request;
         request.server = "SERVER1";
         request.mode = OpenMode::registration;

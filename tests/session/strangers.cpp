@@ -1,4 +1,4 @@
-// Peers that connect and never sign on: even many of them take little memory, and others can still work.
+// Peers that connect and never sign on.
 #include <arpa/inet.h>
 #include <sys/socket.h>
 #include <unistd.h>
@@ -7,7 +7,7 @@
 
 namespace
 {
-class Crowd // connections that send the same bytes and wait, from different addresses or all from one
+class Crowd // connections that send the same bytes and wait
 {
 public:
     explicit Crowd(int port, bool isOneMachine = false, std::vector<std::byte> words = {})
@@ -55,7 +55,7 @@ private:
 };
 } // namespace
 
-static std::vector<std::byte> beginOf(VerbCode code, std::size_t size) // the rest of the verb is never sent
+static std::vector<std::byte> beginOf(VerbCode code, std::size_t size)
 {
     std::vector<std::byte> begin(12);
     verbWriteHeader(begin.data(), code, size);

@@ -46,7 +46,7 @@ static bool receivePiece(smConnection& connection, Bytes& data)
     return connection.receive(data);
 }
 
-// The sessions behind a test's ports, which return all they get.
+// The sessions behind a test's ports.
 static pkMutex mutex{"&testSessions"};
 static pkCondition changed;
 static std::vector<std::weak_ptr<smConnection>> running GUARDED_BY(mutex);
@@ -176,7 +176,7 @@ TEST_P(Tcp, aSlowOrBrokenPeerHoldsUpNobodyElse)
     EXPECT_TRUE(good->receive(data.size()) == data);
 
     untilSessions(4);
-    abortSessions(); // also those that wait for their peers
+    abortSessions();
     sender.join();
     EXPECT_TRUE(good->receive(1).empty());
 }
@@ -345,7 +345,6 @@ TEST_F(TcpPorts, whatCannotBeOpenedIsToldOnceAndTheRestWorks)
     EXPECT_TRUE(isTaken(platformOptions.tcpAdminPort));
     EXPECT_FALSE(isTaken(platformOptions.sslTcpPort));
 
-    // Another port can be set without a restart.
     EXPECT_EQ(optSetValue("TCPPORT", std::to_string(freePort())), OptChange::done);
     EXPECT_TRUE(isTaken(platformOptions.tcpPort));
 }

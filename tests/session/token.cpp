@@ -15,7 +15,7 @@ TEST(Token, ProvesNameAndPasswordAndTellsTheTime)
         EXPECT_FALSE(secCheckToken(token, name + "X", "SECRET", date));
         EXPECT_FALSE(secCheckToken(token + "0", name, "SECRET", date));
         EXPECT_FALSE(secCheckToken(secMakeToken(name, made, "SECRET", "OTHER"), name, "SECRET", date));
-        for (std::size_t i = 0; i < token.size(); i++) { // for example a later time
+        for (std::size_t i = 0; i < token.size(); i++) {
             std::string forged = token;
             forged[i] = forged[i] == '7' ? '8' : '7';
             EXPECT_FALSE(secCheckToken(forged, name, "SECRET", date)) << i;

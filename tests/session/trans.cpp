@@ -1,4 +1,4 @@
-// Verbs over a connection, and the ends of sessions that cannot go on.
+// Verbs over a connection.
 #include <pthread.h>
 
 #include "kernel/check.h"

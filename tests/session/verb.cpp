@@ -16,7 +16,7 @@
 
 // ---- All fields of all verbs ---------------------------------------------------------------------------------------
 
-// A value for the field, made of `mark`. With another mark for each field, a test notices fields that overlap.
+// A value for the field, made of `mark`.
 static std::vector<std::byte> valueOf(const VerbFieldInfo& field, std::byte mark)
 {
     static constexpr std::size_t sizes[] = {1, 2, 4, 8, 7, 8, 8, 0, 8};
@@ -315,7 +315,6 @@ protected:
 
 TEST_F(VerbTraceTest, ShowsAllFieldsButNoSecret)
 {
-    // The content of each field tells whether the trace may show it.
     for (const VerbInfo& info : verbCatalogue()) {
         VerbBuilder verb(static_cast<VerbCode>(info.code));
         for (const VerbFieldInfo& field : verbFieldsOf(info)) {

@@ -75,7 +75,6 @@ TEST_F(Monitor, EndsWhoWaitsTooLongForItsPeer)
         {SessionKind::serverNode, SessState::idleWait, 99999, TermReason::none},
         {SessionKind::libraryClient, SessState::idleWait, 99999, TermReason::none},
         {SessionKind::node, SessState::recvWait, 99999, TermReason::none, "AGENT"},
-        // The sign-on is not complete.
         {SessionKind::exportImport, SessState::recvWait, 60, TermReason::commTimeout, "", false},
         {SessionKind::libraryClient, SessState::sendWait, 60, TermReason::commTimeout, "", false},
         {SessionKind::agentProxy, SessState::recvWait, 60, TermReason::commTimeout, "AGENT", false},

@@ -19,7 +19,6 @@ protected:
     ~WatchedServer() override { smMonitorStop(); }
 };
 
-// Returns the next line at the console that contains `part`.
 static std::string lineWith(TestClient& console, const char* part)
 {
     while (const Verb verb = console.receive()) {

@@ -22,7 +22,7 @@ std::unique_ptr<SqlDb> makeDb()
     return SqlDb::create("t", {{2024, 1, 2}, {}}, {{"YesNo", {"No", "Yes"}}, {"STATE", {"NO", "OPEN"}}});
 }
 
-std::string ask(SqlDb& db, const std::string& statement) // returns the rows as lines
+std::string ask(SqlDb& db, const std::string& statement)
 {
     SqlQuery query(db, "T");
     std::string rows;

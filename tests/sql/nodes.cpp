@@ -1,12 +1,11 @@
-// Expressions: the results of functions, operators and conditions, and the errors for wrong operands.
+// Expressions: the results of functions, operators and conditions.
 #include <gtest/gtest.h>
 
 #include "sql/sql.h"
 
 static const SqlMoment now{{2024, 3, 25}, {23, 5, 1, 500000}};
 
-// Returns the value of an expression as text, "null", or the code of its error. A text ends with "|", so that trailing
-// blanks are visible.
+// Returns the value of an expression as text, "null", or the code of its error. A text ends with "|".
 static std::string valueOf(const std::string& expression)
 {
     static const std::unique_ptr<SqlDb> db =
@@ -27,7 +26,7 @@ static void expectAll(std::initializer_list<std::pair<const char*, const char*>>
     for (const auto& [expression, expected] : cases) EXPECT_EQ(valueOf(expression), expected) << expression;
 }
 
-// A condition is not a value, so CASE is needed.
+// A condition is not a value.
 static std::string truthOf(const std::string& condition)
 {
     return valueOf("case when " + condition + " then 'true' when not (" + condition +

@@ -1,4 +1,4 @@
-// Statements are parsed into words and trees, and every error reports its position.
+// Statements are parsed into words and trees.
 #include "sql/sqlparse.h"
 
 #include <gtest/gtest.h>
@@ -43,7 +43,7 @@ TEST(SqlStatements, AreTakenWhole)
              "select avg(distinct a), left(a,2), month(d), date(x) from t where a in (1,2) and b not in (select c from "
              "u)",
              "select a from t where a = any (select b from u) and exists (select * from u) and b like 'x!%' escape '!'",
-             "select w, i severity_i from t no where w between 1 and 2", // value names can also name columns and tables
+             "select w, i severity_i from t no where w between 1 and 2", // value names can name columns and tables
          })
         EXPECT_TRUE(Parsed(statement).isSound) << statement << "\n" << Parsed(statement).run.status.code;
 }

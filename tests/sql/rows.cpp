@@ -38,7 +38,7 @@ MemoryTable makeNodes()
         std::move(rows)};
 }
 
-// Makes filespaces; some belong to nodes that do not exist.
+// Some filespaces belong to nodes that do not exist.
 MemoryTable makeSpaces(std::mt19937& random)
 {
     std::vector<MemoryTable::Row> rows;
@@ -46,7 +46,7 @@ MemoryTable makeSpaces(std::mt19937& random)
         for (int space = 0; space < i % 4; space++)
             rows.push_back({text("NODE" + std::to_string(i)), text("/fs" + std::to_string(space)),
                             space == 2 ? SqlValue() : number(static_cast<int>(random() % 100))});
-    for (const char* const owner : {"BLANKS", "BLANKS\t", "BLANKS  ", "MORE "}) // two differ only in blanks
+    for (const char* const owner : {"BLANKS", "BLANKS\t", "BLANKS  ", "MORE "})
         for (const char* const space : {"/fs0", "/fs1", "/fs1\t", "/fs1 ", "/fs2"})
             rows.push_back({text(owner), text(space), number(1)});
     SqlTableDesc desc{
@@ -116,7 +116,7 @@ protected:
     SqlStatus status;
 };
 
-struct LittleMemory { // limits the memory for the rows of all statements together
+struct LittleMemory { // limits the memory for the rows of all statements
     explicit LittleMemory(std::size_t bytes) { sqlKeptBytes = bytes; }
     ~LittleMemory() { sqlKeptBytes = before; }
     const std::size_t before = sqlKeptBytes;
@@ -217,7 +217,7 @@ TEST_F(Rows, OfManySortsShareTheirMemory)
         SqlQuery& query = *queries.emplace_back(std::make_unique<SqlQuery>(*db, "T"));
         ASSERT_TRUE(query.prepare(statement) && query.open(nullptr, {{2024, 5, 6}, {}}, 0, "ME") && query.fetch());
     }
-    EXPECT_LT(memOfProcess() - before, 2 * all); // the queries also need memory besides their rows
+    EXPECT_LT(memOfProcess() - before, 2 * all); // the queries need memory besides their rows
     const Answer expected = peer.ask(statement);
     for (const auto& query : queries) {
         EXPECT_EQ(query->value(0).text(), expected[0][0]);
@@ -290,8 +290,7 @@ TEST_F(Rows, ComparedAsAWholeGiveUnknownOnlyWhenNullDecides)
         }
 }
 
-// Texts are sorted by their bytes, but compared as if padded with blanks. The results are checked with an OR, which
-// leaves no bounds, so that all rows are read.
+// Texts are sorted by their bytes, but compared as if padded with blanks. With an OR, all rows are read.
 TEST_F(Rows, AreFoundWhenTheirKeysEndWithBlanksOrLess)
 {
     std::vector<std::string> first, second{"SPACE > '/fs0' AND SPACE < '/fs2 '"};

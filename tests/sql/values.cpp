@@ -48,7 +48,6 @@ static SqlValue value(std::string_view text, const SqlType& type)
     return parsed;
 }
 
-// Returns the value as text, or the kind of failure.
 static std::string shown(SqlResult result, const SqlValue& value, const SqlType& type, const SqlSettings& with)
 {
     if (result == SqlResult::divisionByZero) return "by zero";
@@ -492,14 +491,14 @@ TEST(SqlValues, KeepTheirTextsApart)
     copy = column;
     reference.refer(column);
     EXPECT_EQ(reference.text().data(), column.text().data());
-    moved = SqlValue(reference); // copies the text that `reference` refers to
+    moved = SqlValue(reference); // copies the text
     column.setText("short");
     column.setNull();
     column.setText(longText.substr(1));
     EXPECT_EQ(copy.text(), longText);
     EXPECT_EQ(column.text().size(), 99);
 
-    moved.setText(moved.text().substr(90)); // a part of its own text
+    moved.setText(moved.text().substr(90));
     EXPECT_EQ(moved.text(), "xxxxxxxxxx");
     reference.setText("abc");
     reference.setText(reference.text().substr(1));
@@ -625,7 +624,6 @@ public:
     Sqlite() { EXPECT_EQ(sqlite3_open(":memory:", &db), SQLITE_OK); }
     ~Sqlite() { sqlite3_close(db); }
 
-    // Returns the only value of the answer.
     std::string ask(const char* query, const std::vector<std::string>& arguments)
     {
         sqlite3_stmt* statement = nullptr;

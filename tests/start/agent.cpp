@@ -1,4 +1,4 @@
-// A storage agent and its server as two programs, set up as by an administrator.
+// A storage agent and its server as two programs.
 #include <sys/stat.h>
 
 #include "buildfolder.h"
@@ -34,7 +34,7 @@ protected:
                    "hladdress=127.0.0.1 lladdress=" +
                    port);
     }
-    // Runs a shell script, which names the programs without folder and registry. Returns its exit code.
+    // Runs a shell script, which names the programs without folder and registry.
     int run(std::string script)
     {
         for (const std::string program : {"korbserver", "korbagent"})
@@ -53,7 +53,7 @@ protected:
 
     const TestFolder folder;
     const std::string port = std::to_string(20'000 + getpid() % 10'000);
-    std::string output; // of the last run
+    std::string output;
 };
 } // namespace
 

@@ -1,4 +1,4 @@
-// The start modes DUMPDB, UNLOADDB and LOADDB: the new database must have the content of the old one.
+// The start modes DUMPDB, UNLOADDB and LOADDB.
 #include "start/dumpdb.h"
 
 #include <map>
@@ -24,7 +24,7 @@ constexpr std::uint32_t rowCount = 12'000, blocks = 100'000;
 using Rows = std::map<std::string, std::string>; // all columns as text, by the key
 struct Content {
     Rows rows;
-    std::map<std::string, std::uint32_t> pages; // the page of each row, by its key
+    std::map<std::string, std::uint32_t> pages; // the page of each row
     std::uint32_t pagesInUse = 0, installId = 0;
     std::uint32_t bitPage = 0; // the second page of the bit vector
     std::uint32_t root = 0;    // root page of Test.Shared
@@ -56,7 +56,6 @@ void read(const char* name, Content& content)
     EXPECT_EQ(rc, tbNotFound);
 }
 
-// Creates a table without partition columns, one with a partition column, and a bit vector.
 void create()
 {
     tmTxn txn(HERE);
@@ -181,7 +180,7 @@ TEST_F(DumpDb, SavesAllOfADamagedDatabaseButItsBadPages)
     std::set<std::uint32_t> lost;
     std::size_t place = 0;
     for (const auto& [key, page] : before.pages)
-        if (place++ % 6000 == 100) lost.insert(page); // in both tables
+        if (place++ % 6000 == 100) lost.insert(page);
     ASSERT_EQ(lost.size(), 4u);
     lost.insert(before.bitPage);
     for (const std::uint32_t page : lost) spoilPage(page);
@@ -264,7 +263,7 @@ TEST_F(DumpDb, UnloadedAndLoadedItIsCompact)
     EXPECT_EQ(start(runUnloadDb, {"UNLOADDB", "DEVCLASS=FILES"}), 1);
     EXPECT_TRUE(says("KVQ4002E UNLOADDB ended with error -15") && says("KVQ4034W 1 bad pages")) << told;
     for (const std::string& name : dumped()) EXPECT_EQ(fileRemove(volumes + "/" + name), 0);
-    spoilPage(before.root); // the second call repairs it
+    spoilPage(before.root); // the second call repairs the page
 
     ASSERT_EQ(start(runUnloadDb, {"UNLOADDB", "DEVCLASS=FILES"}), 0) << told;
     EXPECT_EQ(load(), 1);

@@ -1,4 +1,4 @@
-// BACKUP DB on a server, and the start mode RESTORE DB after its database is lost.
+// BACKUP DB on a server, and the start mode RESTORE DB.
 #include "start/restoredb.h"
 
 #include <thread>
@@ -125,7 +125,7 @@ TEST_F(RestoreDb, BringsTheServerBackOnAnEmptyMachine)
         EXPECT_EQ(restore({"TODATE=TODAY"}, end), -1);
         EXPECT_NE(server.workInDatabase([] { return 0; }), 0) << "half of it";
     }
-    setenv("TZ", "NZST-12", 1); // in a distant time zone
+    setenv("TZ", "NZST-12", 1);
     EXPECT_EQ(restore({"TODATE=TODAY"}), 0) << told;
     unsetenv("TZ");
     EXPECT_EQ(server.workInDatabase([=] { return dbGetInstallId() != installId; }), 0) << "its volumes know it by that";
@@ -148,7 +148,7 @@ TEST_F(RestoreDb, BringsTheServerBackOnAnEmptyMachine)
 
 TEST_F(RestoreDb, OneBackupAfterTheOtherInRunsOfTheirOwn)
 {
-    run("UPDATE DEVCLASS FILES SHARED=YES"); // the device configuration then names its library and drives
+    run("UPDATE DEVCLASS FILES SHARED=YES"); // the device configuration then names the library and drives
     std::vector<std::string> names, backups;
     const auto backUpWith = [&](const char* node, const std::string& type) {
         addNode(node);
@@ -229,7 +229,7 @@ TEST_F(RestoreDb, HasNothingOfABackupThatWasCancelled)
     backUp("FULL", IC_FULL_BACKUP_COMPLETE);
     EXPECT_TRUE(untilTrue([&] { return !procNextInfo(1, process); }));
 
-    pointHold("ic.backup.pages"); // the halt also waits for a backup that does not end at once
+    pointHold("ic.backup.pages"); // the halt waits for a backup that does not end at once
     run("BACKUP DB DEVCLASS=FILES TYPE=FULL");
     ASSERT_TRUE(pointAwait("ic.backup.pages"));
     std::thread later([] {
@@ -293,13 +293,13 @@ TEST_F(RestoreDb, WithItsLogNothingIsLost)
     EXPECT_EQ(restore(), 0) << told;
     lose({"db", "history"});
     EXPECT_EQ(restore({"PREVIEW=YES"}), 0) << told; // the log knows the backups
-    EXPECT_FALSE(fileExists(inHome("db")));         // a preview creates no volume
+    EXPECT_FALSE(fileExists(inHome("db")));
     EXPECT_EQ(restore(), 0) << told;
     server.start();
     EXPECT_TRUE(has("ANN") && has("BOB") && has("CAROL"));
 
     server.halt();
-    ASSERT_EQ(start(runExtend, {"EXTEND", "DB", "db2=17", "16"}), 0) << told; // later than the backup
+    ASSERT_EQ(start(runExtend, {"EXTEND", "DB", "db2=17", "16"}), 0) << told;
     server.start();
     addNode("DAVE");
     server.halt();
@@ -361,8 +361,7 @@ TEST_F(RestoreDb, LeavesCopiesOfVolumesToTheNextServer)
     EXPECT_TRUE(server.says(LVM_DB_SYNC_COMPLETE));
 }
 
-// The log has 12 MB. A backup keeps it from being emptied only after the first tape is mounted. The log fills while the
-// backup waits for the second tape, so the backup is cancelled.
+// The log has 12 MB. The log fills while the backup waits for the second tape, so the backup is cancelled.
 TEST_F(RestoreDb, ABackupThatWaitsForPeopleDoesNotFillTheLog)
 {
     const TestLibrary library{{.slots = 0, .ports = 0}};
@@ -379,7 +378,7 @@ TEST_F(RestoreDb, ABackupThatWaitsForPeopleDoesNotFillTheLog)
     EXPECT_TRUE(server.says(IC_BACKUP_GIVES_WAY));
 }
 
-// The transactions need more than the 12 MB of the log, and only backups free space in it.
+// The transactions need more than the 12 MB of the log.
 TEST_F(RestoreDb, LargeTransactionsWaitForABackupWhenOnlyThatMakesRoom)
 {
     run("SET LOGMODE ROLLFORWARD");

@@ -1,4 +1,4 @@
-// A lost database is restored from a tape in a library that is only known from the device configuration file.
+// A lost database is restored from a tape in a library.
 #include "device/mms/mmsinventory.h"
 #include "device/mms/mmsrobot.h"
 #include "device/mms/mmsvolumes.h"
@@ -14,8 +14,8 @@
 
 namespace
 {
-struct Kind {                 // a kind of library
-    std::string type, device; // empty device: the server sends requests to another program, which moves the cartridges
+struct Kind {
+    std::string type, device; // empty device: another program moves the cartridges
     std::string drive, volume, deviceType, labelling;
     std::string home;         // final place of the tape
     std::string driveId = ""; // the library's name for the drive
@@ -26,12 +26,12 @@ class RestoreFromRobot : public StartModes
 protected:
     void restoreFrom(const Kind& kind);
     void backUp(const std::string& where = "TAPES");
-    void defineRobot(); // with three tapes
+    void defineRobot();
 
     std::optional<TestLibrary> robot;
 };
 
-bool isScratch() // whether the first tape is a scratch volume
+bool isScratch()
 {
     LibVolume first{"ROBOT", "VOL001L5"};
     return !MmsFindLibVolume(first) && first.status == LibVolumeStatus::scratch;

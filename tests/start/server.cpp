@@ -1,4 +1,4 @@
-// The server as a program, as administrators and service managers use it.
+// The server as a program.
 #include "buildfolder.h"
 #include "platform/file.h"
 #include "start/korbmain.h"
@@ -74,7 +74,7 @@ TEST_F(Server, RunsTheCommandsOfAFile)
     EXPECT_EQ(first.exitCode, 0) << first.output;
     const std::string begin = "(DEFINE VOLUME) started";
     EXPECT_TRUE(contains(first.output, begin));
-    EXPECT_EQ(first.output.find(begin), first.output.rfind(begin)) << first.output; // the message comes once
+    EXPECT_EQ(first.output.find(begin), first.output.rfind(begin)) << first.output;
     const Outcome outcome = shell(run + program("RUNFILE setup"));
     EXPECT_EQ(outcome.exitCode, 1); // ANN already exists
     EXPECT_TRUE(contains(outcome.output, "\nANN ")) << outcome.output;
@@ -133,7 +133,7 @@ TEST_F(Server, FindsTheKeyOfItsPasswordsOrSaysWhatIsMissing)
     EXPECT_TRUE(contains(outcome.output, "KVQ8054E")) << outcome.output;
     ASSERT_EQ(shell("echo PASSWORDKEY \\\"new one-\\\" >> " + options).exitCode, 0); // the old key is lost
     EXPECT_TRUE(contains(run("update admin joe otherword").output, "KVQ8055W"));
-    ASSERT_EQ(shell("sed -i /PASSWORDKEY/d " + options + "; cp " + folder + "key " + key).exitCode, 0); // found again
+    ASSERT_EQ(shell("sed -i /PASSWORDKEY/d " + options + "; cp " + folder + "key " + key).exitCode, 0);
     EXPECT_FALSE(contains(run("query admin").output, "KVQ8055W"));
 }
 
@@ -244,7 +244,6 @@ TEST_F(Server, ItsVolumesTellWhyItDoesNotStart)
 {
     install();
     ASSERT_EQ(shell("echo halt | " + program("")).exitCode, 0);
-    // The log is damaged, so the server cannot start.
     const std::string damaged = "dd if=/dev/urandom bs=4096 seek=256 count=300 conv=notrunc of=" + home + "log; ";
     EXPECT_EQ(shell(damaged + "echo halt | " + program("")).exitCode, 1);
     const std::string before = shell("cat " + home + "log " + home + "db | md5sum").output;

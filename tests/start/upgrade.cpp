@@ -1,4 +1,4 @@
-// The start modes of the upgrade utility, on a database that was in use.
+// The start modes of the upgrade utility.
 #include <set>
 #include <thread>
 
@@ -43,7 +43,7 @@ protected:
 
     TestServer server{"DEVCONFIG config\n"};
     const std::string utility = server.folder / "qvtupgrd64";
-    std::string output; // of the last run
+    std::string output;
 };
 
 std::uint32_t idOf(const char* node) { return admGetNodeId(node).value_or(0); }
@@ -149,7 +149,7 @@ TEST_F(Upgrade, ChecksWhatItIsTold)
         {toTape + "VOLUMENAMES=" + std::string(1025, 'x'), 2345},
         {toTape + "SCRATCH=NO", 2022},
         {toTape + "SCRATCH=NO MAXSTREAM=3 VOLUMENAMES=a,b", 1377},
-        {toTape + "SCRATCH=NO MAXSTREAM=3 'VOLUMENAMES=a, b,c'", 4570}, // there is no such class
+        {toTape + "SCRATCH=NO MAXSTREAM=3 'VOLUMENAMES=a, b,c'", 4570}, // there is no class tape
         {toTape + "MANIFEST=/nowhere/manifest", 1998},
     };
     for (const auto& test : cases) {
@@ -216,7 +216,6 @@ tbRow decode(const Extract& extract, const std::string& table, std::size_t index
     return row;
 }
 
-// Reads all verbs of an extract from any source.
 void readVerbs(Extract& extract, const std::function<bool(std::span<std::byte>)>& read)
 {
     std::vector<std::byte> verb(longVerbHeader);

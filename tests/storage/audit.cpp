@@ -1,4 +1,4 @@
-// Databases with lost and wrong rows: the audit finds the faults, and repairs all that other rows still tell.
+// Databases with lost and wrong rows: the audit finds the faults.
 #include <random>
 
 #include "bitfile/bfauditdb.h"
@@ -144,7 +144,7 @@ StorageAudit::StorageAudit()
         storeData(together, size);
         files.insert(files.end(), together.begin(), together.end());
     }
-    tmTxn deletes(HERE); // leaves only the last file of the last aggregate
+    tmTxn deletes(HERE);
     for (const auto file : {files.end() - 3, files.end() - 2}) {
         std::uint32_t deleted = 0;
         EXPECT_EQ(imDeleteObject(deletes, {.id = *file}, deleted), imOk);
@@ -188,7 +188,7 @@ TEST_P(StorageAudit, HasNothingToSayAfterAnyMixOfChanges)
         const StoredTables before = readAll();
         EXPECT_EQ(audit(true), 0);
         EXPECT_EQ(differenceOf(before, readAll()), "");
-        for (const std::string& name : names) { // a whole table is lost
+        for (const std::string& name : names) {
             SCOPED_TRACE(name);
             if (!before.contains(name) || (!isOnDisk() && isUnique(name))) continue;
             for (const StoredRow& row : before.at(name)) removeRow(name, row);
@@ -237,7 +237,6 @@ TEST_P(StorageAudit, MakesAnyRowAgainThatIsLost)
     EXPECT_TRUE(canReadAll());
 }
 
-// Only the file's own rows still know this place.
 TEST_P(StorageAudit, MakesAPlaceAgainOfWhichTheVolumeKnowsNothing)
 {
     server.halt();
@@ -252,7 +251,6 @@ TEST_P(StorageAudit, MakesAPlaceAgainOfWhichTheVolumeKnowsNothing)
     });
 }
 
-// Only faults whose correct value is lost everywhere remain.
 TEST_P(StorageAudit, OneRunMendsAllThatCanBeMended)
 {
     const unsigned seed = std::random_device()();
@@ -297,7 +295,7 @@ TEST_P(StorageAudit, CorrectsAnyNumberOfStoredFiles)
                 for (std::size_t column = 0; isOfFiles(name) && column < row.size(); column++) {
                     if (!row[column].isNumber()) continue;
                     const bool isPlace = name == "BF.Aggregated.Bitfiles" && column > 2;
-                    if (isPlace && row[1].number == files.back()) continue; // only its neighbours could tell the place
+                    if (isPlace && row[1].number == files.back()) continue; // only deleted neighbours know the place
                     SCOPED_TRACE(name + ": " + textOf(row) + "column " + std::to_string(column));
                     replaceRow(name, row, falsify(name, row, column));
                     EXPECT_GT(audit(false), 0);
@@ -310,7 +308,6 @@ TEST_P(StorageAudit, CorrectsAnyNumberOfStoredFiles)
     EXPECT_TRUE(canReadAll());
 }
 
-// The deletion could still be rolled back.
 TEST_P(StorageAudit, RepairsLeaveWhatIsJustBeingDeleted)
 {
     AdminClient joe(server.connect(), asAdmin("JOE"), "joes");
@@ -407,7 +404,6 @@ TEST_P(DiskAudit, CorrectsPoolsIdsAndMaps)
     EXPECT_TRUE(canReadAll());
 }
 
-// The space of a cached copy that is missing in DF.CachedBitfiles would never be freed.
 TEST_P(DiskAudit, FindsCachedCopiesThatNobodyWouldThrowOut)
 {
     AdminClient joe(server.connect(), asAdmin("JOE"), "joes");
@@ -470,7 +466,7 @@ TEST_P(DiskAudit, LeavesWhatWaitsForItsShredding)
     EXPECT_TRUE(canReadAll());
 }
 
-// The space was marked as free by mistake, and another file was stored there.
+// The space of a file was marked as free by mistake.
 TEST_P(DiskAudit, GivesUpWhatWasWrittenOver)
 {
     const auto victims = files.end() - 4; // three files in an aggregate
@@ -537,7 +533,7 @@ TEST_P(SequentialAudit, MakesVolumesFitToWhatLiesThere)
         EXPECT_TRUE(joe.run("AUDIT VOLUME " + volume).says(ADM_VOL_EMPTY));
         restoreTables(before, {table, assignments});
     }
-    removeRow(table, before.at(table).front()); // of a volume with data
+    removeRow(table, before.at(table).front());
     removeRow(assignments, before.at(assignments).back());
     EXPECT_EQ(joe.run("REPAIR STGVOLS").rc, RC_OK);
     EXPECT_TRUE(untilTrue([&joe] { return joe.run("QUERY PROCESS").rc == RC_NOTFOUND; }));

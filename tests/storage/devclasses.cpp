@@ -34,7 +34,7 @@ TEST(DeviceClasses, ChangeInMemoryOnceTheirChangeLasts)
     change([](tmTxnDesc* txn) { return ssUpdateClass(txn, "ANN", "FILES", limitedTo(7)); }, false);
     change([](tmTxnDesc* txn) { return ssUpdateClass(txn, "ANN", "FILES", limitedTo(7)); });
     EXPECT_EQ(pvrFindDevClass(taken->id)->mountLimit, 7u);
-    EXPECT_EQ(taken->mountLimit, 20u); // current users keep the old values
+    EXPECT_EQ(taken->mountLimit, 20u);
     change([](tmTxnDesc* txn) { return ssDeleteClass(txn, "FILES"); }, false);
     change([](tmTxnDesc* txn) { return ssDeleteClass(txn, "FILES"); });
     EXPECT_FALSE(pvrFindDevClass("FILES"));

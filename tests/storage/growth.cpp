@@ -55,7 +55,7 @@ struct PoolGrowth : testing::Test {
         ASSERT_EQ(output.close(stored), ssOk);
         ASSERT_EQ(txn.end(), tmOk);
     }
-    std::string volumes() const // the first three letters of each name
+    std::string volumes() const
     {
         int rc;
         std::string names;
@@ -80,7 +80,7 @@ TEST_F(PoolGrowth, CanBeCancelledAndIsTriedAgainLater)
     ASSERT_TRUE(pointAwait(ended, 1));
     EXPECT_EQ(volumes(), "one ");
     store(3);
-    ASSERT_TRUE(pointAwait(ended, 3)); // two steps of 20 percent
+    ASSERT_TRUE(pointAwait(ended, 3));
     EXPECT_EQ(volumes(), "new new one ");
 }
 
@@ -94,7 +94,7 @@ TEST_F(PoolGrowth, EndsAsItBeganWhenItsTriggerChanges)
     spcStgRegisterTrigger(pool.name, trigger("new"));
     store(3);
     pointRelease(begins);
-    ASSERT_TRUE(pointAwait(ended, 2)); // two growths, one after the other
+    ASSERT_TRUE(pointAwait(ended, 2));
     EXPECT_EQ(volumes(), "new old one ");
 }
 

@@ -1,4 +1,4 @@
-// Objects in storage pools. Each has its own bytes, so that wrong data is noticed.
+// Objects in storage pools. Each has its own bytes.
 #pragma once
 
 #include <gtest/gtest.h>

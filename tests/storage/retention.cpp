@@ -96,8 +96,7 @@ TEST_F(WormPool, KeepsAFullVolumeAsLongAsWhatIsOnIt)
     EXPECT_EQ(daysLeft(filling), -1);
     EXPECT_EQ(DaysBetween(*filling.beginReclaim, LocalDate()), 100);
 
-    // An empty volume stays until its date, even if the server ended before its file was protected, and whatever access
-    // it has.
+    // An empty volume stays until its date.
     removeAlone(shortly);
     removeAlone(longer);
     ASSERT_EQ(chmod(full.name.c_str(), 0600), 0);
@@ -111,7 +110,7 @@ TEST_F(WormPool, KeepsAFullVolumeAsLongAsWhatIsOnIt)
     clockJump(130 * daySeconds);
     EXPECT_EQ(deleteOver(), 0u); // RECLAIMDELAY is not over
     clockJump(5 * daySeconds);
-    EXPECT_EQ(deleteOver(), 0u); // after such a jump the server doubts the clock
+    EXPECT_EQ(deleteOver(), 0u); // the server doubts the clock
     ASSERT_EQ(admAcceptServerDate(), admOk);
     EXPECT_EQ(deleteOver(), 2u);
     EXPECT_FALSE(fileExists(full.name));
@@ -151,7 +150,7 @@ TEST_F(WormPool, FindsWrongDates)
     EXPECT_EQ(audit(false), 0);
     EXPECT_EQ(rowOf(stored).endReclaim, full.endReclaim);
 
-    // The file has another date than the volume's row: the later one becomes the date of both.
+    // The file has another date than the volume's row.
     Date held;
     for (const int days : {-1, 200}) {
         const timespec times[] = {{DateToTime(AddDays(LocalDate(), days)), 0}, {0, UTIME_OMIT}};
@@ -164,7 +163,7 @@ TEST_F(WormPool, FindsWrongDates)
     EXPECT_EQ(audit(false), 0);
 }
 
-// An error makes a volume full, and so protects its file. A restored older database can show such a volume as filling.
+// An error makes a volume full, and so protects its file.
 TEST_F(WormPool, WritesNothingMoreAfterAnErrorOrToAProtectedFile)
 {
     const SsStored stored = storeFor(100, 1, 1000);

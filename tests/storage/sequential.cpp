@@ -93,7 +93,7 @@ struct FilePool : StoredObjects {
         ASSERT_EQ(ssUpdateClass(txn, "ADMIN", files.name, changes), ssOk);
         ASSERT_EQ(txn.end(), tmOk);
     }
-    std::vector<std::string> volumes() const // files in both directories
+    std::vector<std::string> volumes() const
     {
         std::vector<std::string> all, names;
         for (const std::string& directory : files.directories) {
@@ -102,7 +102,7 @@ struct FilePool : StoredObjects {
         }
         return all;
     }
-    void expectVolumes(std::size_t count) const // waits for this number of files
+    void expectVolumes(std::size_t count) const
     {
         while (volumes().size() != count && !HasFailure()) pkDelayThread(10);
     }
@@ -121,7 +121,7 @@ TEST_F(FilePool, GivesBackWhatItGot)
     }
     const SsStored& largest = stored.back();
     ASSERT_GT(largest.segments.size(), 2u);
-    EXPECT_NE(folderOf(volumeOf(largest, 0)), folderOf(volumeOf(largest, 1))); // the directories take turns
+    EXPECT_NE(folderOf(volumeOf(largest, 0)), folderOf(volumeOf(largest, 1)));
     SsRc rc;
     EXPECT_EQ(read(6, largest, 2'500'000, 2'000'000, rc), 2'000'000u); // across the end of a volume
     EXPECT_EQ(rc, ssOk);
@@ -129,7 +129,7 @@ TEST_F(FilePool, GivesBackWhatItGot)
     EXPECT_EQ(statusOf(volumeOf(largest, largest.segments.size() - 1)).state, VolumeState::filling);
 
     restart([] {});
-    const SsStored behind = storeAlone(7, 100'000); // on the volume that is not full yet
+    const SsStored behind = storeAlone(7, 100'000);
     EXPECT_EQ(behind.segments[0].volume, largest.segments.back().volume);
     for (std::size_t i = 0; i < std::size(sizes); i++) expectWhole(i, stored[i]);
 
@@ -137,16 +137,15 @@ TEST_F(FilePool, GivesBackWhatItGot)
     expectWhole(7, behind);
     expectVolumes(1);
     removeAlone(behind);
-    expectVolumes(0); // all volumes are deleted
+    expectVolumes(0);
 }
 
-// After a restore of an older database the emptied volumes would be needed again.
 TEST_F(FilePool, KeepsEmptiedVolumesForTheDelayOfReuse)
 {
     const std::string defined = engine.makeVolume("defined", 1);
     ASSERT_EQ(define(defined), ssOk);
     setScratch(100, 3);
-    const SsStored stored = storeAlone(1, 1'500'000); // on the defined volume and a new one
+    const SsStored stored = storeAlone(1, 1'500'000);
     ASSERT_EQ(stored.segments.size(), 2u);
     removeAlone(stored);
     for (const std::string& volume : {volumeOf(stored, 0), volumeOf(stored, 1)})
@@ -169,9 +168,9 @@ TEST_F(FilePool, KeepsEmptiedVolumesForTheDelayOfReuse)
         return count;
     };
     EXPECT_EQ(countReuses(), 0);
-    setScratch(0); // allows no new volume
+    setScratch(0);
     EXPECT_EQ(volumeOf(storeAlone(2, 1000)), defined);
-    EXPECT_EQ(countReuses(), 1); // noted for restores of older databases
+    EXPECT_EQ(countReuses(), 1);
 }
 
 // While a volume is made or deleted, a second file, whose name ends in ".begun", marks it.
@@ -196,7 +195,7 @@ TEST_F(FilePool, LeavesNoFileOfAVolumeThatWasNotCompleteWhenTheServerEnded)
         AsSdOutput stream({pvrFindDevClass(files.name)}, {});
         ASSERT_EQ(stream.open(), ssOk);
         ASSERT_EQ(stream.close(), ssOk);
-        EXPECT_TRUE(fileExists(stream.volumes()[0] + ".begun")); // the stream's volumes are in no table
+        EXPECT_TRUE(fileExists(stream.volumes()[0] + ".begun"));
     }
     {
         const std::string next = files.directories[0] + "/000000FE.DBB";
@@ -239,12 +238,12 @@ TEST_F(FilePool, KeepsWhatHasCommittedWhenThePowerFails)
             SsStored stored;
             if (i % 2) {
                 ASSERT_EQ(store(txn, 0, size, stored, size), ssOk);
-                ssBeginForce(txn); // and stores more afterwards
+                ssBeginForce(txn);
             }
             ASSERT_EQ(store(txn, next, size, stored, size), ssOk);
             if (i % 2 == 0) ssBeginForce(txn);
             if (i % 3 == 1) continue; // aborts
-            if (i == 5) {             // also deletes an object
+            if (i == 5) {
                 for (const SsSegment& segment : kept.begin()->second.segments) ASSERT_EQ(ssDealloc(txn, segment), ssOk);
                 kept.erase(kept.begin());
             }
@@ -264,7 +263,7 @@ TEST_F(FilePool, KeepsWhatHasCommittedWhenThePowerFails)
 TEST_F(FilePool, NeverGivesAWrongByte)
 {
     const SsStored first = storeAlone(1, 600'000);
-    tmTxn other(HERE); // keeps the first object's volume, so that the second one goes elsewhere
+    tmTxn other(HERE); // keeps the first object's volume
     SsStored between;
     ASSERT_EQ(store(other, 3, 10, between, 10), ssOk);
     const SsStored second = storeAlone(2, 600'000);
@@ -287,14 +286,14 @@ TEST_F(FilePool, NeverGivesAWrongByte)
     EXPECT_EQ(rc, ssDamaged);
 
     EXPECT_EQ(statusOf(volumeOf(second)).sequential->readErrors, 1u);
-    ASSERT_EQ(fileRemove(volumeOf(second)), 0); // this is noticed by the next read or write
+    ASSERT_EQ(fileRemove(volumeOf(second)), 0);
     ASSERT_EQ(fileRemove(volumeOf(first)), 0);
     EXPECT_EQ(read(2, second, 0, 0, rc), 0u);
     EXPECT_EQ(rc, ssUnavailable);
     EXPECT_EQ(statusOf(volumeOf(second)).access, VolumeAccess::unavailable);
     EXPECT_EQ(statusOf(volumeOf(second)).sequential->readErrors, 2u);
     EXPECT_EQ(statusOf(volumeOf(second)).sequential->writeErrors, 0u);
-    expectWhole(4, storeAlone(4, 100'000)); // new objects go to another volume
+    expectWhole(4, storeAlone(4, 100'000));
     EXPECT_EQ(statusOf(volumeOf(first)).access, VolumeAccess::unavailable);
 }
 
@@ -385,7 +384,7 @@ TEST_F(FilePool, GivesANodeSoManyMountPointsAsItMayHave)
     {
         tmTxn txn(HERE), late(HERE);
         ASSERT_EQ(store(txn, 1, 1000, kept, 1000), ssOk);
-        ASSERT_EQ(store(txn, 2, 1000, refused, 1000), ssOk); // in the same transaction
+        ASSERT_EQ(store(txn, 2, 1000, refused, 1000), ssOk);
         pkSetThreadSession(other->sessNum);
         EXPECT_EQ(store(late, 3, 1000, refused, 1000), ssMountRefused);
         ASSERT_EQ(txn.end(), tmOk);
@@ -404,11 +403,11 @@ TEST_F(FilePool, RefusesWhatDoesNotFitAndKeepsNothingOfIt)
         SsStored stored;
         return store(txn, 2, size, stored, announced);
     };
-    filesSetSpace(3 * megabyte); // on the disk
+    filesSetSpace(3 * megabyte);
     EXPECT_EQ(refused(6 * megabyte, 1000), ssNoSpace);
     filesForgetFaults();
     expectVolumes(1);
-    setScratch(2); // in the pool
+    setScratch(2);
     EXPECT_EQ(refused(6 * megabyte, 6 * megabyte), ssNoSpace);
     EXPECT_EQ(refused(6 * megabyte, 1000), ssNoSpace);
     expectVolumes(1);
@@ -416,7 +415,7 @@ TEST_F(FilePool, RefusesWhatDoesNotFitAndKeepsNothingOfIt)
     expectWhole(2, storeAlone(2, megabyte));
 }
 
-// When the next store begins, the pool's only volume may not be deleted yet.
+// When the next store begins, the pool's only volume may still exist.
 TEST_F(FilePool, HasRoomRightAfterAStoreThatWasUndone)
 {
     setScratch(1);
@@ -481,9 +480,9 @@ TEST_F(FilePool, HasVolumesThatSomebodyDefines)
     removeAlone(stored);
     EXPECT_EQ(statusOf(volume).state, VolumeState::empty);
     ASSERT_EQ(remove(), ssOk);
-    ASSERT_EQ(define(volume), ssOk); // the volume's file can be defined again
+    ASSERT_EQ(define(volume), ssOk);
     std::uint64_t bytes = 0;
-    EXPECT_EQ(pvrFileType.measure(files, volume, bytes), pvrInUse); // but not by another server
+    EXPECT_EQ(pvrFileType.measure(files, volume, bytes), pvrInUse);
 }
 
 // The space of aborted transactions is used again.
@@ -527,7 +526,7 @@ TEST_F(FilePool, LeavesAloneWhatIsSomebodyElses)
 {
     std::byte header[pvrBlockHeader];
     pvrPutBlock(header, {99, 0, 1000});
-    for (const std::uint64_t offset : {0, 4096}) { // somebody's data need not be at the very beginning
+    for (const std::uint64_t offset : {0, 4096}) {
         const std::string foreign = engine.makeVolume("foreign" + std::to_string(offset), 1);
         overwrite(foreign, offset, header);
         EXPECT_EQ(define(foreign), ssVolInUse);

@@ -1,4 +1,4 @@
-// Device classes of the type SERVER: one server is in this process, the other one keeps its volumes.
+// Device classes of the type SERVER: one server is in this process, the other one keeps the volumes.
 #include <thread>
 
 #include "bitfile/bf.h"
@@ -131,14 +131,14 @@ TEST_F(ServerVolumes, GiveBackWhatTheyWereGiven)
     ASSERT_EQ(store(1, 1000), bfOk);
     ASSERT_EQ(store(2, large), bfOk); // several objects on the other server
     EXPECT_EQ(store(3, 400'000, false), bfOk);
-    ASSERT_EQ(store(4, 300'000), bfOk); // in the place of the aborted object
+    ASSERT_EQ(store(4, 300'000), bfOk);
     EXPECT_EQ(countSound(1), 1000u);
     EXPECT_EQ(countSound(2), large);
     EXPECT_EQ(countSound(2, {17 << 20, 5000}), 5000u);
     EXPECT_EQ(countSound(4), 300'000u);
     EXPECT_EQ(alpha.count(SS_SCRATCH_VOL_DEFINED), 1u);
 
-    ASSERT_EQ(store(5, large), bfOk); // continues on a second volume
+    ASSERT_EQ(store(5, large), bfOk);
     EXPECT_EQ(alpha.count(SS_SCRATCH_VOL_DEFINED), 2u);
     EXPECT_EQ(countSound(5), large);
     alpha.halt();
@@ -170,7 +170,7 @@ TEST_F(ServerVolumes, AreDeletedThereToo)
     };
     giveUp(1);
     EXPECT_EQ(countThere(), "0");
-    run("update server far delgraceperiod=7"); // although a session with FAR is open
+    run("update server far delgraceperiod=7");
     ASSERT_EQ(store(2, 1000), bfOk);
     giveUp(2);
     EXPECT_EQ(countThere(), "1");
@@ -183,14 +183,13 @@ TEST_F(ServerVolumes, OutliveTheSessionsThatWriteAndReadThem)
     for (const char* const place : {"volume.sent", "volume.committed"}) {
         pointFail(place, 1);
         alpha.forget();
-        ASSERT_EQ(store(place[8] + 0U, 500'000), bfOk) << place; // the session breaks, and another one continues
+        ASSERT_EQ(store(place[8] + 0U, 500'000), bfOk) << place;
         EXPECT_EQ(alpha.count(SESS_VVOL_RETRY_SUCCESS), 1u);
         EXPECT_EQ(countSound(place[8] + 0U), 500'000u);
     }
     joe->run("expire inventory wait=yes");
     EXPECT_EQ(countThere(), "3"); // no object is stored twice
 
-    // The other server stops, and starts again while a client waits for it.
     joe.reset();
     far.stop();
     std::thread other([] { EXPECT_EQ(store(5, 1000), bfOk); });
@@ -215,7 +214,6 @@ TEST_F(ServerVolumes, AreReconciledOnBothSides)
     EXPECT_EQ(select("location from volhistory where type='BACKUPFULL'"), "FAR");
     clockJump(5);
 
-    // First the prefix changes, then the other server loses the volumes.
     run("update devclass remote prefix=other");
     reconcile();
     EXPECT_EQ(alpha.count(ADM_RECONCILE_VOLUME_PREFIX), 2u);
@@ -227,7 +225,7 @@ TEST_F(ServerVolumes, AreReconciledOnBothSides)
     reconcile("fix=yes");
     EXPECT_EQ(alpha.count(ADM_RECONCILE_VOLUME_NOREMOTE), 2u);
     EXPECT_EQ(select("access from volumes where volume_name='" + volume + "'"), "UNAVAILABLE");
-    ASSERT_EQ(store(2, 1000), bfOk); // on a new volume, in a new filespace
+    ASSERT_EQ(store(2, 1000), bfOk);
     EXPECT_EQ(countSound(2), 1000u);
 }
 
@@ -266,7 +264,7 @@ TEST_F(ServerVolumes, LeaveTheHistoryWhenTheirBackupsAreOld)
         return countThere() == "2";
     }));
     reconcile();
-    EXPECT_EQ(alpha.troubles(), ""); // both volumes are in the history
+    EXPECT_EQ(alpha.troubles(), "");
     clockJump(-20 * day);
 }
 
@@ -287,5 +285,5 @@ TEST_F(ServerVolumes, BringADatabaseBack)
     near.start();
     AdminClient sue(near.connect(), asAdmin("SUE"), "sues");
     EXPECT_EQ(sue.run("query node later").rc, RC_NOTFOUND);
-    EXPECT_EQ(sue.run("backup db devclass=remote type=full wait=yes").rc, RC_OK); // the servers still have the same key
+    EXPECT_EQ(sue.run("backup db devclass=remote type=full wait=yes").rc, RC_OK);
 }

@@ -44,7 +44,7 @@ TEST_F(DiskPool, GivesBackWhatItGot)
     std::vector<SsStored> stored(std::size(sizes));
     {
         tmTxn txn(HERE);
-        for (std::size_t i = 0; i < std::size(sizes); i++) // the last one is larger than announced
+        for (std::size_t i = 0; i < std::size(sizes); i++)
             ASSERT_EQ(store(txn, i, sizes[i], stored[i], std::min<std::uint64_t>(sizes[i], 1'000'000)), ssOk) << i;
         ASSERT_EQ(txn.end(), tmOk);
     }
@@ -81,7 +81,7 @@ TEST_F(DiskPool, KeepsWhatHasCommittedWhenThePowerFails)
         tmTxn txn(HERE);
         for (std::uint64_t id = 0; id < std::size(stored); id++) {
             ASSERT_EQ(store(txn, id, 1'000'000, stored[id], 1'000'000), ssOk);
-            if (id == 1) ssBeginForce(txn); // and more is stored afterwards
+            if (id == 1) ssBeginForce(txn);
         }
         ASSERT_EQ(txn.end(), tmOk);
     }
@@ -105,7 +105,7 @@ TEST_F(DiskPool, NeverGivesAWrongByte)
     EXPECT_EQ(read(1, first, 299'000, 10, rc), 0u); // even if the wrong byte is not wanted
     EXPECT_EQ(rc, ssDamaged);
 
-    std::vector<std::byte> frame(262'144); // is written to a wrong place
+    std::vector<std::byte> frame(262'144);
     File file;
     ASSERT_EQ(file.open(volume, fileRead), 0);
     std::size_t got = 0;
@@ -132,7 +132,7 @@ TEST_F(DiskPool, GetsALostMapOfFreeBlocksAgain)
     EXPECT_EQ(dsRecreateMap(volume, isMissing), ssOk);
     EXPECT_TRUE(isMissing);
     EXPECT_EQ(usedPct(), before);
-    expectWhole(2, storeAlone(2, 3'000'000)); // is stored elsewhere
+    expectWhole(2, storeAlone(2, 3'000'000));
     expectWhole(1, first);
 }
 
@@ -144,7 +144,7 @@ TEST_F(DiskPool, RefusesWhatDoesNotFitAndKeepsNothingOfIt)
     {
         tmTxn txn(HERE);
         EXPECT_EQ(store(txn, 1, 5'000'000, stored, 5'000'000), ssNoSpace);
-        EXPECT_EQ(store(txn, 1, 100'000, stored, 100'000), ssOk); // the transaction is still good
+        EXPECT_EQ(store(txn, 1, 100'000, stored, 100'000), ssOk);
         ASSERT_EQ(txn.end(), tmOk);
     }
     {

@@ -12,9 +12,9 @@
 #include "support/client.h"
 
 struct AdminReply {
-    int rc = -1;                                // -1: the server has ended the session
-    std::string text;                           // messages and other lines
-    std::string question;                       // asks for a confirmation
+    int rc = -1; // -1: the server has ended the session
+    std::string text;
+    std::string question;
     std::vector<std::string> headings;          // of the last table
     std::vector<std::vector<std::string>> rows; // of all tables; the values of a list are separated by commas
 
@@ -36,12 +36,12 @@ public:
     AdminReply answer();
 
 private:
-    std::string take(std::size_t size); // the next bytes of the output
+    std::string take(std::size_t size);
     unsigned take16();
     std::string takeValue(int& kind);
     void takeTable(AdminReply& reply);
 
     const SessionKind kind;
-    std::string received; // output that was not taken yet
+    std::string received;
     bool isOver = false;
 };

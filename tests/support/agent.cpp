@@ -38,8 +38,8 @@ static std::string readLine(int from) // empty: the other process has ended
 static std::string examine()
 {
     const auto isAgents = [](const Session& sess) { return sess->kind == SessionKind::agentDatabase; };
-    const bool isIdle = untilTrue([] { return tmGetOldestTsn() == Tsn{}; }); // the server's own transactions end soon
-    int faults = 0; // only those that last: a change can look like a fault for a moment
+    const bool isIdle = untilTrue([] { return tmGetOldestTsn() == Tsn{}; });
+    int faults = 0; // only those that last
     (void)untilTrue([&faults] { return (faults = dbVerify(nullptr)) == 0; });
     const std::vector<Session> sessions = smSessions();
     return std::to_string(faults) + " " + (isIdle ? "0" : "some") + " " +
@@ -56,7 +56,7 @@ void TestAgent::define(TestServer& server)
     definePathFrom("AGENT");
     for (const char* const table : {"Test.Bits", "Test.Filespaces", "Test.Kinds", "Test.Others", "Test.Parts",
                                     "Test.Rows", "Test.Shared", "Test.Waits", policyDomains.name})
-        smOpenToAgents(table); // tables that tests change
+        smOpenToAgents(table);
     set(&ServerSettings::serverPassword, std::string("SERVERS"));
 }
 

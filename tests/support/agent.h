@@ -1,11 +1,4 @@
-// A storage agent in the test's process. Its server is another process:
-//
-//     TestAgent agent;
-//     tmTxn txn(HERE);                     // a transaction of the server
-//     ...
-//     agent.restartServer();
-//
-// All tables that the tests declare exist on this server.
+// A storage agent in the test's process. Its server is another process.
 #pragma once
 
 #include <string>
@@ -30,10 +23,10 @@ public:
     // Returns the number of faults in the database, "some" or "0" open transactions, and how many sessions agents have.
     std::string examineServer() { return command("examine"); }
 
-    // For main(), since the server is the same program.
+    // For main().
     static bool isServer(int count, char** words);
     static int serve(char** words);
-    // define() prepares a server, connect() makes this process its agent. Also for tests with their own processes.
+    // define() prepares a server, connect() makes this process its agent.
     static void define(TestServer& server);
     static void connect(const std::string& port, const TestFolder& folder);
 

@@ -4,7 +4,7 @@
 #include "nas/nacatalogue.h"
 #include "support/commit.h"
 
-inline void definePathFrom(const std::string& server) // in the database and in memory
+inline void definePathFrom(const std::string& server)
 {
     const NaPath row{.source = server, .destination = "SHARED:DRIVE"};
     EXPECT_EQ(commit([&](tmTxnDesc* txn) { return admAnswerOfTable(naPaths.insert(txn, row)); }), admOk);

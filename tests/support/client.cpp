@@ -166,7 +166,7 @@ int TestClient::signOn(const TestSignOn& as)
     sess.funcMap = as.functions;
     VerbBuilder signOn(VB_SignOn);
     signOn.set(vb::SignOn::clientLevel, as.protocolLevel)
-        .set(vb::SignOn::platform, as.functions.has(canNas) ? "KVSNAS" : as.platform) // identifies file servers
+        .set(vb::SignOn::platform, as.functions.has(canNas) ? "KVSNAS" : as.platform)
         .set(vb::SignOn::sessType, static_cast<std::uint8_t>(as.kind))
         .set(vb::SignOn::clientType, static_cast<std::uint8_t>(as.type))
         .set(vb::SignOn::id, as.name)

@@ -1,11 +1,10 @@
-// A client or another peer that signs on to a server, and sends and receives verbs and objects, valid or not. It can
-// use any connection:
+// A client or another peer that signs on to a server, and sends and receives verbs and objects:
 //
-//     TestClient client(server.connect());                     // also tcpOpen(...), tlsOpen(...), one end of a pair
+//     TestClient client(server.connect());
 //     EXPECT_EQ(client.signOn({.name = "ANN"}), signOnAccepted);
 //     EXPECT_EQ(client.prove("secret"), AuthVerdict::accepted);
 //
-// TestPeer also runs the server's session, at the other end of a connection in memory.
+// TestPeer also runs the server's session.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -45,7 +44,7 @@ struct TestSignOn {
     ClientLevel level = protocolGeneration;
     std::string language = "AMENG";
     std::string owner{};          // user of the node; empty: all users
-    std::uint16_t affinityId = 0; // of the client's run; 0: begins a new run
+    std::uint16_t affinityId = 0; // 0: begins a new run
     std::string hostName = "test.example", hostAddress{};
     std::string platform = "TestOS";
 };
@@ -74,22 +73,22 @@ public:
 
     bool send(VerbBuilder verb) { return SmSendVerb(sess, verb) == 0 && SmFlushVerb(sess) == 0; }
     bool send(VerbCode code) { return send(VerbBuilder(code)); }
-    bool sendBytes(std::span<const std::byte> bytes); // also bytes that are not a verb
-    Verb receive() { return SmRecvVerb(sess); }       // empty: the server has ended the session
+    bool sendBytes(std::span<const std::byte> bytes);
+    Verb receive() { return SmRecvVerb(sess); } // empty: the server has ended the session
 
     // Sends the data of an object in verbs of this code. The next verb of another kind ends the object.
     bool sendObject(std::span<const std::byte> data, VerbCode code = VB_ExtendedData);
-    std::vector<std::byte> receiveObject(); // the next receive() returns the verb after it
+    std::vector<std::byte> receiveObject();
 
     // Returns a SignOnCode; -1: there was no answer to the sign-on.
     int signOn(const TestSignOn& as);
     int answerToSignOn();
     AuthVerdict prove(const std::string& password, AuthText text = AuthText::ascii);
     int proveBoth(const std::string& nodePassword, const std::string& userPassword); // both results: node * 100 + user
-    bool letServerProve(const std::string& password);                                // true: it knows the password
+    bool letServerProve(const std::string& password);
     int endTxn(std::uint8_t vote = 1); // why the transaction was aborted; 0: committed
 
-    // Signs on completely. In a sign-on as a server, the other server must prove its password, too.
+    // Signs on completely.
     bool enter(const TestSignOn& as, const std::string& password, const std::string& serversPassword = {});
     bool isServed(); // whether the server answers
 

@@ -13,7 +13,7 @@ template <typename Work> AdmAnswer commit(Work work)
     return admAnswerOfTxn(txn.end());
 }
 
-inline void set(auto field, auto value) // sets a field of ServerSettings
+inline void set(auto field, auto value)
 {
     EXPECT_EQ(commit([&](tmTxnDesc* txn) {
                   ServerSettings settings;

@@ -1,4 +1,4 @@
-// The database engine with its volumes in a folder. It can be started and halted as in a server, or killed.
+// The database engine with its volumes in a folder.
 #pragma once
 
 #include <functional>
@@ -8,7 +8,7 @@
 
 struct EngineVolumes {
     int logs = 1, databases = 1;
-    int megabytes = 13;        // size of each volume, with 1 MB for its tables
+    int megabytes = 13;        // size of each volume
     int databaseMegabytes = 0; // 0: as `megabytes`
 };
 
@@ -31,7 +31,7 @@ private:
     bool isRunning = false;
 };
 
-// Both run the work with the engine in another process, which kills itself, at the end of the work at the latest.
-// killAfter leaves the engine halted, runAndKill starts it again.
+// Both run the work with the engine in another process, which kills itself at the end of the work. killAfter leaves the
+// engine halted, runAndKill starts it again.
 void killAfter(TestEngine& engine, const std::function<void()>& work);
 void runAndKill(TestEngine& engine, const std::function<void()>& work);

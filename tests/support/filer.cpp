@@ -92,7 +92,6 @@ public:
         return true;
     }
 
-    // Goes to this place in the image, if necessary on another tape.
     bool seek(std::uint64_t position)
     {
         if (!waitUntilActive()) return false;
@@ -492,7 +491,6 @@ static bool isIn(const std::string& path, const std::string& folder)
     return folder.empty() || path == folder || path.starts_with(folder + "/");
 }
 
-// Restores the wanted files and folders. A single one is read from its place in the image, if that is known.
 void Session::restore(const Values& given, const std::vector<Wanted>& wanted)
 {
     const auto ask = [this](std::uint64_t offset) {
@@ -596,7 +594,6 @@ static NdmpError errorOf(int code)
     }
 }
 
-// Finds a device by its name, such as "rst1". Null: there is none.
 static const std::string* find(const std::vector<std::string>& devices, const char* prefix, std::string_view name)
 {
     for (std::size_t i = 0; i < devices.size(); i++)
@@ -699,7 +696,7 @@ NdmpError Session::listenMover(Arguments& in, XdrWriter& out)
     if (version >= 4) out.number(1);
     out.number(0x7F000001).number(moverListening.port());
     if (version >= 4) out.number(0);
-    worker = std::thread([this] { // writes what comes over the network
+    worker = std::thread([this] {
         std::vector<std::byte> piece(65536);
         std::size_t got = 0;
         if (moverListening.accept(data)) return moverEnded();
@@ -720,7 +717,6 @@ NdmpError Session::connectMover(Arguments& in, XdrWriter&)
     return connectTo(in.number(), in);
 }
 
-// Sends the tape's data over a connection if there is one. If not, restore() reads the data.
 NdmpError Session::readMover(Arguments&, XdrWriter&)
 {
     mover.go();

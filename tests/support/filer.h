@@ -39,10 +39,9 @@ public:
     void write(const std::string& fileSystem, const std::string& path, const std::string& text) const;
     void remove(const std::string& fileSystem, const std::string& path) const;
     void clear(const std::string& fileSystem) const;
-    // Returns the text of each file by its path. Folders are there, too, with a "/" behind their paths.
+    // Returns the text of each file by its path. Folders have a "/" behind their paths.
     std::map<std::string, std::string> content(const std::string& fileSystem) const;
 
-    // `kind` and `disk` are public only for the sessions of this file server.
     const Kind kind;
     const TestFolder disk;
     // Faults. "backup": each backup fails at its end. "tape": the next transfer to or from a tape fails. "file": each

@@ -15,11 +15,11 @@ struct FilerEntry {
     std::uint64_t node = 0, parent = 0;
 };
 
-// Writes the image of a folder, until one of the two routines answers false. All folders are in it, but only the files
-// that have changed since `base`.
+// Writes the image of a folder, until `tell` or `put` answers false. All folders are in it, but only the files that
+// have changed since `base`.
 bool filerDump(const std::string& folder, std::int64_t base, const std::function<bool(const FilerEntry&)>& tell,
                const std::function<bool(std::span<const std::byte>)>& put);
-std::int64_t filerNow(); // files that have changed before have an older time
+std::int64_t filerNow();
 
 // Restores each entry to the path that `place` returns; empty: leaves it out.
 class FilerRestore
@@ -29,7 +29,7 @@ public:
     using Place = std::function<std::string(const std::string& path)>;
     FilerRestore(Get get, Place place, bool isDifferential) : get(get), place(place), isDifferential(isDifferential) {}
     enum Result { one, end, failed };
-    Result next(); // restores one entry
+    Result next();
 
 private:
     Get get;

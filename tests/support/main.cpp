@@ -1,4 +1,4 @@
-// Runs the tests in a process with the texts of the messages and a thread table, as the server has them.
+// Runs the tests in a process with the texts of the messages and a thread table.
 #include <ctime>
 
 #include "buildfolder.h"
@@ -13,7 +13,6 @@
 extern "C" const char* __tsan_default_suppressions();
 const char* __tsan_default_suppressions() { return "race:tzset_internal\n"; }
 
-// Repeats the first failure at the end, since often only the end of a long output is read.
 static void repeatFirstFailure()
 {
     const testing::UnitTest& all = *testing::UnitTest::GetInstance();

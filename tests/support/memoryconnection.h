@@ -97,7 +97,7 @@ public:
         const Locked lock(wire->mutex);
         return incoming().size();
     }
-    void damage(std::size_t position) // changes one of the bytes that can be received here
+    void damage(std::size_t position)
     {
         const Locked lock(wire->mutex);
         incoming().bytes.at(incoming().taken + position) ^= std::byte{1};
@@ -137,5 +137,5 @@ private:
 
     const std::shared_ptr<Wire> wire;
     const int end;
-    std::vector<std::byte> collected; // small pieces before the flush
+    std::vector<std::byte> collected;
 };

@@ -1,4 +1,4 @@
-// A table for SELECT with its rows in memory. copyTo() copies them to SQLite, to compare results and times.
+// A table for SELECT with its rows in memory.
 #pragma once
 
 #include <sqlite3.h>
@@ -31,8 +31,8 @@ public:
 
     SqlTableDesc desc;
     std::size_t rowsRead = 0;
-    std::function<void()> onRead;      // called for each row
-    std::size_t failsAfter = SIZE_MAX; // number of rows before an error
+    std::function<void()> onRead;
+    std::size_t failsAfter = SIZE_MAX;
     int openScans = 0;
 
     void copyTo(sqlite3* database) const

@@ -38,7 +38,7 @@ void TestProgram::prepare(const std::string& words)
 
 void TestProgram::startUntil(unsigned number)
 {
-    EXPECT_EQ(fileReplace(folder / "log", ""), 0);                     // removes older messages
+    EXPECT_EQ(fileReplace(folder / "log", ""), 0);
     const std::string endsWithTest = "exec setpriv --pdeathsig KILL "; // kills the program when the test's thread ends
     console = popen((endsWithTest + program + ">" + (folder / "log")).c_str(), "w");
     EXPECT_TRUE(awaits(number)) << told();

@@ -19,7 +19,7 @@ class TestProgram
 {
 public:
     TestProgram(const std::string& name, int port); // also installs it
-    ~TestProgram();                                 // halts it
+    ~TestProgram();
     TestProgram(const TestProgram&) = delete;
     TestProgram& operator=(const TestProgram&) = delete;
 

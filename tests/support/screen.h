@@ -1,4 +1,4 @@
-// A terminal for tests, with the functions that the server's console uses.
+// A terminal for tests.
 #pragma once
 
 #include <fcntl.h>

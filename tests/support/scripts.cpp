@@ -57,7 +57,7 @@ static std::vector<std::string> cellsOf(const std::string& line) // splits "| a 
     return cells;
 }
 
-static const std::map<std::string, std::string>& messageNumbers() // by name, from the constants that the build makes
+static const std::map<std::string, std::string>& messageNumbers() // by name
 {
     static const std::map<std::string, std::string> numbers = [] {
         const std::string folder = KORB_BUILD_FOLDER "/generated/include/messages/";

@@ -17,17 +17,17 @@
 //     +lock node ann                             "+": its transaction stays open for the session's next command
 //         ADM_NODE_NOW_LOCKED ANN
 //
-// All messages must be listed, in their order. So must all rows, unless the last line for them has a heading, or is
-// "| ..." for all further ones. The commands come from the administrator ADMIN, who has system authority. Directives:
+// All messages must be listed, in their order. So must all rows, unless the last line for them has a heading or is
+// "| ...". The commands come from the administrator ADMIN, who has system authority. Directives:
 //
-//     @as JOE secret          from now on another administrator gives the commands; "@as ADMIN admin" goes back
+//     @as JOE secret          from now on another administrator gives the commands
 //     @client ANN secret      a client signs on and stays until "@leave ANN"
 //     @refused ANN secret     a client, or with "@refused-admin" an administrator, must not get in
 //     @days 40                40 days pass; a minus sign takes them back
-//     @clock 40               the clock is set 40 days ahead; with a minus sign back
-//     @filespace ANN /home    gives the node a filespace of 4 MB, a quarter of it used; also "@unicode-filespace"
-//     @backup ANN /home /dir /file   stores an object there, without data; also "@archive". "x*2000" is a long name
-//     @backup ANN /home /dir /a,/b 100   stores these together, with 100 KB of data each in the pool BACKUPPOOL
+//     @clock 40               the clock is set 40 days ahead
+//     @filespace ANN /home    gives the node a filespace; also "@unicode-filespace"
+//     @backup ANN /home /dir /file   stores an object without data; also "@archive". "x*2000" is a long name
+//     @backup ANN /home /dir /a,/b 100   stores these together, with 100 KB of data each
 //     @backup ANN /home /dir /a,-/b 100  the same, but /b is an inactive version
 //     @expired ANN /home /dir /a,/b 100      the same with versions that policy no longer keeps
 //     @retained ANN /home /dir /a,/b 100     the same with archives whose retention has begun

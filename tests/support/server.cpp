@@ -31,7 +31,7 @@
 static constexpr std::uint32_t patienceMs = 10'000;
 
 // Uses ports that the system does not assign by itself. An abstract socket with the same number is held as long as the
-// server exists, so that other test processes do not take a port that is not open at the moment.
+// server exists, so that other test processes do not take the port.
 static std::vector<int> portHolders;
 static int freePort()
 {
@@ -65,7 +65,7 @@ TestServer::TestServer(const std::string& optionLines) : port(freePort()), tlsPo
     request.registryFile = folder / "registry";
     request.key = "server1";
     request.console = false;
-    testing::internal::CaptureStderr(); // start modes write their messages there
+    testing::internal::CaptureStderr();
     EXPECT_EQ(run(request, runInstall, {"INSTALL", "PATH=" + home}), 0);
     const std::string first = std::to_string(port), second = std::to_string(tlsPort);
     const std::string lines =

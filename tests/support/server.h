@@ -1,12 +1,10 @@
-// A whole server in the test's process, with its own folder and ports. All its messages are kept, so that a test can
-// wait for a message and count it:
+// A whole server in the test's process, with its own folder and ports. All its messages are kept:
+//
 //     TestServer server;
 //     server.add(NodeRegistration{.name = "ANN", .password = "secret"});
 //     TestClient client(server.connect());
 //     ...
 //     EXPECT_TRUE(server.says(SESS_ENDED_NODE));
-//
-// It halts at the end of the test and leaves nothing behind.
 #pragma once
 
 #include <thread>
@@ -29,7 +27,7 @@ struct ToldMessage {
     std::string text;
 };
 
-enum class Way { tcp, tls, pipe, sharedMemory }; // kinds of connections
+enum class Way { tcp, tls, pipe, sharedMemory };
 inline constexpr Way allWays[] = {Way::tcp, Way::tls, Way::pipe, Way::sharedMemory};
 
 class TestServer
@@ -41,7 +39,7 @@ public:
     TestServer& operator=(const TestServer&) = delete;
     void start(); // again, with its database
     void halt();  // returns after its last message
-    // Runs `work` in the database of the halted server, as start modes do.
+    // Runs `work` in the database of the halted server.
     int workInDatabase(const std::function<int()>& work) const;
 
     void add(const NodeRegistration& node);
@@ -81,4 +79,4 @@ private:
     unsigned marksWritten GUARDED_BY(mutex) = 0, marksHeard GUARDED_BY(mutex) = 0;
 };
 
-bool untilTrue(const std::function<bool()>& isTrue, std::uint32_t milliseconds = 10'000); // checks again and again
+bool untilTrue(const std::function<bool()>& isTrue, std::uint32_t milliseconds = 10'000);

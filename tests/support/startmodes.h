@@ -1,4 +1,4 @@
-// Runs start modes with the database of a halted test server, which has a device class FILES.
+// Runs start modes with the database of a halted test server.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -19,7 +19,7 @@ protected:
     bool says(const std::string& part) const { return told.find(part) != told.npos; }
     std::string inHome(const std::string& name) const { return server.folder / ("home/" + name); }
     void lose(std::initializer_list<const char*> names) const;
-    void formatAnew(const std::string& database = "db=65"); // replaces the old database
+    void formatAnew(const std::string& database = "db=65");
     static void spoil(const std::string& file, std::uint64_t at);
 
     TestServer server{"DEVCONFIG config\nVOLUMEHISTORY history\n"};

@@ -48,7 +48,7 @@ bool StorageTest::endsProcess()
 
 void StorageTest::reply(const std::string& words)
 {
-    AdminReply open; // lists a request only while the server waits for the answer
+    AdminReply open;
     EXPECT_TRUE(untilTrue([&] { return (open = joe->run("QUERY REQUEST")).rc == RC_OK; }));
     const std::size_t at = open.text.rfind("KVQ") + 9;
     run("REPLY " + open.text.substr(at, open.text.find(':', at) - at) + words);

@@ -1,5 +1,5 @@
 // A place for the tables and transactions of a test: the engine in this process, or the server of a storage agent.
-// Tests of code that uses tables run with each kind of place:
+// Tests run with each kind of place:
 //
 //     class Rows : public StoreTest { ... };
 //     INSTANTIATE_TEST_SUITE_P(Everywhere, Rows, allStores, storeName);
@@ -58,6 +58,6 @@ protected:
             EXPECT_EQ(dbVerify(nullptr), 0);
     }
 
-    std::unique_ptr<TestEngine> engine; // null for the stores with an agent
+    std::unique_ptr<TestEngine> engine;
     std::unique_ptr<TestAgent> agent;
 };

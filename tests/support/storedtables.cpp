@@ -30,7 +30,7 @@ static std::vector<tbColValue> valuesOf(const StoredRow& row, std::size_t count)
     return values;
 }
 
-// Leaves out dates and names of administrators, since a repair cannot know when and by whom a row was changed.
+// Leaves out dates and names of administrators.
 std::string textOf(const StoredRow& row)
 {
     std::string text;

@@ -1,4 +1,4 @@
-// Raw rows of any tables, for tests that damage a database and check the result.
+// Raw rows of any tables, for tests that damage a database.
 #pragma once
 
 #include <map>
@@ -7,11 +7,11 @@
 
 #include "db/tb.h"
 
-struct StoredValue { // a value of a column
+struct StoredValue {
     explicit StoredValue(const tbColValue& value) : type(value.type()), number(value.number()), text(value.text()) {}
     tbColValue get() const;
     bool isNumber() const { return type <= tbColType::u64 && type != tbColType::null; }
-    bool isDate() const { return text.size() == 6 && text[1] <= 12; } // usually of the last change
+    bool isDate() const { return text.size() == 6 && text[1] <= 12; }
     friend bool operator==(const StoredValue&, const StoredValue&) = default;
     tbColType type;
     std::uint64_t number;
@@ -23,11 +23,11 @@ using StoredTables = std::map<std::string, StoredRows>; // without empty tables
 
 StoredTables readTables(const std::vector<std::string>& names);
 void restoreTables(const StoredTables& before, const std::vector<std::string>& names);
-// Returns the rows that are only in one of the two states. Empty: there are none.
+// Returns the rows that are only in one of the two states.
 std::string differenceOf(const StoredTables& before, const StoredTables& now);
 std::string textOf(const StoredRow& row);
 
 void removeRow(const std::string& table, const StoredRow& row);
 void replaceRow(const std::string& table, const StoredRow& row, const StoredRow& by);
-// Returns the row with another number in this column. In a key it is further away, so that hardly any other row has it.
+// Returns the row with another number in this column.
 StoredRow falsify(const std::string& table, StoredRow row, std::size_t column);

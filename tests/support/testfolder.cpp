@@ -36,7 +36,7 @@ TestFolder::TestFolder()
     itsPath = mkdtemp(pattern);
 }
 
-// A test's folder is deleted after the test, since a server can still write there.
+// A test's folder is deleted after the test, since a server can still write into it.
 TestFolder::~TestFolder()
 {
     if (testing::UnitTest::GetInstance()->current_test_info())

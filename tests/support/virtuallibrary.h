@@ -1,4 +1,4 @@
-// A library of virtual cartridges in a folder, with methods to move them by hand.
+// A library of virtual cartridges in a folder.
 //
 //     TestLibrary library({.slots = 4, .ports = 1, .drives = {"LTO5", "LTO5"}});
 //     library.add("slot0", "VOL001L5", "megabytes 20");

@@ -70,7 +70,6 @@ protected:
         return send("POST " + url + " HTTP/1.1\r\nHost: here\r\nCookie: " + cookie + "\r\n" + more +
                     "Content-Length: " + std::to_string(fields.size()) + "\r\n\r\n" + fields);
     }
-    // Returns the text between the first `begin` and the next `end`.
     static std::string between(const std::string& text, const std::string& begin, const std::string& end)
     {
         const std::size_t at = text.find(begin);
@@ -98,7 +97,7 @@ protected:
 
 TEST_F(Browser, SignsOnAndLeadsFromTheTreeToAnObjectAndItsCommands)
 {
-    EXPECT_NE(get("/class/NODE").find("name=\"PASSWORD\""), std::string::npos); // a sign-on is needed first
+    EXPECT_NE(get("/class/NODE").find("name=\"PASSWORD\""), std::string::npos);
     const std::string signedOn = signOn("joe", "joes");
     EXPECT_TRUE(signedOn.starts_with("HTTP/1.0 303 ")) << signedOn;
     EXPECT_EQ(between(signedOn, "Location: ", "\r"), "/class/NODE");
@@ -106,7 +105,7 @@ TEST_F(Browser, SignsOnAndLeadsFromTheTreeToAnObjectAndItsCommands)
 
     EXPECT_NE(get("/").find("href=\"/group/CLIENTS/class/NODE\""), std::string::npos);
     const std::string form = get("/class/NODE/operation/REGISTER");
-    EXPECT_NE(form.find("<option value=\"STANDARD\">"), std::string::npos) << form; // the domain can be chosen
+    EXPECT_NE(form.find("<option value=\"STANDARD\">"), std::string::npos) << form;
     EXPECT_NE(form.find("type=\"hidden\" name=\"$PP1\" value=\"REGISTER\""), std::string::npos);
 
     const std::string done =
@@ -164,7 +163,7 @@ TEST_F(Browser, LeadsToAnotherServerWithoutASecondSignOnWhereNobodyListens)
         EXPECT_EQ(HtVisitor().admitToken(stolen), htSignedOff); // the token of FAR is not valid for other servers
         const std::string here = admGetServerName();
         joe.run("SET SERVERNAME FAR");
-        HtVisitor visitor; // as on the other server, with the same password
+        HtVisitor visitor; // as on the other server
         EXPECT_EQ(visitor.admitToken(pass), isSecret ? htOk : htSignedOff) << answer;
         EXPECT_EQ(visitor.administrator(), isSecret ? "JOE" : "");
         EXPECT_EQ(between(post("/SERVERLINK", "$KEY=" + key + "&SERVER=FAR"), "Location: ", "\r"),
@@ -206,7 +205,7 @@ TEST_F(Browser, FormsShowWhatIsSetAndChangeWhatDiffers)
     EXPECT_EQ(joe.run("SELECT PASSEXP, BACKDELETE FROM NODES WHERE CONTACT IS NULL").rows,
               (std::vector<std::vector<std::string>>{{"77", "YES"}}));
 
-    // The form for a new policy set has the domain of the page selected. On other pages the user must choose.
+    // The form for a new policy set has the domain of the page selected.
     joe.run("DEFINE DOMAIN FIRST");
     const auto domains = [this](const char* place) {
         return between(get(place + std::string("/class/POLICYSET/operation/DEFINE")), "<select", "</select>");
@@ -416,7 +415,7 @@ TEST_F(Browser, NamesInUrlsStayNamesInSelects)
     EXPECT_TRUE(get("/class/PROCESS/object/1%20OR%201%3D1").starts_with("HTTP/1.0 404 "));
     const std::string form = get("/class/NODE/object/X'%20OR%20NODE_NAME='ANN/operation/UPDATE");
     EXPECT_NE(form.find("name=\"DOMAIN\""), std::string::npos);
-    EXPECT_EQ(form.find(" selected"), std::string::npos) << form; // no such node, so no domain is selected
+    EXPECT_EQ(form.find(" selected"), std::string::npos) << form;
 }
 
 TEST_F(Browser, OnlyItsOwnFormsAndSignOnsCount)
@@ -436,7 +435,7 @@ TEST_F(Browser, OnlyItsOwnFormsAndSignOnsCount)
     server.add(AdminRegistration{.name = "TIM", .password = "tims"});
     give("$PP1=DISABLE+SESSIONS+ADMIN");
     EXPECT_NE(post("/SignOnPost", "USERID=TIM&PASSWORD=tims").find(outGetMsgText(HT_NOT_NOW)), std::string::npos);
-    give("$PP1=ENABLE+SESSIONS+ADMIN"); // the existing session can do that
+    give("$PP1=ENABLE+SESSIONS+ADMIN");
 
     // After a log-off or a new password the old cookie is invalid.
     const std::string old = cookie;

@@ -38,7 +38,7 @@ TEST(Proxy, GetsEachPageForItself)
 {
     static constexpr const char* page = R"(HTML "/" PROXYURL="http://proxy")";
     TestServer server;
-    server.addSystemAdmin("JOE", "joes"); // the proxy signs on as JOE
+    server.addSystemAdmin("JOE", "joes");
     WebProxy proxy(server);
     EXPECT_EQ(proxy.verdict, AuthVerdict::accepted);
     const std::string first = proxy.ask(page);

@@ -28,21 +28,20 @@ static double logUsedPct()
     return log.usablePages ? log.pagesInUse * 100.0 / log.usablePages : 0;
 }
 
-// The percentage of the recovery log that a backup would free: the log is kept since the last backup.
+// The percentage of the recovery log that a backup would free.
 static double logFreedPct()
 {
     const std::uint64_t pages = (logGetHeadLsn() - std::min(logGetHeadLsn(), icGetLogPinLsn())) / lvmPageSize;
     return static_cast<double>(pages) * 100 / std::max<std::uint32_t>(lvmGetAllocatedPages(lvLog), 1);
 }
 
-// Whether a backup would free enough of the log, which can also be kept for other reasons.
 static bool isWorthwhile()
 {
     static constexpr double worthwhilePct = 5;
     return logFreedPct() >= worthwhilePct;
 }
 
-static bool haltsSoon; // a backup would be cancelled by the halt
+static bool haltsSoon;
 
 void admDeferBackups() { haltsSoon = true; }
 
@@ -69,7 +68,7 @@ static constexpr std::uint64_t pauseNs = 60'000'000'000;
 
 static std::atomic<logLsn> keptFrom; // where the kept log began when the backup started
 
-// Called after a triggered backup. If the backup has freed no log, the trigger pauses, and starts the next one later.
+// Called after a triggered backup.
 static void endBackup()
 {
     if (admIsHalting()) return icExpectBackup(false);
@@ -165,7 +164,6 @@ static AdmRc defineTrigger(admCmdDesc& cmd)
     });
 }
 
-// Deletes the trigger's row, and gives its values.
 static AdmRc take(const admCmdDesc& cmd, AdmChange& change, BackupTrigger& trigger)
 {
     int rc = backupTriggers.fetch(change, trigger);

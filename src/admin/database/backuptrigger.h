@@ -1,4 +1,4 @@
-// Starts database backups before the recovery log is full, for servers that keep the log since the last backup.
+// Starts database backups before the recovery log is full.
 #pragma once
 
 #include "kernel/message.h"
@@ -6,7 +6,7 @@
 class SqlDb;
 class tmTxnDesc;
 
-void admStartBackupTrigger(); // called at the start, when tables can be read
-void admDeferBackups(); // for a server that only runs a command file: backups that can wait are left to the next start
-Message<> admBackupTriggerState(); // whether the trigger is defined and active
+void admStartBackupTrigger(); // called when tables can be read
+void admDeferBackups();       // for a server that only runs a command file
+Message<> admBackupTriggerState();
 int sqlDeclareBackupTrigger(SqlDb& db);

@@ -34,8 +34,8 @@ struct BackupStatus final : procStatus {
 
     const IcBackupType type;
     IcProgress progress;
-    std::unique_ptr<IcBackup> backup; // the process takes it
-    AdmRc result = RC_ERROR;          // read by the command after the end
+    std::unique_ptr<IcBackup> backup;
+    AdmRc result = RC_ERROR;
 };
 
 struct Failure {
@@ -93,7 +93,7 @@ public:
     Writing(const Writing&) = delete;
     Writing& operator=(const Writing&) = delete;
 
-    static ProcessNumber whoAwaitsVolume() // 0: no backup waits for one
+    static ProcessNumber whoAwaitsVolume() // 0: no backup waits
     {
         const Locked lock(mutex);
         return current && current->awaitsVolume() ? process : 0;
@@ -106,8 +106,8 @@ private:
 };
 } // namespace
 
-// Cancels a backup that waits for its next volume while the recovery log is nearly full: the log is kept during a
-// backup, and a full log stops all work. If the log is kept until the next backup anyway, the backup goes on.
+// Cancels a backup that waits for its next volume while the recovery log is nearly full. If the log is kept until the
+// next backup anyway, the backup goes on.
 void admEndWaitingBackup()
 {
     static constexpr std::uint32_t nearlyFullPct = 90;
@@ -136,7 +136,7 @@ static AdmRc backUp(BackupStatus& status, IcBackup& backup, const AsSdVolumes& v
     return RC_OK;
 }
 
-// Writes volume history and device configuration files before the backup is reported as complete: a restore needs them.
+// Writes volume history and device configuration files before the backup is reported as complete.
 static void tellEnd(const BackupStatus& status)
 {
     outStreamDesc* const out = procListener();
@@ -214,7 +214,6 @@ AdmRc admFindBackupClass(const admCmdDesc& cmd, const std::string& name, DevClas
     return devClass ? RC_OK : admRefuse(cmd, RC_NOTFOUND, ADM_DEVCLASS_NOT_DEFINED, name);
 }
 
-// Begins the backup. If no incremental backup is possible, a full one is made: a schedule must not fail every night.
 static AdmRc begin(const admCmdDesc& cmd, IcBackupType type, bool waits, std::shared_ptr<BackupStatus>& status)
 {
     status = std::make_shared<BackupStatus>(type);
@@ -245,7 +244,7 @@ static AdmRc backUpDatabase(admCmdDesc& cmd)
     AsSdVolumes volumes;
     std::string className;
     bool waits = false, isDouble = true;
-    std::uint32_t bufferSize = 0; // accepted, but without effect, like isDouble
+    std::uint32_t bufferSize = 0; // without effect
     const AdmValue aType = aWord<IcBackupType>(type, {{"FULL", 1, IcBackupType::full},
                                                       {"INCREMENTAL", 1, IcBackupType::incremental},
                                                       {"DBSNAPSHOT", 3, IcBackupType::snapshot}});
@@ -310,7 +309,7 @@ AdmRc admDisplayBackupVolumes(admCmdDesc& cmd, bool (*findClass)(const std::stri
 {
     std::string className;
     std::vector<std::string> names;
-    bool isSnapshot = false; // ignored: the volume itself tells its type
+    bool isSnapshot = false; // ignored
     const AdmValue aSource = aWord<bool>(isSnapshot, {{"DBSNAPSHOT", 3, true}, {"DBBACKUP", 3, false}});
     if (const AdmRc rc = admOperands(cmd, 0, {},
                                      {{"DEVCLASS", aName(className, ssLongestName), ADM_INV_DEVCLASS_NAME},

@@ -1,5 +1,4 @@
-// Commands that write changes of the database to its volumes, or hold changes back while the volumes are copied. A hold
-// ends with its session at the latest; the console's ends when the server halts.
+// Commands that write changes of the database to its volumes, or hold changes back while the volumes are copied.
 #include "admin/database/dbcommands.h"
 
 #include <map>
@@ -33,14 +32,14 @@ static AdmRc flush(admCmdDesc& cmd)
 using Hold = std::unique_ptr<DbHold>;
 
 static pkMutex mutex("holds of the database");
-// Holds by session (0: the console). A null one was ended by another session, and its owner has not been told yet.
+// Holds by session (0: the console). A null one was ended by another session.
 static std::map<std::uint32_t, Hold> holders GUARDED_BY(mutex);
 
 static bool keep(Hold& hold)
 {
     const Locked lock(mutex);
     if (admIsHalting()) return false;
-    holders[pkGetThreadContext().session].swap(hold); // replaces the session's earlier hold
+    holders[pkGetThreadContext().session].swap(hold);
     return true;
 }
 
@@ -55,7 +54,7 @@ static AdmRc quiesce(admCmdDesc& cmd)
             outPrintf(cmd.out, "All changes of the database are held back until RESTART TXNS, or until you leave.~");
             return RC_OK;
         }
-        hold = nullptr; // lets changes go on for now: some transactions must change more before they can end
+        hold = nullptr; // some transactions must change more before they can end
         outPrintf(cmd.out, "Some transactions have not ended yet (attempt %d of %d).~", i, tries);
     }
     outPrintf(cmd.out, "You hold nothing back.~");
@@ -88,7 +87,6 @@ static Holding endHoldOf(std::uint32_t session, std::size_t& others)
     return !isThere ? Holding::none : hold ? Holding::ended : Holding::endedByOthers;
 }
 
-// RESTART TXNS: a session that is not among the holders ends all holds.
 static AdmRc restart(admCmdDesc& cmd)
 {
     if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;

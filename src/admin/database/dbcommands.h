@@ -28,8 +28,8 @@ private:
 [[nodiscard]] AdmRc admFindBackupClass(const admCmdDesc& cmd, const std::string& name, DevClassPointer& devClass);
 // DISPLAY DBBACKUPVOLUMES. Start modes pass the routine that defines the named device class.
 AdmRc admDisplayBackupVolumes(admCmdDesc& cmd, bool (*findClass)(const std::string&) = nullptr);
-std::optional<Message<>> admRunningBackup(); // the type of the running backup; null: none is running
+std::optional<Message<>> admRunningBackup(); // the type of the running backup; null: none
 // Backs the database up in a background process, which calls `atEnd` at its end. 0: no process could be started.
 ProcessNumber admStartBackup(IcBackupType type, const DevClassPointer& devClass, void (*atEnd)());
 void admEndWaitingBackup(); // cancels a backup that waits for its next volume while the log is nearly full
-void admEndHolds();         // halt step: ends all holds of QUIESCE TXNS, since later steps may change the database
+void admEndHolds();         // halt step: ends all holds of QUIESCE TXNS

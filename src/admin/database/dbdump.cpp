@@ -34,7 +34,7 @@ struct DumpStatus final : procStatus {
     std::atomic<std::uint32_t> pages{0}, bitPages{0}, badPages{0}, rows{0};
 };
 
-class Output final : public IcOutput // also updates the counts that QUERY PROCESS shows
+class Output final : public IcOutput
 {
 public:
     Output(AsSdOutput& stream, DumpStatus& status) : stream(stream, status), status(status) {}
@@ -78,7 +78,7 @@ static bool holdBack(std::optional<DbHold>& hold, const DumpStatus& status)
 {
     outMsgf(DL_QUIESCE_TXN_START, commandName);
     while (!hold.emplace()) {
-        hold.reset(); // lets changes go on for now: some transactions must change more before they can end
+        hold.reset(); // some transactions must change more before they can end
         if (status.isCancelled() || pkDelayThread(1000)) return false;
         outMsgf(DL_QUIESCE_TXN_RETRY, commandName);
     }

@@ -1,5 +1,4 @@
-// ESTIMATE DBREORGSTATS reads the leaf pages of the tables. Only one estimate is made at a time, and only a completed
-// one replaces the last.
+// ESTIMATE DBREORGSTATS reads the leaf pages of the tables. Only one estimate is made at a time.
 #include "admin/database/dbestimate.h"
 
 #include "command/admattributes.h"

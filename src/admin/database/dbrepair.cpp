@@ -11,7 +11,6 @@
 #include "messages/command.h"
 #include "output/stream.h"
 
-// Checks the administrator, and asks for confirmation if the session wants that.
 static AdmRc admit(const admCmdDesc& cmd, const char* caution)
 {
     if (!admIsService(cmd)) return admRefuse(cmd, RC_SYNTAX, ADM_UNKNOWN_CMD);
@@ -55,7 +54,7 @@ static AdmRc setRawNode(admCmdDesc& cmd)
 
 namespace
 {
-struct Place { // a row, and where it stands
+struct Place {
     PageAddr page = 0;
     std::uint32_t record = 0;
     std::string table{};
@@ -87,7 +86,7 @@ static AdmRc tell(const admCmdDesc& cmd, int rc, const std::string& table)
     return admReply(cmd, admAnswerOfTable(rc));
 }
 
-// Deletes the row. `place.row` gets the values that it had.
+// Deletes the row. `place.row` gets its values.
 static int remove(tmTxnDesc* txn, Place& place, tbHandle*& table)
 {
     if (const int rc = tbOpen(txn, place.table, table)) return rc;
@@ -162,9 +161,9 @@ namespace
 enum class Form { plain, date, hex };
 struct NewValue {
     Form form = Form::plain;
-    std::optional<tbColType> type{}; // not given: the field keeps its type
-    std::string text{};              // as entered
-    std::string bytes{};             // the new value of a text field
+    std::optional<tbColType> type{};
+    std::string text{};
+    std::string bytes{}; // the new value of a text field
 };
 } // namespace
 
@@ -277,7 +276,7 @@ static const char* nameOf(tbColType type, Form form)
     }
 }
 
-// The new type of the field. No value: the change does not suit the field, which has been reported.
+// The new type of the field. No value: the change does not suit the field.
 static std::optional<tbColType> chooseType(const admCmdDesc& cmd, const tbColValue& field, const NewValue& value)
 {
     const bool mayDiffer = field.isNull() || value.type == tbColType::null;

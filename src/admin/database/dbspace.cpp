@@ -1,4 +1,4 @@
-// Commands on the database and the recovery log: their sizes within their volumes, their figures, and the log mode.
+// Commands on the database and the recovery log: their sizes, their figures, and the log mode.
 #include "admin/admquery.h"
 #include "admin/database/dbcommands.h"
 #include "admin/database/dbfigures.h"

@@ -1,5 +1,4 @@
-// The commands on volumes of the database and the recovery log. A file that was created by a command is deleted if it
-// cannot be used as a volume.
+// The commands on volumes of the database and the recovery log.
 #include "admin/admquery.h"
 #include "admin/storage/storagecommands.h"
 #include "command/admchange.h"
@@ -64,7 +63,7 @@ constexpr Kind recoveryLog{lvLog,
                            RC_NOLOG};
 
 struct NewVolume {
-    std::string name, copied;    // `copied`: the volume of which it is a copy, if any
+    std::string name, copied;    // `copied`: the volume of which it is a copy
     std::uint32_t megabytes = 0; // of a new file; 0: the file exists
     bool waits = false;
 };
@@ -114,7 +113,6 @@ static AdmRc refuseNew(const admCmdDesc& cmd, const Kind& kind, LvmRc rc, const 
 
 // ---- DEFINE --------------------------------------------------------------------------------------------------------
 
-// Adds the volume. Waits for a while if the volumes are just being changed, as by an extension.
 static LvmRc addWhenIdle(const Kind& kind, const std::string& name)
 {
     static constexpr int patienceSeconds = 100;
@@ -181,7 +179,6 @@ static AdmRc startMaking(const admCmdDesc& cmd, const Kind& kind, const NewVolum
     return RC_OK;
 }
 
-// Sizes are checked first, since creating a file may take long.
 static constexpr std::uint32_t pagesPerMB = (1 << 20) / lvmPageSize;
 
 static AdmRc checkSize(const admCmdDesc& cmd, const Kind& kind, const NewVolume& volume)
@@ -199,14 +196,12 @@ static AdmRc checkCopySize(const admCmdDesc& cmd, const Kind& kind, const NewVol
         if (std::none_of(info.copies.begin(), info.copies.end(), isCopied)) continue;
         const std::uint32_t needed = info.definedPages / pagesPerMB;
         if (usable < needed) return refuseNew(cmd, kind, lvmCopyUnsuitable, volume);
-        if (usable < needed + lvmPartitionPages / pagesPerMB) return RC_OK; // no whole partition would be left over
+        if (usable < needed + lvmPartitionPages / pagesPerMB) return RC_OK;
         return admConfirm(cmd, kind.takesLargerCopy, volume.name, volume.copied, usable - needed);
     }
     return RC_OK;
 }
 
-// Checks that no volume has the name, even if there is no such file: the file of a pool's volume may be missing for a
-// while, and a new one in its place would be deleted with that volume.
 static AdmRc checkFree(const admCmdDesc& cmd, const Kind& kind, const NewVolume& volume)
 {
     tmTxn txn(HERE);

@@ -1,4 +1,4 @@
-// Commands on the volume history: present and former volumes of pools, and those with database backups, exports etc.
+// Commands on the volume history.
 #include "admin/admoperand.h"
 #include "admin/admquery.h"
 #include "command/admchange.h"
@@ -194,7 +194,7 @@ static int findOwned(tmTxnDesc* txn, const Deletion& wanted, std::vector<VolHist
     return rc;
 }
 
-// Deletes the group members that a lost backup set has left. Refuses that without FORCE, and while the set exists.
+// Deletes the group members that a lost backup set has left.
 static AdmRc releaseSet(const admCmdDesc& cmd, tmTxnDesc* txn, const Deletion& wanted, std::uint64_t container)
 {
     std::vector<MixedGroupMember> members;
@@ -273,7 +273,6 @@ static AdmRc deleteHistory(admCmdDesc& cmd)
 
 // ---- UPDATE --------------------------------------------------------------------------------------------------------
 
-// The volume's newest entry of these types.
 static int findEntry(tmTxnDesc* txn, const std::string& volume, Types types, VolHistRow& found)
 {
     int rc;

@@ -1,4 +1,4 @@
-// Reads the device configuration files. Statements may have passwords, so messages give line numbers, not the text.
+// Reads the device configuration files. Statements may have passwords, so messages give line numbers.
 #include "admin/deviceconfig/devconfig.h"
 
 #include "admin/deviceconfig/serversconfig.h"
@@ -48,7 +48,7 @@ template <std::string ServerIdentity::*field, std::size_t longest> static AdmRc 
 
 // ---- Device classes ------------------------------------------------------------------------------------------------
 
-// Defines the class in memory only, as there is no database.
+// Defines the class in memory only.
 static AdmRc defineClass(admCmdDesc& cmd)
 {
     ClassOperands operands;
@@ -114,8 +114,7 @@ static bool isPassedOver(const ConfigStatement& statement, const admCmdDesc& cmd
     return cmd.tokens.size() < 3 || strUpper(cmd.tokens[2].text) != deviceClass || pvrFindDevClass(deviceClass);
 }
 
-// Whether an unreadable line is ignored: it defines a path, or a device class that is not wanted. Older servers wrote
-// such lines with too many directories.
+// Whether an unreadable line is ignored: it defines a path, or a device class that is not wanted.
 static bool isUnneeded(std::string_view text, const std::string& deviceClass)
 {
     const std::string verb = strUpper(strNextWord(text)), object = strUpper(strNextWord(text));
@@ -152,7 +151,7 @@ static bool readFile(const std::string& file, const std::string& deviceClass)
     int number = 0;
     for (std::size_t at = 0; at < content.text.size();) {
         const std::size_t end = std::min(content.text.find('\n', at), content.text.size());
-        if (end > at && content.text[end - 1] == '\\') content.text[end - 1] = '-'; // '-' continues the line, too
+        if (end > at && content.text[end - 1] == '\\') content.text[end - 1] = '-'; // '-' continues the line
         std::string_view line = std::string_view(content.text).substr(at, end - at);
         if (strUpper(line.substr(0, optKeyStatement.size())) == optKeyStatement) line = optKeyStatement;
         reader.take(++number, line);

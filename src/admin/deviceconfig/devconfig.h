@@ -6,14 +6,14 @@
 #include <string_view>
 
 // Reads the first valid file of the option DEVCONFIG. 1: there is none, which has been reported. Of the device classes
-// only `deviceClass` is defined, since the directories of the others may not exist.
+// only `deviceClass` is defined.
 int ssReadDevConfig(const std::string& deviceClass = {});
 
 enum class DevConfigRc { written, noFiles, failed }; // failures have been reported
-DevConfigRc ssWriteDevConfig();                      // writes all files anew
-bool ssWriteDevConfigFile(const std::string& file);  // false: failed, with a message
-std::string ssMakeDevConfig();                       // the text of the files, with passwords
-bool ssIsDevConfig(std::string_view start);          // whether a device configuration file can begin with this text
+DevConfigRc ssWriteDevConfig();
+bool ssWriteDevConfigFile(const std::string& file); // false: failed, with a message
+std::string ssMakeDevConfig();                      // the text of the files, with passwords
+bool ssIsDevConfig(std::string_view start);         // whether a device configuration file can begin with this text
 
 DevConfigRc ssAddToDevConfig(const std::string& lines);
 // Adds the keys of stored passwords to the files that lack them.

@@ -1,5 +1,4 @@
-// Writes the device configuration files. Writers take turns, so that an older configuration never replaces a
-// newer one. They do not wait for open transactions.
+// Writes the device configuration files. Writers take turns, so that an older configuration never replaces a newer one.
 #include "admin/admoperand.h"
 #include "admin/deviceconfig/devconfig.h"
 #include "admin/deviceconfig/serversconfig.h"
@@ -91,7 +90,7 @@ void ssKeepKeysInDevConfig()
         AdmSecret text;
         std::string missing;
         if (fileExists(path) && (psCheckList(path, ssIsDevConfig) || fileReadAll(path, text.text))) continue;
-        if (text.text.empty()) { // the file is missing or empty
+        if (text.text.empty()) {
             if (folderIsOwn(folderOf(path))) (void)ssWriteDevConfigFile(file);
             continue;
         }

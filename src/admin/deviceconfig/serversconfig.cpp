@@ -18,7 +18,7 @@
 
 // ---- Lines ---------------------------------------------------------------------------------------------------------
 
-// Quotes a word that would be misread, for instance as a comment, or because its last dash continues the line.
+// Quotes a word that would be misread.
 static std::string asWord(const std::string& text)
 {
     const bool isPlain = text.find_first_of("\"' =/\\") == text.npos && !text.ends_with("-");
@@ -111,7 +111,7 @@ AdmRc admDefineServerFromConfig(admCmdDesc& cmd)
 
 // ---- SETSTORAGESERVER ----------------------------------------------------------------------------------------------
 
-// Adds the name of the agent's server to the options file, which the agent reads at its next start.
+// Adds the name of the agent's server to the options file.
 static int nameServer(const std::string& name)
 {
     const std::string path = optFileName();
@@ -134,7 +134,6 @@ int admWriteStorageAgentDef(const StorageServer& definition)
     return ssAddToDevConfig(lines) == DevConfigRc::written ? nameServer(server.name) : int{admInternal};
 }
 
-// Asks for a missing password, so that it need not appear in process lists and the shell's history.
 static AdmRc takeSecret(const admCmdDesc& cmd, const std::string& keyword, std::string& secret)
 {
     const bool isThere = !secret.empty() || pkConsoleGetSecret(keyword + ": ", secret);

@@ -7,8 +7,8 @@
 #include "command/admserver.h"
 #include "command/command.h"
 
-std::vector<std::string> admKeyConfigLines(); // lines with the keys of stored passwords
-std::string admServerConfigLines();           // lines with the defined servers and this one
+std::vector<std::string> admKeyConfigLines(); // the keys of stored passwords
+std::string admServerConfigLines();           // the defined servers and this one
 
 // Reads a DEFINE SERVER line, for processes without a database.
 AdmRc admDefineServerFromConfig(admCmdDesc& cmd);

@@ -10,7 +10,7 @@ struct DataFormatRow { // the format of a data mover's images, or of a storage p
     const char* name;
     Message<> word;
 };
-const DataFormatRow* admDataFormat(MoverFormat format); // null: unknown format
+const DataFormatRow* admDataFormat(MoverFormat format); // null: unknown
 
 // Reports answers that all commands on paths and data movers have in common.
 [[nodiscard]] AdmRc naReply(const admCmdDesc& cmd, NaRc rc);

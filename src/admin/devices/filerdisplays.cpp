@@ -4,7 +4,7 @@
 #include "nas/ndmp/ndmp.h"
 #include "output/stream.h"
 
-// Opens a session with the file server of a data mover. False: that failed, with a message.
+// Opens a session with the file server of a data mover.
 static bool open(const admCmdDesc& cmd, const std::string& name, NdmpSession& session)
 {
     MoverPointer mover;

@@ -6,7 +6,7 @@
 #include "command/admnames.h"
 #include "db/table.h"
 
-// Runs either query: both have the same operands. `look` turns a row into what is displayed.
+// Runs either query. `look` turns a row into what is displayed.
 template <typename Shown, typename Row, typename Look>
 AdmRc admQueryInLibraries(admCmdDesc& cmd, const Table<Row>& rows, std::span<const AdmColumn<Shown>> columns, Look look)
 {

@@ -10,11 +10,10 @@ struct MmsObject { // the object of a command, for messages
     std::string libraryType{}; // empty: the library's own type
     std::string owner{};       // the server that cannot own the volume
 };
-// Reports an answer of a library. RC_OK for 0, without a message.
+// Reports an answer of a library.
 AdmRc pvrCmdReportRc(const admCmdDesc& cmd, MmsRc rc, MmsObject object);
 
-// The keywords REMOVE (whether volumes leave through a port, and what happens when it is full) and CAP (which port).
-// `knowsUntilFull`: REMOVE can be UNTILEEFULL.
+// The keywords REMOVE and CAP. `knowsUntilFull`: REMOVE can be UNTILEEFULL.
 std::vector<AdmKeyword> admRemovalKeywords(struct MmsCheckout& request, bool knowsUntilFull);
 
 // Whether `server` is the name of a defined server, or of this one. An empty name means this server.
@@ -22,7 +21,7 @@ bool admCanOwnVolumes(const std::string& server);
 
 // ---- Attributes ----------------------------------------------------------------------------------------------------
 
-// Read the operands of DEFINE and UPDATE, also from device configuration files; errors are reported.
+// Read the operands of DEFINE and UPDATE. Errors are reported.
 [[nodiscard]] AdmRc MmsParseLibAttrs(admCmdDesc& cmd, std::string& library, LibraryChanges& changes);
 [[nodiscard]] AdmRc MmsParseDriveParms(admCmdDesc& cmd, std::string& library, std::string& drive,
                                        DriveChanges& changes);
@@ -31,7 +30,7 @@ bool admCanOwnVolumes(const std::string& server);
 
 // ---- Device configuration files ------------------------------------------------------------------------------------
 
-std::string admLibraryConfigLines(); // lines with libraries, drives and volumes
+std::string admLibraryConfigLines(); // libraries, drives and volumes
 AdmRc admDefineLibraryFromConfig(admCmdDesc& cmd);
 AdmRc admDefineDriveFromConfig(admCmdDesc& cmd);
 void admTakeLibVolumeLine(std::string_view line); // reads a comment with a library's volume; other lines are skipped

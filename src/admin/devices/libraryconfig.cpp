@@ -1,5 +1,4 @@
-// Libraries and drives in the device configuration files. A process that reads these files has no database, so it
-// defines the libraries and drives in memory.
+// Libraries and drives in the device configuration files. A process that reads these files has no database.
 #include "admin/devices/librarycommands.h"
 #include "device/mms/mmsinventory.h"
 #include "kernel/bytes.h"
@@ -10,7 +9,7 @@ static constexpr std::string_view inventoryKeyword = "LIBRARYINVENTORY", scratch
 
 namespace
 {
-template <typename Row> struct Written { // an attribute, which is written if it has a value
+template <typename Row> struct Written {
     const char* keyword;
     std::string (*value)(const Row& row); // empty: not set
 };
@@ -71,7 +70,7 @@ template <typename Row> static std::string describe(std::span<const Written<Row>
     return line + "\n";
 }
 
-// Comment lines with the places of a library's volumes, for a server that has lost its database.
+// Comment lines with the places of a library's volumes.
 static std::string describeVolumes(const std::string& library, const char* type)
 {
     static constexpr int noCode = 100;

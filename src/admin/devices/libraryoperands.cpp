@@ -1,4 +1,4 @@
-// The attributes of libraries and drives, as commands and device configuration files set them.
+// The attributes of libraries and drives in commands and device configuration files.
 #include "admin/devices/librarycommands.h"
 #include "kernel/options.h"
 #include "kernel/strings.h"
@@ -9,7 +9,7 @@ template <typename Row> using Apply = std::function<void(Row&)>;
 
 template <typename Row> struct Attribute {
     const char* name;
-    Apply<Row> (*read)(std::string_view text); // returns an empty function for an invalid value
+    Apply<Row> (*read)(std::string_view text); // empty result: invalid value
 };
 
 // ---- Values --------------------------------------------------------------------------------------------------------
@@ -62,7 +62,6 @@ template <typename Row> static Apply<Row> readSerial(std::string_view text)
     return readText<&Row::serial, Row, longest>(text);
 }
 
-// Blanks clear the value.
 template <typename Row> static Apply<Row> readWwn(std::string_view text)
 {
     static constexpr std::size_t digits = 16;

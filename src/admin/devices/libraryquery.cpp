@@ -123,7 +123,6 @@ static std::string user(const ShownDrive& drive)
     return isFree ? "" : admGetIdentity().serverName;
 }
 
-// A drive that does not answer, or that another system uses, counts as offline.
 static bool isOnline(const ShownDrive& drive) { return drive.isOnline && !drive.now.isAway(); }
 
 static constexpr AdmColumn<ShownDrive> driveColumns[] = {

@@ -29,7 +29,6 @@ static Cell status(const LibVolume& volume)
     return isScratch ? RESP_VOLSTAT_SCRATCH : RESP_VOLSTAT_PRIVATE;
 }
 
-// The server that owns a volume in a shared library.
 static std::optional<std::string> owner(const LibVolume& volume)
 {
     const LibraryPointer library = MmsFindLibDesc(volume.library);
@@ -37,7 +36,6 @@ static std::optional<std::string> owner(const LibVolume& volume)
     return volume.owner.value_or(admGetServerName());
 }
 
-// What the volume was last used for. Null: nothing, or unknown.
 static const char* lastUse(const LibVolume& volume)
 {
     switch (volume.lastUse) {

@@ -23,7 +23,7 @@ static constexpr std::uint32_t longestWait = 9999;
 
 namespace
 {
-template <typename Request> struct LibraryWork : procStatus { // a process; nobody can delete its library while it runs
+template <typename Request> struct LibraryWork : procStatus {
     Request request{};
     MmsLibraryUse use{};
     MmsVolReservation reservation{}; // for work on a single volume
@@ -33,7 +33,7 @@ template <typename Request> struct LibraryWork : procStatus { // a process; nobo
 template <typename Request> using WorkPointer = std::shared_ptr<LibraryWork<Request>>;
 } // namespace
 
-// Checks that the library exists, supports the command and, if necessary, has drives.
+// Checks that the library exists, supports the command and has drives.
 static MmsRc check(const std::string& library, bool isKnown, bool needsDrives = true)
 {
     if (!MmsFindLibDesc(library)) return mmsNoLibrary;
@@ -257,7 +257,7 @@ namespace
 struct ManyCheckouts : MmsRequest {
     MmsCheckout each{};
     std::vector<std::string> volumes{};
-    std::atomic<std::size_t> now{0}; // index of the current volume
+    std::atomic<std::size_t> now{0};
     bool isOne = false;
 };
 } // namespace
@@ -268,7 +268,7 @@ static bool checkOutEach(LibraryWork<ManyCheckouts>& work)
     bool isDone = true;
     for (const std::string& volume : all.volumes) all.each.leaving->all.emplace_back(all.library, volume);
     for (const std::string& volume : all.volumes) {
-        if (work.isCancelled() && !all.each.leaving->isOut(all.library, volume)) break;
+        if (work.isCancelled() && !all.each.leaving->isOut(all.library, volume)) break; // the volume is still inside
         all.now = static_cast<std::size_t>(&volume - all.volumes.data());
         MmsCheckout one = all.each;
         one.volume = volume;
@@ -285,7 +285,7 @@ static bool checkOutEach(LibraryWork<ManyCheckouts>& work)
     return isDone && !work.isCancelled();
 }
 
-// Whether the text names one of a library's ports, by three numbers: store, module and port.
+// Whether the text names one of a library's ports.
 static bool isPort(std::string_view text)
 {
     static constexpr std::size_t longest = 8;
@@ -400,7 +400,7 @@ static AdmRc readLabel(admCmdDesc& cmd, MmsLabel& request)
     if (!isSearch && source) return admRefuse(cmd, RC_SYNTAX, MMS_MISSING_SEARCH);
     if (source == MmsLabelSource::list && !selection.isGiven()) return admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG);
     const MmsTypeRow& type = typeOf(request.library);
-    const bool isKnown = type.checkIn; // false: there is no changer that could search
+    const bool isKnown = type.checkIn;
     if (type.namesVolumes && search == Search::ports)
         return pvrCmdReportRc(cmd, mmsNotForType, {.library = request.library});
     if (type.namesVolumes && source) return pvrCmdReportRc(cmd, mmsBadOption, {.library = request.library});

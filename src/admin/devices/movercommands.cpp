@@ -1,4 +1,4 @@
-// Commands on data movers. DEFINE and UPDATE also report whether the data mover responds.
+// Commands on data movers.
 #include "admin/admquery.h"
 #include "admin/devices/devicecommands.h"
 #include "admin/sqlcatalog.h"
@@ -129,7 +129,7 @@ static AdmRc updateMover(admCmdDesc& cmd)
         if (const AdmRc rc = readOperands()) return rc;
         return password.text.empty() ? RC_OK : reply(cmd, naPutPassword(mover, password.text), mover.name);
     };
-    // The connection is tried before the data mover is locked, so that no other command waits for a silent file server.
+    // The connection is tried before the data mover is locked.
     bool answers = false, fits = false;
     if (MoverPointer before; !naObtainDmAttr(mover.name, before)) {
         mover = *before;

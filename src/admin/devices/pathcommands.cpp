@@ -183,8 +183,7 @@ static bool isThere(const MmsDevice& device)
     return device.answers || fileExists(device.name) || folderExists(device.name);
 }
 
-// Devices of this server must exist, unless the path is defined as offline. For a library with a manager program the
-// path has the program's address, which is not checked.
+// Devices of this server must exist. For a library with a manager program the path has the program's address.
 static AdmRc checkDevices(const admCmdDesc& cmd, const PathOperands& given)
 {
     const LibraryPointer library = MmsFindLibDesc(given.to().library);
@@ -194,8 +193,7 @@ static AdmRc checkDevices(const admCmdDesc& cmd, const PathOperands& given)
     return RC_OK;
 }
 
-// Asks the path's devices what they are. Call it before rows are locked: a device may be silent, or a changer in use by
-// another system.
+// Asks the path's devices what they are. Call it before rows are locked: a device may be silent.
 static AdmRc askDevices(const admCmdDesc& cmd, PathOperands& given)
 {
     std::string_view list = given.device;
@@ -220,8 +218,7 @@ static AdmRc askDevices(const admCmdDesc& cmd, PathOperands& given)
     return RC_OK;
 }
 
-// Checks the directories that the command gives for a FILE drive. They must be as many as in each device class on the
-// library, or only one if there is no class. Paths of this server have none: it uses the directories of the class.
+// Checks the directories that the command gives for a FILE drive.
 static AdmRc checkDirectories(const admCmdDesc& cmd, const PathOperands& given, const NaPath& path)
 {
     if (given.directories.empty()) return RC_OK;
@@ -328,7 +325,7 @@ static AdmRc updatePath(admCmdDesc& cmd)
     if (const AdmRc rc = readOperands(cmd, given)) return rc;
     if (const AdmRc rc = checkAttributes(cmd, given)) return rc;
     if (given.detects == true && given.isOfServer() && given.device.empty())
-        (void)naGetPathDeviceName(given.to(), given.device, given.from()); // the device's present name
+        (void)naGetPathDeviceName(given.to(), given.device, given.from());
     if (const AdmRc rc = askDevices(cmd, given)) return rc;
     return admChange(cmd, [&](AdmChange& change) {
         NaPath path;
@@ -360,7 +357,7 @@ static AdmRc deletePath(admCmdDesc& cmd)
     });
 }
 
-// Identifies the drive again: after a disaster it may be a new one, or have another device name on another machine.
+// Identifies the drive again: after a disaster it may be a new one.
 static void identifyInMemory(const PathOperands& given)
 {
     DriveView view;

@@ -3,4 +3,4 @@
 
 #include "command/command.h"
 
-AdmRc admDefinePathFromConfig(admCmdDesc& cmd); // reads one statement
+AdmRc admDefinePathFromConfig(admCmdDesc& cmd);

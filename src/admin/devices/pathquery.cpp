@@ -16,7 +16,7 @@
 
 namespace
 {
-struct PathView { // a path with names for display
+struct PathView {
     PathPointer path;
     PathFrom from = path->from();
     PathTo to = path->to();

@@ -18,7 +18,7 @@ struct VolumeSelection {
     std::string nameAt(std::uint64_t index) const;
 };
 
-// Reads VOLRANGE and VOLLIST. Neither can be combined with the name of a single volume.
+// Reads VOLRANGE and VOLLIST.
 struct VolumeOperands {
     std::string range{};
     std::vector<std::string> list{};

@@ -1,5 +1,4 @@
-// The thread of the activity log. It takes messages from a stream and stores them in batches, one transaction each.
-// While the database has no space, they wait in the stream; when that is full, more messages are dropped and counted.
+// The thread of the activity log. It takes messages from a stream and stores them in batches.
 #include "admin/events/actlog.h"
 
 #include <algorithm>
@@ -63,7 +62,7 @@ static bool isMark(const StreamRecord& record, std::uint32_t number)
 }
 
 // Takes the records that are in the stream now, up to a limit. `waits`: if there are none, waits for one. False: the
-// log is halting. A mark shows where to stop; a full stream drops it, but then has enough records to reach the limit.
+// log is halting. A full stream drops the mark, but has enough records to reach the limit.
 bool LogKeeper::takeEntries(bool waits)
 {
     static constexpr std::size_t most = 1000;
@@ -105,7 +104,7 @@ static bool rest(std::uint32_t milliseconds) // false: the log is halting
     return !isHalting;
 }
 
-// Repeats the work until it succeeds, with growing pauses. Reports an error only once. False: the log is halting.
+// Repeats the work until it succeeds, with growing pauses. False: the log is halting.
 bool LogKeeper::insist(const std::function<int()>& work)
 {
     static constexpr std::uint32_t firstRestMs = 500, longestRestMs = 2000;
@@ -121,7 +120,6 @@ bool LogKeeper::insist(const std::function<int()>& work)
     return true;
 }
 
-// Stores the entries. If the database has no space for them, deletes old entries and tries again.
 int LogKeeper::store()
 {
     if (entries.empty()) return tbOk;
@@ -145,7 +143,7 @@ int LogKeeper::run()
 
 static int keepLog()
 {
-    struct Close { // closes the stream in any case: without a reader it would only use memory
+    struct Close {
         ~Close() { outCloseStream(stream); }
     } const close;
     return LogKeeper().run();

@@ -1,10 +1,10 @@
 // The activity log: messages of this server, and events from clients and other servers, as rows of a table. A thread
-// that issues a message never waits for the log. After a power failure, the last messages may be missing.
+// that issues a message never waits for the log.
 #pragma once
 
 #include <cstdint>
 
-// Opens the log's stream, which keeps messages until the log starts. To be called as early as possible.
+// Opens the log's stream, which keeps messages until the log starts.
 void admOpenActivityLog();
 int admStartActivityLog(); // start step; 0, or -1 after a message
 void admHaltActivityLog(); // stores the remaining messages and ends the log

@@ -1,4 +1,4 @@
-// QUERY ACTLOG. It reads only the entries of the requested time span.
+// QUERY ACTLOG.
 #include "admin/admquery.h"
 #include "command/admchange.h"
 #include "command/admtables.h"
@@ -64,7 +64,6 @@ static AdmValue aSearch(Pattern& to)
     };
 }
 
-// Reads the time span of the query. By default it begins an hour ago.
 static AdmRc readTimes(const admCmdDesc& cmd, const Words& words, Question& question)
 {
     question.begin = question.end = LocalDate();
@@ -93,7 +92,7 @@ static AdmRc readNumber(const admCmdDesc& cmd, const Words& words, Question& que
     return RC_OK;
 }
 
-// Refuses names that events of the given ORIGINATOR do not have. NODENAME alone implies ORIGINATOR=CLIENT.
+// Refuses names that events of the given ORIGINATOR do not have.
 static AdmRc checkOrigin(const admCmdDesc& cmd, Question& question)
 {
     if (question.node.isGiven() && question.origin == Asked::all) question.origin = Asked::client;

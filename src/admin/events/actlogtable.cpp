@@ -1,5 +1,4 @@
-// Adds and deletes entries of the activity log. A deletion consists of small transactions, so that new entries can be
-// added between them.
+// Adds and deletes entries of the activity log. A deletion consists of small transactions.
 #include "admin/events/actlogtable.h"
 
 #include <algorithm>
@@ -23,7 +22,6 @@ static constexpr std::size_t longestText = 1600, longestName = 64, longestShortN
 
 static std::string cut(const std::string& text, std::size_t longest) { return text.substr(0, longest); }
 
-// Adds entries with the text. If it is too long for one entry, it continues in the next.
 static void addText(const LogEntry& form, std::string_view text, std::vector<LogEntry>& entries)
 {
     while (!text.empty()) {
@@ -108,7 +106,7 @@ static int readSize(tmTxnDesc* txn, ActivityLogSize& size)
     return rc == tbNotFound ? tbOk : rc; // nothing has been logged yet
 }
 
-// Updates the row in place, which also works in a full database.
+// Updates the row in place, which works in a full database.
 static int writeSize(tmTxnDesc* txn, const ActivityLogSize& size)
 {
     int rc = admUpdateAttribute(txn, sizeKey, 1, size.entries);
@@ -162,7 +160,7 @@ int ActivityLogTable::open()
 // ---- Adding --------------------------------------------------------------------------------------------------------
 
 // Messages have the time at which they were begun, so they may come out of order. An entry that is at most this much
-// older than the previous one gets the date of that one.
+// older than the previous one gets that one's date.
 static constexpr std::int64_t disorderSeconds = 5;
 
 // Whether enough of the database remains free for other work.
@@ -278,7 +276,6 @@ void ActivityLogTable::tellBegin(const Limits& limits, const ActivityLogSize& be
         outMsgf(ACT_LOG_DELETE_STARTED, FmtDateStr(oldest), FmtTimeStr(oldest));
 }
 
-// A limit by size can be exceeded by up to a megabyte, so that not every new entry requires a deletion.
 bool ActivityLogTable::deleteOld()
 {
     static constexpr std::uint64_t restNs = 3600 * std::uint64_t{1'000'000'000};

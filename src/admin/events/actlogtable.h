@@ -1,5 +1,4 @@
-// The table of the activity log, and the log's size, which is stored with every change. If the size turns out to be
-// wrong, the entries are counted again.
+// The table of the activity log, and the log's size, which is stored with every change.
 #pragma once
 
 #include <vector>
@@ -8,14 +7,14 @@
 #include "command/admtables.h"
 #include "output/stream.h"
 
-// Adds the entries for a record of the log's stream: one for each line or message, or several for a long one.
+// Adds the entries for a record of the log's stream.
 void admAddLogEntries(const StreamRecord& record, std::vector<LogEntry>& entries);
 
 class ActivityLogTable
 {
 public:
     [[nodiscard]] int open(); // reads the stored size of the log; TbRc
-    // Adds all entries or none. TbRc: tbNoDbSpace comes before the database is full, to leave space for other work.
+    // Adds all entries or none. TbRc: tbNoDbSpace comes before the database is full.
     [[nodiscard]] int add(std::vector<LogEntry>& entries);
     bool deleteOld(); // deletes some entries that exceed the limits; true: there may be more
 
@@ -38,5 +37,5 @@ private:
     bool isDeleting = false;
     unsigned deleted = 0;           // rows deleted since this deletion began
     Limits failed;                  // limits that could not be reached
-    std::uint64_t restsUntilNs = 0; // pause after a failure, unless the limits change
+    std::uint64_t restsUntilNs = 0; // pause after a failure
 };

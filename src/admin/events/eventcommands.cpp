@@ -1,5 +1,4 @@
-// ENABLE and DISABLE EVENTS, QUERY ENABLED and QUERY EVENTRULES. Invalid items in lists are reported and skipped; all
-// rules of a command are stored together.
+// ENABLE and DISABLE EVENTS, QUERY ENABLED and QUERY EVENTRULES.
 
 #include "admin/admquery.h"
 #include "admin/events/eventrules.h"
@@ -46,7 +45,7 @@ template <typename Operand> static EventSource sourceOf(const Operand& node, con
 
 static bool isReceiver(const std::string& item) { return item == "ALL" || admElLookupReceiver(item); }
 
-// The receivers that the command names. "ALL" omits the activity log for this server's messages: it always gets them.
+// The receivers that the command names. "ALL" omits the activity log for this server's messages.
 static Words receiversOf(const admCmdDesc& cmd, const Words& items, EventSource source, bool enables)
 {
     Words receivers;
@@ -67,8 +66,7 @@ static Words receiversOf(const admCmdDesc& cmd, const Words& items, EventSource 
     return receivers;
 }
 
-// The listed events that the source can have; the others are reported. Events of applications are allowed only for
-// client nodes, with VELTRA as the only receiver.
+// The listed events that the source can have.
 static Words eventsOf(const admCmdDesc& cmd, const Words& items, EventSource source, const Words& receivers)
 {
     const bool takesApplications = source == EventSource::node && receivers == Words{"VELTRA"};
@@ -125,7 +123,7 @@ static AdmRc disableEvents(admCmdDesc& cmd) { return changeEvents(cmd, false); }
 
 namespace
 {
-struct EnabledTexts { // numbers of messages; their inserts are the receiver and the partner
+struct EnabledTexts { // numbers of messages
     std::uint16_t all, none, enabled, disabled;
     std::uint16_t most; // a message with the number of events as the first insert
 };

@@ -10,7 +10,6 @@
 #include "output/events.h"
 #include "output/output.h"
 
-// Writes a message to the log, and to the administrator, except at the server's console, which shows the log.
 template <typename... I>
 static void tell(const admCmdDesc& cmd, Message<I...> message, const std::type_identity_t<I>&... inserts)
 {

@@ -1,5 +1,4 @@
-// Stores event rules, and finds the events of each receiver by applying all rules in order, the oldest first. The
-// committed rules are kept in memory, with events as bits.
+// Stores event rules, and finds the events of each receiver by applying all rules in order.
 #include "admin/events/eventrules.h"
 
 #include "command/admdirectory.h"
@@ -34,14 +33,14 @@ namespace
 {
 struct ClientEvents { // for one type of client
     std::string_view prefix;
-    std::size_t first, last; // range of numbers
-    std::size_t place;       // the first event's bit in ClientEventVector; fixed: sent
+    std::size_t first, last;
+    std::size_t place; // the first event's bit in ClientEventVector; fixed: sent
 };
 } // namespace
 static constexpr ClientEvents clientEvents[] = {{"KVJ", 4000, 4999, 0},    {"KYP", 3500, 3649, 1000},
                                                 {"KYH", 5200, 5299, 1150}, {"KYT", 3000, 3999, 1250},
                                                 {"KVW", 500, 599, 2250},   {"KVW", 600, 699, 2350}};
-static constexpr std::size_t ownClientEvents = 1000; // the others belong to applications
+static constexpr std::size_t ownClientEvents = 1000;
 
 bool admElIsOfApplication(std::string_view event)
 {
@@ -60,7 +59,6 @@ std::string admElClientEventName(std::size_t place)
 enum Severity { info, warning, error, severe, severityCount };
 static constexpr std::string_view severityNames[] = {"INFO", "WARNING", "ERROR", "SEVERE"};
 
-// The events of a severity. Events of applications have none.
 static EventSet findSeverity(char letter)
 {
     constexpr std::size_t firstMessage = 14'000; // the messages for clients' events
@@ -108,7 +106,7 @@ namespace
 struct KnownRule : EventRule {
     EventSet events{};
     int receiverNumber = receiverAny; // receiverAny: unknown
-    std::string pattern{};            // encoded pattern for the partner
+    std::string pattern{};            // for the partner
     bool isOwn() const { return partner == admElOwnEvents; }
 };
 using Rules = std::vector<KnownRule>;
@@ -156,7 +154,6 @@ std::vector<EventRule> admElRules(EventSource source)
 
 // ---- Events of a receiver ------------------------------------------------------------------------------------------
 
-// The events enabled without rules: for consoles, only this server's messages.
 static EventSet defaultEvents(int receiver, EventSource source)
 {
     EventSet errors = eventsOfSeverity(error);
@@ -254,7 +251,7 @@ template <EventSource source> static void follow(tmTxnDesc* txn, tbColumns, int)
     admRefreshAtCommit(txn, refresh<source>, tableOf(source).name);
 }
 
-// Whether the new rule makes the older one ineffective: it must cover all events and partners of the older one.
+// Whether the new rule makes the older one ineffective.
 static bool replaces(const KnownRule& rule, const KnownRule& older)
 {
     if (rule.receiver != older.receiver || !rule.events.covers(older.events)) return false;

@@ -1,5 +1,5 @@
 // Event rules determine which receivers get which events of this server, of other servers, and of client nodes. Later
-// rules change the result of earlier ones. They are stored in tables and kept in memory.
+// rules change the result of earlier ones.
 #pragma once
 
 #include <bitset>
@@ -27,15 +27,14 @@ struct EventSet {
 };
 // Reads "ALL", a severity, or an identifier such as KVQ0984, in capitals. False: invalid.
 [[nodiscard]] bool admElParseEvent(std::string_view event, EventSet& events);
-bool admElIsOfApplication(std::string_view event);   // according to its prefix, for example KYT3000
-std::string admElClientEventName(std::size_t place); // the event of this bit in ClientEventVector; empty: there is none
+bool admElIsOfApplication(std::string_view event);   // according to its prefix
+std::string admElClientEventName(std::size_t place); // the event of this bit in ClientEventVector; empty: none
 
 enum class EventSource { own, server, node };
 inline constexpr const char* admElOwnEvents = "$$LOCALSERVER$$"; // stands for the partner in rules for own events
 
 // The events that a receiver (receiverAny: any of them) gets from the source. `partner`: the other server or the node.
 [[nodiscard]] EventSet admElEventsFor(int receiver, EventSource source, std::string_view partner = {});
-// The receivers of one event, given by its identifier.
 [[nodiscard]] ReceiverSet admElReceiversOf(EventSource source, std::string_view partner, std::string_view event);
 
 std::vector<EventRule> admElRules(EventSource source); // the oldest first
@@ -44,5 +43,5 @@ std::vector<EventRule> admElRules(EventSource source); // the oldest first
 [[nodiscard]] AdmAnswer admElAddRule(tmTxnDesc* txn, EventSource source, EventRule rule);
 
 int admElStartRules(); // start step: loads the stored rules; 0 or an AdmAnswer
-// On a storage agent, reads the present rules from its server. Does nothing elsewhere.
+// On a storage agent, reads the present rules from its server.
 [[nodiscard]] AdmAnswer admElFollowServer();

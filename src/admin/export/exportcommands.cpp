@@ -1,4 +1,4 @@
-// EXPORT SERVER, POLICY, NODE and ADMIN: to volumes of a device class or, with TOSERVER, directly to another server.
+// EXPORT SERVER, POLICY, NODE and ADMIN: to volumes or, with TOSERVER, to another server.
 #include "admin/admoperand.h"
 #include "admin/export/exportoperands.h"
 #include "command/admadmin.h"
@@ -117,7 +117,7 @@ static AdmRc checkVolumes(const admCmdDesc& cmd, XiParms& parms, const Operands&
             refuseAny(cmd, {"EXPORTIDENTIFIER", "REPLACEDEFS", "MERGEFILESPACES", "PREVIEWIMPORT", "PROXYNODEASSOC"},
                       XI_MEDIA_PARM_WITH_TOSERVER))
         return rc;
-    if (parms.toc) { // not supported
+    if (parms.toc) {
         outTextf(cmd.out, XI_DEVCLASS_NO_TOC, given.className);
         return RC_SYNTAX;
     }
@@ -125,7 +125,7 @@ static AdmRc checkVolumes(const admCmdDesc& cmd, XiParms& parms, const Operands&
     if (!parms.volumes.takesScratch && parms.volumes.names.empty())
         return admRefuse(cmd, RC_SYNTAX, XI_VOLNAME_NOSCRATCH);
     if (given.className.empty()) return admRefuse(cmd, RC_SYNTAX, XI_NO_DEVCLASS);
-    const std::string& list = parms.usedVolumesFile; // checked now, since the export may take hours
+    const std::string& list = parms.usedVolumesFile;
     if (!list.empty() && !xiCanListVolumesIn(list)) {
         outTextf(cmd.out, FMT_FILE_EXISTS, list);
         return RC_OFILEOPEN;
@@ -161,7 +161,7 @@ static AdmRc checkFilespaces(const admCmdDesc& cmd, XiParms& parms, const Operan
 
 static AdmRc check(const admCmdDesc& cmd, XiParms& parms, const Operands& given)
 {
-    if (!parms.fileList.empty()) return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, "FILELIST"); // not supported
+    if (!parms.fileList.empty()) return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, "FILELIST");
     if (parms.noSpan) return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, "NOSPAN");
     if (const AdmRc rc = parms.server.empty() ? checkVolumes(cmd, parms, given) : checkServer(cmd, parms)) return rc;
     if (const AdmRc rc = checkDates(cmd, parms, given)) return rc;

@@ -8,11 +8,10 @@
 
 AdmKeyword xiFileDataKeyword(XiFileData& to);
 
-// Whether the command has this keyword, however it was shortened.
 bool xiHasKeyword(const admCmdDesc& cmd, const char* name);
 
 // Reads and checks the operands of an export. Refusals have been reported.
 [[nodiscard]] AdmRc xiReadExport(admCmdDesc& cmd, XiParms& parms);
 
-// Finds the device class, which must suit exports, and the full names of the volumes. Refusals have been reported.
+// Finds the device class and the full names of the volumes. Refusals have been reported.
 [[nodiscard]] AdmRc xiFindClass(const admCmdDesc& cmd, const std::string& name, AsSdVolumes& volumes);

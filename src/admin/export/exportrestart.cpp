@@ -1,4 +1,4 @@
-// RESTART EXPORT: reads the original command again, with its relative dates as they were when the export began.
+// RESTART EXPORT: reads the original command again.
 #include <algorithm>
 
 #include "admin/export/exportoperands.h"
@@ -25,7 +25,7 @@ static bool beginsWithAny(const std::string& value, std::initializer_list<const 
     return std::any_of(words.begin(), words.end(), [&](const char* word) { return value.starts_with(word); });
 }
 
-// Counts relative dates and times, such as TODAY-2, from the moment at which the export began.
+// Counts relative dates and times from the moment at which the export began.
 static void moveBack(const admCmdDesc& saved, const char* dateWord, const char* timeWord, const Date& began, Date& date)
 {
     const std::string day = valueOf(saved, dateWord);
@@ -53,7 +53,7 @@ static AdmRc readAgain(const admCmdDesc& cmd, const ExportSession& session, XiPa
         outDiagf(HERE, "Internal command parser error detected on Restarted Export.~");
         return RC_ERROR;
     }
-    parms.kind = saved.name == "EXPORT SERVER" ? XiKind::server : XiKind::node; // exports of other kinds have no files
+    parms.kind = saved.name == "EXPORT SERVER" ? XiKind::server : XiKind::node;
     if (const AdmRc rc = xiReadExport(saved, parms)) return rc;
     moveBack(saved, "FROMDATE", "FROMTIME", session.started, parms.from);
     moveBack(saved, "TODATE", "TOTIME", session.started, parms.to);
@@ -66,7 +66,7 @@ static AdmRc readAgain(const admCmdDesc& cmd, const ExportSession& session, XiPa
     return RC_OK;
 }
 
-// Reads the filespaces that earlier runs have reached. Unless all definitions are sent again, only these are exported.
+// Reads the filespaces that earlier runs have reached.
 static int ReloadFslist(tmTxnDesc* txn, XiParms& parms)
 {
     int rc;
@@ -80,7 +80,7 @@ static int ReloadFslist(tmTxnDesc* txn, XiParms& parms)
     return tbOk;
 }
 
-// Refuses the restart if a filespace was renamed or deleted, since it would be left out without notice.
+// Refuses the restart if a filespace was renamed or deleted.
 static AdmRc checkNames(const admCmdDesc& cmd, tmTxnDesc* txn, const XiParms& parms)
 {
     if (!parms.isRestarted) return RC_OK;

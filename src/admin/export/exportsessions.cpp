@@ -1,4 +1,4 @@
-// Commands on restartable exports to other servers: QUERY, SUSPEND, RESTART and CANCEL EXPORT.
+// Commands on restartable exports to other servers.
 #include "admin/admquery.h"
 #include "command/admadmin.h"
 #include "command/admchange.h"
@@ -57,7 +57,7 @@ static AdmRc suspendExport(admCmdDesc& cmd)
         if (!XiSuspendExport(session.identifier))
             return admRefuse(cmd, RC_INVALIDUSE, XI_EXPORT_NOT_RUNNING, session.identifier);
         const int rc = xiUpdateExportSession(session.identifier, [](ExportSession& row) {
-            if (row.state == XiState::running) row.state = XiState::suspending; // the export may have ended meanwhile
+            if (row.state == XiState::running) row.state = XiState::suspending;
         });
         if (rc && rc != tbNotFound) return admReply(cmd, admAnswerOfTable(rc));
         outTextf(cmd.out, XI_SUSPEND_REQUESTED, session.identifier, static_cast<int>(session.process));
@@ -174,7 +174,7 @@ static constexpr AdmColumn<ExportSession> columns[] = {
 static AdmRc queryExport(admCmdDesc& cmd)
 {
     std::string pattern = "*";
-    XiState state = XiState::complete; // stands for any state here
+    XiState state = XiState::complete; // stands for any state
     std::optional<std::uint32_t> process;
     AdmFormat format = AdmFormat::standard;
     std::vector<ExportSession> sessions;

@@ -1,4 +1,4 @@
-// The IMPORT commands, which read volumes that an export has written.
+// The IMPORT commands.
 #include "admin/admoperand.h"
 #include "admin/export/exportoperands.h"
 #include "command/admadmin.h"
@@ -61,7 +61,7 @@ static AdmRc check(const admCmdDesc& cmd, XiParms& parms, const Operands& given)
 {
     const bool areGiven = !parms.filespaces.empty() || !parms.uniFilespaces.empty();
     if (given.className.empty()) return admRefuse(cmd, RC_SYNTAX, XI_NO_PARMS);
-    if (!parms.fileList.empty()) return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, "FILELIST"); // not supported
+    if (!parms.fileList.empty()) return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, "FILELIST");
     if (parms.toc) return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, "TOC");
     if (areGiven && parms.fileData == XiFileData::none) return admRefuse(cmd, RC_SYNTAX, XI_IMP_FS_NO_FILEDATA);
     if (parms.mergeFilespaces && parms.datesRelative) return admRefuse(cmd, RC_SYNTAX, XI_MERGE_RELATIVE);

@@ -1,5 +1,4 @@
-// BACKUP NODE: makes images of filespaces, each in a process of its own. Virtual filespaces must be named, since the
-// images of their file systems have the same data.
+// BACKUP NODE: makes images of filespaces, each in a process of its own.
 #include <algorithm>
 
 #include "admin/fsnames.h"
@@ -23,7 +22,7 @@ struct Operands {
     bool isSnapMirror = false, waits = false;
     NasToc toc = NasToc::preferred;
 };
-struct Wanted { // a selected filespace
+struct Wanted {
     std::string name{};
     NasPlace place{};
     FilerFileSystem system{};

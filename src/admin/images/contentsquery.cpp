@@ -1,4 +1,4 @@
-// QUERY TOC: lists the files in an image from its table of contents.
+// QUERY TOC: lists the files in an image.
 #include "admin/admquery.h"
 #include "admin/fsnames.h"
 #include "admin/images/filers.h"
@@ -68,7 +68,7 @@ static Cell sizeOf(const TocFile& file)
 static Cell dateOf(std::uint32_t seconds) { return seconds ? Cell(TimeToDate(seconds)) : Cell(); }
 
 using F = const TocFile&;
-static constexpr unsigned inDebug = inGui; // this query uses the format GUI for DEBUG=YES
+static constexpr unsigned inDebug = inGui;
 static constexpr AdmColumn<TocFile> columns[] = {
     {{HD_OBJECT_NAME, 42}, inAll, [](F f) -> Cell { return outDisplayName(nameOf(f) + std::string(unicodeTag)); }},
     {{HD_HEX_OBJECT_NAME, 42}, inLong, [](F f) -> Cell { return strToHex(nameOf(f)); }},

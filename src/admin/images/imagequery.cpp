@@ -1,4 +1,4 @@
-// QUERY NASBACKUP: lists the images of a file server's filespaces, for each filespace the oldest first.
+// QUERY NASBACKUP: lists the images of a file server's filespaces.
 #include <algorithm>
 
 #include "admin/admquery.h"

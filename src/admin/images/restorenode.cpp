@@ -1,4 +1,4 @@
-// RESTORE NODE: restores a file server's filespace, or some of its files, from the latest image at a point in time.
+// RESTORE NODE: restores a file server's filespace or some of its files.
 #include "admin/fsnames.h"
 #include "admin/images/filers.h"
 #include "command/admnames.h"
@@ -19,7 +19,7 @@ namespace
 struct Operands {
     std::string node{}, source{}, destination{};
     std::optional<std::string> files{};
-    TextForm form = TextForm::local; // of file names
+    TextForm form = TextForm::local;
     Date pointInTime = LatestDate();
     bool isSnapMirror = false, waits = false;
 };
@@ -69,7 +69,7 @@ static bool takeHalves(std::string_view text, std::uint64_t& number)
     return true;
 }
 
-// Reads a line: a name, then optionally the position and number that QUERY TOC DEBUG=YES shows, and D for a directory.
+// Reads a line: a name, then optionally the position, the number, and D for a directory.
 static AdmRc readLine(const admCmdDesc& cmd, TextForm form, std::string_view line, std::vector<NasFile>& files)
 {
     NasFile file;
@@ -153,7 +153,7 @@ static AdmRc findImage(const admCmdDesc& cmd, tmTxnDesc* txn, const Operands& op
     wanted.high = EncodePattern(nasImageHigh);
     wanted.low = EncodePattern(operands.isSnapMirror ? nasMirrorLow : nasImageLow);
     wanted.pointInTime = operands.pointInTime;
-    std::pair<Date, std::uint64_t> newest{}; // date and id of the newest image so far
+    std::pair<Date, std::uint64_t> newest{};
     ImRc rc;
     {
         ImBackupQuery query(txn, {restore.node}, std::move(wanted));

@@ -1,4 +1,4 @@
-// Commands on virtual filespaces, which only exist for file servers.
+// Commands on virtual filespaces.
 #include "admin/admquery.h"
 #include "admin/fsnames.h"
 #include "admin/images/filers.h"
@@ -33,7 +33,7 @@ static AdmRc lockNode(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& 
     return admDemandNode(cmd, node);
 }
 
-// Checks that the file system exists, if the node's data mover is defined already.
+// Checks that the file system exists, if the node's data mover is defined.
 static AdmRc demandFileSystem(const admCmdDesc& cmd, const std::string& nodeName, const std::string& fileSystem)
 {
     const auto node = nodeDirectory.find(nodeName);

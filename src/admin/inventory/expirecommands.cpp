@@ -1,4 +1,4 @@
-// Commands for the expiration, which deletes what policy no longer keeps.
+// Commands for the expiration.
 #include "command/admadmin.h"
 #include "command/admchange.h"
 #include "command/admnames.h"
@@ -74,7 +74,7 @@ static AdmRc cleanUpTable(admCmdDesc& cmd)
 
 static AdmRc findNodes(const admCmdDesc& cmd, const std::string& pattern, std::vector<std::uint32_t>& nodes)
 {
-    if (pattern == "*") return RC_OK; // an empty list: all nodes, also removed ones
+    if (pattern == "*") return RC_OK; // an empty list: all nodes
     AdmNames wanted;
     if (const AdmRc rc = admReadNodeNames(cmd, {pattern}, wanted)) return rc;
     admForEach(nodeDirectory, wanted, [&nodes](const Node& node) {
@@ -115,7 +115,7 @@ static AdmRc repairExpiration(admCmdDesc& cmd)
     if (wanted.isOfArchives) {
         if (const AdmRc rc = checkArchiveRepair(cmd, wanted)) return rc;
     } else {
-        wanted.events = ImEventDates::used; // EVENTBASEUSED is only for archives
+        wanted.events = ImEventDates::used;
     }
     if (const AdmRc rc = findNodes(cmd, pattern, wanted.nodes)) return rc;
     ProcessNumber process = 0;

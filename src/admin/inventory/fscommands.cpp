@@ -1,4 +1,4 @@
-// Commands on filespaces. Their names are case-sensitive, so they are not converted to capitals.
+// Commands on filespaces.
 #include "admin/admquery.h"
 #include "admin/fsnames.h"
 #include "command/admchange.h"
@@ -84,7 +84,7 @@ static AdmRc lockNode(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& 
 static AdmRc renameFs(const admCmdDesc& cmd, AdmChange& change, const Node& node, const Filespace& fs,
                       const std::string& newName)
 {
-    if (fs.type == imServerFsType && newName != smVolumeFilespace) // filespaces of servers can only have this name
+    if (fs.type == imServerFsType && newName != smVolumeFilespace)
         return admRefuse(cmd, RC_INVALIDUSE, ADM_FS_NAME_FIXED, node.name, outDisplayName(fs.name));
     const ImRc rc = imUpdateFsName(change, node.id, fs.id, newName);
     if (rc == imNoFs) return admRefuse(cmd, RC_NOTFOUND, ADM_NO_FS_MATCH, node.name);
@@ -160,12 +160,12 @@ static AdmRc readDeletion(admCmdDesc& cmd, Deletion& given)
              {"CODETYPE", aFsCodeType(given.names)}}))
         return rc;
     if (const AdmRc rc = admMayWait(cmd, given.waits)) return rc;
-    if (given.data != Data::any && given.kind == Kind::any) given.kind = Kind::backup; // spares archives
+    if (given.data != Data::any && given.kind == Kind::any) given.kind = Kind::backup;
     if (given.data == Data::images && given.kind != Kind::backup) return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, "DATA");
     return admReadFsNames(cmd, given.names);
 }
 
-// Finds the filespaces to delete. `isAmbiguous`: the typed pattern fits several, and is also the name of one of them.
+// Finds the filespaces to delete. `isAmbiguous`: the typed pattern fits several and is the name of one of them.
 static ImRc findFilespaces(const Node& node, const Deletion& given, ImFsDeletion& deletion, bool& isAmbiguous)
 {
     tmTxn txn(HERE);

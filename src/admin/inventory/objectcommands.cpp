@@ -123,8 +123,8 @@ struct NameRange {
     std::optional<std::string> first{}, last{};
     std::uint64_t count = UINT64_MAX;
     bool backwards = false;
-    ImObject type = ImObject::any;  // only for SHOW BKNAMES
-    std::optional<ImState> state{}; // only for SHOW BKNAMES
+    ImObject type = ImObject::any;
+    std::optional<ImState> state{};
 };
 } // namespace
 
@@ -143,7 +143,7 @@ static AdmRc readRange(admCmdDesc& cmd, NameRange& range)
                                                                               {"INACTIVE", 1, ImState::inactive}})}});
 }
 
-// Finds the node and its filespace. If the filespace has Unicode names, the typed names are converted.
+// Finds the node and its filespace.
 static AdmRc findRange(const admCmdDesc& cmd, tmTxnDesc* txn, NameRange& range)
 {
     const auto node = admGetNodeId(range.nodeName);

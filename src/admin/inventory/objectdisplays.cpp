@@ -57,7 +57,7 @@ struct WantedObjects {
     std::uint32_t node = 0;
     AdmFsNames filespaces{};
     std::optional<std::string> high{}, low{};
-    std::uint32_t contents = 0; // id of loaded tables of contents, to be read instead of the inventory; 0: none
+    std::uint32_t contents = 0; // id of loaded tables of contents; 0: none
 };
 } // namespace
 
@@ -77,7 +77,7 @@ static AdmRc readWanted(admCmdDesc& cmd, WantedObjects& wanted, const AdmKeyword
     return admReadFsNames(cmd, wanted.filespaces);
 }
 
-// Whether the object has the typed names, in their stored or displayed form.
+// Whether the object has the typed names.
 template <typename Row> static bool fits(const Row& row, const std::string& high, const WantedObjects& wanted)
 {
     const auto isLike = [](std::string_view name, const std::optional<std::string>& typed) {
@@ -93,8 +93,7 @@ static std::string unnamedFs(std::uint32_t id)
     return text;
 }
 
-// Whether archives in filespaces without a row are wanted, too. `from`: the first id of such a filespace. "3fffffff",
-// or at least its first four characters, selects backup sets; "*" selects all that is behind the last filespace.
+// Whether archives in filespaces without a row are wanted. `from`: the first id of a filespace without a row.
 static bool findUnnamed(tmTxnDesc* txn, const WantedObjects& wanted, std::uint32_t& from)
 {
     static constexpr std::string_view ofSets = "3fffffff";
@@ -111,7 +110,7 @@ static bool findUnnamed(tmTxnDesc* txn, const WantedObjects& wanted, std::uint32
     return !rc;
 }
 
-// Calls `show` for each wanted object, with its long names filled in.
+// Calls `show` for each wanted object.
 template <typename Row, typename Show>
 static AdmRc showObjects(admCmdDesc& cmd, const Table<Row>& table, const WantedObjects& wanted, Show show)
 {
@@ -167,7 +166,7 @@ static void showGroups(const admCmdDesc& cmd, tmTxnDesc* txn, const BackupObject
                   group.leader == row.id ? "Leader" : "Member", imFormatId(group.leader).c_str());
 }
 
-// Shows a backup version. `isLoaded`: it comes from a loaded table of contents, which lacks some of the values.
+// Shows a backup version. `isLoaded`: it comes from a loaded table of contents.
 static void showVersion(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& fs, const BackupObject& row,
                         bool isLoaded = false)
 {
@@ -299,7 +298,7 @@ static const char* copyName(ImCopy copy)
                                           : "Unknown";
 }
 
-// Searches the object's filespace for its row, if fetching the row by its key has failed. `found`: the result of that.
+// Searches the object's filespace for its row, if fetching the row by its key has failed.
 template <typename Row>
 static bool findRow(const admCmdDesc& cmd, tmTxnDesc* txn, const Table<Row>& table, const StoredObject& object,
                     ImRc found, Row& row)
@@ -353,7 +352,6 @@ static bool showOwnRow(const admCmdDesc& cmd, tmTxnDesc* txn, const StoredObject
     }
 }
 
-// Searches the object's filespace for its entry among the expiring objects.
 static AdmRc findEntry(tmTxnDesc* txn, const StoredObject& object, bool& has, ExpiringObject& entry)
 {
     int rc;
@@ -460,7 +458,7 @@ static AdmRc showEncryption(admCmdDesc& cmd)
 
 // ---- Groups and duplicates -----------------------------------------------------------------------------------------
 
-// Shows an object's entries in the table. If the object is unknown, the whole table is searched for its id.
+// Shows an object's entries in the table.
 template <typename Row, typename Show>
 static AdmRc showRelationships(admCmdDesc& cmd, const Table<Row>& table, std::uint64_t Row::*self, Show show)
 {

@@ -1,5 +1,4 @@
-// REPAIR BACKDEAC: checks the deactivation dates of old backup versions, node by node, and corrects them on request.
-// Stored marks record the progress, so that an interrupted repair can continue.
+// REPAIR BACKDEAC: checks the deactivation dates of old backup versions and corrects them on request.
 #include "command/admchange.h"
 #include "command/admnames.h"
 #include "command/admnode.h"
@@ -13,14 +12,14 @@
 namespace
 {
 enum class RepairWay : std::uint8_t { start = 2, force = 3, showNodes = 4 }; // fixed: stored
-constexpr std::uint8_t fixFlag = 0x80; // added to RepairWay if dates are to be repaired
+constexpr std::uint8_t fixFlag = 0x80;
 
 struct RepairMark {         // progress of a node, or of the whole repair
     std::uint32_t kind = 9; // fixed: the table has other kinds of rows, too
     std::string name = "$REPAIRBACKDEAC$";
     std::uint64_t place = 0; // of a node: allDone; of the whole repair: id of the last finished node
     Date date{};
-    std::optional<std::string> nodes{}; // as typed
+    std::optional<std::string> nodes{};
     std::optional<std::uint8_t> way{};
 };
 const Table<RepairMark> repairMarks{"Extended.Attrs",

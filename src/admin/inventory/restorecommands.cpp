@@ -88,7 +88,7 @@ static AdmRc queryRestore(admCmdDesc& cmd)
 
 // ---- CANCEL RESTORE ------------------------------------------------------------------------------------------------
 
-static AdmValue aRestore(std::optional<std::int32_t>& number) // ALL leaves it empty
+static AdmValue aRestore(std::optional<std::int32_t>& number)
 {
     return [&number](std::string_view text) {
         bool isAll = false;
@@ -101,7 +101,6 @@ static AdmValue aRestore(std::optional<std::int32_t>& number) // ALL leaves it e
     };
 }
 
-// Ends the restore for good. If it is running, its session is ended, too.
 static AdmRc cancel(const admCmdDesc& cmd, const RestoreSession& row)
 {
     if (const ImRc rc = imCancelRestore(row)) return admReplyIm(cmd, rc);

@@ -12,6 +12,5 @@ struct AdmRestore {
     std::int64_t minutes() const;
     std::string state() const;
 };
-// Lists the clients' restores that run or can be continued. Restores of deleted nodes and filespaces are left out.
-// False: the list could not be made.
+// Lists the restores that run or can be continued. False: the list could not be made.
 [[nodiscard]] bool admReadRestores(std::vector<AdmRestore>& restores);

@@ -79,7 +79,7 @@ static AdmRc querySets(admCmdDesc& cmd)
 
 // ---- DELETE BACKUPSET ----------------------------------------------------------------------------------------------
 
-// Deletes a set in a transaction of its own, which is not undone if a later set cannot be deleted.
+// Deletes a set in a transaction of its own.
 static AdmRc deleteOne(const admCmdDesc& cmd, const AdmFoundSet& one)
 {
     const std::string name = outDisplayName(one.set.high), type = dataTypeOf(one.set);

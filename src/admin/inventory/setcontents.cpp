@@ -1,4 +1,4 @@
-// Contents of backup sets: QUERY BACKUPSETCONTENTS reads the part of one node, SHOW VERIFYBKSET the whole set.
+// Contents of backup sets.
 #include "admin/admquery.h"
 #include "admin/fsnames.h"
 #include "admin/inventory/setselection.h"
@@ -72,7 +72,7 @@ static SetFile fileOf(const Verb& entry)
             outDisplayName(entry[V::hl]) + outDisplayName(entry[V::ll])};
 }
 
-static bool isFile(const Verb& entry) // not a filespace or a deleted file
+static bool isFile(const Verb& entry)
 {
     namespace V = vb::ObjectInsNorm;
     static constexpr std::uint8_t filespaceRecord = 8;
@@ -80,7 +80,7 @@ static bool isFile(const Verb& entry) // not a filespace or a deleted file
            entry[V::state] != static_cast<std::uint8_t>(ImState::inactive);
 }
 
-// Lists the files of a node's part, except damaged and incomplete ones. ssDamaged: the part is damaged somewhere.
+// Lists the files of a node's part. ssDamaged: the part is damaged somewhere.
 static SsRc listFiles(BfSetInput& input, const ImSetStream& stream, AdmTable<SetFile>& table)
 {
     std::vector<std::byte> bytes;
@@ -143,7 +143,7 @@ static SsRc countVerbs(BfSetInput& input, std::map<std::uint32_t, unsigned>& cou
     std::vector<std::byte> bytes;
     SsRc rc = input.open();
     while (!rc && !(rc = input.next(bytes))) counts[Verb(bytes).code()]++;
-    return rc == ssPastEnd && !input.isWithinNode() ? ssOk : rc; // ssOk: the end of the set was reached
+    return rc == ssPastEnd && !input.isWithinNode() ? ssOk : rc;
 }
 
 template <bool readsIt> static AdmRc showSet(admCmdDesc& cmd)

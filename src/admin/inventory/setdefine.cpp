@@ -1,5 +1,4 @@
-// DEFINE BACKUPSET: registers a backup set that is on volumes, but not in the database, for example one that another
-// server has made. The whole set is read; a damaged one is refused.
+// DEFINE BACKUPSET: registers a backup set that is on volumes, but not in the database.
 #include "admin/admoperand.h"
 #include "admin/fsnames.h"
 #include "admin/inventory/setselection.h"
@@ -22,7 +21,7 @@ namespace
 struct SetDefinition {
     std::string command{}, commandText{};
     std::vector<std::string> nodes{};
-    unsigned data = 7; // a bit for each kind of data
+    unsigned data = 7;
     AsSdVolumes volumes{};
     ImObjectSet set{};
     AdmToc toc = AdmToc::preferred;
@@ -33,7 +32,7 @@ struct SetDefinition {
 
 // ---- The process ---------------------------------------------------------------------------------------------------
 
-// Adds the filespace to the node if it is missing: restores need it.
+// Adds the filespace to the node if it is missing.
 static SsRc addFilespace(ImSetOfNode& part, const Verb& record)
 {
     namespace V = vb::ObjectInsNorm;
@@ -69,7 +68,7 @@ static ImSetOfNode* addPart(SetDefinition& definition, const Verb& header)
     return &definition.set.nodes.back();
 }
 
-// Whether the part gets a table of contents. Only parts with files can do without one.
+// Whether the part gets a table of contents.
 static bool hasContents(const SetDefinition& definition, const ImSetOfNode& part)
 {
     return definition.toc != AdmToc::no || part.data != static_cast<std::uint8_t>(BackupSetData::files);
@@ -122,7 +121,6 @@ static Message<Text> failureOf(SsRc rc)
     }
 }
 
-// Stores the table of contents. If this fails, the set remains defined.
 static bool storeContents(const SetDefinition& definition, const ImSetOfNode& part, TocEntries& entries)
 {
     const std::string nodeName = admNodeNameForId(part.node), type = imDataTypeName(part.data);
@@ -165,7 +163,7 @@ static bool define(const procStatus& status, SetDefinition& definition)
 
 // ---- The command ---------------------------------------------------------------------------------------------------
 
-// Completes the volumes' names. Volumes that the server already uses are refused.
+// Completes the volumes' names. Volumes that the server uses are refused.
 static AdmRc checkVolumes(const admCmdDesc& cmd, AsSdVolumes& volumes)
 {
     tmTxn txn(HERE);

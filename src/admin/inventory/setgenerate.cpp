@@ -1,4 +1,4 @@
-// GENERATE BACKUPSET: makes a backup set in a background process.
+// GENERATE BACKUPSET: makes a backup set.
 #include "admin/admoperand.h"
 #include "admin/fsnames.h"
 #include "admin/inventory/setselection.h"
@@ -21,11 +21,11 @@ namespace
 {
 struct Operands {
     std::vector<std::string> nodes{};
-    AdmFsNames given{};                   // the typed list of filespaces
-    std::vector<AdmFsNames> filespaces{}; // read from `given`
+    AdmFsNames given{}; // the typed list of filespaces
+    std::vector<AdmFsNames> filespaces{};
     std::string className{};
-    unsigned data = 1;  // a bit for each kind of data
-    std::string base{}; // the series with the base of a differential set; empty: the set is complete
+    unsigned data = 1;
+    std::string base{}; // the series with the base of a differential set
     BackupSetData baseData = BackupSetData::files;
     AdmToc toc = AdmToc::preferred;
     std::string tocClass{};
@@ -53,7 +53,7 @@ static AdmRc readOperands(admCmdDesc& cmd, Operands& operands, BackupSetRequest&
     request.description = "No Description";
     const Date now = LocalDate();
     Date& until = request.pointInTime;
-    const auto aTimeOfDay = [&until, now](std::string_view text) { // without a date, it is of today
+    const auto aTimeOfDay = [&until, now](std::string_view text) {
         if (until.isNone()) until = now;
         return ParseTime(text, until) == 0;
     };
@@ -91,7 +91,7 @@ static AdmRc readOperands(admCmdDesc& cmd, Operands& operands, BackupSetRequest&
 
 // ---- The data of each node -----------------------------------------------------------------------------------------
 
-// Filespaces of applications ("API:") only go into sets of application data, and only those of some applications.
+// Filespaces of applications ("API:") only go into sets of application data.
 static bool isWanted(const admCmdDesc& cmd, const BackupSetRequest& request, const BackupSetNode& one,
                      const Filespace& fs)
 {
@@ -105,7 +105,7 @@ static bool isWanted(const admCmdDesc& cmd, const BackupSetRequest& request, con
 }
 
 // Whether a differential set can be based on the set. Not if the set lacks a filespace that has files older than the
-// set: the differential set would lack them, too.
+// set.
 static ImRc isBase(tmTxnDesc* txn, const ArchiveObject& set, const BackupSetNode& one, bool& is)
 {
     std::vector<std::uint32_t> held;
@@ -121,7 +121,7 @@ static ImRc isBase(tmTxnDesc* txn, const ArchiveObject& set, const BackupSetNode
     return imOk;
 }
 
-// Finds, in the series `operands.base`, the node's latest set that can be the base. imNotFound: there is none.
+// Finds the node's latest set that can be the base. imNotFound: there is none.
 static ImRc findBase(tmTxnDesc* txn, const Operands& operands, const Node& node, BackupSetNode& one)
 {
     const BackupSetData data = one.data == BackupSetData::applications ? one.data : operands.baseData;

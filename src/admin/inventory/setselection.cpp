@@ -15,7 +15,7 @@
 
 // ---- Operands ------------------------------------------------------------------------------------------------------
 
-// A time without a date means today. A date without a time means the beginning or the end of that day.
+// A time without a date means today.
 static AdmValue inDay(Date& to, const Date& otherwise, AdmValue value)
 {
     return [&to, otherwise, value = std::move(value)](std::string_view text) {

@@ -1,4 +1,4 @@
-// Selection of backup sets by the operands of commands: nodes, names, dates and other attributes.
+// Selection of backup sets by the operands of commands.
 #pragma once
 
 #include "command/admnames.h"
@@ -28,7 +28,7 @@ AdmValue aSetRetention(std::optional<std::uint32_t>& days);
 AdmValue aSetData(unsigned& bits);
 inline constexpr std::size_t admLongestSetPrefix = 30, admLongestSetName = 54;
 
-// Finds sets, and reports if there are none. `demandsPolicy`: only those of nodes under the administrator's authority.
+// Finds sets, and reports if there are none. `demandsPolicy`: only sets of nodes under the administrator's authority.
 [[nodiscard]] AdmRc admFindSets(const admCmdDesc& cmd, const AdmSets& wanted, bool demandsPolicy,
                                 std::vector<AdmFoundSet>& found);
 // As admFindSets, for one node and without messages.
@@ -36,18 +36,17 @@ inline constexpr std::size_t admLongestSetPrefix = 30, admLongestSetName = 54;
                                      std::vector<AdmFoundSet>& found);
 // Finds the device class, and refuses one that cannot have backup sets.
 [[nodiscard]] AdmRc admFindSetClass(const admCmdDesc& cmd, const std::string& name, DevClassPointer& devClass);
-// Reports an error that occurred while a set was read.
 AdmRc admTellSetReading(const admCmdDesc& cmd, SsRc rc);
 
 enum class AdmToc : std::uint8_t { no, yes, preferred };
 AdmValue aToc(AdmToc& toc);
 // Finds out from policy where the table of contents of a node's set is stored. RC_OK without a destination: the set
-// gets no table. Sets of images or application data need a table: for them `toc` becomes AdmToc::yes.
+// gets no table.
 [[nodiscard]] AdmRc admFindTocDestination(const admCmdDesc& cmd, const Node& node, const std::string& setName,
                                           std::uint8_t data, AdmToc& toc, const std::string& className,
                                           std::optional<TocDestination>& found);
 AdmRc admTocResult(TocRc rc); // the return code for a command; reports nothing
-// Lets the transaction read these loaded tables of contents instead of the inventory. Reports errors.
+// Lets the transaction read loaded tables of contents instead of the inventory. Reports errors.
 [[nodiscard]] AdmRc admShowTocSet(const admCmdDesc& cmd, std::uint32_t handle, const std::string& nodeName,
                                   tmTxnDesc* txn);
 

@@ -1,5 +1,4 @@
-// Tables of contents: GENERATE BACKUPSETTOC makes one for a backup set that has none, LOAD TOC loads some for queries,
-// and SHOW commands display what is loaded.
+// Tables of contents: GENERATE BACKUPSETTOC, LOAD TOC and SHOW commands.
 #include "admin/admquery.h"
 #include "admin/fsnames.h"
 #include "admin/inventory/setselection.h"
@@ -54,7 +53,6 @@ AdmRc admTocResult(TocRc rc)
 
 // ---- GENERATE BACKUPSETTOC -----------------------------------------------------------------------------------------
 
-// A damaged table of contents counts as missing.
 static ImRc isMissing(const admCmdDesc& cmd, tmTxnDesc* txn, const AdmFoundSet& found, bool& is)
 {
     std::uint64_t contents = 0;
@@ -130,7 +128,7 @@ static AdmRc generateContents(admCmdDesc& cmd)
     bool isMade = false;
     for (const AdmFoundSet& one : found)
         if (const AdmRc failed = makeMissing(cmd, txn, one, className, isMade)) return failed;
-    if (!isMade) return RC_SYNTAX; // nothing was missing
+    if (!isMade) return RC_SYNTAX;
     outTextf(cmd.out, ADM_BKSET_TOC_GENERATED, cmd.name, nodeName, wanted.names[0]);
     return RC_OK;
 }

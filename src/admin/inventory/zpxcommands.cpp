@@ -1,5 +1,5 @@
 // CONVERT ZPXFILESPACE: converts the file names of mainframe nodes from EBCDIC to ASCII. After an interruption the
-// nodes stay locked, since their clients would not find all of their files and would back them up again.
+// nodes stay locked.
 #include "admin/fsnames.h"
 #include "command/admchange.h"
 #include "command/admlock.h"
@@ -18,7 +18,7 @@ namespace
 {
 struct ZpxConversion {
     std::vector<Node> nodes{};
-    std::vector<std::string> patterns{}; // of filespaces
+    std::vector<std::string> patterns{};
     std::string fsType = "YTB";
     bool continues = false;
 
@@ -55,7 +55,7 @@ bool ZpxConversion::findFilespaces(ImZpxFilespaces& found) const
     return !rc;
 }
 
-// Locks or unlocks the nodes. Stored marks tell which nodes the conversion has locked; only these are unlocked.
+// Locks or unlocks the nodes. Stored marks tell which nodes the conversion has locked.
 bool ZpxConversion::setLocks(bool locks) const
 {
     tmTxn txn(HERE);

@@ -1,4 +1,4 @@
-// Client acceptors: the addresses where nodes listen, so that the server can contact them when it has work for them.
+// Client acceptors: the addresses where nodes listen.
 #pragma once
 
 #include "command/admtables.h"

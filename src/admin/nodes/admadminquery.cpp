@@ -13,7 +13,7 @@ namespace
 {
 struct AdminView {
     const AdminEntry& admin;
-    std::vector<std::string> emails{}; // only read for formats that show them
+    std::vector<std::string> emails{};
 };
 } // namespace
 

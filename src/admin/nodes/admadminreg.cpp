@@ -1,4 +1,4 @@
-// REGISTER, UPDATE, RENAME, REMOVE, LOCK and UNLOCK ADMIN. The last system administrator cannot be locked or removed.
+// REGISTER, UPDATE, RENAME, REMOVE, LOCK and UNLOCK ADMIN.
 #include "admin/admoperand.h"
 #include "admin/nodes/admcommands.h"
 #include "admin/nodes/admtraces.h"
@@ -89,7 +89,7 @@ AdmRc AdmRegisterAdmin(admCmdDesc& cmd)
     });
 }
 
-// Administrators may change their own password and contact data without further authority.
+// Administrators may change their own password and contact data.
 static AdmRc demandUpdate(const admCmdDesc& cmd, const AdminOperands& given)
 {
     const bool isOwn = given.name == cmd.administrator && !given.passwordDays;
@@ -119,7 +119,6 @@ AdmRc AdmUpdateAdmin(admCmdDesc& cmd)
 
 // ---- LOCK ADMIN, UNLOCK ADMIN --------------------------------------------------------------------------------------
 
-// Reads the operand, a name or a pattern. Patterns leave out the built-in administrators.
 static AdmRc readNames(admCmdDesc& cmd, std::vector<std::string>& names)
 {
     std::string pattern;
@@ -153,7 +152,7 @@ static AdmRc setLocks(admCmdDesc& cmd, bool locks)
             Administrator admin;
             if (const AdmRc rc = explain(cmd, admLockAdmin(change, name, admin), name)) return rc;
             admin.isLocked = locks;
-            if (!locks) admin.badPasswords = 0; // else the next wrong password could lock again
+            if (!locks) admin.badPasswords = 0;
             admin.lockedUntil.reset();
             if (const AdmAnswer answer = admUpdateAdmin(change, admin, &Administrator::isLocked,
                                                         &Administrator::badPasswords, &Administrator::lockedUntil))
@@ -245,7 +244,6 @@ AdmAnswer admDeleteAdminObj(tmTxnDesc* txn, const std::string& name, CcFate& fat
     return admAnswerOfTable(administrators.remove(txn, admin));
 }
 
-// REMOVE ADMIN refuses an administrator who owns schedules: they run with that administrator's authority.
 static AdmRc refuseOwner(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& name)
 {
     std::string schedules;

@@ -36,8 +36,8 @@ AdmRc AdmDefineClientOption(admCmdDesc& cmd);
 AdmRc AdmUpdateClientOption(admCmdDesc& cmd);
 AdmRc AdmDeleteClientOption(admCmdDesc& cmd);
 AdmRc AdmQueryOptionSet(admCmdDesc& cmd);
-AdmRc AdmQryOptionSets(admCmdDesc& cmd);    // option sets, for exports
-AdmRc AdmQryClientOptions(admCmdDesc& cmd); // the options in the sets
+AdmRc AdmQryOptionSets(admCmdDesc& cmd); // option sets, for exports
+AdmRc AdmQryClientOptions(admCmdDesc& cmd);
 
 AdmRc AdmDefineNodeGroup(admCmdDesc& cmd);
 AdmRc AdmUpdateNodeGroup(admCmdDesc& cmd);

@@ -1,4 +1,4 @@
-// RENAME, REMOVE, LOCK and UNLOCK NODE. The first two also change the rows of other tables that refer to the node.
+// RENAME, REMOVE, LOCK and UNLOCK NODE.
 #include <algorithm>
 
 #include "admin/events/eventrules.h"
@@ -20,7 +20,6 @@
 #include "policy/pmdomain.h"
 #include "schedule/csplan.h"
 
-// Reads the node's row under a lock, and checks the administrator's authority over the node.
 static AdmRc lockNode(const admCmdDesc& cmd, AdmChange& change, const std::string& name, Node& node)
 {
     if (const AdmAnswer answer = admLockNode(change, name, node))
@@ -46,7 +45,7 @@ static AdmRc setLock(const admCmdDesc& cmd, AdmChange& change, const std::string
     else
         change.tell(ADM_NODE_UNLOCKED, name);
     node.isLocked = locks;
-    if (!locks) node.badPasswords = 0; // else the next wrong password could lock again
+    if (!locks) node.badPasswords = 0;
     node.lockedUntil.reset();
     return admReply(cmd, admUpdateNode(change, node, &Node::isLocked, &Node::badPasswords, &Node::lockedUntil));
 }
@@ -95,7 +94,6 @@ static const Table<NodeEventRule> nodeEventRules{"Client.Eventrules",
                                                   &NodeEventRule::receiver, &NodeEventRule::event,
                                                   &NodeEventRule::operation, nullptr, nullptr, nullptr, nullptr}};
 
-// Removes the row, and inserts it again under the new name if there is one.
 template <typename Row> static int follow(tmTxnDesc* txn, const Table<Row>& table, Row row, const std::string& newName)
 {
     if (const int rc = table.remove(txn, row)) return rc;
@@ -116,7 +114,7 @@ static int followAll(tmTxnDesc* txn, const Table<Row>& table, const std::string&
     return rc;
 }
 
-// Renames or removes the node in event rules. All rules are locked, since each commit that changes some reads them all.
+// Renames or removes the node in event rules.
 static AdmAnswer followInRules(tmTxnDesc* txn, const std::string& name, const std::string& newName)
 {
     int rc;
@@ -128,7 +126,7 @@ static AdmAnswer followInRules(tmTxnDesc* txn, const std::string& name, const st
     return admAnswerOfTable(rc);
 }
 
-// Permissions to read the node's data are renamed or deleted with it: they must not hold for a later node of its name.
+// Permissions to read the node's data are renamed or deleted with the node.
 static int followExports(tmTxnDesc* txn, const std::string& name, const std::string& newName)
 {
     int rc;

@@ -1,4 +1,4 @@
-// Node groups: names for several nodes. A group cannot have the name of a node, so its name is locked like a node's.
+// Node groups: names for several nodes. A group cannot have the name of a node.
 #include <algorithm>
 
 #include "admin/admoperand.h"

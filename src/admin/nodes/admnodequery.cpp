@@ -15,7 +15,6 @@ namespace
 {
 struct NodeView {
     const Node& node;
-    // Only filled for formats that show them:
     NodeAddress address{};
     std::vector<std::string> emails{}, targets{}, agents{};
 };
@@ -23,7 +22,7 @@ struct NodeView {
 
 // ---- Values --------------------------------------------------------------------------------------------------------
 
-static Cell noYesClient(int value) // 0 no, 1 yes, 2 the client decides
+static Cell noYesClient(int value)
 {
     static constexpr Message<> words[] = {RESP_NO, RESP_YES, RESP_CLIENT_CHOICE};
     return words[value];
@@ -155,7 +154,7 @@ static constexpr AdmColumn<NodeView> columns[] = {
 
 // ---- The query -----------------------------------------------------------------------------------------------------
 
-// Reads what other tables have about the node. The transaction ends before the output, which can be slow.
+// Reads what other tables have about the node.
 static AdmAnswer readRest(NodeView& view)
 {
     tmTxn txn(HERE);

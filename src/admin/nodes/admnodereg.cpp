@@ -1,4 +1,4 @@
-// REGISTER and UPDATE NODE. REGISTER reads its operands into a new row, UPDATE into the row of each node to be changed.
+// REGISTER and UPDATE NODE.
 #include "admin/admoperand.h"
 #include "admin/nodes/admcommands.h"
 #include "admin/policy/archives.h"
@@ -84,7 +84,6 @@ static AdmRc checkOperands(const admCmdDesc& cmd, NodeOperands& given)
     return AdmParseEmails(cmd, given.emailText.value_or(""), given.emails);
 }
 
-// Checks that the fields of the row fit together.
 static AdmRc checkNode(const admCmdDesc& cmd, const Node& node)
 {
     if (node.sessionsByServerOnly && (node.highAddress.empty() || node.lowAddress.empty()))
@@ -107,7 +106,7 @@ static AdmRc explain(const admCmdDesc& cmd, AdmAnswer answer, const Node& node)
                     node.name);
 }
 
-// Warns if the node's option set is missing. That is no error: the set can be defined later.
+// Warns if the node's option set is missing.
 static AdmRc lookForOptionSet(const admCmdDesc& cmd, AdmChange& change, const Node& node)
 {
     if (node.optionSet.empty()) return RC_OK;
@@ -124,7 +123,7 @@ static AdmRc setEmails(const admCmdDesc& cmd, AdmChange& change, const Node& nod
 
 // ---- REGISTER NODE -------------------------------------------------------------------------------------------------
 
-// Registers an administrator as the node's owner, if one is wanted. An administrator who already exists is not changed.
+// Registers an administrator as the node's owner, if one is wanted.
 static AdmRc registerOwner(const admCmdDesc& cmd, AdmChange& change, const Node& node, const NodeOperands& given)
 {
     const bool isWanted =

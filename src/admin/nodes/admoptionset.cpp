@@ -1,5 +1,4 @@
-// Client option sets: a node's clients get the options of its set from the server. An option can have several values,
-// each in a row, ordered by number.
+// Client option sets: a node's clients get the options of its set from the server.
 #include <algorithm>
 
 #include "admin/admoperand.h"
@@ -165,7 +164,6 @@ static bool isNumber(const std::string& text)
     return admTakeNumber(text, 0, highestNumber, number);
 }
 
-// Locks the set and reads the option's rows.
 static AdmRc findOptions(const admCmdDesc& cmd, AdmChange& change, const OptionOperands& given, Found& found)
 {
     found.set.name = given.set;
@@ -303,7 +301,6 @@ static constexpr AdmColumn<ClientOption> optionColumns[] = {
     {{HD_FORCE, 5, alignLeft, 174}, inAll, forceOf},
 };
 
-// Copies the sets before they are shown: there are few, and output can be slow.
 static AdmRc readSets(const admCmdDesc& cmd, const AdmNames& wanted, const AdmNames& descriptions,
                       std::vector<SetView>& sets)
 {

@@ -1,4 +1,4 @@
-// SET and RESET PASSEXP: the days until passwords expire, for the server or for single nodes and administrators.
+// SET and RESET PASSEXP: the days until passwords expire.
 #include "admin/nodes/admcommands.h"
 #include "command/admchange.h"
 #include "command/admnames.h"
@@ -27,12 +27,12 @@ static AdmRc findOwners(const admCmdDesc& cmd, Owners& owners)
     return RC_OK;
 }
 
-// Sets the days until the node's password expires. Without `days`, the node uses the server's setting again.
+// Sets the days until the node's password expires. Without `days`, the node uses the server's setting.
 static AdmAnswer changeNode(AdmChange& change, const std::string& name, std::optional<std::uint32_t> days, int& changed)
 {
     Node node;
     const AdmAnswer answer = admLockNode(change, name, node);
-    if (answer) return answer == admNoNode ? admOk : answer; // the node has just been removed
+    if (answer) return answer == admNoNode ? admOk : answer;
     if (node.passwordDays == days) return admOk;
     node.passwordDays = days;
     changed++;
@@ -100,7 +100,7 @@ AdmRc AdmResetPassExp(admCmdDesc& cmd)
     const bool everybody = owners.nodes.empty() && owners.admins.empty();
     if (everybody) owners.admins = {"*"};
     if (const AdmRc rc = findOwners(cmd, owners)) return rc;
-    if (everybody) // adds the nodes whose passwords have an expiration of their own
+    if (everybody)
         admForEach(nodeDirectory, admNames("*"), [&owners](const Node& node) {
             if (node.passwordDays) owners.nodes.push_back(node.name);
             return true;

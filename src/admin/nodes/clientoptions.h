@@ -17,5 +17,5 @@ struct GivenOption {
     bool isForced = false; // the client cannot override it
     std::string value{};
 };
-// Reads the options in the node's option set, sorted by name. A node without a set has none.
+// Reads the options in the node's option set, sorted by name.
 [[nodiscard]] AdmAnswer admGetClientOptions(tmTxnDesc* txn, std::string_view node, std::vector<GivenOption>& options);

@@ -1,4 +1,4 @@
-// GRANT, REVOKE and QUERY PROXYNODE. Each pair of nodes has two rows, which are always written and deleted together.
+// GRANT, REVOKE and QUERY PROXYNODE. Each pair of nodes has two rows.
 #include "command/admproxy.h"
 
 #include <algorithm>
@@ -76,7 +76,7 @@ static AdmRc changePairs(admCmdDesc& cmd, PairWork work, AdmRc nothingDone)
         if (const AdmRc rc = lockNodes(cmd, change, targets, agents, found)) return rc;
         for (const Node& target : found.targets)
             for (const Node& agent : found.agents) {
-                if (target.id == agent.id) continue; // a node needs no grant for itself
+                if (target.id == agent.id) continue;
                 bool isDone = false;
                 if (const int rc = work(change, target, agent, cmd.administrator, isDone))
                     return admReply(cmd, admAnswerOfTable(rc));

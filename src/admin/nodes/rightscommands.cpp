@@ -1,5 +1,4 @@
-// GRANT AUTHORITY and REVOKE AUTHORITY. Each right has a row: a privilege class as a whole, or limited to one policy
-// domain, storage pool or node.
+// GRANT AUTHORITY and REVOKE AUTHORITY.
 #include "command/admrights.h"
 
 #include <algorithm>
@@ -26,7 +25,6 @@ struct Rights {
 };
 } // namespace
 
-// The privilege classes that the other operands imply when CLASSES is not given.
 static unsigned impliedClasses(const Rights& rights)
 {
     unsigned classes = 0;
@@ -70,7 +68,7 @@ static AdmRc readRights(admCmdDesc& cmd, Rights& rights)
     return refuseUnusedLists(cmd, rights);
 }
 
-// Replaces the patterns by the existing names that fit them. A name that does not exist is refused.
+// Replaces the patterns by the existing names that fit them.
 static AdmRc expand(const admCmdDesc& cmd, std::vector<std::string>& items, const std::vector<std::string>& known,
                     Message<Text, Text> missing)
 {
@@ -85,7 +83,7 @@ static AdmRc expand(const admCmdDesc& cmd, std::vector<std::string>& items, cons
     return RC_OK;
 }
 
-// Lists the nodes that the right is for: the given ones, or all that are in the domains now.
+// Lists the nodes that the right is for: the given ones, or all in the domains.
 static AdmRc expandNodes(const admCmdDesc& cmd, Rights& rights)
 {
     std::vector<std::string> found;
@@ -127,7 +125,7 @@ static AdmRc expandLists(const admCmdDesc& cmd, Rights& rights)
 
 namespace
 {
-// Changes the rights of one administrator and collects the messages. All results are TbRc.
+// Changes the rights of one administrator. All results are TbRc.
 class Holder
 {
 public:
@@ -207,7 +205,7 @@ static int grantScope(Holder& holder, const Table<ScopedHolder>& table, const st
 static int grantNode(Holder& holder, const std::string& name, NodeRight right)
 {
     const auto node = nodeDirectory.find(name);
-    if (!node) return tbOk; // the node has just been removed
+    if (!node) return tbOk;
     const std::string what = (right == ownerRight ? "owner (" : "access (") + name + ")";
     NodeHolder row{holder.admin.id, node->id};
     const int rc = clientAdmins.fetch(holder.change, row);
@@ -320,7 +318,7 @@ static AdmRc keepOneSystemAdmin(const admCmdDesc& cmd, AdmChange& change, const 
     return isLast ? admRefuse(cmd, RC_INUSE, ADM_ADMIN_LAST_SYSTEM, rights.admin) : RC_OK;
 }
 
-// Warns of schedules that run with this administrator's rights, unless these still include system authority.
+// Warns of schedules that run with this administrator's rights, unless these include system authority.
 static AdmRc tellSchedules(const admCmdDesc& cmd, AdmChange& change, const Administrator& admin,
                            const std::string& schedules)
 {

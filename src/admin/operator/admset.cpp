@@ -1,4 +1,4 @@
-// SET commands for the server's settings. A table says for each how its value is read, and how it is shown.
+// SET commands for the server's settings.
 #include "admin/admoperand.h"
 #include "admin/fsnames.h"
 #include "command/admchange.h"
@@ -117,7 +117,7 @@ static AdmRc confirm(const admCmdDesc& cmd, const ServerSettings& wanted)
     return RC_OK;
 }
 
-// Refuses a change of archive retention protection, unless the server is still empty.
+// Refuses a change of archive retention protection, unless the server is empty.
 static AdmRc checkProtection(const admCmdDesc& cmd, tmTxnDesc* txn, bool before, bool wanted)
 {
     if (before == wanted) return RC_OK;

@@ -133,7 +133,7 @@ static AdmRc AdmQueryOption(admCmdDesc& cmd)
 {
     std::string pattern;
     if (const AdmRc rc = admOperands(cmd, 0, {aPattern(pattern)})) return rc;
-    const std::string encoded = EncodePattern(pattern + "*"); // an abbreviation is enough
+    const std::string encoded = EncodePattern(pattern + "*");
     AdmTable<OptionRow> table(cmd, optionColumns, AdmFormat::standard);
     for (const OptionRow& row : optTable())
         if (MatchPattern(strUpper(row.keyword), encoded)) table.put(row);

@@ -1,4 +1,4 @@
-// Commands for diagnosis: the trace, call stacks and core files for chosen messages, times of threads, and small tests.
+// Commands for diagnosis.
 #include "admin/show.h"
 #include "command/admchange.h"
 #include "kernel/format.h"
@@ -42,7 +42,7 @@ template <TraceForm form> static AdmRc beginTrace(admCmdDesc& cmd)
 static AdmRc endTrace(admCmdDesc& cmd)
 {
     if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
-    if (TrFlush(cmd.out)) return RC_ERROR; // the trace stays on
+    if (TrFlush(cmd.out)) return RC_ERROR;
     TrEndTrace(cmd.out);
     return RC_OK;
 }

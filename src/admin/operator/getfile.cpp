@@ -1,4 +1,4 @@
-// GETFILE: sends a static file of the web interface to the session. Generated pages are not available.
+// GETFILE: sends a static file of the web interface to the session.
 #include "command/admchange.h"
 #include "kernel/options.h"
 #include "kernel/pkfile.h"

@@ -1,5 +1,5 @@
 // DEFINE and DELETE KEYRING: the file with the server's key and certificate for TLS, and its password. The server opens
-// the file at its next start. DEFINE KEYRING refuses a file that cannot be used.
+// the file at its next start.
 #include "command/admchange.h"
 #include "command/admkeyring.h"
 #include "command/admsettings.h"

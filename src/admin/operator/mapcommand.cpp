@@ -1,4 +1,4 @@
-// MAP: finds the server's routine at an address that was in a report of an internal error.
+// MAP: finds the server's routine at an address.
 #include <algorithm>
 #include <charconv>
 
@@ -22,7 +22,7 @@ static void showRange(outStreamDesc* out, const Routines& routines)
 static void lookUp(outStreamDesc* out, const Routines& routines, const std::string& typed)
 {
     std::uintptr_t address = 0;
-    const std::size_t prefix = typed.starts_with("0x") ? 2 : 0; // as in reports of errors
+    const std::size_t prefix = typed.starts_with("0x") ? 2 : 0;
     const char* const end = typed.data() + typed.size();
     const auto read = std::from_chars(typed.data() + prefix, end, address, 16);
     if (typed.empty()) return outPrintf(out, "usage - map lookup address (hex)~");

@@ -1,4 +1,4 @@
-// Small commands for operators: ISSUE MESSAGE, the server's date, and QUERY SYSTEM, which runs many queries.
+// Small commands for operators: ISSUE MESSAGE, the server's date, and QUERY SYSTEM.
 #include "command/admchange.h"
 #include "command/admdate.h"
 #include "kernel/format.h"
@@ -59,7 +59,6 @@ static AdmRc showTime(admCmdDesc& cmd)
 
 using Commands = std::initializer_list<const char*>;
 
-// Runs all commands, even if some of them fail.
 static void giveAll(const admCmdDesc& cmd, Commands commands)
 {
     for (const char* const command : commands) {
@@ -67,7 +66,7 @@ static void giveAll(const admCmdDesc& cmd, Commands commands)
         outPrintf(cmd.out, "**************************************************~~");
         admCmdDesc one = cmd;
         one.text = command;
-        one.impliedCommit = true; // opens no transaction for later commands
+        one.impliedCommit = true;
         (void)admCommand(one);
     }
 }

@@ -52,7 +52,7 @@ static std::string fullName(const std::string& typed)
     return row ? std::string(row->keyword) : typed;
 }
 
-// The answer of SETOPT SHREDDING if the option cannot be changed, or need not be. Nothing: SETOPT goes on.
+// The answer of SETOPT SHREDDING if the option cannot be changed, or need not be.
 static std::optional<AdmRc> keepsShredding(const admCmdDesc& cmd, std::string_view option, std::string_view value)
 {
     if (option != "SHREDDING") return {};

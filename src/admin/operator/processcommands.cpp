@@ -5,7 +5,7 @@
 
 static AdmRc queryProcess(admCmdDesc& cmd)
 {
-    ProcessNumber number = 0; // 0: all processes
+    ProcessNumber number = 0;
     if (const AdmRc rc = admOperands(cmd, 0, {aNumber(number, 1, UINT32_MAX)})) return rc;
     return procQueryProcesses(cmd.out, cmd.name, number) == procOk ? RC_OK : RC_NOTFOUND;
 }

@@ -1,4 +1,4 @@
-// SHOW commands that test the server, or create threads that live for a while, for SHOW THREADS to display.
+// SHOW commands that test the server, or create threads for SHOW THREADS to display.
 #include "command/operands.h"
 #include "kernel/crypt.h"
 #include "kernel/numbers.h"
@@ -91,8 +91,8 @@ static AdmRc testConditions(admCmdDesc& cmd)
 namespace
 {
 struct Family {
-    unsigned depth, width;     // generations below a thread; children of each thread
-    std::uint32_t restMs;      // the lifetime of a thread that does not wait for children
+    unsigned depth, width; // generations below a thread; children of each thread
+    std::uint32_t restMs;
     bool joins, joinsYoungest; // whether threads wait for their children; joinsYoungest: for the last generation
 };
 } // namespace

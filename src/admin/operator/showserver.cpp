@@ -93,7 +93,7 @@ static AdmRc showFunction(admCmdDesc& cmd)
     return RC_OK;
 }
 
-static AdmRc showMessages(admCmdDesc& cmd) // accepts its operands, but has nothing to show
+static AdmRc showMessages(admCmdDesc& cmd) // has nothing to show
 {
     std::string number, text;
     return admOperands(cmd, 0, {aText(number, 40), aText(text, 1024)});

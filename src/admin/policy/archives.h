@@ -7,5 +7,5 @@
 
 class tmTxnDesc;
 
-// Refuses a command that could let the node's archives expire earlier, if there are any and the server protects them.
+// Refuses the command if the node has archives and the server protects them.
 [[nodiscard]] AdmRc admDemandNoArchives(const admCmdDesc& cmd, tmTxnDesc* txn, std::uint32_t node);

@@ -1,5 +1,4 @@
-// VALIDATE and ACTIVATE POLICYSET. An activation changes how all files of a domain are kept, including those already
-// stored. With archive retention protection, more changes are refused.
+// VALIDATE and ACTIVATE POLICYSET. An activation changes how all files of a domain are kept.
 #include "admin/policy/policychecks.h"
 #include "command/admsettings.h"
 #include "messages/policy.h"
@@ -12,7 +11,7 @@ struct Candidate {
     const admCmdDesc& cmd;
     tmTxnDesc* const txn;
     PolicySet set;
-    PolicyClasses classes{}, active{}; // of the set, and of the active set
+    PolicyClasses classes{}, active{};
     const bool isProtected = admIsArchRetProt();
 };
 } // namespace

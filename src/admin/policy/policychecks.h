@@ -1,5 +1,4 @@
-// Checks of a copy group's storage pools. A missing pool only causes a warning, since it can be defined later.
-// `takesFiles` is false for copy pools and active-data pools.
+// Checks of a copy group's storage pools. A missing pool only causes a warning.
 #pragma once
 
 #include "admin/policy/policycommands.h"
@@ -8,4 +7,4 @@
 [[nodiscard]] AdmRc pmCheckTocDestination(const admCmdDesc& cmd, tmTxnDesc* txn, const CopyGroup& group);
 
 AdmValue aCopyType(CopyType& to);
-std::string pmShowArchiveDays(std::uint16_t days); // the number of days, or "NOLIMIT"
+std::string pmShowArchiveDays(std::uint16_t days);

@@ -95,7 +95,6 @@ AdmRc pmCopyMgmtClass(admCmdDesc& cmd)
     });
 }
 
-// When a set's default class is deleted, the set has no default class until another one is assigned.
 static AdmRc forgetDefault(const admCmdDesc& cmd, tmTxnDesc* txn, const ManagementClass& one)
 {
     PolicySet set{one.domain, one.set};

@@ -1,11 +1,10 @@
-// Shared by the commands on policy. A change of a domain's sets, classes or copy groups locks the domain, and takes
-// effect when the set is activated.
+// Shared by the commands on policy.
 #pragma once
 
 #include "command/admchange.h"
 #include "policy/pmset.h"
 
-// Names from the command, in capitals. Names that the command does not take stay empty.
+// Names from the command, in capitals.
 struct PolicyNames {
     std::string domain{}, set{}, className{};
 };
@@ -14,8 +13,8 @@ struct PolicyNames {
 [[nodiscard]] AdmRc pmCheckDescription(const admCmdDesc& cmd, Message<Text, Int> refusal, const std::string& text);
 bool pmHasKeywords(const admCmdDesc& cmd);
 
-// pmChangePolicy is for commands on the contents of a domain: it checks the names and the administrator's authority,
-// locks the domain, runs `work`, and records that an activation is due.
+// pmChangePolicy checks the names and the administrator's authority, locks the domain, runs `work`, and records that an
+// activation is due.
 using PolicyWork = std::function<AdmRc(AdmChange&)>;
 [[nodiscard]] AdmRc pmChangePolicy(const admCmdDesc& cmd, const PolicyNames& names, PmChange what,
                                    const PolicyWork& work);
@@ -25,7 +24,6 @@ using PolicyWork = std::function<AdmRc(AdmChange&)>;
 [[nodiscard]] AdmRc pmFind(const admCmdDesc& cmd, tmTxnDesc* txn, PolicySet& set);
 [[nodiscard]] AdmRc pmFind(const admCmdDesc& cmd, tmTxnDesc* txn, ManagementClass& one);
 
-// Writes the whole row, with the date and the administrator of the change.
 template <typename Row>
 [[nodiscard]] AdmRc pmReplace(const admCmdDesc& cmd, tmTxnDesc* txn, const Table<Row>& table, Row& row)
 {

@@ -1,5 +1,4 @@
-// Commands on policy domains. Changes of a domain's own values take effect at once; changes of its sets, classes and
-// copy groups only with an activation.
+// Commands on policy domains. Changes of a domain's own values take effect at once.
 #include <algorithm>
 
 #include "admin/policy/archives.h"
@@ -55,7 +54,7 @@ static AdmRc putPools(const admCmdDesc& cmd, tmTxnDesc* txn, const std::optional
 
 // ---- Commands ------------------------------------------------------------------------------------------------------
 
-// Locks the name of a new domain. Refuses the command if a domain has this name already.
+// Locks the name of a new domain.
 static AdmRc reserveName(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& name)
 {
     PolicyDomain taken;

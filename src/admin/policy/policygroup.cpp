@@ -1,5 +1,4 @@
-// Commands on copy groups, which define how the backups or the archives of a management class are kept. A class has at
-// most one copy group of each type, and each type has operands of its own.
+// Commands on copy groups, which define how the backups or the archives of a management class are kept.
 #include <algorithm>
 
 #include "admin/policy/policychecks.h"
@@ -156,7 +155,6 @@ static AdmRc checkPools(const admCmdDesc& cmd, tmTxnDesc* txn, const CopyGroup& 
     return pmCheckTocDestination(cmd, txn, group);
 }
 
-// With RETINIT=EVENT, RETVER must have a limit, and RETMIN defaults to 365 days. RETINIT=CREATION ignores RETMIN.
 static AdmRc settleRetention(const admCmdDesc& cmd, AdmChange& change, CopyGroup& group)
 {
     if (group.type == CopyType::backup) return RC_OK;
@@ -242,7 +240,6 @@ AdmRc pmDefineCopyGroup(admCmdDesc& cmd)
     });
 }
 
-// Whether the command has at least one keyword that changes the group.
 static bool changesSomething(const admCmdDesc& cmd, CopyType type)
 {
     return std::any_of(cmd.tokens.begin(), cmd.tokens.end(), [&](const admToken& token) {

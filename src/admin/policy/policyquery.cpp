@@ -35,7 +35,7 @@ static AdmRc query(const admCmdDesc& cmd, std::span<const AdmColumn<Item>> colum
 
 namespace
 {
-struct Patterns { // patterns of names; omitted ones match all
+struct Patterns {
     std::string domain = "*", set = "*", className = "*";
 };
 } // namespace
@@ -58,7 +58,7 @@ static int readFitting(tmTxnDesc* txn, const Table<Row>& table, const std::strin
 
 static Cell dateOrNone(const std::optional<Date>& date) { return date ? Cell(*date) : Cell(); }
 
-template <typename Item> static Cell managingProfiles(const Item& item) // those that manage the domain
+template <typename Item> static Cell managingProfiles(const Item& item)
 {
     return ccProfilesOf(CcType::domain, item.domain);
 }

@@ -1,4 +1,4 @@
-// Commands on policy sets: versions of a domain's policy. An activation puts a copy of one in force, as the set ACTIVE.
+// Commands on policy sets: versions of a domain's policy.
 #include "admin/policy/policycommands.h"
 #include "messages/admin.h"
 #include "messages/policy.h"

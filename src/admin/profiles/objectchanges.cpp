@@ -1,5 +1,5 @@
-// Recognises commands that change objects in configuration profiles. A configuration manager gives new versions to the
-// objects' profiles, so that managed servers fetch the change. Managed servers refuse most changes of managed objects.
+// Recognises commands that change objects in configuration profiles. Managed servers refuse most changes of managed
+// objects.
 #include <algorithm>
 #include <cstring>
 
@@ -95,12 +95,12 @@ struct Change {
     CcType type;
     std::string name;
     CcChange change;
-    std::string schedule{}; // the changed client schedule of the domain `name`; empty: none
+    std::string schedule{}; // the changed client schedule of the domain `name`
     CcChange ofSchedule = updated;
 };
 } // namespace
 
-// The change of a client schedule counts as a change of its domain. The domain is the operand before the schedule.
+// The change of a client schedule counts as a change of its domain.
 static Change ofDomain(const std::vector<std::string>& operands, const ChangeRow& row)
 {
     const std::size_t place = row.operand ? 2 : 0; // COPY SCHEDULE: the new schedule's domain
@@ -116,9 +116,9 @@ static std::vector<Change> read(const admCmdDesc& cmd)
     for (std::size_t i = words; i < cmd.tokens.size(); i++) {
         const admToken& token = cmd.tokens[i];
         if (!token.isKeyword) operands.push_back(strUpper(token.text));
-        isPart = isPart || (token.isKeyword && strUpper(token.text).starts_with("L")); // LINE
+        isPart = isPart || (token.isKeyword && strUpper(token.text).starts_with("L"));
     }
-    std::string name = cmd.name; // administrators can also be called USERID
+    std::string name = cmd.name;
     for (const char* const other : {"USERID", "ADMINX"})
         if (name.ends_with(other)) name.replace(name.size() - std::strlen(other), std::string::npos, "ADMIN");
     for (const ChangeRow& row : changes) {
@@ -131,7 +131,7 @@ static std::vector<Change> read(const admCmdDesc& cmd)
     return found;
 }
 
-// Lists the changed object, or those that fit a pattern. A pattern finds only objects in profiles of `manager`.
+// Lists the changed object, or those that fit a pattern.
 static int find(tmTxnDesc* txn, const std::string& manager, const Change& change, std::vector<std::string>& names)
 {
     const AdmNames wanted = admNames(change.name);
@@ -147,7 +147,7 @@ static int find(tmTxnDesc* txn, const std::string& manager, const Change& change
     return rc;
 }
 
-// Whether UPDATE SCHEDULE only changes ACTIVE. Managed servers may do that with administrative schedules.
+// Whether UPDATE SCHEDULE only changes ACTIVE.
 static bool onlyStarts(const admCmdDesc& cmd)
 {
     return cmd.name == "UPDATE SCHEDULE" &&
@@ -178,7 +178,7 @@ static AdmRc refuse(const admCmdDesc& cmd, const Change& change, const std::stri
     return admRefuse(cmd, RC_INUSE, message, name);
 }
 
-// An object that is listed in a profile cannot be renamed: managed servers would lose it.
+// An object that is listed in a profile cannot be renamed.
 static AdmRc mayRename(const admCmdDesc& cmd, tmTxnDesc* txn, const std::vector<Change>& all)
 {
     std::vector<std::string> naming;
@@ -188,7 +188,7 @@ static AdmRc mayRename(const admCmdDesc& cmd, tmTxnDesc* txn, const std::vector<
     return naming.empty() ? RC_OK : admRefuse(cmd, RC_INUSE, CC_RENAME_ASSOC_OBJECT);
 }
 
-// Asks before an object in a profile is deleted, since managed servers lose it, too. The command does not ask again.
+// Asks before an object in a profile is deleted.
 static AdmRc confirmDeletion(const admCmdDesc& cmd, tmTxnDesc* txn, const Change& change)
 {
     std::vector<std::string> names;

@@ -1,5 +1,4 @@
-// Sends and receives the objects in profiles. The passwords of administrators and servers are deciphered first: the
-// verbs that carry them are enciphered as a whole.
+// Sends and receives the objects in profiles.
 #include "admin/profiles/profiles.h"
 
 #include <algorithm>
@@ -138,7 +137,7 @@ static AdmAnswer takeAdmin(CcReceived& object, const Verb& verb)
     if (const AdmAnswer answer = admLockAdmin(object.txn, object.name, row); answer && answer != admNoAdmin)
         return answer;
     const bool isNew = row.id == 0;
-    if (!isNew && !isSystem) { // the last administrator with system authority keeps it
+    if (!isNew && !isSystem) {
         bool isLast = false;
         if (const AdmAnswer answer = admAreLastSystemAdmins(object.txn, {object.name}, isLast)) return answer;
         if (isLast) object.fate = ccLastSystemAdmin;
@@ -178,7 +177,7 @@ static AdmAnswer removeAdmin(tmTxnDesc* txn, const std::string& name, CcDeletion
 
 namespace
 {
-struct ScheduleForm { // one of the four verbs for schedules, with the fields that all of them have
+struct ScheduleForm { // one of the four verbs for schedules
     VerbCode code;
     VerbText name, description;
     VerbNumber<std::uint16_t> priority;
@@ -516,7 +515,7 @@ static AdmAnswer takeServer(CcReceived& object, const Verb& verb)
     using namespace vb::ServerDef;
     if (verb.code() != VB_ServerDef || !object.isFirst) return admNoRow;
     const bool exists = serverDirectory.find(object.name) != nullptr;
-    if (object.name == admGetServerName()) return admOk; // a server is not defined on itself
+    if (object.name == admGetServerName()) return admOk;
     ServerDefinition definition;
     if (exists) {
         if (const AdmAnswer answer = admLookupServer(object.name, definition)) return answer;
@@ -538,7 +537,7 @@ static AdmAnswer takeServer(CcReceived& object, const Verb& verb)
 
 static AdmAnswer removeServer(tmTxnDesc* txn, const std::string& name, CcDeletion reason, CcFate& fate)
 {
-    return name == admGetServerName() ? admOk : admDeleteServerObj(txn, name, reason, fate); // see takeServer
+    return name == admGetServerName() ? admOk : admDeleteServerObj(txn, name, reason, fate);
 }
 
 static int sendGroup(tmTxnDesc* txn, SESSDESC& sess, const std::string& name)
@@ -570,7 +569,7 @@ static AdmAnswer takeGroup(CcReceived& object, const Verb& verb)
 }
 
 // Deletes the group. If a server from the configuration manager has the name instead, the server is deleted
-// unless something uses it: the manager now has a group of this name.
+// unless something uses it.
 static AdmAnswer removeGroup(tmTxnDesc* txn, const std::string& name, CcDeletion reason, CcFate& fate)
 {
     bool isFrom = false;

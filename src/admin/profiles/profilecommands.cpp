@@ -222,7 +222,7 @@ static bool meansAll(const std::vector<std::string>& items)
     return std::find(items.begin(), items.end(), "*") != items.end();
 }
 
-// Adds the object to the profile. `isNew` is false when the profile already has it. Returns a TbRc.
+// Adds the object to the profile. Returns a TbRc.
 static int addOne(tmTxnDesc* txn, const std::string& profile, CcType type, const std::string& name, bool& isNew)
 {
     ProfileObject object{ccLocalServer, profile, type, name};

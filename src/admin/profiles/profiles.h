@@ -1,4 +1,4 @@
-// Shared by the files on profiles and subscriptions, and used by start/hooks.cpp.
+// Shared by the files on profiles and subscriptions.
 #pragma once
 
 #include "command/admchange.h"
@@ -9,15 +9,15 @@ inline constexpr std::size_t ccLongestProfile = 30;
 
 extern const CcObjectKind ccKinds[7];
 
-// ccMayChange refuses most changes of objects from the configuration manager, and to rename objects that are listed in
-// this server's own profiles. After a change, ccNoteChange gives these profiles new versions. See AdmWatch.
+// ccMayChange refuses most changes of objects from the configuration manager. After a change, ccNoteChange gives the
+// object's profiles new versions. See AdmWatch.
 [[nodiscard]] AdmRc ccMayChange(const admCmdDesc& cmd, tmTxnDesc* txn);
 [[nodiscard]] AdmRc ccNoteChange(const admCmdDesc& cmd, tmTxnDesc* txn);
 [[nodiscard]] AdmAnswer ccNotePassword(tmTxnDesc* txn, const std::string& admin);
 std::string ccManagerOf(const std::string& admin);
 
 AdmValue aProfile(std::string& to);
-[[nodiscard]] AdmRc ccCheckProfile(const admCmdDesc& cmd, const std::string& name);       // checks the length
-[[nodiscard]] AdmRc ccReply(const admCmdDesc& cmd, int tbRc, const std::string& profile); // tbNotFound: no such profile
+[[nodiscard]] AdmRc ccCheckProfile(const admCmdDesc& cmd, const std::string& name); // checks the length
+[[nodiscard]] AdmRc ccReply(const admCmdDesc& cmd, int tbRc, const std::string& profile);
 // admChange with the profiles locked. `asManager`: the server must be a configuration manager, else it must not.
 AdmRc ccChange(const admCmdDesc& cmd, bool asManager, const std::function<AdmRc(AdmChange&, const CcRole&)>& work);

@@ -19,7 +19,7 @@ static constexpr std::size_t longestServer = 64;
 
 // ---- Settings ------------------------------------------------------------------------------------------------------
 
-// Defines the profile that managed servers get with their first subscription. It has all servers and server groups.
+// Defines the profile that managed servers get with their first subscription.
 static int makeDefaultProfile(tmTxnDesc* txn)
 {
     Profile profile{.name = ccDefaultProfile};
@@ -84,7 +84,7 @@ static AdmRc setRefresh(admCmdDesc& cmd)
                             row.refreshMinutes = static_cast<std::uint32_t>(minutes);
                         })));
     });
-    if (!rc) ccDoRefresh(); // the new interval begins with a refresh
+    if (!rc) ccDoRefresh();
     return rc;
 }
 
@@ -100,8 +100,8 @@ static AdmRc chooseManager(const admCmdDesc& cmd, const CcRole& role, std::strin
     return admRefuse(cmd, RC_INVALIDUSE, CC_SERVER_WRONG, server);
 }
 
-// Gets the names of the configuration manager's profiles. If it does not answer, the profiles known from earlier
-// refreshes are used; the first subscription needs an answer.
+// Gets the names of the configuration manager's profiles. If the manager does not answer, the profiles known
+// from earlier refreshes are used.
 static AdmRc listOffers(const admCmdDesc& cmd, const CcRole& role, const std::string& server,
                         std::vector<std::string>& names)
 {
@@ -150,8 +150,8 @@ static AdmRc defineSubscription(admCmdDesc& cmd)
     return rc;
 }
 
-// Lists the profile's objects, which are then deleted in a transaction each. The subscription's version is set back, so
-// that the next refresh can restore the objects if some deletions fail.
+// Lists the profile's objects. The subscription's version is set back, so that the next refresh can restore the
+// objects if some deletions fail.
 static int beginDiscard(const std::string& profile, std::vector<ProfileObject>& objects)
 {
     tmTxn txn(HERE);
@@ -194,14 +194,14 @@ static AdmRc deleteSubscription(admCmdDesc& cmd)
         if (!failed) failed = ccReadRole(change, now);
         std::vector<Profile> known;
         if (!failed && now.manager.empty()) failed = ccListProfiles(change, role.manager, known);
-        for (const Profile& one : known) // empty unless this was the last subscription
+        for (const Profile& one : known)
             if (!failed) failed = ccDeleteProfile(change, role.manager, one.name);
         if (!failed && now.manager.empty())
             failed = ccWriteSettings(change, [](CcSettings& row) { row.lastRefresh = {}; });
         change.tell(CC_SUBSCRIPTION_DELETED, cmd.name, profile);
         return ccReply(cmd, failed, profile);
     });
-    if (!rc) ccDoRefresh(); // informs the manager if other subscriptions are left
+    if (!rc) ccDoRefresh();
     return rc;
 }
 

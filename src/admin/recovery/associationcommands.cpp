@@ -5,7 +5,6 @@
 
 // ---- Nodes of a machine --------------------------------------------------------------------------------------------
 
-// Adds the node to the machine. A node that belongs to another machine stays there, with a message.
 static int addNode(const admCmdDesc& cmd, AdmChange& change, const Machine& machine, const Node& node, int& count)
 {
     int rc;

@@ -137,7 +137,7 @@ private:
 };
 } // namespace
 
-// Reads the volume again, since it can have changed after it was listed. False: it is not moved.
+// Reads the volume again, since it can have changed after it was listed.
 bool MediaMove::lookAgain(tmTxnDesc* txn, M listed, DrmMedia& media) const
 {
     DrmMediaWanted same = request.wanted;
@@ -243,7 +243,6 @@ bool MediaMove::run()
     checkout.how.checksLabel = settings.checksLabels;
     checkout.how.isUnwanted = [this] { return isCancelled(); };
     checkout.how.batches = request.wanted.batches;
-    // If several volumes have the name, only the first is moved.
     if (request.namesOne() && found.size() > 1) found.resize(1);
     for (M media : found)
         if (media.state == State::mountable && drmNextMediaState(media.state, to) != State::none)
@@ -335,7 +334,6 @@ static Message<> kindWord(M media)
     return words[static_cast<int>(media.kind)];
 }
 
-// Whether the volume can be mounted from a library: then its library is shown instead of its location.
 static bool isInside(M media) { return media.state == State::mountable && !media.library.empty(); }
 static std::string placeOf(M media) { return isInside(media) ? "" : media.location; }
 static std::string libraryOf(M media) { return isInside(media) ? media.library : ""; }
@@ -362,7 +360,6 @@ static AdmRc showTable(const admCmdDesc& cmd, const MediaList& found, AdmFormat 
     return RC_OK;
 }
 
-// Writes a MOVE DRMEDIA command for each volume, except for volumes that stay in the vault or on another server.
 static AdmRc showMacros(const admCmdDesc& cmd, const MediaList& found)
 {
     std::string lines;

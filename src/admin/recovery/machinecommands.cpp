@@ -40,7 +40,7 @@ static AdmValue aPlace(std::string& to)
     };
 }
 
-// Takes the name of the file with one of the machine's texts. An empty name also deletes the stored text.
+// Takes the name of the file with one of the machine's texts.
 static AdmValue aFile(std::string& to, bool& isCleared)
 {
     return [&](std::string_view text) {

@@ -160,7 +160,7 @@ static AdmRc queryMedia(admCmdDesc& cmd)
     using Number = std::optional<std::uint16_t>;
     MediaFilter filter;
     std::vector<MediaView> views;
-    std::optional<AdmFormat> format = AdmFormat::standard; // none: as a macro
+    std::optional<AdmFormat> format = AdmFormat::standard;
     const auto aForm = aWord<std::optional<AdmFormat>>(format, {{"STANDARD", 1, AdmFormat::standard},
                                                                 {"DETAILED", 1, AdmFormat::detailed},
                                                                 {"GUI", 1, AdmFormat::gui},

@@ -14,7 +14,7 @@
 
 static constexpr std::size_t longestPrefix = 200;
 
-static std::atomic<bool> isRunning{false}; // only one PREPARE at a time
+static std::atomic<bool> isRunning{false};
 
 namespace
 {
@@ -32,7 +32,7 @@ static AdmRc takePrefix(const admCmdDesc& cmd, const char* keyword, const std::o
     return RC_OK;
 }
 
-static AdmValue aPoolList(std::vector<std::string>& to) // names and patterns
+static AdmValue aPoolList(std::vector<std::string>& to)
 {
     return [&to, take = aPatternList(to)](std::string_view text) {
         return take(text) &&
@@ -40,7 +40,7 @@ static AdmValue aPoolList(std::vector<std::string>& to) // names and patterns
     };
 }
 
-// Only device classes of type SERVER are accepted: they store the plan on another server.
+// Only device classes of type SERVER are accepted.
 static AdmRc findDevClass(const admCmdDesc& cmd, const std::string& name, DevClassPointer& devClass)
 {
     if (name.empty()) return RC_OK;

@@ -6,7 +6,7 @@
 
 inline constexpr std::size_t drmLongestMachine = 64, drmLongestMedia = 30;
 
-struct DrmLimit { // a text, its greatest length, and the message if the text is longer
+struct DrmLimit {
     const std::string& text;
     std::size_t most;
     Message<Text, Int> isTooLong;

@@ -17,13 +17,12 @@ using Values = std::vector<TableValue>;
 
 struct SetRow {
     const char* command;
-    const char* setting; // the name of its rows in the table
-    // Converts the typed text to the values in the rows, and reports errors.
+    const char* setting;
     AdmRc (*read)(const admCmdDesc& cmd, const std::string& text, Values& values);
 };
 } // namespace
 
-// Reads a file name, or a prefix of file names. Blanks clear the setting.
+// Reads a file name, or a prefix of file names.
 template <std::size_t most, const Message<Text, Int>& isTooLong>
 static AdmRc readFileName(const admCmdDesc& cmd, const std::string& text, Values& values)
 {

@@ -41,7 +41,7 @@ static constexpr AdmColumn<DrmStoredPlan> columns[] = {
     {{HD_RPF_DEL_DATE, 10, alignLeft, 1232}, inLong, [](P p) { return p.isMarked ? Cell(p.marked) : Cell(); }},
 };
 
-// Finds the plans on other servers. When one of these fails, that is only an error if no plan is found at all.
+// Finds the plans on other servers.
 static AdmRc findThere(const admCmdDesc& cmd, const std::string& pattern, Plans& plans)
 {
     const AdmNames wanted = admNames(pattern);
@@ -185,7 +185,7 @@ static const bool areRegistered = (admRegisterCommands(rows), true);
 static int listThere(tmTxnDesc*, Plans& plans)
 {
     for (const DevClassPointer& devClass : pvrAllDevClasses())
-        if (devClass->type == DeviceType::server) (void)drmListPlansThere(*devClass, plans); // goes on after an error
+        if (devClass->type == DeviceType::server) (void)drmListPlansThere(*devClass, plans);
     return tbOk;
 }
 

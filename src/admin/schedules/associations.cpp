@@ -16,7 +16,6 @@ static std::string nodeName(std::uint32_t id)
     return node ? node->name : "?";
 }
 
-// Finds the nodes. Names without a node in the domain are reported. DEFINE takes no NAS nodes: they have no client.
 static AdmRc findNodes(const admCmdDesc& cmd, const std::vector<std::string>& items, const std::string& domain,
                        bool isNew, std::vector<std::uint32_t>& found)
 {

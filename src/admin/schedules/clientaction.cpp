@@ -1,4 +1,4 @@
-// DEFINE CLIENTACTION: defines schedules in the domains of the nodes, all in one transaction.
+// DEFINE CLIENTACTION: defines schedules in the domains of the nodes.
 #include "admin/schedules/schedulecommands.h"
 #include "command/admnames.h"
 #include "messages/policy.h"

@@ -55,7 +55,6 @@ static constexpr C columns[] = {
     {{HD_REASON, 21}, inLong, [](View e) { return e.hasEnded() ? Cell(csReason(e)) : Cell(); }},
 };
 
-// Leaves out the domain and the node for events of server commands.
 static std::vector<C> columnsFor(bool isOfServer)
 {
     std::vector<C> shown;

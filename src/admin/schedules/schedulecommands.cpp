@@ -142,7 +142,7 @@ AdmRc csUpdateSchedule(admCmdDesc& cmd)
         if (const AdmRc rc = csFind(cmd, change, schedule)) return rc;
         std::vector<std::string> managing;
         int rc = tbOk;
-        if (given.isActive && changes == 1) // the row of a managed schedule stays as it is
+        if (given.isActive && changes == 1) // a managed schedule's ACTIVE may change, but not its row
             rc = ccManagingProfiles(change, CcType::adminSchedule, schedule.name, managing);
         if (managing.empty()) {
             if (const AdmRc wrong = csApply(cmd, given, schedule, false)) return wrong;
@@ -189,7 +189,7 @@ static AdmRc readCopy(admCmdDesc& cmd, CopyOperands& copy)
     return csCheckName(cmd, copy.to.name);
 }
 
-// Stores the copy. A schedule that it replaces keeps its nodes, and their next runs are planned anew.
+// Stores the copy. A schedule that it replaces keeps its nodes.
 static AdmRc putCopy(const admCmdDesc& cmd, AdmChange& change, const CopyOperands& copy)
 {
     Schedule schedule = copy.from;

@@ -1,5 +1,5 @@
 // Shared by the commands on schedules. A client schedule is named by its domain and its own name, a server command's
-// schedule by its name alone. TYPE says which kind is meant. CMD without TYPE means a server command.
+// schedule by its name alone.
 #pragma once
 
 #include "command/admchange.h"
@@ -18,7 +18,7 @@ template <typename Parse> AdmValue csMoment(std::optional<Date>& to, Parse parse
 struct ScheduleNames { // in capitals
     std::string first{}, second{};
 };
-// Sets the schedule's key from the names. A client schedule needs both names, a server command's schedule one.
+// Sets the schedule's key from the names.
 [[nodiscard]] AdmRc csTakeNames(const admCmdDesc& cmd, bool isOfServer, const ScheduleNames& names, Schedule& schedule);
 [[nodiscard]] AdmRc csCheckName(const admCmdDesc& cmd, const std::string& name);
 
@@ -27,7 +27,6 @@ struct ScheduleNames { // in capitals
 [[nodiscard]] AdmRc csLockForChange(const admCmdDesc& cmd, tmTxnDesc* txn, const Schedule& schedule);
 [[nodiscard]] AdmRc csFind(const admCmdDesc& cmd, tmTxnDesc* txn, Schedule& schedule); // reports a missing schedule
 
-// The operands that describe a schedule.
 struct ScheduleOperands {
     std::optional<ScheduleType> type{};
     std::optional<bool> isActive{}, isEnhanced{};

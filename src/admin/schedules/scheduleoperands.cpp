@@ -90,7 +90,6 @@ static AdmValue aSetOfDays(std::optional<DaySet>& to)
     return [&to](std::string_view text) { return takeSet(text, 8, csAny, dayOfMonthBit, to.emplace()); };
 }
 
-// The classic style takes one word for the days of the week, the enhanced style a list.
 static AdmRc takeDayOfWeek(const admCmdDesc& cmd, const std::string& text, bool isEnhanced, Schedule& schedule)
 {
     DaySet set;
@@ -286,7 +285,7 @@ static int missingDay(const DaySet& days, int length)
     return missing;
 }
 
-// Warns of each month of the schedule that has none of the schedule's days. RC_SYNTAX: none of its months has any.
+// Warns of each month of the schedule that has none of the schedule's days.
 static AdmRc csCheckMonthDays(const admCmdDesc& cmd, const Schedule& schedule, bool isNew)
 {
     if (csAllowsAny(schedule.months) || csAllowsAny(schedule.daysOfMonth)) return RC_OK;

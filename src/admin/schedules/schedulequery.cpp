@@ -1,4 +1,4 @@
-// QUERY SCHEDULE. The format MACRO writes commands that define the schedules again.
+// QUERY SCHEDULE.
 #include "admin/admquery.h"
 #include "admin/managing.h"
 #include "admin/schedules/schedulecommands.h"

@@ -1,4 +1,4 @@
-// The scheduler's SET commands. Without a value, some of them leave the decision to the clients.
+// The scheduler's SET commands.
 #include "admin/schedules/schedulecommands.h"
 #include "messages/schedule.h"
 #include "schedule/cssettings.h"
@@ -11,8 +11,8 @@ struct SchedulerSetting {
     unsigned least, most;
     Message<Text, Text> refusal;
     Message<Int> isSet;
-    Message<> isReset = {};                     // the message if no value is given; none: isSet
-    std::optional<std::uint16_t> unlessGiven{}; // used if no value is given; none: a value is required
+    Message<> isReset = {};                     // the message if no value is given
+    std::optional<std::uint16_t> unlessGiven{}; // used if no value is given
 };
 } // namespace
 

@@ -59,7 +59,6 @@ static bool isOfNode(const Association& one) { return one.domain != csServerDoma
 
 namespace
 {
-// Reads the events from `eventsDeletedBefore` until the end of today.
 class EventReader final : public SqlReader<ShownEvent>
 {
 public:

@@ -1,4 +1,4 @@
-// Checks a script when it is defined or updated, and again before it runs: scripts that it runs can have changed.
+// Checks a script when it is defined or updated, and again before it runs.
 #include <algorithm>
 
 #include "admin/scripts/scripts.h"
@@ -66,7 +66,6 @@ bool admGivesLine(tmTxnDesc* txn, const std::string& command, const std::functio
     }
 }
 
-// Refuses a script that would run itself again, directly or through other scripts.
 static AdmRc CheckForCycles(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& script,
                             const std::vector<ScriptCommand>& commands)
 {
@@ -101,7 +100,7 @@ static bool isSound(const std::string& command)
     return admCheckScriptLine(command);
 }
 
-// A label must not be the name of a server or group: at a console, the same line would send its command there.
+// A label must not be the name of a server or group.
 static AdmRc checkLabel(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& label, int number)
 {
     std::string_view rest = label;

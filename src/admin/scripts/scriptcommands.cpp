@@ -77,7 +77,6 @@ static AdmRc putRows(const admCmdDesc& cmd, AdmChange& change, const std::string
 
 // ---- DEFINE and UPDATE ---------------------------------------------------------------------------------------------
 
-// Reads the lines of a file, and numbers them with gaps.
 static AdmRc readFile(const admCmdDesc& cmd, const std::string& name, Rows& rows)
 {
     pkFile file;
@@ -120,7 +119,6 @@ static AdmRc AdmDefineScript(admCmdDesc& cmd)
     });
 }
 
-// The number for a line at the end: first 1, then 5, and from there on 5 more than the highest one.
 static std::uint32_t nextLine(const Rows& rows)
 {
     const std::uint32_t highest = rows.back().line;
@@ -153,7 +151,7 @@ static AdmRc AdmUpdateScript(admCmdDesc& cmd)
 // ---- DELETE --------------------------------------------------------------------------------------------------------
 
 // When an administrator without system authority deletes a line, marks the remaining lines as changed by that
-// administrator: schedules of other administrators then refuse the script until they are updated.
+// administrator: schedules of other administrators then refuse the script.
 static AdmRc noteChange(const admCmdDesc& cmd, AdmChange& change, const std::string& name, const Rows& left)
 {
     const bool isTrusted = cmd.administrator == serverConsole || !admAuthSystem(cmd.administrator);
@@ -163,7 +161,7 @@ static AdmRc noteChange(const admCmdDesc& cmd, AdmChange& change, const std::str
 static AdmRc AdmDeleteScript(admCmdDesc& cmd)
 {
     std::string name;
-    std::uint32_t line = 0; // 0: the whole script
+    std::uint32_t line = 0;
     if (const AdmRc rc =
             admOperands(cmd, 1, {aPattern(name)}, {{"LINE", aNumber(line, 1, highestLine), ADMC_SCRIPT_INV_LINE}}))
         return rc;

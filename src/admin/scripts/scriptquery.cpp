@@ -1,4 +1,4 @@
-// QUERY SCRIPT: as tables, raw lines for the FILE operand of DEFINE SCRIPT, or a macro that defines the script again.
+// QUERY SCRIPT: as tables, raw lines, or a macro that defines the script again.
 #include "admin/admquery.h"
 #include "admin/managing.h"
 #include "admin/scripts/scripts.h"

@@ -1,5 +1,4 @@
-// RUN executes the commands of a script in turn, or at the same time between PARALLEL and SERIAL. Jumps only go
-// forward. When the server halts, or the session that gave RUN is cancelled, the script ends before its next command.
+// RUN executes the commands of a script in turn, or at the same time between PARALLEL and SERIAL.
 #include <algorithm>
 #include <atomic>
 
@@ -35,7 +34,7 @@ static admCmdDesc lineOf(const admCmdDesc& run, const std::string& text)
     line.out = run.out;
     line.administrator = run.administrator;
     line.text = text;
-    line.name = run.name; // until the command's own name is known
+    line.name = run.name;
     line.session->mayWait = run.session->mayWait;
     line.session->mustAcceptDate = run.session->mustAcceptDate;
     return line;
@@ -51,7 +50,7 @@ static int runLine(admCmdDesc& line, bool isVerbose)
     return rc;
 }
 
-static int runAsBlock(admCmdDesc& line, bool isVerbose) // keeps the command's output together
+static int runAsBlock(admCmdDesc& line, bool isVerbose)
 {
     const OutputBlock block(line.out);
     line.out = block.out();
@@ -60,7 +59,7 @@ static int runAsBlock(admCmdDesc& line, bool isVerbose) // keeps the command's o
 
 namespace
 {
-class ThreadGroup // waits for its commands in the destructor
+class ThreadGroup
 {
 public:
     ThreadGroup() = default;
@@ -146,10 +145,10 @@ private:
     int lastRc = RC_OK;
     bool isLookedAfter = false; // an IF has handled the last command's result
     bool hasFailed = false;     // an earlier command's failure was not handled
-    std::string target{};       // label to jump to; empty: none
+    std::string target{};       // label to jump to
     bool hasEnded = false;
     std::unique_ptr<ThreadGroup> parallel{};
-    const std::shared_ptr<AdmSessionState> session = lineOf(cmd, {}).session; // for the script's commands
+    const std::shared_ptr<AdmSessionState> session = lineOf(cmd, {}).session;
 };
 } // namespace
 
@@ -175,7 +174,7 @@ void ScriptRun::take(int rc)
     isLookedAfter = false;
 }
 
-// Returns the last command's code, or RC_CANCELED. An earlier failure that no IF has handled is noted in `cmd.out`.
+// Returns the last command's code, or RC_CANCELED.
 int ScriptRun::run(const std::vector<ScriptCommand>& commands)
 {
     (void)admHasFailed(cmd.out, RC_OK); // forgets earlier errors
@@ -191,7 +190,6 @@ int ScriptRun::run(const std::vector<ScriptCommand>& commands)
     return lastRc;
 }
 
-// Whether the line runs: no jump skips it, and its condition holds.
 bool ScriptRun::isReached(const ScriptLine& line, int number)
 {
     if (!target.empty()) {
@@ -229,7 +227,7 @@ void ScriptRun::obey(const ScriptLine& line, int number)
     }
 }
 
-// Runs a command of the script. A preview only runs RUN commands, which then preview the scripts that they name.
+// Runs a command of the script. A preview only runs RUN commands.
 void ScriptRun::give(std::string text, int number)
 {
     std::string nested;
@@ -278,7 +276,6 @@ void ScriptRun::giveAtOnce(const std::string& text, int number)
 
 // ---- The command ---------------------------------------------------------------------------------------------------
 
-// Reads the operands. The words between the script's name and the first keyword are the script's parameters.
 static AdmRc readOperands(admCmdDesc& cmd, RunOperands& given)
 {
     const auto begin = cmd.tokens.begin() + std::min<std::ptrdiff_t>(2, std::ssize(cmd.tokens));
@@ -294,7 +291,7 @@ static AdmRc readOperands(admCmdDesc& cmd, RunOperands& given)
 }
 
 // Refuses a scheduled script if an administrator without system authority has changed it since the last change of the
-// schedule. Changes by the administrator with whose rights the schedule runs are accepted.
+// schedule.
 static AdmRc demandKnown(const admCmdDesc& cmd, const std::vector<StoredCommand>& rows)
 {
     const Date seen = Scheduled::by().scriptsSeen;
@@ -313,7 +310,7 @@ static AdmRc demandKnown(const admCmdDesc& cmd, const std::vector<StoredCommand>
     return RC_OK;
 }
 
-// Registers the script as running, so that it cannot be changed. The lock is only needed until then.
+// Registers the script as running.
 static AdmRc begin(const admCmdDesc& cmd, const std::string& script, std::optional<RunningScript>& running)
 {
     return admChange(cmd, [&](AdmChange& change) {
@@ -344,7 +341,7 @@ static int RunScript(const admCmdDesc& cmd, const RunOperands& given)
 
 namespace
 {
-struct Depth { // counts the scripts that run within each other on this thread: each needs some of its stack
+struct Depth { // counts the scripts that run within each other on this thread
     static constexpr int most = 50;
     static thread_local int now;
     Depth() { now++; }

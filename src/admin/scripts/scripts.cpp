@@ -56,7 +56,7 @@ AdmAnswer admRenameAuthor(tmTxnDesc* txn, const std::string& name, const std::st
 // ---- Running -------------------------------------------------------------------------------------------------------
 
 static pkMutex runningMutex("running scripts");
-static std::multiset<std::string> running GUARDED_BY(runningMutex); // one entry for each run
+static std::multiset<std::string> running GUARDED_BY(runningMutex);
 
 RunningScript::RunningScript(const std::string& name) : name(name)
 {

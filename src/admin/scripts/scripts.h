@@ -1,4 +1,4 @@
-// Command scripts, for RUN. Lines are rows of a table; line 0 is the description. A running script cannot be changed.
+// Command scripts, for RUN. Lines are rows of a table; line 0 is the description.
 #pragma once
 
 #include <functional>
@@ -21,7 +21,7 @@ inline constexpr std::size_t longestScriptName = 30, longestScriptCommand = 1500
 [[nodiscard]] AdmAnswer admPutScriptLine(tmTxnDesc* txn, StoredCommand row); // adds or replaces the line
 [[nodiscard]] AdmAnswer admDeleteScriptRows(tmTxnDesc* txn, const std::vector<StoredCommand>& rows);
 [[nodiscard]] AdmAnswer admRenameAuthor(tmTxnDesc* txn, const std::string& name, const std::string& newName);
-// Whether `isMeant` holds for the command itself, or for any line of the scripts that it runs directly or indirectly.
+// Whether `isMeant` holds for the command, or for any line of the scripts that it runs.
 bool admGivesLine(tmTxnDesc* txn, const std::string& command, const std::function<bool(const StoredCommand&)>& isMeant);
 
 // ---- Commands ------------------------------------------------------------------------------------------------------
@@ -29,7 +29,7 @@ bool admGivesLine(tmTxnDesc* txn, const std::string& command, const std::functio
 // Reads the script's commands, without its description and comments.
 [[nodiscard]] AdmRc LoadScriptLines(const admCmdDesc& cmd, tmTxnDesc* txn, std::string_view script,
                                     std::vector<ScriptCommand>& commands);
-// Reports errors in the script. `isComplete`: no lines will be added, so that jumps to missing labels are errors, too.
+// Reports errors in the script. `isComplete`: jumps to missing labels are errors, too.
 [[nodiscard]] AdmRc TestScriptSyntax(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& script, bool isComplete);
 bool admCheckScriptLine(std::string_view command); // whether a script may contain the command
 // Gives the name of the script that the command runs. False: it runs none, or one on another server.
@@ -50,7 +50,6 @@ bool admScriptIsRunning(const std::string& name);
 
 // ---- For the configuration manager ---------------------------------------------------------------------------------
 
-// Gives the names of all scripts that match one of the patterns.
 [[nodiscard]] AdmAnswer admMatchScripts(tmTxnDesc* txn, const std::vector<std::string>& patterns,
                                         std::vector<std::string>& names);
 // Stores a line that was received with a profile. Does not wait: admLockConflict if the script is locked or runs.

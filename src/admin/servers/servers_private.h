@@ -19,7 +19,7 @@ struct ServerGroup {
 extern const Table<ServerGroup> serverGroups;
 
 struct ServerGroupMember {
-    std::string group{}, member{}; // the key; the member is a server or another group
+    std::string group{}, member{}; // the key
     Date changed{};
     std::string changedBy{};
 };
@@ -28,11 +28,10 @@ extern const Table<ServerGroupMember> serverGroupMembers;
 std::string admNodeNameAt(const ServerEntry& server); // this server's node name on `server`; may be empty
 inline constexpr int admValidatesAll = 2;             // fixed: stored
 
-// Locks names of servers or groups until the transaction ends: no other command defines, changes or deletes these.
+// Locks names of servers or groups until the transaction ends.
 [[nodiscard]] AdmRc admLockServerNames(const admCmdDesc& cmd, tmTxnDesc* txn, std::vector<std::string> names);
 [[nodiscard]] AdmRc admDemandFreeServerName(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& name);
 
-// Removes the name from all groups.
 [[nodiscard]] int admLeaveServerGroups(tmTxnDesc* txn, const std::string& name); // TbRc
 
 [[nodiscard]] AdmAnswer admDeleteServerObj(tmTxnDesc* txn, const std::string& name, CcDeletion reason, CcFate& fate);

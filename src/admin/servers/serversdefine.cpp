@@ -1,4 +1,4 @@
-// DEFINE, UPDATE and DELETE SERVER. DEFINE reads its operands into a new entry, UPDATE into each entry to be changed.
+// DEFINE, UPDATE and DELETE SERVER.
 #include "admin/admoperand.h"
 #include "admin/servers/servers_private.h"
 #include "command/admchange.h"
@@ -14,7 +14,7 @@
 
 namespace
 {
-struct ServerOperands { // operands that are not simply a field of the rows
+struct ServerOperands {
     std::string name{};
     AdmSecret password{}, nodePassword{};
     bool crossDefine = false, resetsKeys = false;
@@ -38,7 +38,7 @@ static AdmRc readOperands(admCmdDesc& cmd, Purpose purpose, ServerEntry& server,
 {
     constexpr std::uint16_t all = 2; // fixed: stored
     const bool defines = purpose == Purpose::defines;
-    std::string ignored; // browsers that follow a URL may send it a sign-on token
+    std::string ignored; // browsers may send a sign-on token to the URL
     return admOperands(
         cmd, 1, {defines ? aName(given.name) : aPattern(given.name)},
         {{"PASSWORD", aText(given.nodePassword.text, SIZE_MAX)},
@@ -56,8 +56,7 @@ static AdmRc readOperands(admCmdDesc& cmd, Purpose purpose, ServerEntry& server,
          {"VALIDATEPROTOCOL", aWord<std::uint16_t>(server.validateProtocol, {{"NO", 1, 0}, {"ALL", 1, all}})}});
 }
 
-// Checks the authority to define or update a server. A server that registers itself has only shown that it knows this
-// server's password, so it may name no server but itself.
+// Checks the authority to define or update a server. A server that registers itself may name no server but itself.
 static AdmRc demand(const admCmdDesc& cmd, const std::string& name)
 {
     if (!cmd.isRegistration) return admDemand(cmd, admAuthSystem);
@@ -127,7 +126,7 @@ static std::string ownDefinition(const ServerSettings& own, const std::string& n
     return own.url.empty() ? command : command + " URL=" + own.url;
 }
 
-// Runs the command on a server that does not know this one yet. The session is opened with that server's password.
+// Runs the command on a server that does not know this one yet.
 static int registerOn(const ServerDefinition& server, const std::string& command, outStreamDesc* out)
 {
     ServerSession there;
@@ -193,7 +192,6 @@ AdmRc AdmDefineServer(admCmdDesc& cmd)
 
 // ---- UPDATE SERVER -------------------------------------------------------------------------------------------------
 
-// Locks and reads the server's rows, or refuses the command if there are none.
 static AdmRc lockServer(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& name, ServerEntry& server)
 {
     if (const AdmRc rc = admLockServerNames(cmd, txn, {name})) return rc;
@@ -226,7 +224,6 @@ static AdmRc change(admCmdDesc& cmd, AdmChange& change, const std::string& name)
     return RC_OK;
 }
 
-// Refuses the name of a group, since UPDATE and DELETE SERVER only take servers.
 static AdmRc refuseGroup(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& name, AdmRc otherwise)
 {
     ServerNameKind kind;
@@ -270,7 +267,7 @@ static AdmAnswer findUse(tmTxnDesc* txn, const std::string& name, CcFate& fate)
     bool hasPaths = false, keepsVolumes = false;
     for (const DevClassPointer& one : pvrAllDevClasses()) keepsVolumes |= one->server == name;
     if (const AdmAnswer answer = findPaths(txn, name, hasPaths)) return answer;
-    if (hasPaths) fate = ccHasPaths; // a later server of that name would get the paths
+    if (hasPaths) fate = ccHasPaths;
     if (keepsVolumes || serverDirectory.usesOf(name)) fate = ccInUse;
     if (admGetSettings().eventServer == name) fate = ccEventServer;
     return admOk;

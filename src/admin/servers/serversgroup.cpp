@@ -64,7 +64,7 @@ AdmAnswer admDeleteServerGroupObj(tmTxnDesc* txn, const std::string& name, CcDel
     fate = kind == ServerNameKind::group ? ccGone : isTaken ? ccNameTaken : ccAbsent;
     if (fate) return admOk;
     int rc = removeMembers(txn, [&name](const ServerGroupMember& row) { return row.group == name; });
-    if (!rc && !ccReplaces(reason)) rc = admLeaveServerGroups(txn, name); // a replacement stays in other groups
+    if (!rc && !ccReplaces(reason)) rc = admLeaveServerGroups(txn, name); // a replacement stays a member
     return admAnswerOfTable(rc ? rc : serverGroups.remove(txn, {name}));
 }
 
@@ -194,7 +194,6 @@ static AdmRc removeMember(const admCmdDesc& cmd, tmTxnDesc* txn, const std::stri
 
 using MemberWork = std::function<AdmRc(AdmChange&, const std::string& group, const std::string& member)>;
 
-// Does the work for each named member. The names of group and members are locked: none can be deleted meanwhile.
 static AdmRc forEachMember(admCmdDesc& cmd, const MemberWork& work)
 {
     std::string group;

@@ -155,7 +155,7 @@ static constexpr AdmColumn<ServerEntry> longColumns[] = {
 
 // ---- The format MACRO ----------------------------------------------------------------------------------------------
 
-// The command that defines the server. Passwords are replaced by marks, which DEFINE SERVER refuses.
+// The command that defines the server. Passwords are replaced by marks.
 static std::string definitionOf(const ServerEntry& server)
 {
     std::string text = "DEFINE SERVER " + server.name;

@@ -1,4 +1,4 @@
-// Commands that run on other servers, and PING SERVER. Each server is contacted by a thread of its own.
+// Commands that run on other servers, and PING SERVER.
 #include "admin/servers/servers.h"
 #include "admin/servers/servers_private.h"
 #include "kernel/pkthread.h"
@@ -10,7 +10,7 @@
 
 // ---- Resolving names -----------------------------------------------------------------------------------------------
 
-// Replaces groups by their servers. The members of a group are appended to `names`, since they may be groups, too.
+// Replaces groups by their servers.
 static AdmRc resolve(const admCmdDesc& cmd, tmTxnDesc* txn, std::vector<std::string> names,
                      std::vector<std::string>& servers)
 {
@@ -79,7 +79,7 @@ private:
     bool isOpen = false;
 };
 
-struct Threads { // waits for the threads in the destructor
+struct Threads {
     std::vector<ThreadIndex> all{};
     ~Threads()
     {
@@ -88,7 +88,7 @@ struct Threads { // waits for the threads in the destructor
 };
 } // namespace
 
-// Runs `work` for all servers at the same time. Its results are in the order of the servers; RC_NOTHREAD: no thread.
+// Runs `work` for all servers at the same time.
 static std::vector<int> onEach(const std::vector<std::string>& servers, std::function<int(const std::string&)> work)
 {
     std::vector<int> results(servers.size(), RC_NOTHREAD);
@@ -173,7 +173,7 @@ AdmRc AdmPingServer(admCmdDesc& cmd)
         ServerSession opened;
         return issuer.open(server, cmd.out, opened);
     });
-    for (std::size_t i = 0; i < servers.size(); i++) { // refusals have been reported
+    for (std::size_t i = 0; i < servers.size(); i++) {
         if (results[i] == servOk) outTextf(cmd.out, ADM_STOS_PING_CONTACT, servers[i]);
         if (results[i] == servUnreachable) outTextf(cmd.out, ADM_STOS_PING_NO_CONTACT, servers[i]);
     }

@@ -5,7 +5,7 @@
 
 namespace
 {
-// Reads the log, but leaves out entries that are written during the query, which may itself cause some.
+// Reads the log, but leaves out entries that are written during the query.
 class LogReader final : public SqlReader<LogEntry>
 {
 public:

@@ -112,7 +112,6 @@ static std::string daysOf(const Archive& set)
     return days == imKeepSetForever ? "NOLIMIT" : std::to_string(days);
 }
 
-// The device class of the set's volumes, from the volume history.
 static std::string deviceClassOf(const Archive& set, SqlMore& more)
 {
     const std::uint64_t container = set.retention.isNull() ? set.id : set.retention.number();

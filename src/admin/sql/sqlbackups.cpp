@@ -1,5 +1,4 @@
-// Backups as an SQL table. They are stored in the order of filespace ids, but shown in that of filespace names. So each
-// node is read in ranges of one filespace, state and type, in the order of the names.
+// Backups as an SQL table. They are stored in the order of filespace ids, but shown in that of filespace names.
 #include <algorithm>
 #include <map>
 
@@ -13,7 +12,7 @@
 
 // ---- Types ---------------------------------------------------------------------------------------------------------
 
-struct ShownType { // `ordinal`: its place in OBJECT_TYPE, which sqltables.tsv lists
+struct ShownType { // `ordinal`: place in OBJECT_TYPE, which sqltables.tsv lists
     int ordinal;
     ImObject type;
 };
@@ -62,7 +61,7 @@ private:
 struct NamedFs {
     std::string name; // as displayed
     std::uint32_t id;
-    bool isUnicode; // the names of its objects are stored in Unicode, not as displayed
+    bool isUnicode; // the names of its objects are stored in Unicode
     auto operator<=>(const NamedFs&) const = default;
 };
 
@@ -176,7 +175,7 @@ private:
         }
     }
 
-    // Long names are shown with "[KVSOBJ:" in front. Limits that can include such texts cannot restrict the scan.
+    // Long names are shown with "[KVSOBJ:" in front. Limits that can include long names cannot restrict the scan.
     void findHighNames(const TableValue& low, const TableValue& high)
     {
         static constexpr std::string_view ofLongNames = "[KVSOBJ:";
@@ -208,7 +207,7 @@ private:
         return sqlOk;
     }
 
-    // Adds the ranges of all filespaces with the same displayed name: one can be in Unicode and another not.
+    // Adds the ranges of all filespaces with the same displayed name.
     void planName(std::span<const NamedFs> sameName)
     {
         for (const ImState state : {ImState::active, ImState::inactive})
@@ -232,7 +231,7 @@ private:
     ClassNames classes;
     First first;
     std::uint32_t nodeId = 0;
-    std::vector<NamedFs> spaces; // of the current node
+    std::vector<NamedFs> spaces;
     std::optional<std::string> lowHigh, highHigh;
     std::vector<Limits> limits; // on columns other than HL_NAME
     std::vector<Range> ranges;

@@ -36,7 +36,7 @@ struct Cursor {
 struct AdmSqlSession {
     SqlSettings settings{};
     bool isWide = false;
-    std::list<Cursor> cursors{}; // latest first
+    std::list<Cursor> cursors{};
     Cursor* open = nullptr;
 };
 
@@ -69,8 +69,7 @@ static AdmRc report(const admCmdDesc& cmd, const SqlQuery& query, std::string_vi
 
 // ---- Escapes -------------------------------------------------------------------------------------------------------
 
-// Converts the escape sequences that programs use, {d '2024-03-25'} and {fn UCASE(X)}: removes braces and fn, and
-// replaces d, t and ts by DATE, TIME and TIMESTAMP.
+// Converts the escape sequences that programs use, like {d '2024-03-25'} and {fn UCASE(X)}.
 static std::string convertEscapes(std::string_view text)
 {
     struct Escape {
@@ -156,8 +155,7 @@ static bool openNow(SqlQuery& query, tmTxnDesc* txn, const AdmSqlSession& sessio
 
 // ---- SELECT --------------------------------------------------------------------------------------------------------
 
-// If the session confirms commands, SELECT asks first when it reads a table that can have a row for each stored object,
-// or when it has found no row after this time.
+// If the session confirms commands, SELECT asks first when it has found no row after this time.
 static constexpr std::uint64_t patienceNs = 15'000'000'000;
 
 static AdmRc askFirst(const admCmdDesc& cmd)
@@ -211,7 +209,6 @@ static void closeCursor(AdmSqlSession& session)
     session.open = nullptr;
 }
 
-// Finds the cursor that the command's only operand names.
 static AdmRc namedCursor(admCmdDesc& cmd, Cursor*& cursor)
 {
     std::string name;
@@ -399,7 +396,6 @@ static AdmRc AdmQuerySqlSession(admCmdDesc& cmd)
     return RC_OK;
 }
 
-// Reads one of the words as the setting's new value. Other words are refused with the setting's own message.
 template <typename T, typename To>
 static AdmRc setWord(admCmdDesc& cmd, To& to, std::initializer_list<AdmWord<T>> words, Message<Text, Text> refusal)
 {

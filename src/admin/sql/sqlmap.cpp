@@ -1,5 +1,5 @@
-// CREATE SQLTABLE makes a table of the database readable with SELECT, for diagnosis. The types of the columns are
-// derived from the first row. Columns that can hold passwords or keys are null.
+// CREATE SQLTABLE makes a table of the database readable with SELECT, for diagnosis. Columns that can hold
+// passwords or keys are null.
 #include <map>
 
 #include "admin/sqlcatalog.h"
@@ -73,7 +73,7 @@ static SqlTableDesc describe(const MappedTable& table, const std::string& sqlNam
         desc.columns.push_back({"C" + std::to_string(number), column.type, !isKey, HD_SQL_COLNAME.number});
         if (!isKey) continue;
         desc.key.push_back(static_cast<int>(number));
-        if (desc.seekColumns == number && !column.isBinary) desc.seekColumns++; // no search for binary values
+        if (desc.seekColumns == number && !column.isBinary) desc.seekColumns++;
     }
     desc.columns.push_back({"PAGE", sqlInteger, true, HD_PAGE.number});
     desc.isUnique = true;
@@ -93,7 +93,7 @@ static std::int64_t signedNumber(const tbColValue& value) // tables sort u16 and
 
 static std::string textOf(const tbColValue& value, bool isBinaryColumn)
 {
-    if (value.type() == tbColType::u64) // shown as two 32-bit numbers
+    if (value.type() == tbColType::u64)
         return std::to_string(value.number() >> 32) + "," + std::to_string(static_cast<std::uint32_t>(value.number()));
     if (value.type() != tbColType::text) return std::to_string(signedNumber(value));
     if (!isBinaryColumn) return std::string(value.text());
@@ -219,7 +219,7 @@ static AdmRc AdmDropSqlTable(admCmdDesc& cmd)
     std::string sqlName;
     if (const AdmRc rc = admOperands(cmd, 1, {aPattern(sqlName)}))
         return tell(cmd, rc, "SYNTAX: %s <sqltablename>.~", cmd.name);
-    bool isMapped; // tables that are not mapped cannot be dropped
+    bool isMapped;
     {
         const Locked lock(mutex);
         isMapped = mappedNames.erase(sqlName) > 0;

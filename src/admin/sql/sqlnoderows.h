@@ -1,5 +1,4 @@
 // Readers for tables that are stored in the order of ids, but shown in the order of the nodes' and filespaces' names.
-// They read one node's filespaces at a time and sort them by name.
 #pragma once
 
 #include <algorithm>
@@ -73,7 +72,7 @@ private:
 
     SqlDirectoryReader<Node> nodes;
     SqlTableReader<Stored> stored;
-    std::vector<SqlNodeRow<Stored>> rows; // of the current node
+    std::vector<SqlNodeRow<Stored>> rows;
     std::size_t at = 0;
     std::string firstNode; // rows before `first` are skipped in this node
     SqlPlace first;

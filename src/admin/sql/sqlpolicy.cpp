@@ -8,7 +8,7 @@
 
 static std::string poolNames(const PolicyDomain& domain, SqlMore& more)
 {
-    static constexpr std::size_t room = 311; // the column's width
+    static constexpr std::size_t room = 311;
     return sqlNameList(pmGetPoolNames(more.txn, domain), room);
 }
 
@@ -24,8 +24,7 @@ template <CopyType type> static bool isOf(const CopyGroup& group) { return group
 
 // ---- Words that are not translated ---------------------------------------------------------------------------------
 
-template <typename Number, std::size_t count>
-static const char* word(const char* const (&words)[count], Number number) // numbers begin at 1
+template <typename Number, std::size_t count> static const char* word(const char* const (&words)[count], Number number)
 {
     const auto index = static_cast<std::size_t>(number) - 1;
     return index < count ? words[index] : "?";

@@ -10,7 +10,7 @@ namespace
 struct ScriptRow {
     std::string name{}, description{};
     Date changed{};
-    std::string changedBy{}; // author of the latest change
+    std::string changedBy{};
 };
 
 class ScriptReader final : public SqlReader<ScriptRow>

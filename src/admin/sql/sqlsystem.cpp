@@ -25,7 +25,6 @@ template <bool ServerSettings::*field> static Message<> onOff(const ServerSettin
     return settings.*field ? RESP_ON : RESP_OFF;
 }
 
-// Null: the decision is left to the clients.
 template <std::uint16_t SchedulerSettings::*field> static std::optional<std::uint16_t> orClient(const ServerSettings&)
 {
     const std::uint16_t number = csGetSettings().*field;

@@ -76,7 +76,6 @@ static AdmRc takeShared(const admCmdDesc& cmd, const std::string& text, ClassCha
     return RC_OK;
 }
 
-// The name of a FILE volume begins with its directory, and can stand in quotes in command files.
 static bool hasQuoteOrControl(std::string_view text)
 {
     return std::any_of(text.begin(), text.end(), [](unsigned char one) { return one < ' ' || one == '"'; });
@@ -211,7 +210,6 @@ static constexpr ClassKeyword removableKeywords[] = {
 
 // ---- SERVER --------------------------------------------------------------------------------------------------------
 
-// Refuses MOUNTLIMIT=DRIVES: classes of type SERVER have no drives.
 static AdmRc takeSessionLimit(const admCmdDesc& cmd, const std::string& text, ClassChanges& to)
 {
     return admFits(text, "DRIVES", 6) ? admIsBadForClass(cmd, "MOUNTLIMIT") : admTakeMountLimit(cmd, text, to);
@@ -254,7 +252,6 @@ static void setServerDefaults(ClassChanges& to)
     to.set(&DeviceClass::retryInterval, ssClassNumber(30U));
 }
 
-// With archive retention protection, no class of type SERVER can be defined: the other server could delete the data.
 static AdmRc checkServerClass(const admCmdDesc& cmd, const ClassChanges& to)
 {
     if (admIsArchRetProt()) return admRefuse(cmd, RC_SYNTAX, PVR_ARCHRETPROT_DEV_NOT_ALLOWED);
@@ -428,7 +425,7 @@ AdmRc admDescribeNewClass(const admCmdDesc& cmd, const ClassOperands& operands, 
     return checkWhole(cmd, *type, {}, to);
 }
 
-// Changes a class of type GENERICTAPE to another type with labelled volumes. No other class can change its type.
+// Changes a class of type GENERICTAPE to another type with labelled volumes.
 static AdmRc changeType(const admCmdDesc& cmd, const std::string& typed, const DeviceTypeRow*& type, ClassChanges& to)
 {
     const DeviceTypeRow* const wanted = typeByName(typed);

@@ -7,8 +7,7 @@
 
 struct ClassKeyword {
     const char* name;
-    AdmRc (*take)(const admCmdDesc& cmd, const std::string& text,
-                  ClassChanges& to); // reports errors
+    AdmRc (*take)(const admCmdDesc& cmd, const std::string& text, ClassChanges& to);
 };
 
 struct DeviceTypeRow {

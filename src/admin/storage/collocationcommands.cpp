@@ -124,7 +124,7 @@ static int addMember(const admCmdDesc& cmd, AdmChange& change, const Collocation
 static int takeMember(const admCmdDesc&, AdmChange& change, const CollocationGroup& group, const Node& node, int& count)
 {
     int rc = collocationMembers.remove(change, {group.id, node.id});
-    if (rc == tbNotFound) return tbOk; // the node is in no group, or in another one
+    if (rc == tbNotFound) return tbOk; // the node is not in this group
     if (!rc) rc = collocatedNodes.remove(change, {node.id});
     change.tell(BF_COLLOCGRP_NODE_DISASSOC, node.name, group.name);
     count++;
@@ -176,7 +176,7 @@ static AdmRc deleteMember(admCmdDesc& cmd)
 namespace
 {
 struct GroupView : CollocationGroup {
-    std::vector<std::string> members{}; // sorted by name
+    std::vector<std::string> members{};
 };
 } // namespace
 
@@ -199,7 +199,7 @@ static constexpr AdmColumn<GroupView> columns[] = {
     {{HD_COLLOCGRP_MEMBERS, 30}, inLong, [](View v) { return admNameList(v.members); }},
 };
 
-// Returns the commands that define the group again. The members are divided so that no command is too long.
+// Returns the commands that define the group again.
 static std::string macroOf(View group)
 {
     static constexpr std::size_t longest = 1500;

@@ -39,8 +39,7 @@ static std::string replaceWords(std::string_view text, const AdmCommandVolume& v
     return made;
 }
 
-// Appends the command to `lines`. A long command without line ends is divided into lines that continue each other.
-// Returns 0, or the length limit that the command or one of its own lines exceeds.
+// Appends the command to `lines`. Returns 0, or the exceeded length limit.
 static std::size_t breakLines(std::string_view made, std::string& lines)
 {
     const bool hasLines = made.find('\n') != made.npos;
@@ -113,7 +112,7 @@ AdmRc AdmCommandFile::open(const admCmdDesc& cmd, const std::string& wanted, boo
         return RC_IOERROR;
     }
     std::uint64_t before = 0;
-    replaces = !appends && !file.size(before) && before; // pipes cannot be cut
+    replaces = !appends && !file.size(before) && before;
     name = path;
     beingWritten.insert(name);
     return RC_OK;

@@ -20,21 +20,20 @@ struct AdmCommandVolume {
 // Appends the command's lines to `lines`. A command that is too long is reported and not appended.
 [[nodiscard]] AdmRc admAddCommand(const admCmdDesc& cmd, std::string_view text, const AdmCommandVolume& volume,
                                   std::string& lines);
-// Checks the operands CMD and CMDFILENAME, and reports errors.
+// Checks the operands CMD and CMDFILENAME.
 [[nodiscard]] AdmRc admCheckCommandText(const admCmdDesc& cmd, const std::string& text,
                                         const std::optional<std::string>& file);
 
-// The formats of queries that can also write a command for each volume.
+// The formats of queries that can write a command for each volume.
 enum class AdmMediaForm { standard, detailed, gui, macro, commands };
 AdmValue aMediaForm(AdmMediaForm& form);
-// Checks the administrator's authority to write commands with a query.
 [[nodiscard]] AdmRc admDemandCommandFile(const admCmdDesc& cmd);
 // Writes the commands of all volumes to the file, or shows them if `file` is empty.
 [[nodiscard]] AdmRc admWriteCommands(const admCmdDesc& cmd, std::string_view text,
                                      const std::vector<AdmCommandVolume>& volumes, const std::string& file,
                                      bool appends);
 
-class AdmCommandFile // a file of commands; only one writer at a time can have it open
+class AdmCommandFile // only one writer at a time can have the file open
 {
 public:
     AdmCommandFile() = default;

@@ -1,5 +1,4 @@
-// QUERY CONTENT and the table CONTENTS: the objects on a volume, including each object in an aggregate. Objects that
-// are no longer in the inventory are skipped.
+// QUERY CONTENT and the table CONTENTS: the objects on a volume, including each object in an aggregate.
 #include "admin/admquery.h"
 #include "admin/fsnames.h"
 #include "admin/sqlcatalog.h"
@@ -23,7 +22,7 @@ struct FileNames {
 };
 
 struct StoredFile {
-    const FileNames& names() const; // read on first use
+    const FileNames& names() const;
 
     tmTxnDesc* txn = nullptr;
     BfContent bitfile{};
@@ -34,7 +33,7 @@ struct StoredFile {
     mutable std::optional<FileNames> itsNames{};
 };
 
-class FileReader // reads the files of one volume
+class FileReader
 {
 public:
     FileReader(tmTxnDesc* txn, std::uint32_t volume, bool looksForCopies, bool backwards = false)
@@ -42,7 +41,7 @@ public:
     {
     }
     AdmAnswer next(StoredFile& file, bool& isEnd);
-    void skipBitfile() { at = ids.size(); } // skips its remaining objects
+    void skipBitfile() { at = ids.size(); }
 
 private:
     BfRc nextBitfile();
@@ -52,7 +51,7 @@ private:
     BfContents bitfiles;
     BfContent bitfile{};
     bool isCopied = false;
-    std::vector<std::uint64_t> ids{}; // of the current bitfile
+    std::vector<std::uint64_t> ids{};
     std::size_t at = 0;
     bool isAggregate = false;
 };
@@ -135,7 +134,7 @@ public:
 private:
     const Wanted& wanted;
     const AdmNames nodeNames;
-    std::map<std::uint32_t, std::set<std::uint32_t>> filespaces{}; // the wanted ones of each node
+    std::map<std::uint32_t, std::set<std::uint32_t>> filespaces{}; // the wanted filespaces of each node
 };
 } // namespace
 
@@ -311,7 +310,7 @@ static const bool areRegistered = (admRegisterCommands(rows), true);
 
 namespace
 {
-class ContentReader final : public SqlReader<StoredFile> // reads the files of all volumes
+class ContentReader final : public SqlReader<StoredFile>
 {
 public:
     explicit ContentReader(tmTxnDesc* txn) : txn(txn), volumes(txn, poolVolumes) {}
@@ -339,7 +338,7 @@ public:
 private:
     tmTxnDesc* const txn;
     SqlTableReader<PoolVolume> volumes;
-    std::optional<FileReader> files{}; // of the current volume
+    std::optional<FileReader> files{};
     StoredFile file;
 };
 } // namespace

@@ -16,7 +16,6 @@ static bool isSharedFile(const DeviceClass& one)
     return ssDeviceTypeOf(one) == DeviceType::file && ssNumberOf(one.isShared) == 1;
 }
 
-// A library of type SHARED belongs to another server, which also has the volumes and the drives.
 static bool isOfOtherServer(const DeviceClass& one)
 {
     const LibraryPointer library = MmsFindLibDesc(one.library.value_or(""));
@@ -71,14 +70,14 @@ private:
     const admCmdDesc& cmd;
     AdmChange& change;
     const std::string library, devClass;
-    std::vector<std::string> names; // names of the library's drives, the shorter ones first
+    std::vector<std::string> names; // names of the library's drives, shorter ones first
 };
 } // namespace
 
 AdmRc LibraryFitter::makeLibrary()
 {
     Library found{library};
-    MmsRc rc = MmsLockUniverse(change, LockMode::exclusive); // nobody else changes the library or its drives
+    MmsRc rc = MmsLockUniverse(change, LockMode::exclusive);
     if (!rc) rc = MmsFetchLibrary(change, found);
     if (!rc) {
         if (found.type != LibraryType::file) {
@@ -115,7 +114,6 @@ std::string LibraryFitter::nameOf(std::size_t number) const
     return library.substr(0, mmsLongestName - 1 - digits.size()) + digits;
 }
 
-// Defines further drives. Names that already exist are skipped.
 AdmRc LibraryFitter::addDrives(std::size_t wanted)
 {
     for (std::size_t number = names.size() + 1; wanted > 0; number++) {
@@ -130,7 +128,7 @@ AdmRc LibraryFitter::addDrives(std::size_t wanted)
     return RC_OK;
 }
 
-// Deletes unused drives with their paths, beginning with the last of `names`.
+// Deletes unused drives with their paths.
 AdmRc LibraryFitter::removeDrives(std::size_t surplus)
 {
     const std::size_t limit = names.size() - surplus, wanted = surplus;
@@ -145,7 +143,7 @@ AdmRc LibraryFitter::removeDrives(std::size_t surplus)
     return RC_OK;
 }
 
-// The library needs as many drives as the highest mount limit of its classes. MOUNTLIMIT=DRIVES keeps those it has.
+// The library needs as many drives as the highest mount limit of its classes.
 AdmRc LibraryFitter::countWanted(std::size_t& wanted)
 {
     static constexpr std::size_t usual = 20;

@@ -1,5 +1,4 @@
-// MOVE MEDIA, QUERY MEDIA and the table MEDIA: pool volumes in automated libraries, and those that are stored outside
-// until they are needed again.
+// MOVE MEDIA, QUERY MEDIA and the table MEDIA: pool volumes in automated libraries, and those that are stored outside.
 #include <algorithm>
 
 #include "admin/admquery.h"
@@ -110,7 +109,7 @@ bool Request::fits(M medium) const
     return !days || (!medium.referenced.isNone() && AddDays(medium.referenced, static_cast<int>(days)) < LocalDate());
 }
 
-// Completes the volume's data. False: the volume is left out, for example because it is in the vault.
+// Completes the volume's data. False: the volume is left out.
 static bool look(tmTxnDesc* txn, MmsBatches& batches, Medium& medium)
 {
     SsMedia journey;
@@ -278,7 +277,6 @@ bool MediaMove::run()
     return !hasFailed && !request.batches->hasFailed;
 }
 
-// By default, patterns only select full volumes for removal and empty ones for the return.
 static AdmRc moveMedia(admCmdDesc& cmd)
 {
     Request request{.state = MediaState::inLibrary};

@@ -25,7 +25,6 @@ static AdmRc demandPool(const admCmdDesc& cmd, const std::string& pool, Message<
 
 // ---- MIGRATE STGPOOL -----------------------------------------------------------------------------------------------
 
-// Finds a primary pool with a next pool, and checks the administrator's authority over both.
 static AdmRc findPrimary(const admCmdDesc& cmd, StoragePool& pool)
 {
     tmTxn txn(HERE);
@@ -103,7 +102,7 @@ static AdmRc findSequential(const admCmdDesc& cmd, StoragePool& pool)
     if (const AdmRc rc = ssFindPool(cmd, txn, pool)) return rc;
     if (pool.strategy != Strategy::sequential) return admRefuse(cmd, RC_SYNTAX, ADM_STGPOOL_NOT_SEQUENTIAL, pool.name);
     if (const AdmRc rc = demandPool(cmd, pool.name, ADM_NOT_AUTHORIZED_POOL)) return rc;
-    if (const AdmRc rc = ssCheckFormats(cmd, pool, pool)) return rc; // some formats cannot be moved
+    if (const AdmRc rc = ssCheckFormats(cmd, pool, pool)) return rc;
     return pool.reclaimPool ? demandPool(cmd, ssPoolName(txn, pool.reclaimPool), ADM_NOT_AUTHORIZED_TARGET_POOL)
                             : RC_OK;
 }
@@ -191,13 +190,12 @@ static AdmRc copyActiveData(admCmdDesc& cmd) { return copyPool(cmd, PoolType::ac
 
 // ---- MOVE DATA -----------------------------------------------------------------------------------------------------
 
-// Data in a copy or active-data pool must stay there. Data in a primary pool can move to any primary pool.
 static bool canMoveTo(const StoragePool& from, const StoragePool& to)
 {
     return from.id == to.id || (poolTypeOf(from.id) == PoolType::primary && poolTypeOf(to.id) == PoolType::primary);
 }
 
-// Checks the other volumes on which files of this volume begin or continue: none may be unavailable or destroyed.
+// Checks the other volumes on which files of this volume begin or continue.
 static AdmRc checkSpanning(const admCmdDesc& cmd, tmTxnDesc* txn, const PoolVolume& volume, bool& isOffsite)
 {
     BfVolumes others;
@@ -221,7 +219,7 @@ static AdmRc checkState(const admCmdDesc& cmd, tmTxnDesc* txn, const PoolVolume&
 {
     VolumeStatus status;
     BfContent first;
-    if (const SsRc rc = ssGetVolumeStatus(txn, volume, status)) // the volume may have been deleted
+    if (const SsRc rc = ssGetVolumeStatus(txn, volume, status))
         return ssReply(cmd, rc, {{ssNoVol, ADM_VOLUME_NOT_DEFINED, RC_NOTFOUND}}, volume.name);
     switch (status.access) {
     case VolumeAccess::unavailable:
@@ -262,7 +260,7 @@ static bool hasOther(tmTxnDesc* txn, const StoragePool& pool, const PoolVolume& 
            });
 }
 
-// Whether the volume has data other than cached copies, which are deleted instead of moved.
+// Whether the volume has data other than cached copies.
 static bool needsOther(tmTxnDesc* txn, const PoolVolume& volume)
 {
     BfContents contents(txn, volume.id);

@@ -29,7 +29,7 @@ struct Share { // a node's data of one kind, of one filespace, in one pool
 struct Wanted {
     AdmFsNames filespaces{};
     ImCopy copy = ImCopy::any;
-    std::map<std::int32_t, std::string> pools{}; // names by id
+    std::map<std::int32_t, std::string> pools{};
 };
 } // namespace
 
@@ -103,7 +103,6 @@ static AdmRc queryOccupancy(admCmdDesc& cmd)
                                       {"NAMETYPE", aFsNameType(wanted.filespaces)},
                                       {"CODETYPE", aFsCodeType(wanted.filespaces)}}))
         return rc;
-    // Objects share no data: without the option, QUERY RBSOCCUPANCY finds nothing.
     if (cmd.name == "QUERY RBSOCCUPANCY" && !options.sharedObjects) return admNothingFits(cmd);
     AdmNames nodeNames;
     if (const AdmRc rc = admReadFsNames(cmd, wanted.filespaces)) return rc;
@@ -154,7 +153,7 @@ static constexpr AdmColumn<Share> volumeColumns[] = {
     {{HD_COPYTYPE_ABBREV, 4, alignRight, 536}, inAll, [](const Share& s) -> Cell { return kindWord(s); }},
 };
 
-// Finds the node's active space-managed object with this external id, or returns tbNotFound.
+// Finds the node's active space-managed object with this external id.
 static int findObject(tmTxnDesc* txn, std::uint32_t node, const std::string& externalId, SpaceManagedObject& object)
 {
     ExternalId place{externalId};
@@ -246,7 +245,7 @@ static const bool areRegistered = (admRegisterCommands(rows), true);
 
 namespace
 {
-class ShareReader final : public SqlReader<Share> // reads one node at a time
+class ShareReader final : public SqlReader<Share>
 {
 public:
     ShareReader(tmTxnDesc* txn, bool ofVolumes) : txn(txn), ofVolumes(ofVolumes), nodes(nodeDirectory) {}
@@ -264,7 +263,7 @@ private:
     Wanted wanted{};
     std::vector<SqlValue> first{}; // the scan begins at this key, or right behind it
     bool isInclusive = true;
-    std::vector<Share> shares{}; // of the current node
+    std::vector<Share> shares{};
     std::size_t at = 0;
 };
 } // namespace

@@ -77,7 +77,7 @@ static AdmRc repairOrphans(admCmdDesc& cmd)
                                                              {"RESET", 5, Action::reset},
                                                              {"END", 3, Action::end}})}))
         return rc;
-    static pkMutex mutex("repair of orphans"); // only one repair at a time
+    static pkMutex mutex("repair of orphans");
     const Locked lock(mutex);
     if (action == Action::end) return end(cmd);
     if (procIsRunning(processName)) {

@@ -161,7 +161,6 @@ static AdmRc refuseList(const admCmdDesc& cmd, SsRc rc, const PoolRequest& reque
     }
 }
 
-// Pools for tapes of file servers cannot be combined with other pools, and lack some options.
 static AdmRc refuseFormat(const admCmdDesc& cmd, SsRc rc, const PoolRequest& request)
 {
     if (rc != ssBadForFormat) {
@@ -237,7 +236,7 @@ static AdmRc checkTargets(const admCmdDesc& cmd, tmTxnDesc* txn, const PoolReque
 
 static void tellNotes(const admCmdDesc& cmd, AdmChange& change, const PoolRequest& request)
 {
-    if (request.has(PoolKeyword::verifyData) && !request.pool.verifies) // damage must always be detected
+    if (request.has(PoolKeyword::verifyData) && !request.pool.verifies)
         change.tell(OPT_WITHOUT_EFFECT, cmd.name, "VERIFYDATA=NEVER");
     for (const std::string& other : request.notShredding) change.tell(SS_SUBSEQUENT_POOL_NOT_SHREDDABLE, other);
     for (const std::string& other : request.notKeeping) change.tell(SS_SUBSEQUENT_POOL_NOT_SNAPLOCK, other);
@@ -337,7 +336,7 @@ static AdmRc renamePool(admCmdDesc& cmd)
     });
 }
 
-// Warns of active policy that stores files in the pool: the server refuses these files from now on.
+// Warns of active policy that stores files in the pool.
 static AdmAnswer warnOfLostDestinations(AdmChange& change, const std::string& pool)
 {
     int rc;

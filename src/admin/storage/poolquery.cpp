@@ -20,7 +20,7 @@ namespace
 {
 struct PoolView : StoragePool {
     std::string className{}, nextName{}, reclaimName{};
-    std::vector<std::string> copies{}, actives{}; // sorted by name
+    std::vector<std::string> copies{}, actives{};
     SpaceStatus space{};
     double logicalPct = 100;
     PoolActivity activity{};
@@ -45,7 +45,7 @@ static PoolView view(tmTxnDesc* txn, const StoragePool& pool)
         (poolTypeOf(id) == PoolType::copy ? view.copies : view.actives).push_back(ssPoolName(txn, id));
     std::sort(view.copies.begin(), view.copies.end());
     std::sort(view.actives.begin(), view.actives.end());
-    if (ssGetPoolStatus(txn, pool, view.space)) view.space = {}; // errors of tables have been reported
+    if (ssGetPoolStatus(txn, pool, view.space)) view.space = {};
     view.logicalPct = bfQueryLogicalPct(txn, pool.id);
     view.activity = BfGetPoolActivity(pool.id);
     return view;
@@ -84,7 +84,7 @@ static Cell maxSize(Pool pool)
     return size.unit ? Cell::list({size.number, units[size.unit - 1]}) : Cell(size.number);
 }
 
-// The maximum size for programs: a number, the number of its unit, and the size in bytes as two 32-bit halves.
+// The maximum size for programs.
 static constexpr int noLimitCode = -11111;
 static Cell maxSizeNumber(Pool pool) { return pool.maxSize ? Cell(scaled(pool.maxSize).number) : Cell(noLimitCode); }
 static Cell maxSizeUnit(Pool pool) { return pool.maxSize ? Cell(scaled(pool.maxSize).unit) : Cell(); }
@@ -117,7 +117,6 @@ static Cell reclamationType(Pool pool)
 
 static Cell days(std::uint32_t count) { return Cell::list({count, RESP_DAYS}); }
 
-// Cells that are only filled for one kind of pools.
 static Cell ofPrimary(Pool pool, const Cell& cell) { return pool.isPrimary() ? cell : Cell(); }
 static Cell ofDisk(Pool pool, const Cell& cell) { return pool.isDisk() ? cell : Cell(); }
 static Cell ofSequential(Pool pool, const Cell& cell) { return pool.isDisk() ? Cell() : cell; }

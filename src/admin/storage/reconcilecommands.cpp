@@ -22,8 +22,8 @@ namespace
 {
 struct LocalVolume {
     bool isInPool = false;
-    std::uint64_t bytes = 0, objects = 0; // the other server must have at least these
-    bool isChanging = false;              // being written, or written since the other server was asked
+    std::uint64_t bytes = 0, objects = 0;
+    bool isChanging = false;
     bool isNeeded() const { return !isInPool || bytes; }
 };
 using LocalVolumes = std::map<std::string, LocalVolume>;
@@ -59,7 +59,7 @@ private:
     const bool fixes;
     Date began{}; // when the other server was asked
     std::uint64_t beganSeconds = 0;
-    std::vector<std::string> beingMade{}; // volumes that were being written when the other server answered
+    std::vector<std::string> beingMade{};
     unsigned processed = 0, bad = 0, fixed = 0;
 
     pkMutex mutex{"volume being reconciled"};
@@ -201,8 +201,7 @@ Reconciling::Result Reconciling::AdmMarkVolumeUnavailable(const std::string& nam
     return rc ? Result::failed : Result::ok;
 }
 
-// Reports a volume that the other server lacks or has marked for deletion. FIX=YES removes the mark of an intact one,
-// and makes volumes in pools unavailable.
+// Reports a volume that the other server lacks or has marked for deletion.
 Reconciling::Result Reconciling::treatMissing(const DevClass& devClass, const std::string& name,
                                               const LocalVolume& local)
 {

@@ -40,7 +40,7 @@ static AdmRc findPrimary(const admCmdDesc& cmd, tmTxnDesc* txn, StoragePool& poo
                                                     : admRefuse(cmd, RC_SYNTAX, ADM_STGPOOL_NOT_PRIMARYPOOL, pool.name);
 }
 
-// Checks the copy pool or active-data pool to restore from, if one is given.
+// Checks the copy pool or active-data pool to restore from.
 static AdmRc checkSource(const admCmdDesc& cmd, tmTxnDesc* txn, const StoragePool& primary, RestoreOperands& request)
 {
     const std::string& other = request.isInActivePools ? request.copyPool : request.activePool;
@@ -84,7 +84,7 @@ static AdmRc begin(const admCmdDesc& cmd, PoolRestoreRequest& request)
     case bfNoMemory:
     case bfInternal:
         return bfReplyToRun(cmd, rc, request);
-    default: // the process has reported the error
+    default:
         return RC_ERROR;
     }
 }
@@ -105,7 +105,6 @@ static AdmRc restorePool(admCmdDesc& cmd)
 
 // ---- RESTORE VOLUME ------------------------------------------------------------------------------------------------
 
-// Finds the listed volumes, without duplicates. All must be in the same primary pool.
 static AdmRc findVolumes(const admCmdDesc& cmd, tmTxnDesc* txn, std::string_view list, PoolRestoreRequest& request)
 {
     for (std::string_view item; psNextListItem(list, item);) {
@@ -124,7 +123,7 @@ static AdmRc findVolumes(const admCmdDesc& cmd, tmTxnDesc* txn, std::string_view
     return request.volumes.empty() ? admRefuse(cmd, RC_SYNTAX, ADM_INV_VOLUME_NAME, std::string(list)) : RC_OK;
 }
 
-// Marks the volume as destroyed, so that it is not read any more. An empty volume that this would delete stays.
+// Marks the volume as destroyed. An empty volume that this would delete stays.
 static AdmRc markDestroyed(const admCmdDesc& cmd, const PoolVolume& volume, bool& isGone)
 {
     tmTxn txn(HERE);

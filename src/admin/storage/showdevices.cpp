@@ -1,4 +1,4 @@
-// SHOW commands for device classes and mount points. Data is copied first, so that no lock is held if output pauses.
+// SHOW commands for device classes and mount points.
 #include "admin/show.h"
 #include "command/operands.h"
 #include "device/pvr.h"

@@ -1,4 +1,4 @@
-// SHOW commands for storage pools and volumes: their data, who uses them and who waits for them.
+// SHOW commands for storage pools and volumes.
 #include "admin/show.h"
 #include "admin/storage/storagecommands.h"
 #include "bitfile/bfquery.h"
@@ -53,7 +53,7 @@ static void showMountQueue(outStreamDesc* out)
                   one.user.session, one.user.process, one.className.c_str());
 }
 
-// Tests the detection of deadlocks. The operands are the ids of volumes.
+// Tests the detection of deadlocks.
 static AdmRc showDeadlocks(admCmdDesc& cmd)
 {
     std::uint32_t volumes[4] = {};
@@ -185,7 +185,7 @@ static void showVolumeCounts(outStreamDesc* out, tmTxnDesc* txn, const StoragePo
         VolumeStatus status;
         if (volumeNames.fetch(txn, name) ||
             ssGetVolumeStatus(txn, {name.name, one.volume, pool.id, pool.strategy}, status))
-            continue; // the volume may have been deleted
+            continue;
         all++;
         if (status.state == VolumeState::empty) empty++;
         if (status.sequential && status.sequential->isScratch) scratch++;

@@ -23,7 +23,7 @@ static BfRc readView(ShredView& view)
     return txn ? bfQueryShredStatus(txn, view.status) : bfNoMemory;
 }
 
-static std::uint32_t megabytes(std::uint64_t bytes) // rounded, but 0 only for no bytes
+static std::uint32_t megabytes(std::uint64_t bytes)
 {
     static constexpr std::uint64_t megabyte = 1 << 20;
     const auto rounded = static_cast<std::uint32_t>((bytes + megabyte / 2) / megabyte);

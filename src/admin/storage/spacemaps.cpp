@@ -28,7 +28,7 @@ bool MapRepair::run(const std::vector<PoolVolume>& volumes)
         if (isCancelled()) return false;
         bool isMissing = false;
         const SsRc rc = dsRecreateMap(volume.id, isMissing);
-        if (rc == ssNoVol) continue; // the volume was just deleted
+        if (rc == ssNoVol) continue;
         checked++;
         if (rc) outDiagf(HERE, "The free map of volume %s is not mended, result %d.", volume.name.c_str(), rc);
         if (rc) isDone = false;

@@ -1,4 +1,4 @@
-// The commands on space triggers. Changes take effect when their transaction is committed.
+// The commands on space triggers.
 #include "admin/storage/spacetriggers.h"
 
 #include <array>
@@ -19,7 +19,7 @@
 namespace
 {
 struct TriggerRow {
-    std::string name{}; // the key
+    std::string name{};
     std::uint32_t fullPct = 80, expansionPct = 20, maxMegabytes = 0;
     std::string prefix{};
     std::string copyPrefix{}; // for a storage pool's trigger: the pool's name
@@ -142,7 +142,7 @@ static AdmValue aKind(const Kind*& to)
     return aWord<const Kind*>(to, {{"DB", 2, &kinds[0]}, {"LOG", 3, &kinds[1]}, {"STG", 3, &ofPools}});
 }
 
-// Whether the command is on a trigger for storage pools. Such commands have other keywords.
+// Whether the command is on a trigger for storage pools.
 static bool isForPools(const admCmdDesc& cmd)
 {
     return std::any_of(cmd.tokens.begin(), cmd.tokens.end(),

@@ -9,7 +9,7 @@
 class AdmChange;
 class tmTxnDesc;
 
-// Activates the defined triggers. Called at the start, when tables can be read. Reports errors.
+// Activates the defined triggers. Called at the start, when tables can be read.
 void admStartSpaceTriggers();
 
 std::vector<std::string> admTriggerPrefixes(tmTxnDesc* txn); // prefixes of the names of new volumes

@@ -10,19 +10,19 @@
 
 struct PoolWork;
 
-// The answer of a command that starts processes on a pool. Reports the new processes, or why there are none.
+// The answer of a command that starts processes on a pool.
 [[nodiscard]] AdmRc bfReplyToRun(const admCmdDesc& cmd, BfRc rc, const PoolWork& work);
-AdmValue anAccess(VolumeAccess& to); // any access; commands refuse what they do not support
+AdmValue anAccess(VolumeAccess& to);
 Cell ssAccessWord(VolumeAccess access);
 const char* ssAccessName(VolumeAccess access); // as commands take it
 // Finds the pool by its name, or reports that it is missing.
 [[nodiscard]] AdmRc ssFindPool(const admCmdDesc& cmd, tmTxnDesc* txn, StoragePool& pool);
-// Reports an error if files cannot be moved or copied between the pools, because of their devices or data formats.
+// Reports an error if files cannot be moved or copied between the pools.
 [[nodiscard]] AdmRc ssCheckFormats(const admCmdDesc& cmd, const StoragePool& from, const StoragePool& to);
 
 // ---- Volumes -------------------------------------------------------------------------------------------------------
 
-// A typed pattern of volume names. A relative name can be in the server's directory or in a device class's directory.
+// A pattern of volume names, as typed. If relative, it also fits names in the server's and device classes' folders.
 class VolumeNames
 {
 public:
@@ -39,25 +39,24 @@ struct VolumeView : PoolVolume {
 };
 struct VolumeFilter {
     std::string pool = "*", className = "*";
-    std::vector<VolumeAccess> accesses{}; // empty: all; the same for `states`
+    std::vector<VolumeAccess> accesses{}; // empty: all
     std::vector<VolumeState> states{};
 };
 AdmValue accessList(std::vector<VolumeAccess>& to);
 AdmValue stateList(std::vector<VolumeState>& to);
 // Finds the volume by its typed name, or reports that it is missing.
 [[nodiscard]] AdmRc ssFindVolume(const admCmdDesc& cmd, tmTxnDesc* txn, std::string name, PoolVolume& volume);
-// Finds the volumes whose names match, sorted by name. An unknown volume is reported, but a pattern may match none.
+// Finds the volumes whose names match, sorted by name.
 [[nodiscard]] AdmRc ssFindVolumes(const admCmdDesc& cmd, std::string name, const VolumeFilter& filter,
                                   std::vector<VolumeView>& found);
 
-// Gives the names of the nodes in a collocation group. Reports a missing group.
+// Gives the names of the nodes in a collocation group.
 [[nodiscard]] AdmRc ssFindGroupMembers(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& name,
                                        std::vector<std::string>& found);
 
-// Reports that others are auditing or deleting the volume, or moving its data.
 [[nodiscard]] AdmRc ssRefuseLeased(const admCmdDesc& cmd, const SsLease& lease, const std::string& volume);
 
-// Checks that the administrator may let the server create files at this place. A path ending in "/" is a directory.
+// Checks that the administrator may let the server create files at this place.
 [[nodiscard]] AdmRc admDemandPlace(const admCmdDesc& cmd, const std::string& path);
 
 // Tells how to create the volume's file if it is missing.

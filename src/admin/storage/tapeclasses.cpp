@@ -73,7 +73,6 @@ static AdmRc check(const admCmdDesc& cmd, const ClassChanges& to)
     return admClassMustHave(cmd, to, &DeviceClass::library, "LIBRARY", *pvrTypeOf({.type = to.type}));
 }
 
-// WORM tapes cannot be scaled. LTO drives encrypt only from the fourth generation on, and no WORM tapes.
 static AdmRc checkWhole(const admCmdDesc& cmd, const DeviceClass& one)
 {
     if (ssNumberOf(one.isWorm) == 1 && ssNumberOf(one.scaledCapacityPct).value_or(100) != 100)
@@ -151,7 +150,6 @@ std::span<const DeviceTypeRow> admTapeClasses()
 
 // ---- NAS -----------------------------------------------------------------------------------------------------------
 
-// MOUNTRETENTION can only be 0: a file server's tape is dismounted as soon as it is not used.
 static AdmRc takeNoRetention(const admCmdDesc& cmd, const std::string& text, ClassChanges& to)
 {
     std::uint32_t minutes = 1;

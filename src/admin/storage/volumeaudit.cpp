@@ -1,5 +1,4 @@
-// AUDIT VOLUME. Each volume with files is audited by a process of its own, several at the same time if requested.
-// Changes are committed after each bitfile, so an interrupted audit keeps what it has done.
+// AUDIT VOLUME. Each volume with files is audited by a process of its own.
 #include "admin/storage/storagecommands.h"
 #include "bitfile/bfaudit.h"
 #include "bitfile/bfcopy.h"
@@ -25,7 +24,7 @@ namespace
 enum class Fix { no, yes, preview };
 struct AuditOptions {
     Fix fix = Fix::no;
-    bool takesFiles = false, takesPhysical = false; // asks the inventory for files; reads the space of deleted ones
+    bool takesFiles = false, takesPhysical = false;
     bool forcesDeletion = false, bypassesIo = false;
     bool keepsToRange = false, skipsPartial = false, isQuiet = false;
     ObjectRange range{};
@@ -72,7 +71,7 @@ private:
 
 // ---- Answers -------------------------------------------------------------------------------------------------------
 
-static BfRc unlessGone(ImRc rc) { return rc == imNotFound ? bfOk : imBfRcOf(rc); } // a deleted object is no error
+static BfRc unlessGone(ImRc rc) { return rc == imNotFound ? bfOk : imBfRcOf(rc); }
 
 static Message<Text> messageOf(BfRc rc)
 {
@@ -142,9 +141,7 @@ static bool isInGroup(tmTxnDesc* txn, std::uint64_t id)
     return rc ? rc != imNotFound : (imGetGroupMap(backup) & (imPeerMember | imPeerLeader)) != 0;
 }
 
-// Decides which bad files FIX=YES deletes: all that the inventory does not know, and those in primary pools, except
-// cached copies and files under retention. Without FORCEDELETION=YES, files in primary pools also stay if they are in
-// backup groups, if another copy may be good, or if an I/O error has prevented reading.
+// Decides which bad files FIX=YES deletes.
 BfRc VolumeAudit::decide(const BfContent& bitfile, std::vector<Audited>& objects)
 {
     BfReadTest copies(session, txn, {}, options.fix != Fix::preview);
@@ -189,7 +186,7 @@ BfRc VolumeAudit::correct(tmSteps& changes, const std::vector<Audited>& objects)
         else if (object.isBad() && !object.stays)
             rc = imDeleteWithDependents(changes, {.id = object.id, .process = this}, gone);
         if (const BfRc failed = unlessGone(rc)) return failed;
-        deleted += gone; // includes objects that were deleted with this one
+        deleted += gone;
         if (rc != imNotFound || object.health != BfHealth::unknown) continue;
         if (const BfRc failed = bfDestroyUnknown(changes.txn(), object.id)) return failed;
         deleted++;
@@ -197,15 +194,15 @@ BfRc VolumeAudit::correct(tmSteps& changes, const std::vector<Audited>& objects)
     return bfOk;
 }
 
-// With FIX=YES, corrects or deletes objects. Even with FIX=NO, marks the copy if it is damaged, so that clients get
-// another one, or removes a wrong mark.
+// With FIX=YES, corrects or deletes objects. Even with FIX=NO, marks the copy if it is damaged, or removes a wrong
+// mark.
 BfRc VolumeAudit::change(const BfContent& bitfile, const std::vector<Audited>& objects)
 {
     const bool isDamaged = std::any_of(objects.begin(), objects.end(), [](const Audited& object) {
         return object.stays && object.health != BfHealth::unknown;
     });
     const bool corrects = options.fixes() && (countBad(objects, false) || countHeaders(objects));
-    const bool marks = !options.bypassesIo; // without reading, it is unknown whether the copy is damaged
+    const bool marks = !options.bypassesIo;
     if (!corrects && (!marks || isDamaged == bitfile.isDamaged)) return bfOk;
     tmSteps changes(HERE);
     if (!changes.txn()) return bfNoMemory;
@@ -213,7 +210,7 @@ BfRc VolumeAudit::change(const BfContent& bitfile, const std::vector<Audited>& o
         if (const BfRc rc = correct(changes, objects)) return rc;
     bool hasChanged = false;
     const BfRc marked = marks ? bfSetDamaged(changes.txn(), bitfile.pool, bitfile.id, isDamaged, hasChanged) : bfOk;
-    if (marked && marked != bfNotFound) return marked; // the bitfile may have been deleted with its last object
+    if (marked && marked != bfNotFound) return marked;
     if (const TmRc rc = changes.end()) return rc == tmAborted ? bfAborted : bfInternal;
     if (hasChanged && !isDamaged && !corrects) repaired += static_cast<std::uint32_t>(objects.size());
     return bfOk;
@@ -263,7 +260,7 @@ std::string VolumeAudit::text()
                                            skipped.load(), size);
 }
 
-// Whether files could not be read because they continue on volumes that are offsite. This is no failure of the audit.
+// Whether files could not be read because they continue on volumes that are offsite.
 static bool continueOffsite(tmTxnDesc* txn, std::uint32_t volume)
 {
     BfVolumes others;
@@ -313,7 +310,7 @@ bool VolumeAudit::run()
 
 namespace
 {
-struct AuditRun { // a process that has finished its volume starts the next process
+struct AuditRun {
     AuditRun(std::string command, const AuditOptions& options, std::vector<std::string> volumes)
         : command(std::move(command)), options(options), volumes(std::move(volumes))
     {
@@ -326,7 +323,6 @@ struct AuditRun { // a process that has finished its volume starts the next proc
 using AuditRunPointer = std::shared_ptr<AuditRun>;
 } // namespace
 
-// Whether the volume has no files, and none that are still to be shredded.
 static bool isEmpty(tmTxnDesc* txn, std::uint32_t volume)
 {
     BfContent first;
@@ -341,7 +337,7 @@ static AdmRc auditEmpty(const admCmdDesc& cmd, const AuditOptions& options, cons
     const bool isShredded = !txn || !bfAwaitsShredding(txn, volume.id);
     const SsRc rc = !txn ? ssNoMemory : isShredded ? ssAuditEmptyVolume(txn, volume, fixes) : ssOk;
     if (rc && rc != ssVolHasData) return ssReply(cmd, rc);
-    if (rc && !isEmpty(txn, volume.id)) return ssReply(cmd, ssLockConflict); // files were just written to the volume
+    if (rc && !isEmpty(txn, volume.id)) return ssReply(cmd, ssLockConflict);
     if (txn.end() != tmOk) return admRefuse(cmd, RC_NOTXN, ADM_CMD_ABORTED);
     outTextf(cmd.out,
              !rc     ? ADM_VOL_EMPTY
@@ -377,7 +373,7 @@ static AdmRc beginAudit(const admCmdDesc& cmd, const AuditRunPointer& run, const
     BfContent first;
     tmTxn txn(HERE);
     if (const AdmRc rc = ssFindVolume(cmd, txn, name, volume)) return rc;
-    if (const SsRc rc = ssGetVolumeStatus(txn, volume, status)) // the volume may have been deleted
+    if (const SsRc rc = ssGetVolumeStatus(txn, volume, status))
         return ssReply(cmd, rc, {{ssNoVol, ADM_VOLUME_NOT_DEFINED, RC_NOTFOUND}}, volume.name);
     if (const AdmRc rc = checkState(cmd, volume, status)) return rc;
     const auto audit = std::make_shared<VolumeAudit>(run->options, volume, ssPoolName(txn, volume.pool));
@@ -399,7 +395,7 @@ static AdmRc beginAudit(const admCmdDesc& cmd, const AuditRunPointer& run, const
     return RC_OK;
 }
 
-// Starts a process for the next volume that needs one. Volumes that cannot be audited now are skipped.
+// Starts a process for the next volume that needs one.
 static void beginNext(const AuditRunPointer& run)
 {
     admCmdDesc cmd; // the original command may have ended
@@ -454,7 +450,7 @@ static AdmRc checkDates(const admCmdDesc& cmd, Selection& wanted)
     today.hour = today.minute = today.second = 0;
     if (wanted.from.isNone()) wanted.from = today;
     if (wanted.to.isNone()) wanted.to = today;
-    wanted.to.hour = 23; // until the end of the day
+    wanted.to.hour = 23;
     wanted.to.minute = wanted.to.second = 59;
     if (wanted.from <= wanted.to) return RC_OK;
     outPrintf(cmd.out, "%s: FROMDATE must not be later than TODATE.~", cmd.name.c_str());
@@ -470,7 +466,6 @@ static AdmRc findOne(const admCmdDesc& cmd, const std::string& name, std::vector
     return admDemandStorage(cmd, ssPoolName(txn, volume.pool));
 }
 
-// Volumes on disk are written all the time, so dates do not exclude them.
 static bool isWanted(const VolumeStatus& status, const Selection& wanted)
 {
     if (status.state == VolumeState::offline) return false;

@@ -1,4 +1,4 @@
-// DEFINE and UPDATE VOLUME, and VARY for volumes on disk. Each volume is changed in a transaction of its own.
+// DEFINE and UPDATE VOLUME, and VARY for volumes on disk.
 #include <cstdio>
 
 #include "admin/storage/storagecommands.h"
@@ -74,7 +74,7 @@ static AdmRc makeAndDefine(const admCmdDesc& cmd, const VolumeRequest& volume, p
     return !psMakeVolume(file, cmd.out, take) && file.result == FMT_CANCELLED ? RC_CANCELED : rc;
 }
 
-// Creates one volume. Unless the command waits, this is done in the background, with messages in the server's log.
+// Creates one volume. Unless the command waits, this is done in the background.
 static AdmRc make(const admCmdDesc& cmd, const Definition& definition, const std::shared_ptr<psVolumeFormat>& file)
 {
     const auto result = std::make_shared<AdmRc>(RC_ERROR);
@@ -94,7 +94,7 @@ static AdmRc make(const admCmdDesc& cmd, const Definition& definition, const std
     return RC_OK;
 }
 
-// Reports why the name cannot be used: a volume, a volume being created or another file has it.
+// Reports why the name cannot be used.
 static AdmRc refuseName(const admCmdDesc& cmd, const std::string& name)
 {
     tmTxn txn(HERE);
@@ -104,7 +104,7 @@ static AdmRc refuseName(const admCmdDesc& cmd, const std::string& name)
     return refuse(cmd, ssVolNotAvailable, name);
 }
 
-// Creates the requested number of files. Several files get numbers after the name; numbers in use are skipped.
+// Creates the requested number of files.
 static AdmRc makeAll(const admCmdDesc& cmd, const Definition& definition)
 {
     static constexpr unsigned mostNumbers = 0x1000;
@@ -154,7 +154,7 @@ static AdmRc makeOrDefine(const admCmdDesc& cmd, Definition& definition)
         if (const AdmRc rc = ssFindPool(cmd, txn, pool)) return rc;
     }
     std::string& full = definition.volume.name;
-    full = ssFullVolName(pool, full); // a second call could choose another directory
+    full = ssFullVolName(pool, full);
     if (const AdmRc rc = admDemandPlace(cmd, full)) return rc;
     if (definition.megabytes) {
         const AdmRc rc = checkNewFiles(cmd, pool, definition);
@@ -198,7 +198,7 @@ static AdmRc updateOne(const admCmdDesc& cmd, const std::string& name, const std
 {
     tmTxn txn(HERE);
     const SsRc rc = txn ? ssUpdateVolume(txn, cmd.administrator, name, change) : ssNoMemory;
-    if (rc == ssNoVol || rc == ssVolHasData) return RC_OK; // the volume has just been deleted or written to
+    if (rc == ssNoVol || rc == ssVolHasData) return RC_OK;
     if (rc && rc != ssVolDeleted) {
         const AdmRc told = ssReply(cmd, rc,
                                    {{ssVolMustBeOffline, ADM_VOLUME_STILL_ONLINE, RC_OK},

@@ -1,5 +1,4 @@
-// DELETE VOLUME. An empty volume is deleted at once. With DISCARDDATA=YES, a process first deletes the data, and
-// commits in between, so that an interrupted deletion keeps what it has done.
+// DELETE VOLUME. With DISCARDDATA=YES, a process first deletes the data.
 #include "admin/fsnames.h"
 #include "admin/storage/storagecommands.h"
 #include "bitfile/bfaudit.h"
@@ -83,8 +82,7 @@ static Message<Text> messageOf(ImRc rc)
 
 // ---- Deleting the data ---------------------------------------------------------------------------------------------
 
-// Deletes a bitfile from the volume. In a primary pool, its objects are deleted with all their copies. In other pools
-// and in caches, only this copy is deleted.
+// Deletes a bitfile from the volume.
 ImRc VolumeDeletion::takeOff(const BfContent& bitfile)
 {
     std::vector<std::uint64_t> objects;
@@ -102,7 +100,7 @@ ImRc VolumeDeletion::takeOff(const BfContent& bitfile)
         const ImRc rc = imDeleteWithDependents(steps, {.id = id, .process = this}, deleted);
         files += deleted;
         if (rc && rc != imNotFound) return rc;
-        if (rc && steps.txn()) // the inventory does not know it
+        if (rc && steps.txn())
             if (const BfRc failed = bfDestroyUnknown(steps.txn(), id)) return inventoryRc(failed);
     }
     return imOk;
@@ -143,7 +141,7 @@ bool VolumeDeletion::removeData()
 
 // ---- Deleting the volume -------------------------------------------------------------------------------------------
 
-// The message for a volume that must stay because it is offsite or outside its library; no message for other results.
+// The message for a volume that must stay because it is offsite or outside its library.
 static Message<Text> whyItStays(SsRc rc)
 {
     return rc == ssVolOffsite   ? SS_VOL_DELETE_DENIED_OFFSITE
@@ -151,7 +149,7 @@ static Message<Text> whyItStays(SsRc rc)
                                 : Message<Text>{0};
 }
 
-// Deletes the empty volume. Tries for some seconds, since the server may just be deleting a scratch volume itself.
+// Deletes the empty volume. Tries for some seconds.
 bool VolumeDeletion::removeVolume() const
 {
     static constexpr int mostTries = 50;

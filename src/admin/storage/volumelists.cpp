@@ -1,5 +1,4 @@
-// GENERATE VOLUMELIST: finds the sequential volumes that have objects in the range of SET OBJECTRANGE. A process lists
-// them in the server's log, or writes a command for each.
+// GENERATE VOLUMELIST: finds the sequential volumes that have objects in the range of SET OBJECTRANGE.
 #include <algorithm>
 
 #include "admin/storage/commandfile.h"
@@ -45,7 +44,7 @@ private:
 
 // ---- Commands ------------------------------------------------------------------------------------------------------
 
-// Writes all commands or none, since a partial list could be mistaken for a complete one.
+// Writes all commands or none.
 bool VolumeSearch::writeCommands(const std::vector<std::string>& volumes) const
 {
     std::string lines;

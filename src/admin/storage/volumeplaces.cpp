@@ -1,5 +1,4 @@
-// Limits the directories in which administrators without system authority can have the server create files. Else they
-// could place a volume where programs read keys or commands, with contents chosen by a node.
+// Limits the directories in which administrators without system authority can have the server create files.
 #include <set>
 
 #include "admin/storage/spacetriggers.h"
@@ -16,7 +15,7 @@
 // system that does not answer would block the command.
 static std::set<std::string> placesOfVolumes(const admCmdDesc& cmd)
 {
-    std::set<std::string> places{"/dev", folderOf(psGetInstancePath())}; // block devices; the server's own directory
+    std::set<std::string> places{"/dev", folderOf(psGetInstancePath())};
     const auto add = [&places](const std::string& file) { places.insert(folderOf(psInInstance(file))); };
     for (const DevClassPointer& one : pvrAllDevClasses())
         places.insert(one->directories.begin(), one->directories.end());
@@ -42,7 +41,7 @@ AdmRc admDemandPlace(const admCmdDesc& cmd, const std::string& path)
     if (who.empty() || who == serverConsole || admAuthSystem(who) == admOk) return RC_OK;
     const std::string full = psInInstance(path), folder = folderOf(full);
     const std::string place = full == folder + "/" ? fileResolve(folder) : folderOf(fileResolve(full));
-    const bool isHidden = full.find("/.", full.rfind('/')) != full.npos; // such as files with settings
+    const bool isHidden = full.find("/.", full.rfind('/')) != full.npos;
     const std::set<std::string> places = placesOfVolumes(cmd);
     const bool isKnown = places.contains(place) || (places.contains(folder) && fileResolve(folder) == place);
     if (!isHidden && isKnown) return RC_OK;

@@ -1,5 +1,4 @@
-// QUERY VOLUME and the table VOLUMES. QUERY VOLUME reads all volumes before it shows them, so that slow output does not
-// delay commands that define or delete volumes.
+// QUERY VOLUME and the table VOLUMES.
 #include <algorithm>
 
 #include "admin/admquery.h"
@@ -53,7 +52,7 @@ template <typename T> static bool lists(const std::vector<T>& wanted, T one)
     return wanted.empty() || std::find(wanted.begin(), wanted.end(), one) != wanted.end();
 }
 
-// Completes the volume's data. False: its status cannot be read, so it may have been deleted.
+// Completes the volume's data. False: its status cannot be read.
 static bool look(tmTxnDesc* txn, const PoolVolume& volume, VolumeView& view)
 {
     static_cast<PoolVolume&>(view) = volume;
@@ -132,7 +131,6 @@ static Cell stateCode(Volume volume) // fixed: used by programs
     return codes[static_cast<std::size_t>(volume.status.state)];
 }
 
-// The cell is empty for volumes on disk.
 template <auto field> static Cell ofSequential(Volume volume)
 {
     const std::optional<SequentialStatus>& status = volume.status.sequential;
@@ -160,7 +158,7 @@ static Cell location(Volume volume)
 }
 static Cell sides(Volume volume) { return volume.status.sequential ? Cell(asSidesOf(volume.id)) : Cell(); }
 static Cell agentsMayUse(Volume volume) { return volume.status.sequential ? Cell(RESP_NO) : Cell(); }
-static Cell ofOtherTypes(Volume) { return {}; } // always empty: QUERY DEVCLASS shows the scale
+static Cell ofOtherTypes(Volume) { return {}; }
 static Cell keyManager(Volume volume) { return volume.status.sequential && asHasKey(volume.id) ? RESP_KVS : Cell(); }
 
 static constexpr AdmColumn<VolumeView> columns[] = {
@@ -247,7 +245,6 @@ private:
 };
 } // namespace
 
-// Null for a disk volume.
 template <auto field> static auto fieldOf(Volume volume)
 {
     using Field = std::decay_t<decltype(std::declval<SequentialStatus>().*field)>;

@@ -1,5 +1,4 @@
-// REPAIR STGVOLS and REPAIR VOLSEG free the space on volumes that belongs to no file. Only one REPAIR STGVOLS runs at a
-// time. After an interruption, the next one continues behind the last volume tried.
+// REPAIR STGVOLS and REPAIR VOLSEG free the space on volumes that belongs to no file.
 #include "admin/storage/storagecommands.h"
 #include "bitfile/bfaudit.h"
 #include "messages/command.h"
@@ -13,8 +12,8 @@ namespace
 {
 struct RepairState {
     std::string key = "SSGAKEY_REPAIR_STGVOL"; // fixed
-    std::uint32_t highestVolume = 0;           // at the start of the repair
-    std::uint32_t last = 0;                    // the last volume tried
+    std::uint32_t highestVolume = 0;
+    std::uint32_t last = 0; // the last volume tried
 };
 } // namespace
 static const Table<RepairState> repairStates{
@@ -31,7 +30,7 @@ static int keepState(const RepairState& state)
     return txn.end();
 }
 
-static int dropState() // tbNotFound: no state is stored
+static int dropState()
 {
     tmTxn txn(HERE);
     const int rc = txn ? repairStates.remove(txn, {}) : static_cast<int>(tbNoMemory);
@@ -96,7 +95,7 @@ bool VolumeRepair::run()
         if (isOfAll && keepState({.highestVolume = volumes.back().id, .last = volume.id}))
             outDiagf(HERE, "The next repair will not know that it can begin behind volume %s.", volume.name.c_str());
     }
-    if (isOfAll) (void)dropState(); // the next run begins at the first volume
+    if (isOfAll) (void)dropState();
     if (failed)
         outMsgf(REPAIRSTGVOL_PROC_ENDED_WITH_FAILURES, process, done.load(), total(), repaired.load(), failed.load());
     else

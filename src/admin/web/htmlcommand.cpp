@@ -1,4 +1,4 @@
-// HTML: returns pages of the web interface as the output of a command, for web proxies that pass them on to browsers.
+// HTML: returns pages of the web interface as the output of a command.
 #include "command/operands.h"
 #include "kernel/options.h"
 #include "messages/web.h"

@@ -1,5 +1,4 @@
-// DAUDIT reports errors in the definitions of the web interface, such as unknown or unused names, titles without a
-// message, and tables or columns that SELECT does not know. It changes nothing.
+// DAUDIT reports errors in the definitions of the web interface.
 #include <algorithm>
 #include <set>
 
@@ -18,7 +17,7 @@ class Audit
 {
 public:
     Audit(tmTxnDesc* txn, const admCmdDesc& cmd) : txn(txn), out(cmd.out), administrator(cmd.administrator) {}
-    [[nodiscard]] bool run(); // false: findings, or a table cannot be read
+    [[nodiscard]] bool run();
 
 private:
     template <typename Row> std::vector<Row> read(const Table<Row>& table);
@@ -217,7 +216,7 @@ void Audit::checkTasks()
 void Audit::checkTaskMembers()
 {
     std::string current;
-    std::optional<bool> isForObject; // set by a task's first operation
+    std::optional<bool> isForObject;
     for (const IdTaskMember& step : steps) {
         const std::string named = "Task " + step.task + " member " + step.name;
         if (std::exchange(current, step.task) != step.task) isForObject.reset();

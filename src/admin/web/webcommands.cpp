@@ -1,5 +1,4 @@
-// The commands that define the contents of the web interface. Usually they come from files with hundreds of commands.
-// DAUDIT checks whether all definitions fit together.
+// The commands that define the contents of the web interface.
 #include <atomic>
 
 #include "admin/web/webcommands.h"
@@ -11,7 +10,7 @@
 #include "web/htpage.h"
 #include "web/id.h"
 
-static std::atomic<bool> isQuiet; // definitions are not confirmed; stays set until the server ends
+static std::atomic<bool> isQuiet; // definitions are not confirmed
 
 // ---- Values --------------------------------------------------------------------------------------------------------
 
@@ -33,7 +32,6 @@ static AdmValue aSequence(std::optional<std::uint32_t>& to) // negative: the num
     return [&to](std::string_view text) { return text.starts_with('-') || aNumber(to, 0, UINT32_MAX)(text); };
 }
 
-// If the keyword is repeated, its lists are joined.
 static AdmValue aColumnList(std::string& to)
 {
     return [&to](std::string_view text) {
@@ -72,7 +70,7 @@ static AdmRc refuse(const admCmdDesc& cmd, const std::string& fault)
 
 namespace
 {
-struct Stored { // what the answers say of a definition; `done` is the whole confirmation
+struct Stored { // what the answers say of a definition
     std::string what, name, done;
 };
 } // namespace
@@ -142,7 +140,6 @@ static int fetchMember(tmTxnDesc* txn, IdMember type, const std::string& name)
     return type == IdMember::ofClass ? idClassQuery(txn, name, ofClass) : idTaskQuery(txn, name, task);
 }
 
-// Only warns of what is missing, since it may be defined later in the same file.
 static int warnIfMissing(const admCmdDesc& cmd, tmTxnDesc* txn, IdMember type, const std::string& name)
 {
     const int rc = fetchMember(txn, type, name);
@@ -176,7 +173,6 @@ static AdmRc idDefineGroupMember(admCmdDesc& cmd)
 
 // ---- Classes -------------------------------------------------------------------------------------------------------
 
-// Returns the definition's error, or null.
 static const char* faultOf(const IdClass& one, const IdNames& contents)
 {
     struct Columns {
@@ -265,12 +261,12 @@ static AdmValue aRightList(std::optional<std::uint8_t>& to)
                 return false;
             rights |= right;
         }
-        if (!to) to = rights; // only the first list counts
+        if (!to) to = rights;
         return rights != 0;
     };
 }
 
-// Checks that the class can get the operation. A single-operation class can only have one, of type CLASSOP.
+// Checks that the class can get the operation.
 static AdmRc checkOperation(const admCmdDesc& cmd, tmTxnDesc* txn, const IdClassOp& operation)
 {
     IdClass ofClass;

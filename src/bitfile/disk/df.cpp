@@ -67,7 +67,7 @@ static BfRc eraseRows(tmTxnDesc* txn, const BfCopy& copy, bool keepsData)
 static BfRc dfErase(tmTxnDesc* txn, const BfCopy& copy, bool keepsData)
 {
     const BfRc rc = eraseRows(txn, copy, keepsData);
-    return rc == bfNotFound ? bfInternal : rc; // a missing row is an inconsistency
+    return rc == bfNotFound ? bfInternal : rc;
 }
 
 static BfRc dfEraseByForce(tmTxnDesc* txn, std::uint64_t id)

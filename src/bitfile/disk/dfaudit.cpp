@@ -1,11 +1,11 @@
-// The audit of disk pools: their usage by node and group, and the rows for migration and for cached copies.
+// The audit of disk pools.
 #include "bitfile/bfauditdb_private.h"
 #include "messages/bitfile.h"
 
 template <> void DiskFileAudit::correctCluster(DiskBitfile& row, const std::vector<BitfileSegment>&)
 {
     MigrationBitfile candidate{row.pool, row.node, row.group, row.id};
-    CachedBitfile cached = dfCachedRowOf(row); // only with this row, a cached copy is deleted when space is needed
+    CachedBitfile cached = dfCachedRowOf(row);
     if (row.kind == DiskCopy::cached && !tables.find(cachedBitfiles, cached) &&
         control.found(BF_AUDIT_INTEG, BF_AUDIT_INTEG_FIX))
         tables.insert(cachedBitfiles, cached);

@@ -1,5 +1,4 @@
-// Keeps in memory, for each disk pool and copy pool, the id below which all bitfiles have copies: the next backup
-// starts there. A new bitfile with a lower id lowers it; a lost copy sets it to 0.
+// Keeps in memory, for each disk pool and copy pool, the id below which all bitfiles have copies.
 #include "bitfile/bf_private.h"
 #include "bitfile/bfbackup.h"
 #include "platform/mutex.h"

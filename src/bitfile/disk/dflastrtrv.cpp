@@ -1,5 +1,4 @@
-// The dates when copies in disk pools were last read, from which MIGDELAY counts. A thread writes them in batches, so
-// that readers need not wait.
+// The dates when copies in disk pools were last read, from which MIGDELAY counts. A thread writes them in batches.
 #include <set>
 
 #include "bitfile/bf_private.h"
@@ -23,7 +22,6 @@ void DfQueueLastRtrv(const BfCopy& copy)
     queue.insert({copy.id, copy.cluster.pool});
 }
 
-// Sets the date of the last retrieval to now. A date less than an hour old is not updated.
 static BfRc DfUpdateLastRtrv(tmTxnDesc* txn, const Retrieved& one)
 {
     DiskBitfile row{one.first, one.second};
@@ -41,7 +39,6 @@ static BfRc DfUpdateLastRtrv(tmTxnDesc* txn, const Retrieved& one)
     return isCached ? dfRankCached(txn, row) : bfOk;
 }
 
-// Updates the dates of some copies. Those that are gone or locked are skipped.
 static void update(const std::set<Retrieved>& batch)
 {
     tmTxn txn(HERE);

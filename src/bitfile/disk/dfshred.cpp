@@ -1,5 +1,5 @@
-// Deleted data in shredding disk pools. A deleted copy stays recorded until it has been overwritten. An aggregate with
-// some deleted files is rebuilt without them, and the old copy is overwritten.
+// Deleted data in shredding disk pools. An aggregate with some deleted files is rebuilt without them, and the old copy
+// is overwritten.
 #include "bitfile/bfauditdb_private.h"
 #include "bitfile/bfcopy.h"
 #include "bitfile/bfshred.h"
@@ -131,10 +131,10 @@ BfRc bfQueryShredStatus(tmTxnDesc* txn, BfShredStatus& status)
     return bfTableRc(HERE, rc, DIAG_TB_FETCH, shredList);
 }
 
-// Checks that all deleted copies are in the list. Without an entry, a copy is never overwritten, nor its space freed.
+// Checks that all deleted copies are in the list.
 void dfAuditShredList(AuditControl& control, AuditTables& tables)
 {
-    std::set<std::pair<std::int32_t, std::uint64_t>> listed; // pool and bitfile
+    std::set<std::pair<std::int32_t, std::uint64_t>> listed;
     tables.each(shredList, [&](const ShredEntry& entry) {
         if (kindOf(entry) == Kind::bitfile) listed.emplace(entry.pool, entry.id);
     });
@@ -208,8 +208,7 @@ BfRc Pass::readSome(Kind wanted, ShredEntry& last, Step& step)
     return bfTableRc(HERE, rc, DIAG_TB_FETCH, shredList);
 }
 
-// Locks an entry's bitfile and reads the entry again, since its transaction may have been undone. A bitfile that is not
-// marked as deleted is kept; only its entry goes.
+// Locks an entry's bitfile and reads the entry again, since its transaction may have been undone.
 BfRc Pass::find(tmTxnDesc* txn, const ShredEntry& listed, std::vector<Waiting>& found) const
 {
     Waiting one{listed};
@@ -257,7 +256,6 @@ BfRc Pass::shred(const Step& step)
     return bfOk;
 }
 
-// Overwrites deleted bitfiles to free space. Failures are ignored, since run() tries the entries again.
 void Pass::makeRoom()
 {
     for (Step step; !readSome(Kind::bitfile, lastForRoom, step) && !step.empty() && !mustEnd(); step.clear())
@@ -265,7 +263,7 @@ void Pass::makeRoom()
             for (const ShredEntry& one : step) (void)shred({one});
 }
 
-// Rebuilds an aggregate without its deleted files. If it is gone or was rebuilt already, only deletes the entry.
+// Rebuilds an aggregate without its deleted files.
 BfRc Pass::rebuildIn(const ShredEntry& entry, std::int32_t pool)
 {
     tmTxn txn(HERE);
@@ -294,8 +292,6 @@ BfRc Pass::rebuildIn(const ShredEntry& entry, std::int32_t pool)
     return txn.end() == tmOk ? bfOk : bfAborted;
 }
 
-// Rebuilds an aggregate. If the pool is too full, deleted bitfiles are overwritten first. If that is not enough, the
-// aggregate is moved to the next pool, if there is one.
 BfRc Pass::rebuild(const ShredEntry& entry)
 {
     BfRc rc = rebuildIn(entry, entry.pool);
@@ -312,7 +308,6 @@ BfRc Pass::rebuild(const ShredEntry& entry)
     return rebuildIn(entry, pool.next);
 }
 
-// Deletes the volume. If it still has data or is in use, the entry stays for the next pass.
 static BfRc deleteVolume(const ShredEntry& entry)
 {
     VolumeName volume{entry.volume};
@@ -341,7 +336,6 @@ void Pass::note(const ShredEntry& entry, BfRc rc)
     figures.skippedBytes += bytes;
 }
 
-// Processes all entries of one kind. Deleted bitfiles are overwritten several at a time, after a failure one by one.
 BfRc Pass::run(Kind wanted)
 {
     ShredEntry last;

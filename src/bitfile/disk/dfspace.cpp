@@ -1,4 +1,4 @@
-// The amount of data in disk pools that can migrate, and cached copies, which are deleted when their space is needed.
+// The amount of data in disk pools that can migrate, and cached copies.
 #include <map>
 
 #include "bitfile/bf_private.h"
@@ -132,7 +132,6 @@ BfRc dfKeepCached(tmTxnDesc* txn, const BfCopy& copy)
     return dfRankCached(txn, row);
 }
 
-// Deletes a cached copy, or only its row if the copy no longer exists.
 static BfRc eraseCached(tmTxnDesc* txn, const CachedBitfile& row, std::uint64_t& freed)
 {
     const BfRc rc = bfDeleteCachedCopy(txn, row.pool, row.id);

@@ -65,7 +65,7 @@ static BfRc eraseRows(tmTxnDesc* txn, const BfCopy& copy, bool keepsData)
 static BfRc afErase(tmTxnDesc* txn, const BfCopy& copy, bool keepsData)
 {
     const BfRc rc = eraseRows(txn, copy, keepsData);
-    return rc == bfNotFound ? bfInternal : rc; // a missing row is an inconsistency
+    return rc == bfNotFound ? bfInternal : rc;
 }
 
 static BfRc afEraseByForce(tmTxnDesc* txn, std::uint64_t id)
@@ -140,8 +140,8 @@ static BfRc apply(tmTxnDesc* txn, const BfCluster& in, const BfTxn::Change& by, 
 
 // ---- Clusters ------------------------------------------------------------------------------------------------------
 
-// Called when a cluster has no data left on a volume. If the volume has become empty, it will be written from its
-// beginning, so the next backup must examine all of it.
+// Called when a cluster has no data left on a volume. If the volume has become empty, the next backup must examine all
+// of it.
 static BfRc leaveVolume(tmTxnDesc* txn, const BfCluster& in, std::uint32_t volume)
 {
     VolumeCluster other;
@@ -189,7 +189,7 @@ static BfRc afChangeCluster(tmTxnDesc* txn, const BfCluster& in, const BfTxn::Ch
     VolumeCluster last{row.lastVolume, in.node, in.group};
     const BfRc stays = row.lastVolume ? bfFetch(txn, volumeClusters, last) : bfOk;
     if (stays && stays != bfNotFound) return stays;
-    if (stays) row.lastVolume = 0; // the cluster has no data on its last volume any more
+    if (stays) row.lastVolume = 0;
     return bfInsert(txn, sequentialClusters, row);
 }
 

@@ -1,5 +1,4 @@
-// Active-data pools have copies of active backup versions. When a version becomes inactive, its copy is deleted if
-// other pools have the version, too. In an aggregate it remains, but no longer counts as needed data.
+// Active-data pools have copies of active backup versions.
 #include "bitfile/bf_private.h"
 #include "bitfile/bfinventory.h"
 #include "storage/sequential/as.h"

@@ -1,4 +1,4 @@
-// The audit of sequential pools: their usage by node and group, in all and on each volume.
+// The audit of sequential pools.
 
 #include "bitfile/bfauditdb_private.h"
 #include "messages/bitfile.h"
@@ -91,7 +91,6 @@ static bool isSame(const VolumeContent& a, const VolumeContent& b)
     return std::tie(a.pool, a.id, a.number) == std::tie(b.pool, b.id, b.number);
 }
 
-// Checks partialContents, damagedSequentialCopies and backupOptimizations.
 template <> void SequentialFileAudit::checkReferences()
 {
     const auto isInParts = [this](const VolumeContent& place) {

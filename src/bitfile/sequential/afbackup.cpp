@@ -1,6 +1,5 @@
-// Records up to which place a volume has been copied to another pool. The next backup continues at that place. A backup
-// inserts the row before it examines the volume. If a copy is lost meanwhile, the row is deleted, and the next backup
-// starts at the volume's beginning.
+// Records up to which place a volume has been copied to another pool. A backup inserts the row before it examines the
+// volume. If a copy is lost meanwhile, the row is deleted.
 #include "bitfile/bfbackup.h"
 
 #include "bitfile/bf_private.h"

@@ -1,5 +1,4 @@
-// Collocation: what a sequential pool keeps together, and which volumes have some of it. The rows are read without
-// locks; an outdated answer only costs another volume.
+// Collocation: what a sequential pool keeps together, and which volumes have some of it.
 #include "bitfile/bf_private.h"
 #include "bitfile/bfcollgrp.h"
 #include "bitfile/bfcopy.h"
@@ -37,7 +36,6 @@ static std::uint32_t lastVolumeOf(tmTxnDesc* txn, const BfCluster& in)
     return bfFetch(txn, sequentialClusters, row) ? 0 : row.lastVolume;
 }
 
-// The number of the collocation unit. With collocation by group, nodes without a group are collocated by node.
 static std::uint64_t numberOf(tmTxnDesc* txn, Collocation how, std::uint32_t node, std::uint32_t filespace)
 {
     static constexpr std::uint64_t isGroup = std::uint64_t{1} << 63;

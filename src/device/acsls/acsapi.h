@@ -1,10 +1,6 @@
 // The client file of an automated cartridge system (ACS) is the module libacs.so. It exports the routines of `AcsApi`,
 // each under the name beside it. A request returns at once: 0 if it was taken. acs_response returns its results later,
-// under the request's sequence number: an acknowledgement with the request's id, then the parts of the answer, and its
-// end. Only one routine is called at a time.
-//
-// The module that comes with a system needs an adapter, a file with a few lines for each of these routines. The module
-// for tests, tests/modules/acs.cpp, serves a folder of virtual cartridges.
+// under the request's sequence number.
 #pragma once
 
 #include <cstdint>
@@ -27,7 +23,7 @@ struct AcsPortId { // a cartridge access port
     std::uint8_t acs, module, port;
 };
 
-enum AcsStatus : std::int32_t { // the values that the server uses; acs_status gives the text of any value
+enum AcsStatus : std::int32_t { // the values that the server uses
     acsSuccess = 0,
     acsPortIsFree = 10,
     acsNotFound = 23, // the volume is unknown
@@ -35,8 +31,8 @@ enum AcsStatus : std::int32_t { // the values that the server uses; acs_status g
     acsDriveInUse = 29,
     acsDriveIsOffline = 31,
     acsNoAccess = 52,
-    acsIsAbsent = 53, // the volume is not there
-    acsBroken = 54,   // the request or its answer got lost
+    acsIsAbsent = 53,
+    acsBroken = 54, // the request or its answer got lost
     acsPending = 72,
     acsNoProcess = 74, // the system does not answer
     acsAtHome = 90,

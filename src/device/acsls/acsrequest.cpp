@@ -136,7 +136,7 @@ static constexpr Action actions[] = {{"acs_audit_acs", "ACS_AUDIT", 0, 1800, 100
                                      {"acs_query_volume", "ACS_QUERY_VOL", 31, 600, 100},
                                      {"acs_unlock_drive", "ACS_DRVUNLOCK", 37, 600, 100}};
 
-static constexpr AcsSequence ofCancels = 65000; // the number of every cancel request; no thread waits for the answer
+static constexpr AcsSequence ofCancels = 65000;     // the number of every cancel request
 static pkMutex mutex("&ResponseListP->resp_mutex"); // taken after apiMutex
 static pkCondition arrived;
 static std::map<AcsSequence, Pending> all GUARDED_BY(mutex);
@@ -198,7 +198,7 @@ static void keep(AcsSequence sequence, Answer answer, AcsSequence taker)
 }
 
 // Takes the next answer, for whichever request it is. The answers to a request keep their order: each is handed over
-// before the next one is taken. False: nothing has come, perhaps because of an error.
+// before the next one is taken. False: nothing has come.
 static bool poll(AcsSequence taker, int& error)
 {
     alignas(AcsAnswer) std::array<std::byte, acsAnswerSize> buffer{};
@@ -217,7 +217,7 @@ static bool poll(AcsSequence taker, int& error)
     return true;
 }
 
-// Takes the next part of the answer to this request. False: none has come, or only the acknowledgement, which is noted.
+// Takes the next part of the answer to this request. False: none has come, or only the acknowledgement.
 bool Exchange::take(Answer& answer, int& status)
 {
     const Locked lock(mutex);

@@ -1,5 +1,4 @@
-// Requests to the system behind ACSLS libraries, through its client file (acsapi.h). The file returns all answers in
-// one queue: each waiting thread takes what comes, and keeps the answers to other requests for their threads.
+// Requests to the system behind ACSLS libraries, through its client file (acsapi.h).
 //
 //     AcsReply reply;
 //     const bool isDone = AcsAsk(AcsAction::queryDrive, reply, [&](const AcsApi& api, AcsSequence sequence) {
@@ -15,7 +14,7 @@
 
 class outStreamDesc;
 
-[[nodiscard]] bool AcsLoad(); // loads the client file, unless it is loaded; false after a message
+[[nodiscard]] bool AcsLoad(); // loads the client file; false after a message
 
 enum class AcsAction {
     audit,
@@ -38,14 +37,14 @@ struct AcsReply {
     int status = acsNoProcess;    // of the whole request; acsBroken: the answer is not complete
     std::vector<AcsItem> items{}; // of all parts of the answer
 };
-// AcsAsk sends a request by `call`, and waits until the request has ended or its time is over; ACSTIMEOUTX extends that
-// time. False, after a message: the status is not acsSuccess.
+// AcsAsk sends a request by `call`, and waits until the request has ended or its time is over. False, after a message:
+// the status is not acsSuccess.
 using AcsCall = std::function<int(const AcsApi& api, AcsSequence sequence)>;
 [[nodiscard]] bool AcsAsk(AcsAction action, AcsReply& reply, const AcsCall& call);
 
 std::string AcsStatusText(int status); // empty: the client file has no text
 AcsUserId AcsUser();                   // the server's user name at the system
-void AcsSetAccess();                   // tells the system the server's user name
+void AcsSetAccess();
 AcsVolumeId AcsVolume(const std::string& name);
 
-void AcsShowRequests(outStreamDesc* out); // shows requests that have not ended
+void AcsShowRequests(outStreamDesc* out);

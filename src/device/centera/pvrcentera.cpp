@@ -47,7 +47,7 @@ PvrRc CenteraVolume::skip(std::uint64_t blocks)
     return pvrOk;
 }
 
-// Writes blocks without headers: the storage has checks of its own.
+// Writes blocks without headers.
 PvrRc CenteraVolume::write(std::span<std::byte> block)
 {
     if (!clip) {

@@ -1,4 +1,4 @@
-// Calls the Centera module. If it has lost its pool, the pool is opened again; other failures are reported.
+// Calls the Centera module. If it has lost its pool, the pool is opened again.
 #include "device/centera/spicentera.h"
 
 #include <array>
@@ -203,7 +203,6 @@ static SpiRc openPool(const DevClass& devClass, CenteraInfo& info)
     return info.pool ? spiOk : openNew(info);
 }
 
-// Closes all pools. No new work can begin after this.
 void spiHalt()
 {
     std::list<OpenPool> open;
@@ -396,7 +395,7 @@ SpiRc CenteraClip::read(std::span<std::byte> data)
     return moved == data.size() ? spiOk : spiTooShort;
 }
 
-// Closes everything in the opposite order. Failures are reported, but nothing depends on them.
+// Closes everything in the opposite order.
 void CenteraClip::closeAll()
 {
     endBlob();

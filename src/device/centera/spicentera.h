@@ -1,5 +1,5 @@
-// The storage behind device classes of the type CENTERA. It keeps data as clips and chooses their names. The server
-// reaches it through a module that must be installed separately. Calls return 0 when they have succeeded.
+// The storage behind device classes of the type CENTERA. The server reaches it through a module that must be installed
+// separately.
 #pragma once
 
 #include <span>

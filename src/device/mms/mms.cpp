@@ -1,5 +1,4 @@
-// Keeps the libraries and drives in memory. Their rows are read again when a transaction commits that has changed them.
-// The state of a drive in use is not affected by a change of its row.
+// Keeps the libraries and drives in memory.
 #include "device/mms/mms.h"
 
 #include <atomic>
@@ -16,7 +15,7 @@ std::map<std::string, MmsLibrarySlot, std::less<>> mmsSlots;
 
 // ---- Library types -------------------------------------------------------------------------------------------------
 
-// Refuses libraries of the type RSM, which need a media manager of other operating systems; EXTERNAL replaces them.
+// Refuses libraries of the type RSM, which need a media manager of other operating systems.
 static MmsRc refuseRsm(Library& library, const char*&)
 {
     outMsgf(RSM_NOT_SUPPORTED_HERE, library.name);
@@ -202,12 +201,12 @@ static int refreshLibrary(tmTxnDesc* txn, const std::string& name, AdmShow& show
     row->name = name;
     const int rc = libraries.fetch(txn, *row);
     shows = [name, library = rc ? nullptr : LibraryPointer(row)](const AdmOwnView* own) {
-        if (!own) show(name, library); // at the commit; before it, the transaction itself reads the table
+        if (!own) show(name, library); // at the commit
     };
     return rc == tbNotFound ? tbOk : rc;
 }
 
-// Informs the library's own software on another thread, since it can take long to answer.
+// Informs the library's own software on another thread.
 static void followUse(const DrivePointer& drive, bool isUsable)
 {
     const LibraryPointer library = MmsFindLibDesc(drive->library);

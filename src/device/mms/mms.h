@@ -4,9 +4,6 @@
 //     MmsMount mount{.devClass = devClass, .volume = name, .writes = true};
 //     if (MmsRc rc = MmsMountVolume(mount, drive)) return rc;      // mount.volume: the volume that was chosen
 //     ... drive.device() ...                                       // the volume leaves the drive when `drive` ends
-//
-// What differs between library types is in a table with a row for each. Libraries and drives are also kept in memory,
-// with the present use of each drive.
 #pragma once
 
 #include <functional>
@@ -76,7 +73,7 @@ enum MmsRc : int { // fixed: shown by traces
     mmsNoManager = 232, // the server that controls the shared library is not defined
     mmsNoSecondManager = 233,
     mmsPortsFull = 240,
-    mmsHasPaths = 235, // the drive still has paths
+    mmsHasPaths = 235,
     mmsDriveIsUpdated = 239,
     mmsLibraryIsDeleted = 242,
     mmsOwnerRefused = 244,
@@ -92,22 +89,22 @@ enum MmsRc : int { // fixed: shown by traces
 using LibraryPointer = std::shared_ptr<const Library>;
 using DrivePointer = std::shared_ptr<const Drive>;
 
-LibraryPointer MmsFindLibDesc(std::string_view name); // null: there is none
-std::vector<LibraryPointer> MmsAllLibraries();        // in the order of their names
+LibraryPointer MmsFindLibDesc(std::string_view name);
+std::vector<LibraryPointer> MmsAllLibraries(); // in the order of their names
 
 enum class DriveState { unknown = 0, loaded = 1, unloaded = 2, empty = 3, reserved = 4, unavailable = 5 };
-const char* MmsGetDriveStateName(DriveState state);          // "LOADED"
+const char* MmsGetDriveStateName(DriveState state);
 enum class DriveChange { none = 0, update = 1, remove = 2 }; // what an open transaction does to the drive
 
 enum class DriveHealth {
     works,
-    suspect, // the drive has failed: mounts choose other drives first, for five minutes
-    silent,  // the drive does not answer, or does not do what it is told: no mount gets it until it does
-    taken,   // another system uses the drive: no mount gets it until that system lets it go
+    suspect, // the drive has failed: mounts choose other drives first
+    silent,  // the drive does not answer: no mount gets it until it does
+    taken,   // another system uses the drive
     broken,  // the drive is offline until UPDATE DRIVE sets it online
 };
 
-struct DriveView { // a drive as it is now
+struct DriveView {
     DrivePointer drive{};
     DriveState state = DriveState::unknown;
     DriveChange change = DriveChange::none;
@@ -121,7 +118,7 @@ struct DriveView { // a drive as it is now
 };
 std::vector<DriveView> MmsListDrives(std::string_view library); // in the order of their names
 bool MmsFindDriveDesc(std::string_view library, std::string_view drive, DriveView& view);
-std::string MmsGetDriveName(const Drive& drive); // as messages name it, with its device: "D1 (/mnt/one)"
+std::string MmsGetDriveName(const Drive& drive); // as messages name it: "D1 (/mnt/one)"
 // Finds the device by which another server reaches the drive. mmsNoPath: that server has no path to the drive.
 [[nodiscard]] MmsRc MmsFindPathFrom(const std::string& server, const Drive& drive, std::string& device);
 
@@ -141,20 +138,20 @@ private:
 
 // ---- Using drives --------------------------------------------------------------------------------------------------
 
-struct MmsMount {               // a volume that is to be mounted in a drive
-    DevClassPointer devClass{}; // its library, its device type, and how long to wait
-    std::string volume{};       // empty: any scratch volume
+struct MmsMount {
+    DevClassPointer devClass{};
+    std::string volume{}; // empty: any scratch volume
     bool writes = false;
     bool isEmpty = false;                     // all data on the volume may be overwritten
-    std::uint32_t lastUse = 1;                // the kind of use, as in the volume's row
+    std::uint32_t lastUse = 1;                // as in the volume's row
     std::optional<std::uint32_t> mediaType{}; // of the volume, if its library has told it
     // For a client of a shared library: the user of the drive, and the owner of the volume. Empty: this server.
     std::string client{}, owner{};
     std::vector<std::string> drives{};   // the client can use any of these; empty: any drive to which it has a path
     std::uint64_t driveUntilNs = 0;      // end of the wait for a drive; 0: as MOUNTWAIT of the class says
-    std::multiset<std::string> failed{}; // drives that failed, once per failure; after three a drive is not tried again
+    std::multiset<std::string> failed{}; // drives that failed, once per failure
 };
-// Whether drives of the first type take volumes of the second: drives for rewritable disks also take write-once disks.
+// Whether drives of the first type take volumes of the second.
 bool MmsIsOfType(DeviceType ofDrive, DeviceType wanted);
 // Whether the drive reads, or writes, media of this type in this format. What is unknown counts as fitting.
 bool MmsTakesMedium(const Drive& drive, std::optional<std::uint32_t> mediaType, bool writes, std::uint32_t format = 0);
@@ -175,7 +172,7 @@ struct MmsDevice { // the device that a path leads to
     std::vector<MmsDriveElement> drives{}; // the drives of a drive's library, if the library reports them
 };
 MmsDevice MmsAskDevice(const std::string& name, bool waits = false); // `waits`: while another system has the device
-// Asks a drive, then its library. That can take long, so the caller must not keep others waiting.
+// Asks a drive, then its library. That can take long.
 MmsDevice MmsAskDrive(const std::string& library, const std::string& name);
 
 struct PvrTypeRow;
@@ -191,25 +188,25 @@ public:
     // mmsNoLibrary come after a message. mmsDriveAway: another system has the drives.
     [[nodiscard]] MmsRc acquire(const MmsMount& mount);
     [[nodiscard]] MmsRc acquire(const std::string& library, const std::string& drive); // this drive, without waiting
-    // Takes any free drive for work of the library itself, if need be after dismounting an idle volume.
+    // Takes any free drive for work of the library itself.
     [[nodiscard]] MmsRc borrow(const std::string& library, std::optional<std::uint32_t> mediaType = {},
                                bool writes = false, DeviceType type = DeviceType::none);
-    // Takes a drive that another server has lent. The drive is listed only while this object exists.
+    // Takes a drive that another server has lent.
     void adopt(Drive definition, std::string device);
     void release();                    // dismounts the volume first
-    void giveUp(bool isTaken = false); // the same for a drive that fails or is taken: no mount gets it until it answers
-    // Leaves the drive, and the volume in it, to a client of a shared library, which goes on using them while this
-    // server is stopped. resumeForClient takes them again after the next start; false: no client has the drive.
+    void giveUp(bool isTaken = false); // for a drive that fails or is taken: no mount gets it until it answers
+    // Leaves the drive, and the volume in it, to a client of a shared library. resumeForClient takes them again after
+    // the next start; false: no client has the drive.
     void leaveToClient();
     [[nodiscard]] bool resumeForClient(const std::string& library, const std::string& drive);
-    void liftReservation() const; // ends a reservation by another system, if the library's definition allows that
+    void liftReservation() const; // ends a reservation by another system
     explicit operator bool() const { return lease != nullptr; }
 
     const Drive& definition() const;
-    const std::string& device() const;                      // the drive's device on this server; "FILE": no device
-    const PvrTypeRow* type() const;                         // null: unknown
-    bool works() const;                                     // false: the drive has failed here, and is to be released
-    void tell(DriveState state, const std::string& volume); // notes the drive's present state, and the volume in it
+    const std::string& device() const; // the drive's device on this server; "FILE": no device
+    const PvrTypeRow* type() const;    // null: unknown
+    bool works() const;                // false: the drive has failed here, and is to be released
+    void tell(DriveState state, const std::string& volume);
 
 private:
     friend MmsRc MmsMountVolume(MmsMount& mount, MmsDrive& drive);
@@ -217,7 +214,7 @@ private:
     struct Lease;
     std::unique_ptr<Lease> lease;
 };
-// Mounts a volume as its library's type does. The drive and the library are in use until `drive` is released.
+// Mounts a volume. The drive and the library are in use until `drive` is released.
 [[nodiscard]] MmsRc MmsMountVolume(MmsMount& mount, MmsDrive& drive);
 [[nodiscard]] MmsRc MmsAcquireVolume(const std::string& library, const std::string& volume);
 void MmsDeleteVolume(const std::string& library, const std::string& volume);
@@ -235,14 +232,13 @@ struct MmsTurn {                           // a volume that may have to be turne
 // ---- Failures and cleaning -----------------------------------------------------------------------------------------
 
 // Notes that a drive has failed. A broken drive goes offline, after a message, if the library has another one for its
-// volumes. In all other cases the drive stays online, and mounts choose other drives first, for five minutes.
+// volumes.
 void MmsDriveHasFailed(const Drive& drive, bool isBroken);
 void MmsDriveHasFailed(const std::string& device, bool isBroken);
 bool MmsIsReplaceable(const MmsDrive& drive); // the drive fails, and the library can move the volume to another one
-bool MmsFindDriveAt(const std::string& device, DriveView& view); // finds a drive by this server's device for it
-bool MmsHasOtherDrive(const std::string& device);                // a drive, free or in use, that reads the same volumes
+bool MmsFindDriveAt(const std::string& device, DriveView& view);
+bool MmsHasOtherDrive(const std::string& device);
 
-// Note how much data a drive has processed since the last call, and that a drive asks for cleaning.
 void MmsLogBytesProcessed(const std::string& device, std::uint64_t kilobytes);
 void MmsDriveWantsCleaning(const std::string& device);
 struct MmsDriveUse { // the use of a drive, for the server that has lent it
@@ -274,26 +270,24 @@ struct MmsTypeRow { // a library type. Null members: there is nothing to do, or 
     const char* name;
     unsigned least;       // length of its name's shortest abbreviation
     bool isBuilt = false; // false: such libraries cannot be defined
-    // The keywords of DEFINE and UPDATE for such libraries (besides LIBTYPE) and their drives.
+    // The keywords of DEFINE and UPDATE for such libraries and their drives.
     std::span<const char*const> libraryKeywords{}, driveKeywords{};
     // Sets what a command has left open, and checks the rest: `keyword` names what is wrong.
     MmsRc (*completeLibrary)(Library& library, const char*& keyword) = nullptr;
-    // Refuses updates that this type does not allow.
     MmsRc (*checkUpdate)(const Library& old, const Library& changed, const char*& keyword) = nullptr;
-    // Checks a new library with its own software, if that can be asked.
+    // Checks a new library with its own software.
     MmsRc (*checkLibrary)(const Library& library) = nullptr;
     MmsRc (*completeDrive)(Drive& drive, const char*& keyword) = nullptr;
-    // The drives that the library knows, and whether a drive that is defined or updated now can be one of them.
+    // The drives that the library knows.
     MmsRc (*listDrives)(const std::string& library, std::vector<MmsDriveElement>& drives) = nullptr;
     MmsRc (*checkDrive)(const Drive& drive, const std::vector<MmsDriveElement>& drives, const char*& keyword) = nullptr;
-    // Identifies the drive or the library that a path leads to, by what the device has answered.
     MmsRc (*identifyDrive)(Drive& drive, const MmsDevice& device) = nullptr;
     MmsRc (*identifyLibrary)(Library& library, const MmsDevice& device) = nullptr;
     // Called after a drive has become usable, has gone offline, or was deleted.
     void (*followDrive)(const Drive& drive, bool isUsable) = nullptr;
 
     // For libraries that move their cartridges themselves (mmsrobot.h): what must be done after each start before the
-    // first work, and how a volume gets into a drive. All else of their mounts and dismounts is common code.
+    // first work, and how a volume gets into a drive.
     MmsRc (*prepare)(const std::string& library) = nullptr;
     std::unique_ptr<MmsRobot> (*robot)() = nullptr;
 
@@ -305,24 +299,22 @@ struct MmsTypeRow { // a library type. Null members: there is nothing to do, or 
     void (*countMounted)(const std::string& library, int more) = nullptr; // counts volumes in drives of clients
     void (*deleteVolume)(const std::string& library, const std::string& volume) = nullptr;
     MmsRc (*accessSide)(MmsDrive& drive, const MmsTurn& turn) = nullptr;
-    void (*relabel)(const std::string& library, const std::string& volume) = nullptr; // labels a scratch volume again
+    void (*relabel)(const std::string& library, const std::string& volume) = nullptr;
     // Tells the manager that a volume has become a scratch or private one. The caller must not be kept waiting.
     void (*followStatus)(const LibVolume& row) = nullptr;
     bool isRobotic = false;     // people do not take volumes out of its drives
-    bool namesVolumes = false;  // its manager knows the volumes: barcodes and ports are not read
-    bool hasDrives = true;      // false: its manager has the drives, and lends one for each mount
+    bool namesVolumes = false;  // its manager knows the volumes
+    bool hasDrives = true;      // false: its manager has the drives
     bool (*ejects)() = nullptr; // whether volumes are ejected before they are dismounted; null: they are
-    // Opens a conversation with the library's manager, to look for volumes and to eject them. Errors are reported.
+    // Opens a conversation with the library's manager. Errors are reported.
     MmsRc (*beginBatch)(const std::string& library, std::unique_ptr<MmsBatch>& batch) = nullptr;
 
-    // For libraries whose manager also counts mount points: reserves `count` mount points together. Each is released
-    // with its pointer in `reserved`.
+    // For libraries whose manager counts mount points: reserves `count` mount points together. Each is released with
+    // its pointer in `reserved`.
     MmsRc (*reserve)(const DevClassPointer& devClass, std::size_t count, std::uint32_t rank, bool waits,
                      std::vector<std::shared_ptr<void>>& reserved) = nullptr;
-    // Tells the manager that nobody uses the volume. True: from now on the manager can take it out of the drive, and it
-    // is mounted again before its next use, if possible in this drive.
+    // Tells the manager that nobody uses the volume. True: from now on the manager can take it out of the drive.
     bool (*rest)(const MmsDrive& drive, const std::string& volume, std::uint32_t retentionMinutes) = nullptr;
-    // Whether the manager knows a path from the storage agent to a drive.
     bool (*isReachedBy)(const Library& library, const std::string& agent) = nullptr;
 
     // The work of commands, as processes. Errors are reported.
@@ -356,15 +348,14 @@ struct MmsPaths {
     // Takes the path from this server, if online: gives its device, and an object that holds the path while it exists.
     MmsRc (*take)(const std::string& library, const std::string& drive, std::string& device,
                   std::shared_ptr<void>& held); // mmsNoPath: none is online
-    // As `take`, for the path from a file server (empty: any). The device is used through that server.
+    // As `take`, for the path from a file server (empty: any).
     MmsRc (*takeFrom)(const std::string& filer, const std::string& library, const std::string& drive,
                       std::string& device, std::shared_ptr<void>& held);
     // As `take`, but does not hold the path. The device of a path that is offline comes with mmsNoPath.
     MmsRc (*find)(const std::string& library, const std::string& drive, std::string& device);
     MmsRc (*findFrom)(const std::string& server, const std::string& library, const std::string& drive,
                       std::string& device) = nullptr; // the path from another server
-    MmsRc (*exists)(tmTxnDesc* txn, const std::string& library, const std::string& drive,
-                    bool& exists);                                             // whether any server has a path
+    MmsRc (*exists)(tmTxnDesc* txn, const std::string& library, const std::string& drive, bool& exists);
     void (*takeOffline)(const std::string& library, const std::string& drive); // this server's path; with a message
     MmsRc (*removeAll)(tmTxnDesc* txn, const std::string& library, const std::string& drive);
     // Defines a path. An existing path is no error; nor is a missing server, after a message.
@@ -395,15 +386,13 @@ using DriveChanges = std::vector<MmsChange<Drive>>;
                                    const std::string& name, const DriveChanges& changes, const char*& keyword);
 [[nodiscard]] MmsRc MmsDeleteDrive(tmTxnDesc* txn, const std::string& library, const std::string& name,
                                    bool withPaths = false);
-// For the definition of a path: identifies the drive that it leads to, or with an empty name the library, which can
-// have several devices. The caller has asked the devices already, since during this call others would have to wait for
-// their answers. The known serial number must match, unless the device may have been replaced.
+// For the definition of a path: identifies the drive that it leads to, or with an empty name the library. The known
+// serial number must match, unless the device may have been replaced.
 [[nodiscard]] MmsRc MmsIdentify(tmTxnDesc* txn, const std::string& library, const std::string& drive,
                                 const std::vector<MmsDevice>& devices, bool mayBeReplaced = false);
-// Clears the drive's serial number, and its element if the library can tell that again, so that a replaced drive is
-// accepted: MmsIdentify sets both anew.
+// Clears the drive's serial number, and its element if the library can tell that again.
 void MmsForgetIdentity(Drive& drive, const MmsDevice& device);
-// Applies the changes, with the same checks, to a row that is not stored.
+// Applies the changes to a row that is not stored.
 [[nodiscard]] MmsRc MmsDescribeLibrary(Library& library, const LibraryChanges& changes, const char*& keyword);
 [[nodiscard]] MmsRc MmsDescribeDrive(LibraryType type, Drive& drive, const DriveChanges& changes, const char*& keyword);
 
@@ -426,7 +415,7 @@ void MmsHalt();
 [[nodiscard]] int MmsStartPolling();
 void MmsHaltPolling(); // when no volume is mounted any more
 bool mmsHasTables();   // false: libraries and drives are only in memory
-// Store rows only in memory: for a storage agent, or a server without its database.
+// Store rows only in memory.
 void MmsPutLibrary(Library library);
 void MmsPutDrive(Drive drive);
 void MmsDropAll();

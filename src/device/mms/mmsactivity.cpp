@@ -11,7 +11,7 @@
 #include "platform/mutex.h"
 
 static constexpr std::size_t kinds = 7;
-// Rows: the work that is to begin. Columns: the work that others do or wait for.
+// Rows: the work that is to begin. Columns: the work that goes on, or waits.
 static constexpr bool compatibleWork[kinds][kinds] = {
     //                                 alone  audit  checkin search checkout mount dismount
     /* alone */ {false, false, false, false, false, false, false},
@@ -27,7 +27,7 @@ namespace
 struct State { // of a library
     std::array<int, kinds> running{};
     std::list<MmsWork> waiting{};
-    int mounted = 0;         // volumes
+    int mounted = 0;
     unsigned preparedIn = 0; // mmsRun() when the library was last prepared
 };
 } // namespace
@@ -41,8 +41,8 @@ static bool goTogether(MmsWork wanted, MmsWork other)
     return compatibleWork[static_cast<std::size_t>(wanted)][static_cast<std::size_t>(other)];
 }
 
-// Whether the work can begin: nothing that excludes it goes on, or waits in front of `last`. An audit waits until no
-// volume is mounted, but mounts do not wait for an audit that waits: the user of a mounted volume may need another one.
+// Whether the work can begin: nothing that excludes it goes on, or waits in front of `last`. Mounts do not wait for an
+// audit that waits: the user of a mounted volume may need another one.
 static bool mayStart(const State& state, MmsWork work, std::list<MmsWork>::const_iterator last)
 {
     for (std::size_t i = 0; i < kinds; i++)
@@ -76,9 +76,8 @@ static bool isPrepared(const std::string& library)
     return states[library].preparedIn == mmsRun();
 }
 
-// Corrects which volumes are scratch, by the pools and the volume history: after a crash or a restore of the database
-// the rows can be wrong. Only done before the first work after a start: later, a volume that is recorded nowhere can
-// belong to a backup that is still being written.
+// Corrects which volumes are scratch, by the pools and the volume history. Only done before the first work after a
+// start: later, a volume that is recorded nowhere can belong to a backup that is still being written.
 static MmsRc findScratch(const std::string& library)
 {
     std::vector<LibVolume> all;

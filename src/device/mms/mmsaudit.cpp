@@ -4,7 +4,7 @@
 #include "device/mms/mms.h"
 #include "messages/device.h"
 
-static constexpr std::uint32_t deviceTypes = 27; // all device types have lower numbers
+static constexpr std::uint32_t deviceTypes = 27;
 
 static bool isKnown(LibraryType type)
 {

@@ -1,5 +1,4 @@
-// Definitions of libraries and drives. A change holds the lock of all libraries until its transaction ends, so that
-// memory follows the changes in their order, and no two transactions reserve the same drive.
+// Definitions of libraries and drives. A change holds the lock of all libraries until its transaction ends.
 #include "db/tbanswer.h"
 #include "device/mms/mms_private.h"
 #include "device/pvr.h"
@@ -39,7 +38,7 @@ bool MmsAtEnd(tmTxnDesc* txn, std::function<void(bool aborts)> work)
 
 MmsRc MmsLockUniverse(tmTxnDesc* txn, LockMode mode)
 {
-    static constexpr std::uint32_t universe = 23000; // fixed
+    static constexpr std::uint32_t universe = 23000;
     return tmLock(HERE, txn, universe, 0, {}, mode) ? mmsLockConflict : mmsOk;
 }
 
@@ -106,7 +105,7 @@ MmsRc mmsReserveDrive(tmTxnDesc* txn, const Drive& drive, DriveChange change, bo
         return true;
     };
     if (!mark(change)) return mmsDriveInUse;
-    const bool isOnline = drive.isOnline != 0; // if so, the drive counts as repaired
+    const bool isOnline = drive.isOnline != 0;
     if (MmsAtEnd(txn, [mark, isOnline](bool aborts) { mark(DriveChange::none, isOnline && !aborts); })) return mmsOk;
     mark(DriveChange::none);
     return mmsInternal;
@@ -171,7 +170,7 @@ MmsRc MmsDefineLibrary(tmTxnDesc* txn, const std::string& administrator, const s
     return insert(txn, libraries, library);
 }
 
-// The device that the path from this server leads to. An empty name: there is no path, not even one that is offline.
+// The device that the path from this server leads to. An empty name: there is no path.
 static MmsDevice findDevice(const std::string& library, const std::string& drive)
 {
     const MmsPaths* const paths = mmsPaths();
@@ -248,7 +247,7 @@ MmsRc MmsDeleteLibrary(tmTxnDesc* txn, const std::string& name)
 
 // ---- Drives --------------------------------------------------------------------------------------------------------
 
-// The serial number that the drive's device tells now. A path that is offline counts, too: it can come online later.
+// The serial number that the drive's device tells now.
 static std::string serialNow(const Drive& drive)
 {
     const MmsPaths* const paths = mmsPaths();
@@ -257,8 +256,8 @@ static std::string serialNow(const Drive& drive)
     return MmsAskDevice(device).identity.serial;
 }
 
-// Checks that no other drive of the library has the same serial number. Recorded numbers can be out of date: if this
-// drive's device has just told its number (`isTold`), a drive with the same recorded number is asked, too.
+// Checks that no other drive of the library has the same serial number. If this drive's device has just told its number
+// (`isTold`), a drive with the same recorded number is asked, too.
 static MmsRc checkSerial(tmTxnDesc* txn, const Drive& drive, bool isTold = false)
 {
     if (drive.serial.value_or("").empty()) return mmsOk;
@@ -278,8 +277,8 @@ static MmsRc checkElement(tmTxnDesc* txn, const Drive& drive)
     return MmsTableRc(HERE, rc, DIAG_TB_FETCH, drives);
 }
 
-// Locks all libraries, and describes the drive by its present row. The library is asked for its drives (`all`) before
-// the lock, so that nobody else waits for the answer. Null: it is not asked.
+// Locks all libraries, and then calls `describe`, which fills in the drive. With `all`, the library is first asked for
+// its drives: before the lock, so that nobody else waits for the answer.
 template <typename Describe>
 static MmsRc describeAndLock(tmTxnDesc* txn, const Library& library, Drive& drive, std::vector<MmsDriveElement>* all,
                              const char*& keyword, Describe describe)

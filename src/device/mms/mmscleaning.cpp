@@ -1,4 +1,4 @@
-// Finds out when drives have to be cleaned: after CLEANFREQUENCY gigabytes, or when they, or a command, ask for it.
+// Finds out when drives have to be cleaned.
 #include "device/mms/mms_private.h"
 #include "messages/device.h"
 #include "messages/output.h"
@@ -35,7 +35,6 @@ static std::uint64_t count(const Drive& drive, std::uint64_t kilobytes)
     return total;
 }
 
-// Notes and reports that the drive needs cleaning. If the server cannot have it cleaned, it counts as clean.
 static void noteDirty(const Drive& drive)
 {
     const LibraryPointer library = MmsFindLibDesc(drive.library);

@@ -1,6 +1,4 @@
-// Converts the databases of older servers, which had no paths. The rows of libraries and drives held their devices,
-// and a separate table held the devices by which other servers reach the drives. These devices become paths. If the
-// conversion fails, the next start tries again.
+// Converts the databases of older servers, which had no paths. The rows of libraries and drives held their devices.
 #include "device/mms/mms_private.h"
 #include "messages/admin.h"
 #include "messages/output.h"
@@ -66,8 +64,8 @@ static MmsRc convert(tmTxnDesc* txn, const MmsPaths& paths)
     return mmsOk;
 }
 
-// The old table of devices for other servers, which new databases do not have. Its columns: 0 server, 1 library,
-// 2 drive, 3 LUN, 6 initiator, 8 device, 9 directory.
+// The old table of devices for other servers. Its columns: 0 server, 1 library, 2 drive, 3 LUN, 6 initiator, 8 device,
+// 9 directory.
 static constexpr const char* oldMappings = "MMS.Drives.Mapped";
 
 static MmsRc convertMapping(tmTxnDesc* txn, const tbRow& row, const MmsPaths& paths)

@@ -39,10 +39,10 @@ std::uint32_t MmsFormatFor(const MmsMount& mount)
 
 static constexpr std::uint64_t secondNs = 1'000'000'000;
 
-// Until when to wait for drives that other systems have. The options limit the time, one of them as a number of tries.
+// Until when to wait for drives that other systems have.
 static std::uint64_t endOfReservedDriveWait()
 {
-    static constexpr std::uint64_t pauseSeconds = 15;       // for each try
+    static constexpr std::uint64_t pauseSeconds = 15;
     const std::int64_t tries = options.driveAcquireRetries; // 0: any number; -1: none
     std::uint64_t seconds = static_cast<std::uint64_t>(options.mountPointTimeoutSeconds);
     if (tries) seconds = std::min(seconds, pauseSeconds * static_cast<std::uint64_t>(std::max<std::int64_t>(tries, 0)));
@@ -54,10 +54,10 @@ namespace
 {
 struct Wanted {
     std::string library;
-    DeviceType type = DeviceType::none; // none: any
+    DeviceType type = DeviceType::none;
     std::optional<std::uint32_t> mediaType{};
     bool writes = false;
-    std::uint32_t format = 0; // 0: any
+    std::uint32_t format = 0;
     std::uint64_t takenUntilNs = endOfReservedDriveWait();
 };
 } // namespace
@@ -70,13 +70,13 @@ bool MmsIsOfType(DeviceType ofDrive, DeviceType wanted)
 // Whether the drive can be used for volumes of the type. DeviceType::none stands for any type.
 static bool fits(const MmsDriveSlot& slot, DeviceType type)
 {
-    const std::uint32_t known = slot.drive->deviceType; // if unknown, the drive may fit
+    const std::uint32_t known = slot.drive->deviceType;
     const bool isOfType = type == DeviceType::none || type == filerTapes || known == mmsUnknownDevice ||
                           MmsIsOfType(static_cast<DeviceType>(known), type);
     return isOfType && slot.drive->isOnline && slot.health != DriveHealth::broken;
 }
 
-// Whether the drive has failed in the last five minutes, so that mounts choose others first.
+// Whether the drive has failed in the last five minutes.
 static bool isSuspect(const MmsDriveSlot& slot)
 {
     static constexpr std::uint64_t longestNs = 300 * secondNs;
@@ -86,13 +86,12 @@ static bool isSuspect(const MmsDriveSlot& slot)
 namespace
 {
 struct Choice {
-    MmsDriveSlot* drive = nullptr; // null: none is free
+    MmsDriveSlot* drive = nullptr;
     bool mayComeFree = false, isTaken = false;
 };
 } // namespace
 
-// Chooses the drive with the lowest format bits, mostly an old one, so that drives for newer media stay free; of equal
-// ones, the drive that was reserved longest ago. Suspect drives come last.
+// Chooses the drive with the lowest format bits, so that drives for newer media stay free. Suspect drives come last.
 static Choice choose(MmsLibrarySlot& library, const Wanted& wanted, const std::set<std::string>& unreachable)
     REQUIRES(mmsMutex)
 {
@@ -120,7 +119,7 @@ static DrivePointer reserve(MmsDriveSlot& slot) REQUIRES(mmsMutex)
 {
     static std::uint64_t turn GUARDED_BY(mmsMutex) = 0;
     slot.isInUse = true;
-    if (slot.health == DriveHealth::suspect) slot.health = DriveHealth::works; // until it fails again
+    if (slot.health == DriveHealth::suspect) slot.health = DriveHealth::works;
     slot.lastTurn = ++turn;
     slot.user = pkGetThreadContext();
     slot.state = DriveState::reserved;
@@ -143,7 +142,7 @@ bool mmsHasOtherDrive(const Drive& drive, std::uint64_t formats)
 {
     const MmsLibrarySlot* const slot = mmsFindSlot(drive.library);
     return slot && std::any_of(slot->drives.begin(), slot->drives.end(), [&](const auto& one) {
-               if (!one.second.adoptedAs.empty()) return true; // a lent drive: its manager may have others
+               if (!one.second.adoptedAs.empty()) return true; // a lent drive: its manager may have other drives
                return one.first != drive.name && !one.second.isAway() && !(formats & ~one.second.drive->readFormats) &&
                       fits(one.second, static_cast<DeviceType>(drive.deviceType));
            });
@@ -154,7 +153,7 @@ bool mmsHasOtherDrive(const Drive& drive, std::uint64_t formats)
 struct MmsDrive::Lease {
     ~Lease()
     {
-        path.reset(); // released before the drive is free for others
+        path.reset(); // released before the drive is free
         const Locked locked(mmsMutex);
         MmsDriveSlot* const slot = mmsFindSlot(drive->library, drive->name);
         if (!slot) return;
@@ -262,7 +261,6 @@ static MmsRc takePath(const Drive& drive, std::string& device, std::shared_ptr<v
     return paths ? paths->take(drive.library, drive.name, device, path) : mmsNoPath;
 }
 
-// Takes the path from a file server to the drive: file servers write their tapes themselves.
 static MmsRc takeFileServerPath(const std::string& filer, const Drive& drive, std::string& device,
                                 std::shared_ptr<void>& path)
 {
@@ -270,7 +268,7 @@ static MmsRc takeFileServerPath(const std::string& filer, const Drive& drive, st
     return paths && paths->takeFrom ? paths->takeFrom(filer, drive.library, drive.name, device, path) : mmsNoPath;
 }
 
-// Takes this server's path to the drive, else that of any file server: for the library's own work both will do.
+// Takes this server's path to the drive, else that of any file server.
 static MmsRc takeAnyPath(const Drive& drive, std::string& device, std::shared_ptr<void>& path)
 {
     const MmsRc rc = takePath(drive, device, path);
@@ -283,7 +281,7 @@ static bool isOfType(const MmsMount& mount, const Drive& drive, const std::strin
            MmsIsOfType(MmsAskDevice(device).type, mount.devClass->type);
 }
 
-// Identifies a drive that is still unknown. Drives that only file servers reach stay unknown.
+// Identifies a drive that is still unknown.
 static DrivePointer identified(const DrivePointer& drive, const std::string& device)
 {
     const MmsPaths* const paths = mmsPaths();
@@ -304,7 +302,6 @@ MmsRc MmsFindPathFrom(const std::string& server, const Drive& drive, std::string
     return paths ? paths->findFrom(server, drive.library, drive.name, device) : mmsNoPath;
 }
 
-// Whether the client of the mount can use the drive. Drives of FILE libraries need no path.
 bool MmsIsReached(const MmsMount& mount, const Drive& drive)
 {
     std::string device;
@@ -314,7 +311,7 @@ bool MmsIsReached(const MmsMount& mount, const Drive& drive)
     return mount.client.empty() || !MmsFindPathFrom(mount.client, drive, device);
 }
 
-// Reserves a free drive, if need be after a wait; a suspect drive only if no idle volume can make room in another one.
+// Reserves a free drive, if need be after a wait.
 static MmsRc reserveFree(const Wanted& wanted, const std::set<std::string>& unreachable, std::uint64_t end,
                          DrivePointer& drive)
 {
@@ -399,7 +396,7 @@ MmsRc MmsDrive::acquire(const MmsMount& mount)
 
 MmsRc MmsDrive::borrow(const std::string& library, std::optional<std::uint32_t> mediaType, bool writes, DeviceType type)
 {
-    static constexpr std::uint64_t longestNs = 40 * secondNs; // until a drive is returned, or answers again
+    static constexpr std::uint64_t longestNs = 40 * secondNs;
     release();
     const std::uint64_t end = clockMonotonicNs() + longestNs;
     for (std::set<std::string> unreachable;;) {
@@ -503,8 +500,7 @@ static MmsRc checkOwner(const MmsMount& mount)
     return rc == mmsOwnerRefused ? mmsTold : mmsFailed;
 }
 
-// Takes the volume back from the server or storage agent that has used it last. If that still uses it, the mount waits;
-// a mount by which this server wants to write is refused after ten seconds, since another volume will do.
+// Takes the volume back from the server or storage agent that has used it last.
 static MmsRc prepareShared(const MmsMount& mount)
 {
     static constexpr std::uint32_t lookAgainMs = 500;
@@ -533,7 +529,6 @@ MmsRc MmsMountVolume(MmsMount& mount, MmsDrive& drive)
     }
     const MmsTypeRow& type = MmsTypeOf(library->type);
     if (!type.mount) return mmsNoMount;
-    // A start mode serves no clients, and has no table with the owners of volumes.
     if (library->isShared.value_or(0) && library->type != LibraryType::file && MmsKnowsVolumes())
         if (const MmsRc rc = prepareShared(mount)) return rc;
     if (const MmsRc rc = type.mount(*library, mount, drive)) return rc;

@@ -1,5 +1,4 @@
-// FILE libraries. Each of their virtual drives allows one open volume, here or on a server that shares the library. The
-// device type makes and deletes this server's files; the routines below do that for other servers.
+// FILE libraries. Each of their virtual drives allows one open volume.
 #include "device/mms/mms_private.h"
 #include "device/mms/mmsmounted.h"
 #include "device/mms/mmsshared.h"
@@ -21,7 +20,7 @@ static MmsRc completeDrive(Drive& drive, const char*&)
     return mmsOk;
 }
 
-// Makes a volume for another server. `begun` marks the file as one without an owner until the owner is recorded.
+// Makes a volume for another server.
 static MmsRc makeVolume(MmsMount& mount)
 {
     const DevClass& devClass = *mount.devClass;

@@ -68,7 +68,6 @@ MmsRc MmsListLibVolumes(const std::string& library, std::vector<LibVolume>& all)
     return mmsOk;
 }
 
-// Adds a volume's row. A private volume that comes back gets its former owner.
 MmsRc MmsInsertInvEntry(const LibVolume& row)
 {
     return inTxn(LockMode::exclusive, [&](tmTxnDesc* txn) {

@@ -8,7 +8,7 @@
 
 #include "device/mms/mms.h"
 
-[[nodiscard]] MmsRc MmsFetchLibVolume(tmTxnDesc* txn, LibVolume& row); // by its key; mmsVolumeIsNotThere: no such row
+[[nodiscard]] MmsRc MmsFetchLibVolume(tmTxnDesc* txn, LibVolume& row); // by its key
 [[nodiscard]] MmsRc MmsFindLibVolume(LibVolume& row);                  // the same, without a transaction of the caller
 [[nodiscard]] MmsRc MmsListLibVolumes(const std::string& library, std::vector<LibVolume>& all); // ordered by name
 [[nodiscard]] MmsRc MmsInsertInvEntry(const LibVolume& row);
@@ -17,7 +17,7 @@
 void MmsFollowStatus(const LibVolume& row); // tells the library's manager the volume's status
 [[nodiscard]] MmsRc MmsDeleteInvEntry(const std::string& library, const std::string& volume);
 
-void MmsAgeSwapPriorities(); // once a day: lowers them all, so that old mounts count less than new ones
+void MmsAgeSwapPriorities(); // once a day
 
 enum class MmsVolumeUse { checkin, checkout, update, label, mount, cleaning };
 
@@ -32,8 +32,8 @@ public:
     }
     MmsVolReservation& operator=(MmsVolReservation&& other) noexcept;
 
-    // Reserves the volume. mmsVolumeMoves: it is being checked in or out; mmsVolumeInUse: it is in use. For a
-    // check-out, a volume that is idle in a drive is dismounted first.
+    // Reserves the volume. mmsVolumeMoves: it is being checked in or out. For a check-out, a volume that is idle in a
+    // drive is dismounted first.
     [[nodiscard]] MmsRc obtain(const std::string& library, const std::string& volume, MmsVolumeUse use);
     // Reserves the volume. If that fails, tells the operators that `operation` is refused.
     [[nodiscard]] bool obtainFor(const char* operation, const std::string& library, const std::string& volume,

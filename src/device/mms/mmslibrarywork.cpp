@@ -31,7 +31,7 @@ MmsRc MmsBatches::open(const std::string& library, MmsBatch*& batch)
         if (rc) return rc;
     }
     batch = at->second.get();
-    return batch ? mmsOk : mmsLibraryOffline; // a library that has not answered is not asked again for each volume
+    return batch ? mmsOk : mmsLibraryOffline; // a library that has not answered is not asked again
 }
 
 MmsRc MmsCheckLibVolume(tmTxnDesc* txn, const std::string& library, const std::string& volume, MmsBatches& batches,

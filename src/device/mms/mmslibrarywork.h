@@ -18,9 +18,9 @@
 
 struct MmsRequest {
     std::string library{};
-    std::function<bool()> isUnwanted = [] { return false; }; // whether the request was cancelled
-    DeviceType deviceType = DeviceType::none;                // uses only drives of this type; none: any
-    std::optional<std::uint32_t> typeOfNew() const; // the device type for rows of new volumes; none: the drives differ
+    std::function<bool()> isUnwanted = [] { return false; };
+    DeviceType deviceType = DeviceType::none;       // uses only drives of this type
+    std::optional<std::uint32_t> typeOfNew() const; // the device type for rows of new volumes
 };
 
 // ---- Libraries whose manager knows their volumes -------------------------------------------------------------------
@@ -33,12 +33,12 @@ public:
     [[nodiscard]] virtual MmsRc eject(const std::string& volume, const std::string& location) = 0;
 };
 
-class MmsBatches // the conversations of one command: each begins when it is needed, and ends with this object
+class MmsBatches // the conversations of one command
 {
 public:
     [[nodiscard]] MmsRc open(const std::string& library, MmsBatch*& batch);
 
-    class outStreamDesc* out = nullptr; // for messages about libraries that did not answer, besides the log
+    class outStreamDesc* out = nullptr; // for messages about libraries that did not answer
     bool hasFailed = false;             // a library did not answer
 
 private:
@@ -50,8 +50,8 @@ private:
 
 // ---- Taking volumes out --------------------------------------------------------------------------------------------
 
-// All volumes that a command takes out, one after the other. If the library ejects several at once, `outcomes` also has
-// the results of volumes that the command has not come to yet.
+// All volumes that a command takes out. If the library ejects several at once, `outcomes` has the results of volumes
+// that the command has not come to yet.
 struct MmsLeaving {
     using Key = std::pair<std::string, std::string>; // library and volume
     std::vector<Key> all{};
@@ -65,17 +65,17 @@ struct MmsLeaving {
 
 struct MmsCheckout : MmsRequest {
     std::string volume{};
-    bool checksLabel = true;    // reads the label in a drive before the volume leaves
+    bool checksLabel = true;
     bool forces = false;        // checks out a volume even if its label cannot be read
-    bool removes = true;        // moves the volume to a port, if the library has any
-    bool waitsForPort = true;   // when all ports are full: has people empty them; false: the volume stays in its slot
+    bool removes = true;        // moves the volume to a port
+    bool waitsForPort = true;   // when all ports are full: has people empty them
     bool failsWhenFull = false; // when all ports are full: changes nothing, and returns mmsPortsFull
     std::uint16_t port = 0;     // in a SCSI library, the port with the volume afterwards; 0: it is in its slot
     std::optional<std::uint32_t> waitMinutes{}; // how long people have to empty the ports; null: mmsNoTimeLimit
-    // For libraries with a manager: the place to which people take the volume, and the conversations of the command.
+    // For libraries with a manager: the place to which people take the volume.
     std::string location{};
     std::shared_ptr<MmsBatches> batches = std::make_shared<MmsBatches>();
-    std::string accessPort{}; // the port to use, such as "0,1,0"; empty: any
+    std::string accessPort{}; // the port to use, such as "0,1,0"
     std::shared_ptr<MmsLeaving> leaving = std::make_shared<MmsLeaving>();
 };
 // Takes a volume out of its library. The caller must not have reserved the volume.
@@ -89,12 +89,12 @@ struct MmsCheckin : MmsRequest {
     std::string volume{}; // a volume that a person puts in, and that the caller has reserved; empty: all that are found
     LibVolumeStatus status = LibVolumeStatus::scratch;
     MmsIdentity identifiedBy = MmsIdentity::label;
-    bool fromPorts = false; // looks in the ports; false: in the slots
+    bool fromPorts = false; // looks in the ports
     bool swaps = false;     // if the library is full, another volume leaves it
     std::uint32_t waitMinutes = 60, cleanings = 0;
     std::string owner{};
-    std::function<bool(const std::string& name)> isWanted{}; // null: takes all volumes that are found
-    std::atomic<std::uint32_t> count{0};                     // volumes taken in
+    std::function<bool(const std::string& name)> isWanted{};
+    std::atomic<std::uint32_t> count{0}; // volumes taken in
 };
 
 enum class MmsLabelSource { prompt, barcode, list };
@@ -111,14 +111,14 @@ struct MmsLabel : MmsRequest {
     std::atomic<std::uint32_t> labelled{0}, checkedIn{0};
 };
 
-[[nodiscard]] MmsRc MmsLabelByHand(MmsLabel& request); // in a MANUAL library
+[[nodiscard]] MmsRc MmsLabelByHand(MmsLabel& request);
 
 struct MmsAudit : MmsRequest {
-    bool checksLabels = false; // reads all labels; false: only those of cartridges without a barcode
+    bool checksLabels = false; // reads all labels
     bool forces = false;       // audits a SHARED library even if no device class uses it
 };
 
-// Audits a library: corrects its rows by what is there, and for a shared library also which server owns each volume.
+// Audits a library: corrects its rows by what is there.
 [[nodiscard]] MmsRc MmsAuditLibrary(MmsAudit& request);
 
 // ---- Elements of a library -----------------------------------------------------------------------------------------

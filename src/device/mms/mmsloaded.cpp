@@ -10,7 +10,7 @@
 
 static std::string nameOf(const MmsLoaded& one) { return MmsGetDriveName(one.drive.definition()); }
 
-// Whether the medium may be labelled. A scratch volume that lost its label, as when a drive stopped, gets it again.
+// Whether the medium may be labelled. A scratch volume that lost its label gets it again.
 static bool mayLabel(const MmsLoaded& one, const PvrTypeRow& type, bool isBlank)
 {
     const AutoLabel setting = one.library.autoLabel.value_or(AutoLabel::no);
@@ -20,7 +20,7 @@ static bool mayLabel(const MmsLoaded& one, const PvrTypeRow& type, bool isBlank)
            one.isSure();
 }
 
-// Writes a new label, unless the volume that the present label names (`found`) is in use, or may be.
+// Writes a new label, unless the volume that the present label names (`found`) is in use.
 static MmsRc autoLabel(const MmsLoaded& one, const PvrTypeRow& type, const std::string& found)
 {
     if (!found.empty() && (!MmsKnowsVolumes() || MmsIsVolumeUsed(found))) {
@@ -50,7 +50,7 @@ static MmsRc checkLabel(const MmsLoaded& one, const PvrTypeRow& type)
     return rc == pvrUnreachable ? mmsDriveAway : mmsTold;
 }
 
-// Refuses a write-protected scratch volume. A volume with data can still be read.
+// Refuses a write-protected scratch volume.
 static MmsRc checkMedium(const MmsLoaded& one, const PvrTypeRow& type)
 {
     bool isProtected = false;

@@ -1,4 +1,4 @@
-// Checks a volume that a library has just put into a drive: whether it is the wanted one, and can be used as wanted.
+// Checks a volume that a library has just put into a drive.
 #pragma once
 
 #include <functional>
@@ -13,11 +13,11 @@ struct MmsLoaded {
     const std::string& volume; // the volume's name in the library
     bool isScratch = false;
     bool hadLabel = false; // the volume was mounted before
-    // Whether the library itself knows which volume this is, as by its barcode. If not, the volume is not labelled.
+    // Whether the library itself knows which volume this is, as by its barcode.
     std::function<bool()> isSure = [] { return true; };
 };
 // Whether the mount's class can use the medium in the drive. If need be, a new volume's medium is made write-once.
 bool MmsFitsClass(const MmsMount& mount, const std::string& device, const std::string& volume);
-// Checks the volume in a ready drive, and labels a new one if the library's AUTOLABEL says so. Reports errors.
-// mmsTold: this volume cannot be used, but others may be; mmsDriveAway: the drive has failed, not the volume.
+// Checks the volume in a ready drive, and labels a new one if the library's AUTOLABEL says so. Reports errors. mmsTold:
+// this volume cannot be used; mmsDriveAway: the drive has failed.
 [[nodiscard]] MmsRc MmsCheckLoaded(const MmsLoaded& one);

@@ -58,7 +58,7 @@ static void tellWrong(const OpRequest& request, const Found& found, const MmsMou
 
 // ---- Labels --------------------------------------------------------------------------------------------------------
 
-// Asks for the volume's name, unless a reply has given a valid one. Empty: nobody has told a valid name.
+// Asks for the volume's name, unless a reply has given a valid one.
 static std::string askForName(const MmsDrive& drive, std::string name)
 {
     const auto isGood = [&name] {
@@ -99,7 +99,6 @@ static bool loadNext(const std::string& device)
     return !MediumDrive::open(device, drive) && drive->identity().hasLoader && !drive->load();
 }
 
-// Waits until people have put the volume into the drive.
 static MmsRc awaitVolume(const Library& library, MmsMount& mount, const PvrTypeRow& type, const MmsDrive& drive)
 {
     OpRequest request({.what = OpAsk::mount,

@@ -57,7 +57,6 @@ static MmsRc findNew(const std::string& library, MmsManager& manager,
     return mmsOk;
 }
 
-// Adds the volume to the library. If its row cannot be written, the manager gets it back.
 static MmsRc add(const char* operation, const std::string& library, MmsManager& manager, const MmsManagedVolume& volume,
                  LibVolumeStatus status, const std::string& owner)
 {
@@ -77,7 +76,7 @@ static bool isToGoOn(MmsRc rc) { return !rc || rc == mmsFailed || rc == mmsTold;
 
 // ---- Check-in ------------------------------------------------------------------------------------------------------
 
-// Checks the volume's label; if the drive fails, again in another one. mmsTold: the label is wrong or unreadable.
+// Checks the volume's label; if the drive fails, again in another drive. mmsTold: the label is wrong or unreadable.
 static MmsRc checkLabel(MmsVisit& visit, const std::string& library, const std::string& volume, bool isAgain = false)
 {
     std::string label;
@@ -91,7 +90,7 @@ static MmsRc checkLabel(MmsVisit& visit, const std::string& library, const std::
     return rc || label != volume ? mmsTold : mmsOk;
 }
 
-// Checks one volume in. mmsFailed, mmsTold: this volume is not taken, but others may be.
+// Checks one volume in. mmsFailed, mmsTold: this volume is not taken, but other volumes may be.
 static MmsRc take(MmsCheckin& request, MmsManager& manager, MmsVisit& visit, const MmsManagedVolume& volume)
 {
     MmsVolReservation reservation;

@@ -12,7 +12,7 @@
 
 struct MmsManagedVolume { // as the manager describes it
     std::string name{};
-    std::uint16_t category = 0;     // if the library has categories
+    std::uint16_t category = 0;
     std::uint32_t deviceType = 998; // 998: any
     bool isWorm = false;
 };
@@ -30,12 +30,12 @@ public:
     // claim() makes a volume this server's, giveBack() undoes that.
     [[nodiscard]] virtual MmsRc claim(const MmsManagedVolume&, LibVolumeStatus) { return mmsOk; }
     virtual void giveBack(const MmsManagedVolume&) {}
-    // Ejects a volume that was refused, or was only brought to be labelled, if the library can do that itself.
+    // Ejects a volume, if the library can do that itself.
     [[nodiscard]] virtual MmsRc putOut(const MmsManagedVolume&) { return mmsOk; }
 };
 
 [[nodiscard]] MmsRc MmsCheckinManaged(MmsCheckin& request, MmsManager& manager);
 [[nodiscard]] MmsRc MmsLabelManaged(MmsLabel& request, MmsManager& manager);
 
-// Dismounts the library's idle volumes, for which an audit would have to wait. True: the audit was cancelled.
+// Dismounts the library's idle volumes. True: the audit was cancelled.
 bool MmsIsAuditUnwanted(const MmsAudit& request);

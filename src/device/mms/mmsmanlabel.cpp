@@ -1,4 +1,4 @@
-// LABEL LIBVOLUME for libraries that people load: asks them to put the cartridge into a drive, and labels it there.
+// LABEL LIBVOLUME for libraries that people load.
 #include "device/mms/mmslibrarywork.h"
 #include "device/mms/mmsrequest.h"
 #include "device/mms/mmsrobot.h"
@@ -17,7 +17,7 @@ struct InDrive {
 };
 } // namespace
 
-// Labels the cartridge in the drive; `outcome` tells how that went. pvrNoVolume: there is no cartridge to label yet.
+// Labels the cartridge in the drive. pvrNoVolume: there is no cartridge to label yet.
 static PvrRc labelOne(const InDrive& drive, MmsRc& outcome)
 {
     std::string old;

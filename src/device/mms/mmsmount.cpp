@@ -1,5 +1,4 @@
-// Mounts in libraries that move their cartridges themselves. A volume's label is checked before its use. A scratch
-// volume becomes private before it leaves its slot.
+// Mounts in libraries that move their cartridges themselves.
 #include <algorithm>
 #include <set>
 
@@ -23,8 +22,8 @@ struct Mounting {
     const PvrTypeRow& type;
     const std::unique_ptr<MmsRobot> robot;
     bool isScratch = false;
-    bool hadLabel = false; // the volume was mounted before
-    bool isStuck = false;  // the volume could not be removed from the drive
+    bool hadLabel = false;
+    bool isStuck = false; // the volume could not be removed from the drive
     std::string volume{};
     std::set<std::string> tried{};
 
@@ -86,7 +85,7 @@ static MmsRc awaitCheckin(const Library& library, const MmsMount& mount, LibVolu
     return mmsOk;
 }
 
-// Whether the volume fits the class, as far as its row tells: for most tapes, only the drive can tell.
+// Whether the volume fits the class, as far as its row tells.
 static bool isOfKind(const LibVolume& row, const DevClass& devClass)
 {
     static constexpr std::uint16_t optical = 102, worm = 103;
@@ -128,7 +127,7 @@ static bool isCandidate(const LibVolume& row, const DevClass& devClass)
            (type == anyDevice || MmsIsOfType(static_cast<DeviceType>(type), devClass.type));
 }
 
-// Whether the drive can write the volume; before a drive is chosen, whether any can.
+// Whether the drive can write the volume; before a drive is chosen, whether any drive can.
 static bool isWritable(const Mounting& one, const LibVolume& row)
 {
     const std::uint32_t format = MmsFormatFor(one.mount);
@@ -139,8 +138,7 @@ static bool isWritable(const Mounting& one, const LibVolume& row)
     });
 }
 
-// Chooses the free scratch volume with the fewest mounts, of which late ones and late failures count more; volumes that
-// have failed come last. A volume that the server uses is no scratch volume, whatever its row says.
+// Chooses the free scratch volume with the least wear; volumes that have failed come last.
 static MmsRc selectScratch(Mounting& one, MmsVolReservation& reservation)
 {
     const std::string& library = one.library.name;
@@ -202,7 +200,7 @@ static MmsRc acquireDrive(MmsMount& mount, MmsDrive& drive, MmsRobot& robot)
     }
 }
 
-// Mounts the volume in a free drive. If the drive fails meanwhile, tries the next drive.
+// Mounts the volume in a free drive. If the drive fails, tries the next drive.
 static MmsRc mountInAnyDrive(Mounting& one, MmsVolReservation& reservation)
 {
     one.mount.driveUntilNs = MmsWaitEnd(*one.mount.devClass);

@@ -25,13 +25,13 @@ struct Mounted {
     DevClassPointer devClass{};
     MmsDrive drive{};
     bool writes = false, staysAfterUse = true;
-    bool isResting = false; // the library's manager may take the volume out; the next use mounts it again
-    bool isMoving = true;   // the volume is being mounted, dismounted, or left to the manager
+    bool isResting = false; // the library's manager may take the volume out
+    bool isMoving = true;
     int users = 1;
     std::optional<std::weak_ptr<SESSDESC>> session{}; // the volume stays longer for this client of a storage agent
     std::uint64_t number = 0;                         // identifies the mount
     std::uint64_t idleSinceNs = 0;
-    std::uint64_t neededUntilNs = 0; // until then a new scratch volume stays, since its user is about to open it
+    std::uint64_t neededUntilNs = 0; // until then a new scratch volume stays
 };
 using MountedPointer = std::shared_ptr<Mounted>;
 } // namespace
@@ -39,7 +39,7 @@ using MountedPointer = std::shared_ptr<Mounted>;
 static pkMutex mutex("mounted volumes", LockRank::mounted);
 static pkCondition changed;
 static std::list<MountedPointer> mounted GUARDED_BY(mutex);
-static std::uint64_t mounts GUARDED_BY(mutex); // the number of mounts so far
+static std::uint64_t mounts GUARDED_BY(mutex);
 static std::list<std::function<void()>> later GUARDED_BY(mutex);
 static bool halts GUARDED_BY(mutex);
 static ThreadIndex idleThread = -1, laterThread = -1;
@@ -65,7 +65,6 @@ static bool isMounted(const MountedPointer& one) REQUIRES(mutex)
 }
 
 static bool isIdle(const Mounted& one) { return !one.isMoving && !one.users; }
-// Whether the volume can leave its drive: it is idle, and its last user does not keep the drive.
 static bool canLeave(const Mounted& one) { return isIdle(one) && !pvrIsKept(*one.devClass, one.volume); }
 
 // Whether the library's external manager wants each drive back at the latest a minute after its use.
@@ -89,8 +88,7 @@ static std::uint32_t retentionOf(const Mounted& one)
     return managerWantsDriveBack(drive.library) ? std::min(minutes, 1u) : minutes;
 }
 
-// Tells the manager that has lent the drive that nobody uses the volume now. If the manager cannot be told, dismounts
-// the volume. True: the mutex was released meanwhile.
+// Tells the manager that has lent the drive that nobody uses the volume now. True: the mutex was released meanwhile.
 static bool rest(const MountedPointer& one) REQUIRES(mutex)
 {
     const LibraryPointer library = MmsFindLibDesc(one->devClass->library);
@@ -117,7 +115,7 @@ static std::uint64_t leavesAtNs(const Mounted& one)
     return one.drive.works() ? std::max(one.idleSinceNs + retentionOf(one) * minuteNs, one.neededUntilNs) : 0;
 }
 
-// Dismounts volumes whose retention has ended. Returns when to look again: within a minute, since classes can change.
+// Dismounts volumes whose retention has ended. Returns when to look again.
 static std::uint64_t dismountUnused() REQUIRES(mutex)
 {
     const std::uint64_t now = clockMonotonicNs();
@@ -171,7 +169,7 @@ void MmsDoLater(std::function<void()> work)
     changed.broadcast();
 }
 
-// Does long work, such as requests to other servers and to libraries' software, so that dismounts do not wait for it.
+// Does long work, so that dismounts do not wait for it.
 static int serveLater()
 {
     static constexpr std::uint64_t dayNs = 24 * 60 * minuteNs;
@@ -236,7 +234,7 @@ static void leave(const MountedPointer& one)
     changed.broadcast();
 }
 
-// Whether the volume can be used again: people can take it out at any time, and a drive that fails gets no new work.
+// Whether the volume can be used again: people can take it out at any time.
 static bool isStillThere(const Mounted& one)
 {
     if (!one.drive.works()) return false;

@@ -1,5 +1,5 @@
-// Volumes in drives. A volume that is not used any more stays in its drive for as long as its class says, to save its
-// next user the wait. It leaves earlier if the drive is needed for another volume.
+// Volumes in drives. A volume that is not used any more stays in its drive for as long as its class says, unless the
+// drive is needed for another volume.
 #pragma once
 
 #include <functional>
@@ -9,14 +9,14 @@
 
 #include "device/mms/mms.h"
 
-// Mounts the volume, unless it is in a drive already; several users can share it. The volume stays at least as long as
-// `drive` exists, and not much longer if `staysAfterUse` is false.
+// Mounts the volume, unless it is in a drive already. The volume stays at least as long as `drive` exists, and not much
+// longer if `staysAfterUse` is false.
 [[nodiscard]] MmsRc MmsUseVolume(MmsMount& mount, bool staysAfterUse, std::shared_ptr<MmsDrive>& drive);
 
 struct MmsMounted {
     DevClassPointer devClass{};
     std::string volume{};
-    bool writes = false, isIdle = false; // not idle: the volume is in use, or being moved
+    bool writes = false, isIdle = false;
 };
 std::vector<MmsMounted> MmsListMounted();
 
@@ -25,12 +25,12 @@ std::string MmsDeviceOf(const std::string& library, const std::string& volume);
 // Identifies the volume's present mount: each mount has another number. 0: the volume is in no drive.
 std::uint64_t MmsMountOf(const std::string& library, const std::string& volume);
 
-// Dismounts an idle volume. mmsVolumeIsNotThere: it is in no drive; mmsVolumeInUse: it is not idle.
+// Dismounts an idle volume. mmsVolumeIsNotThere: it is in no drive.
 [[nodiscard]] MmsRc MmsDismountIdleVolume(const std::string& library, const std::string& volume);
-// Frees a drive of this type (`none`: of any) by dismounting an idle volume. False: no drive was freed.
+// Frees a drive of this type (`none`: of any) by dismounting an idle volume.
 bool MmsFreeIdleDrive(const std::string& library, DeviceType type);
 
-// Has the work done by another thread, for callers that must not wait. The halt does what is left.
+// Has the work done by another thread, for callers that must not wait.
 void MmsDoLater(std::function<void()> work);
 
 [[nodiscard]] int MmsStartMounted(); // 0, or another value after a message

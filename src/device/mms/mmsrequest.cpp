@@ -16,11 +16,10 @@ static constexpr std::uint64_t minuteNs = 60'000'000'000;
 
 static pkMutex mutex("requests to operators");
 static pkCondition answered;
-static std::list<OpRequest*> requests GUARDED_BY(mutex); // in the order in which they began
+static std::list<OpRequest*> requests GUARDED_BY(mutex);
 
 // ---- Texts of requests ---------------------------------------------------------------------------------------------
 
-// Writes the message to the stream, or without a stream to the operators.
 template <typename... I>
 static void say(outStreamDesc* out, Message<I...> message, const std::type_identity_t<I>&... inserts)
 {
@@ -119,7 +118,6 @@ MmsRc OpRequest::lookAfter()
     return mmsOk;
 }
 
-// Returns true when the request is answered or cancelled, or when it is time to look again.
 bool OpRequest::sleepUntil(std::uint64_t lookAgainNs)
 {
     static constexpr std::uint32_t shortMs = 500;

@@ -1,10 +1,8 @@
-// Requests to the operator, for what only a person can do, such as to put a volume into a drive:
+// Requests to the operator, for what only a person can do:
 //
 //     OpRequest request({.what = OpAsk::mount, .volume = name, .drive = MmsGetDriveName(drive), .minutes = 60});
-//     while (!isInDrive())                                 // nobody is asked for what is done already
-//         if (MmsRc rc = request.await()) return rc;       // cancelled, or its time is over
-//
-// During the wait all operators are reminded, and QUERY REQUEST shows the request.
+//     while (!isInDrive())
+//         if (MmsRc rc = request.await()) return rc;
 #pragma once
 
 #include <cstdint>
@@ -17,7 +15,7 @@
 
 class outStreamDesc;
 
-enum class OpAsk { // what the operators are asked to do
+enum class OpAsk {
     mount,
     mountSide,
     insertIntoSlot,
@@ -40,9 +38,9 @@ struct OpQuestion {
     std::string volume{};
     bool writes = false;
     bool isSideB = false;
-    std::string drive{}; // its name in messages, if the request is about a drive
+    std::string drive{}; // its name in messages
     std::string library{};
-    std::string location{}; // where the volume is, if known
+    std::string location{};
     unsigned slot = 0;
     std::uint32_t minutes = 60; // until the request is given up
 };
@@ -58,7 +56,7 @@ public:
     // Waits until the caller should look whether the request is met: after a reply, and every few seconds.
     // mmsTold: the request's time is over, or it was cancelled for good. The caller must hold no mutex.
     [[nodiscard]] MmsRc await();
-    // The label in the reply that ended the last await(), or an empty text if the reply has none. Null: no reply came.
+    // The label in the reply that ended the last await(). Null: no reply came.
     const std::string* reply() const { return itsReply ? &*itsReply : nullptr; }
     void remindNow() { isReminderDue = true; } // the next await() reminds the operators at once
 
@@ -84,7 +82,7 @@ private:
     // Protected by the mutex of all requests.
     std::optional<std::string> given{}; // a reply that await() has not returned yet
     MmsRc ended = mmsOk;
-    bool isWaiting = false; // false while the caller looks whether the request is met
+    bool isWaiting = false;
 };
 
 // While it exists, `tell` is called each time that the operators are reminded of a request of this thread.
@@ -100,11 +98,11 @@ public:
 // For the commands of operators. The number 0 stands for all requests, except in a reply.
 bool MmsHasOpRequests();
 int MmsQueryOpRequests(outStreamDesc* out, int number); // returns how many it has shown
-int MmsShowOpRequests(outStreamDesc* out, int number);  // the same, with all details
+int MmsShowOpRequests(outStreamDesc* out, int number);
 bool MmsReplyOpRequest(int number, const std::string& label);
 struct OpCancelled {
     int number;
     std::string volume;
-    bool isRefused; // the request cannot be cancelled
+    bool isRefused;
 };
 std::vector<OpCancelled> MmsCancelOpRequest(int number, bool isPermanent);

@@ -19,8 +19,8 @@
 
 enum class MmsWork { alone, audit, checkin, search, checkout, mount, dismount };
 
-// Lets work in a library begin when no other work there excludes it. After each start of the server the first work in a
-// library prepares the library, as its type requires.
+// Lets work in a library begin when no other work excludes it. After each start of the server the first work prepares
+// the library.
 class MmsActivity
 {
 public:
@@ -28,7 +28,7 @@ public:
     ~MmsActivity() { end(); }
     MmsActivity(const MmsActivity&) = delete;
     MmsActivity& operator=(const MmsActivity&) = delete;
-    // Waits until the work can begin. mmsCancelled: it became unwanted meanwhile.
+    // Waits until the work can begin.
     [[nodiscard]] MmsRc begin(const std::string& library, MmsWork work,
                               const std::function<bool()>& isUnwanted = tmIsUnwanted);
     void end();
@@ -40,7 +40,7 @@ private:
     MmsWork work{};
 };
 void MmsCountMounted(const std::string& library, int more); // counts mounted volumes, for which audits have to wait
-// Prepares the library when the server starts, if need be at a second try. The messages tell the outcome.
+// Prepares the library when the server starts, if need be at a second try.
 void MmsStartLibrary(const std::string& library, Message<Text> done, Message<Text, Int> again, Message<Text> failed);
 
 // ---- Cartridges on their way ---------------------------------------------------------------------------------------
@@ -49,8 +49,7 @@ class MmsRobot // moves cartridges into one drive and back
 {
 public:
     virtual ~MmsRobot() = default;
-    // Empties the drive and makes it ready. mmsDriveAway: another drive is to be taken this time; other errors: the
-    // drive cannot be used now.
+    // Empties the drive and makes it ready. mmsDriveAway: another drive is to be taken.
     [[nodiscard]] virtual MmsRc prepare(MmsDrive& drive) = 0;
     // Moves the volume into the prepared drive; reports errors. mmsTold: only this volume cannot be used.
     [[nodiscard]] virtual MmsRc load(MmsDrive& drive, const std::string& volume) = 0;
@@ -63,9 +62,9 @@ public:
     // Note the volume's place in its row: before it leaves for the prepared drive, and when it is back.
     virtual void noteInDrive(LibVolume&) {}
     virtual void noteAtHome(LibVolume&) {}
-    // Called when a volume has left the drive, before the next use of the drive.
+    // Called when a volume has left the drive.
     virtual void afterUse(MmsDrive&) {}
-    // Writes the volume's present place into the row, if the library tells it. False: the volume is not in the library.
+    // Writes the volume's present place into the row. False: the volume is not in the library.
     virtual bool find(LibVolume&) { return true; }
     // Moves the volume to its place if it was left in a drive.
     virtual void fetchBack(const LibVolume&) {}
@@ -73,7 +72,7 @@ public:
     virtual bool isNamed(const MmsDrive&, const std::string&) { return true; }
 };
 
-std::unique_ptr<MmsRobot> MmsRobotOf(const std::string& library); // null: the library has no robot
+std::unique_ptr<MmsRobot> MmsRobotOf(const std::string& library);
 
 [[nodiscard]] MmsRc MmsMountByRobot(const Library& library, MmsMount& mount, MmsDrive& drive);
 void MmsDismountByRobot(MmsDrive& drive, const std::string& volume);
@@ -82,21 +81,20 @@ void MmsGiveUpVolume(const std::string& library, const std::string& volume); // 
 
 // ---- Drives for work of the library --------------------------------------------------------------------------------
 
-// Prepares a drive that was chosen. mmsDriveAway: another drive is to be tried; mmsCancelled: the drive is free again.
+// Prepares a drive that was chosen. mmsDriveAway: another drive is to be tried.
 [[nodiscard]] MmsRc MmsPrepareDrive(MmsDrive& drive, MmsRobot& robot);
-// Takes a drive for work of the library, and prepares it. mmsNoFreeDrive comes after a message.
+// Takes a drive for work of the library, and prepares it.
 [[nodiscard]] MmsRc MmsBorrowDrive(const std::string& library, MmsDrive& drive, MmsRobot& robot,
                                    std::optional<std::uint32_t> mediaType = {}, bool writes = false,
                                    DeviceType type = DeviceType::none);
 PvrRc MmsReadLabel(const MmsDrive& drive, std::string& label);
 PvrRc MmsWriteLabel(const MmsDrive& drive, const std::string& label);              // on both sides of a two-sided disk
 PvrRc MmsWriteSide(const MmsDrive& drive, const std::string& label, bool isSideB); // on the side that is up
-std::optional<std::uint16_t> MmsDiskCodeOf(const MmsDrive& drive); // for LibVolume::mediaCode; none: no disk
-void MmsEndDriveUse(const MmsDrive& drive, bool ejects);           // closes the drive, which reading a label has opened
-[[nodiscard]] MmsRc MmsWaitDriveReady(const MmsDrive& drive);      // mmsCancelled; mmsDriveIoError after a message
-[[nodiscard]] MmsRc MmsTurnVolume(const MmsDrive& drive);          // turns over the disk; the drive must not be open
-// Completes the drive's definition by what its device reports: serial number, WWN and formats. mmsOtherDrive: the
-// definition has another serial number; mmsDriveAway: the device did not tell any.
+std::optional<std::uint16_t> MmsDiskCodeOf(const MmsDrive& drive);                 // for LibVolume::mediaCode
+void MmsEndDriveUse(const MmsDrive& drive, bool ejects);                           // closes the drive
+[[nodiscard]] MmsRc MmsWaitDriveReady(const MmsDrive& drive); // mmsDriveIoError comes after a message
+[[nodiscard]] MmsRc MmsTurnVolume(const MmsDrive& drive);     // turns over the disk; the drive must not be open
+// Completes the drive's definition by what its device reports. mmsOtherDrive: the definition has another serial number.
 [[nodiscard]] MmsRc MmsIdentifyTape(Drive& drive, const MmsDevice& device);
 std::optional<std::uint32_t> MmsDeviceTypeOf(const std::string& library); // none: its drives have no common type
 
@@ -110,27 +108,27 @@ public:
     ~MmsVisit();
     MmsVisit(const MmsVisit&) = delete;
     MmsVisit& operator=(const MmsVisit&) = delete;
-    [[nodiscard]] MmsRc begin(const std::string& volume); // errors are reported; the drive stays for the next volume
+    [[nodiscard]] MmsRc begin(const std::string& volume); // errors are reported
     PvrRc readLabel(std::string& label) { return MmsReadLabel(drive, label); }
-    [[nodiscard]] MmsRc end();                                 // puts the volume back
-    bool hasFailed() const { return drive && !drive.works(); } // the next volume gets another drive
+    [[nodiscard]] MmsRc end(); // puts the volume back
+    bool hasFailed() const { return drive && !drive.works(); }
     const MmsDrive& where() const { return drive; }
     std::string driveName() const { return MmsGetDriveName(drive.definition()); }
 
 private:
     const std::string library;
-    const bool writes; // whether labels are written
+    const bool writes;
     const DeviceType type;
     MmsDrive drive{};
     std::unique_ptr<MmsRobot> robot{};
-    std::string volume{}; // the volume in the drive
+    std::string volume{};
 };
 
-// Whether LABEL LIBVOLUME may write a label, by what the present one was read as. False after a message.
+// Whether LABEL LIBVOLUME may write a label. False after a message.
 [[nodiscard]] bool MmsMayLabel(const MmsLabel& request, const MmsDrive& drive, const std::string& name, PvrRc read,
                                const std::string& found, int slot = 0);
 // LABEL LIBVOLUME: labels the cartridge in the drive, unless its present label must not be overwritten. False after a
-// message. `slot`: where the cartridge was, for messages; 0: unknown.
+// message.
 [[nodiscard]] bool MmsLabelInDrive(MmsLabel& request, const MmsDrive& drive, const std::string& name, int slot = 0);
 
 void MmsMakeScratch(LibVolume& row);

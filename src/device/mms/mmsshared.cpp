@@ -1,5 +1,4 @@
-// The owners of volumes in shared libraries. Changes hold the lock of all library tables until they are committed, so
-// that a volume goes to one server only. MmsCheckOwner comes before that lock, since it can wait.
+// The owners of volumes in shared libraries. Changes hold the lock of all library tables until they are committed.
 #include "device/mms/mmsshared.h"
 
 #include <set>
@@ -21,13 +20,12 @@
 static std::string nameOf(const std::string& server) { return server.empty() ? admGetServerName() : server; }
 static bool isThisServer(const std::string& server) { return nameOf(server) == admGetServerName(); }
 
-// Whether the server was renamed or removed: then others may take its volumes.
+// Whether the server was renamed or removed.
 static bool isUnknownServer(const std::string& server)
 {
     return !isThisServer(server) && !serverDirectory.find(server);
 }
 
-// Whether the server has only got a new name: the old name and the new one have the same address.
 static bool isRenamedServer(const std::string& before, const std::string& server)
 {
     const auto was = serverDirectory.find(before), is = serverDirectory.find(server);
@@ -55,7 +53,7 @@ static MmsRc inTxn(LockMode mode, Work work, First first = nothing)
 
 // ---- Entries of the history ----------------------------------------------------------------------------------------
 
-// Finds the entry of another server's volume; its location is that server. If there is none, `found` has no volume.
+// Finds the entry of another server's volume. If there is none, `found` has no volume.
 static MmsRc findRemoteVolume(tmTxnDesc* txn, const std::string& volume, VolHistRow& found)
 {
     int rc;
@@ -176,7 +174,6 @@ static MmsRc setOwner(tmTxnDesc* txn, LibVolume& row, const std::string& server)
     return MmsTableRc(HERE, libVolumes.replace(txn, row), DIAG_TB_UPDATE, libVolumes);
 }
 
-// Whether it is a FILE library. These have no rows for volumes, only the files in the directories of their classes.
 static bool isOfFiles(const std::string& library)
 {
     const LibraryPointer found = MmsFindLibDesc(library);
@@ -219,7 +216,6 @@ MmsRc MmsAcquireSharedLibVol(const std::string& library, const std::string& volu
     });
 }
 
-// Gives the volume up for its owner. If the volume has left the library, only the volume history knows it.
 MmsRc MmsReleaseSharedLibVol(const std::string& library, const std::string& volume, const std::string& server)
 {
     const std::string owner = nameOf(server);

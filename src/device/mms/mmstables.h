@@ -28,7 +28,7 @@ inline constexpr std::size_t mmsLongestName = 30; // of a library or a drive
 struct Library {
     std::string name{}; // the key
     LibraryType type = LibraryType::manual;
-    std::optional<std::string> oldDevices{}; // from older databases; now in the library's path
+    std::optional<std::string> oldDevices{}; // from older databases
     std::optional<std::uint32_t> oldScratchCategory{}, privateCategory{};
     Date changed{};
     std::string changedBy{};
@@ -51,7 +51,7 @@ inline constexpr std::uint32_t mmsUnknownDevice = 65535; // until a path shows t
 
 struct Drive {
     std::string library{}, name{};               // the key
-    std::optional<std::string> oldDevice{};      // from older databases; now in the drive's path
+    std::optional<std::string> oldDevice{};      // from older databases
     std::uint32_t deviceType = mmsUnknownDevice; // a DeviceType
     std::uint32_t model = 0;                     // 999: of a FILE library
     std::optional<std::uint16_t> element{};
@@ -64,7 +64,7 @@ struct Drive {
     std::optional<std::string> owner{}, volume{};  // the server that has the drive, and the volume in it
     std::uint64_t readFormats = 0, writeFormats = 0;
     std::optional<std::uint32_t> word16{};
-    std::optional<std::string> wwn{}, serial{}; // an empty serial is taken from the device
+    std::optional<std::string> wwn{}, serial{};
     std::optional<std::string> identity{};
     std::optional<std::uint8_t> deviceByte{};
     std::optional<std::uint32_t> kilobytesHigh{};
@@ -89,6 +89,6 @@ extern const Table<LibVolume> libVolumes;
 
 struct MmsGlobals { // one row
     std::string key = "MMSGA_KEY_STRING";
-    std::uint32_t tellsAlerts = 0; // whether alerts of tape drives are reported
+    std::uint32_t tellsAlerts = 0;
 };
 extern const Table<MmsGlobals> mmsGlobals;

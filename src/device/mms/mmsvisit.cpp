@@ -1,4 +1,4 @@
-// Uses drives for a library's own work: reads the labels of volumes and writes new ones.
+// Uses drives for a library's own work.
 #include "db/tmwaits.h"
 #include "device/mms/mmsrobot.h"
 #include "device/scsi/mediumdrive.h"
@@ -121,7 +121,7 @@ MmsRc MmsPrepareDrive(MmsDrive& drive, MmsRobot& robot)
         drive.release();
         return mmsCancelled;
     }
-    if (rc != mmsDriveAway) drive.giveUp(); // mmsDriveAway: the drive itself may work
+    if (rc != mmsDriveAway) drive.giveUp();
     return mmsDriveAway;
 }
 

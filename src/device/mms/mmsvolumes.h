@@ -1,23 +1,23 @@
-// What libraries need to know of volumes: whether they are in use, and where they are.
+// What libraries need to know of volumes.
 #pragma once
 
 #include <set>
 
 #include "device/mms/mms.h"
 
-bool MmsKnowsVolumes(); // false: a start mode, which has files in the place of tables
-// Whether data on the volume may be needed; also true if that is unknown. Waits for transactions that take or give up
-// the volume, so it must not be called while the libraries are locked.
+bool MmsKnowsVolumes(); // false: a start mode
+// Whether data on the volume may be needed. Waits for transactions that take or give up the volume, so it must not be
+// called while the libraries are locked.
 bool MmsIsVolumeUsed(const std::string& volume);
-// The place where people have put the volume, if the server was told; for requests to bring the volume.
+// The place where people have put the volume, if the server was told.
 std::string MmsLocationOf(const std::string& volume);
-// Lists the library's volumes that hold data of this server, by its pools and the volume history.
+// Lists the library's volumes that hold data of this server.
 [[nodiscard]] MmsRc MmsListUsedVolumes(const std::string& library, std::set<std::string>& volumes);
 
 // Routines of the components that store data on volumes.
 struct MmsPools {
-    // Whether the volume is used; also true if that is unknown. Without a transaction, as in start modes, files tell.
-    // With one, the volume's name stays locked until the transaction ends, exclusively if `takes` is set.
+    // Whether the volume is used; also true if that is unknown. With a transaction, the volume's name stays locked
+    // until the transaction ends, exclusively if `takes` is set.
     bool (*isUsed)(tmTxnDesc* txn, const std::string& volume, bool takes);
     std::string (*locationOf)(tmTxnDesc* txn, const std::string& volume);
     MmsRc (*list)(tmTxnDesc* txn, const std::string& library, std::set<std::string>& volumes); // volumes of pools

@@ -1,5 +1,4 @@
-// Drives that fail. A broken drive stays offline until an administrator sets it online. A drive that does not answer,
-// or that another system has, is asked every five seconds; after too long without an answer its path goes offline.
+// Drives that fail. A broken drive stays offline until an administrator sets it online.
 #include <algorithm>
 #include <cerrno>
 
@@ -29,7 +28,7 @@ static void takeOffline(const Drive& drive)
         outDiagf(HERE, "Drive %s is broken, but goes on being online.", drive.name.c_str());
 }
 
-// Notes that the drive has failed. The last drive stays in use, since nothing would work without it.
+// Notes that the drive has failed. The library's last drive stays in use.
 void MmsDriveHasFailed(const Drive& drive, bool isBroken)
 {
     bool isAdopted = false;
@@ -102,7 +101,7 @@ void mmsNoteAway(const Drive& drive, DriveHealth health)
 
 void mmsRetryDriveLater(const Drive& drive) { mmsNoteAway(drive, DriveHealth::silent); }
 
-// Puts away a cartridge that could not leave the drive in time, such as a tape that was rewinding.
+// Puts away a cartridge that could not leave the drive in time.
 static void putAway(const Drive& drive, const std::string& volume)
 {
     LibVolume left{drive.library, volume};
@@ -117,7 +116,7 @@ static void takePathOffline(const Drive& drive)
     if (paths) paths->takeOffline(drive.library, drive.name);
 }
 
-// Asks a drive that is away whether it works again. A drive that is in use, or being changed, is left alone.
+// Asks a drive that is away whether it works again.
 static void look(const MmsDriveSlot& away)
 {
     const Drive& drive = *away.drive;

@@ -23,7 +23,7 @@ PvrRc LoadedDisk::fail(const char* operation, int code)
     std::vector<std::byte> first(opticalLabelSize);
     const bool readsOthers = reads && !error.systemError && !drive->read(0, first);
     const PvrRc rc = pvrReportFailure(device, itsLabel.name, operation, code, error, reads, readsOthers);
-    if (code == compOpticalFailure) { // the disk has no spare sectors left
+    if (code == compOpticalFailure) {
         outMsgf(PVR_OPTICALVOL_IS_READO, type().name, itsLabel.name);
         outMsgf(PVR_MOVE_DATA_OFF_VOL, itsLabel.name);
     }
@@ -79,7 +79,7 @@ PvrRc LoadedDisk::readLabel()
     if (code == compNoMedium) return pvrNoVolume;
     if (code && code != compEndOfData) return fail("RDLABEL", code);
     const bool isLabel = !code && opticalReadLabel(first, itsLabel);
-    pvrHasWorked(device, itsLabel.name, PvrWork::read); // the drive works, whatever the disk holds
+    pvrHasWorked(device, itsLabel.name, PvrWork::read);
     if (code) return pvrBlank;
     if (isLabel) {
         if (itsLabel.begin >= opticalLabelSize && itsLabel.begin % itsMedium.sectorSize == 0) return pvrOk;

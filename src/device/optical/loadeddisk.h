@@ -1,5 +1,5 @@
 // An optical disk in a drive, shared by all its users. The drive stays open from the reading of the label until the
-// disk is given up. Nothing is written before the disk is known to be the one whose label was read.
+// disk is given up.
 #pragma once
 
 #include <optional>
@@ -16,8 +16,8 @@ public:
     explicit LoadedDisk(std::string device) : LoadedMedium(std::move(device), "loaded disk") {}
     static ByDevice<LoadedDisk>& all();
 
-    // Finds what is in the drive. Reads the label if the disk, or its upper side, may have changed. pvrNoVolume: the
-    // drive is empty; pvrBlank: nothing is in the label's place; pvrWrongBlock: something else is there.
+    // Finds what is in the drive. pvrNoVolume: the drive is empty; pvrBlank: the label's place is blank; pvrWrongBlock:
+    // it has other data.
     [[nodiscard]] PvrRc look() REQUIRES(mutex);
     const OpticalLabel& label() const REQUIRES(mutex) { return itsLabel; }
     const std::string& name() const REQUIRES(mutex) { return itsLabel.name; }
@@ -28,8 +28,7 @@ public:
     std::uint32_t home() const REQUIRES(mutex) { return itsLabel.begin / itsMedium.sectorSize; }
     std::uint32_t sectorsOf(std::size_t bytes) const REQUIRES(mutex);
 
-    // pvrUnreachable, also in the routines below: the disk is not to blame. On a write-once disk, blank sectors behind
-    // written ones are read as zeros; pvrEndOfVolume: the first sector is blank.
+    // Reads from `sector` on. pvrUnreachable: the disk is not to blame. pvrEndOfVolume: the first sector is blank.
     [[nodiscard]] PvrRc read(std::uint32_t sector, std::span<std::byte> data) REQUIRES(mutex);
     [[nodiscard]] PvrRc write(std::uint32_t sector, std::span<const std::byte> data) REQUIRES(mutex);
     [[nodiscard]] PvrRc force() REQUIRES(mutex); // returns when all written data are on the disk

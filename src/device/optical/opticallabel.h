@@ -20,4 +20,4 @@ struct OpticalLabel {
     std::uint32_t begin = 24'576;
 };
 std::vector<std::byte> opticalPutLabel(const OpticalLabel& label);
-[[nodiscard]] bool opticalReadLabel(std::span<const std::byte> from, OpticalLabel& label); // false: there is no label
+[[nodiscard]] bool opticalReadLabel(std::span<const std::byte> from, OpticalLabel& label);

@@ -1,5 +1,5 @@
-// Optical volumes: each side has a label, and behind it one block after the other, each in sectors of its own. A volume
-// begins on side A and continues on side B; the label tells which side is up. See docs/volumes.md.
+// Optical volumes: each side has a label, and behind it one block after the other, each in sectors of its own. See
+// docs/volumes.md.
 #include "device/optical/pvroptical.h"
 
 #include "db/db.h"
@@ -25,11 +25,11 @@ struct Place {
 
 // A position, big-endian, with sizes in brackets: the number 1 (2), side (2), sector (4), zeros (4).
 static constexpr std::size_t positionSize = 12;
-static constexpr std::uint32_t onSideB = 0x80000000; // set in the numbers of blocks on side B; the rest is the sector
+static constexpr std::uint32_t onSideB = 0x80000000; // set in the numbers of blocks on side B
 
 static std::uint32_t numberOf(const Place& place) { return place.sector | (place.isSideB ? onSideB : 0); }
 
-// How a closing block, which has no data, ends a side. It tells the reader of a stream whether side B follows.
+// How a closing block, which has no data, ends a side.
 enum class Closing : std::uint16_t { none = 0, ofSide = 1, ofVolume = 2 }; // fixed: stored
 
 // ---- Reading and writing -------------------------------------------------------------------------------------------
@@ -81,7 +81,7 @@ private:
 };
 } // namespace
 
-// Checks that the right disk is in the drive. Has it turned over if the side that is needed next is not up.
+// Checks that the right disk is in the drive. Has it turned over if the wrong side is up.
 PvrRc OpticalVolume::take()
 {
     if (const PvrRc rc = disk->look()) {
@@ -129,8 +129,7 @@ static PvrHolds whatIsOn(LoadedDisk& disk) REQUIRES(disk.mutex)
     return header.server == dbGetInstallId() ? PvrHolds::ownData : PvrHolds::othersData;
 }
 
-// Finds where new data can begin: on a write-once disk, behind all that is there. A stream needs a blank side, since it
-// is read from the side's beginning.
+// Finds where new data can begin: on a write-once disk, behind the old data. A stream needs a blank side.
 PvrRc OpticalVolume::findEnd()
 {
     if (!disk->medium().isWorm) return pvrOk;
@@ -212,7 +211,7 @@ PvrRc OpticalVolume::put(std::span<std::byte> block, Closing closing)
     return pvrOk;
 }
 
-// Writes the closing block. A side that is written to its last sector needs none.
+// Writes the closing block, unless the side is full.
 PvrRc OpticalVolume::close(Closing what)
 {
     std::vector<std::byte> block(pvrBlockHeader);
@@ -231,7 +230,7 @@ PvrRc OpticalVolume::endSide()
     return rc ? rc : pvrEndOfSide;
 }
 
-// Continues on side B after a write error. Not for streams: the rest would not be found there.
+// Continues on side B after a write error. Not for streams.
 PvrRc OpticalVolume::continueOnSideB()
 {
     if (begin(true)) return pvrIoError;
@@ -324,7 +323,7 @@ static PvrRc openVolume(const DevClass& devClass, const PvrRequest& request, std
 
 // ---- The disk in a drive -------------------------------------------------------------------------------------------
 
-// Whether the disk can be a new volume. Old data of this server can be replaced, but a write-once disk must be blank.
+// Whether the disk can be a new volume.
 static bool isForScratch(const std::string& device)
 {
     const std::shared_ptr<LoadedDisk> disk = LoadedDisk::all().in(device);

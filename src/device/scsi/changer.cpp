@@ -1,4 +1,4 @@
-// Medium changers with SCSI commands. A changer reports its elements as rows, with a page for each kind of element.
+// Medium changers with SCSI commands.
 #include "device/scsi/changer.h"
 
 #include <algorithm>
@@ -36,7 +36,7 @@ public:
     int logPage(unsigned page, std::vector<std::byte>& data) override;
 
 private:
-    // Sends a command, and repeats it after compUnitAttention: no command here depends on earlier ones.
+    // Sends a command, and repeats it after compUnitAttention.
     int send(std::initializer_list<unsigned> cdb, unsigned timeout, std::span<std::byte> in = {});
     int findRanges();
     int countElements();
@@ -157,7 +157,7 @@ int ScsiChanger::findRanges()
     return compOk;
 }
 
-// Finds the ranges by reading all elements, for changers that do not report them.
+// Finds the ranges by reading all elements, for changers that do not report ranges.
 int ScsiChanger::countElements()
 {
     std::vector<Element> all;
@@ -184,7 +184,6 @@ int ScsiChanger::elements(std::vector<Element>& elements)
     return compOk;
 }
 
-// Reads the elements of one kind. Some changers can only report all elements at once.
 int ScsiChanger::elements(ElementKind kind, std::vector<Element>& elements)
 {
     elements.clear();
@@ -213,7 +212,7 @@ int ScsiChanger::readRange(ElementKind kind, std::vector<Element>& elements)
         const unsigned first = before ? elements.back().address + 1U : all.first;
         const int code = readStatus(kind, first, std::min(all.count - done, atOnce), elements);
         if (code) return code;
-        if (elements.size() == before) break; // the changer has fewer elements than it said
+        if (elements.size() == before) break;
         done += static_cast<unsigned>(elements.size() - before);
     }
     return compOk;
@@ -267,7 +266,6 @@ bool ScsiChanger::readPages(std::span<const std::byte> data, std::vector<Element
     return true;
 }
 
-// Returns an empty text if the field has unprintable characters.
 static std::string textOf(std::string_view field)
 {
     const std::string text = scsiText(field);
@@ -391,7 +389,7 @@ int ScsiChanger::openPorts(bool areOpen)
     return compIllegalRequest;
 }
 
-// Moves the magazine from its port to the robot. Refuses the address of a slot, from which a cartridge would be moved.
+// Moves the magazine from its port to the robot.
 int ScsiChanger::loadMagazine()
 {
     const ElementRange ports = range(ElementKind::port), slots = range(ElementKind::slot);
@@ -407,7 +405,7 @@ int ScsiChanger::auditPorts()
     if (const int code = findRanges()) return code;
     const ElementRange ports = range(ElementKind::port);
     if (ports.count == 0) return compIllegalRequest;
-    const bool isStandard = isModel({94, 106, 107, 130, 131, 156}); // other models have a command of their own
+    const bool isStandard = isModel({94, 106, 107, 130, 131, 156});
     const unsigned first = isModel({108, 179}) ? 1 : ports.first;
     return send(
         {isStandard ? 0x37U : 0xE7U, 1, high(first), low(first), 0, 0, high(ports.count), low(ports.count), 0, 0},

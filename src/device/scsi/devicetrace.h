@@ -1,5 +1,4 @@
-// The trace of changers and drives. While DDTRACE traces a device, its commands and their results are recorded in
-// memory. A target is a kind of devices ("TAPEDD") or the name of one device.
+// The trace of changers and drives, recorded in memory. A target is a kind of devices ("TAPEDD") or a device's name.
 #pragma once
 
 #include <string>
@@ -17,6 +16,6 @@ void deviceTraceStart(const std::string& target, unsigned flags);
 void deviceTraceEnd(const std::string& target);                     // what was recorded stays
 std::vector<std::string> deviceTraceGet(const std::string& target); // the oldest lines first
 
-// What is to be traced of a device, as the flags above; 0: nothing. `type`: as in platform/scsidevices.h.
+// What is to be traced of a device, as the flags above. `type`: as in platform/scsidevices.h.
 unsigned deviceTraceFlags(int type, std::string_view device);
 void deviceTraceAdd(int type, const std::string& device, std::string text);

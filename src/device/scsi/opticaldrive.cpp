@@ -1,4 +1,4 @@
-// Optical drives with SCSI commands. Drives report in their sense data where a write-once disk is blank.
+// Optical drives with SCSI commands.
 #include "device/scsi/opticaldrive.h"
 
 #include <algorithm>
@@ -231,7 +231,7 @@ int ScsiOpticalDrive::searchBlank(std::uint32_t from, std::uint32_t& sector)
     return compEndOfMedium;
 }
 
-// Finds the end of the data in large steps first, so that only a part of the disk is read through.
+// Finds the end of the data in large steps first.
 int ScsiOpticalDrive::findBlank(std::uint32_t from, std::uint32_t& sector)
 {
     static constexpr std::uint32_t step = 500'000;

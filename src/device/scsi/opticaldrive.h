@@ -1,5 +1,4 @@
-// A drive for optical disks. Their sectors are read and written in any order, those of write-once disks written once.
-// Only one thread at a time may use it. Every request returns a completion code (device/scsi/scsidevice.h).
+// A drive for optical disks, for one thread at a time. Requests return completion codes (device/scsi/scsidevice.h).
 #pragma once
 
 #include "device/scsi/mediumdrive.h"
@@ -13,15 +12,15 @@ struct OpticalMedium { // the side of a disk that is up
 class OpticalDrive : public MediumDrive
 {
 public:
-    // As MediumDrive::open; ENODEV: the device is no optical drive, or one of an unknown model.
+    // As MediumDrive::open.
     [[nodiscard]] static int open(const std::string& device, std::unique_ptr<OpticalDrive>& drive);
-    virtual std::uint32_t deviceType() const = 0; // 4: OPTICAL
+    virtual std::uint32_t deviceType() const = 0;
 
     // Starts the disk if need be, and finds out what it is.
     [[nodiscard]] virtual int prepare(OpticalMedium& medium) = 0;
     // Reads whole sectors, after `prepare`. compEndOfData: the first one was never written.
     [[nodiscard]] virtual int read(std::uint32_t sector, std::span<std::byte> data) = 0;
-    // Writes whole sectors. compWormIsWritten: a write-once disk has data there already, which stay.
+    // Writes whole sectors. compWormIsWritten: write-once sectors were written before.
     [[nodiscard]] virtual int write(std::uint32_t sector, std::span<const std::byte> data) = 0;
     [[nodiscard]] virtual int force() = 0; // returns when written data are on the disk
     // Finds where the blank part of a write-once disk begins, from `from` on. compEndOfMedium: the disk is full.

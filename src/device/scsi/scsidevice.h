@@ -6,7 +6,7 @@
 
 #include "platform/scsi.h"
 
-enum CompCode : int { // fixed: shown by messages; pvrGetDevErrorText tells what most of them mean
+enum CompCode : int { // fixed: shown by messages
     compOk = 0,
     compUnknown = -1,        // the device's sense data are unknown
     compNoSense = 200,       // the device gave no reason
@@ -15,7 +15,7 @@ enum CompCode : int { // fixed: shown by messages; pvrGetDevErrorText tells what
     compManualIntervention = 203,
     compRecovered = 204,
     compAdapterFailure = 205,
-    compReserved = 206, // another system has reserved the device
+    compReserved = 206,
     compIllegalRequest = 207,
     compAborted = 208,
     compHardwareFailure = 209,
@@ -39,7 +39,7 @@ enum CompCode : int { // fixed: shown by messages; pvrGetDevErrorText tells what
     compSourceEmpty = 314,
     compDestinationFull = 315,
     compCleanerInDrive = 316,
-    compNotEjected = 317, // the cartridge is still held by its drive
+    compNotEjected = 317,
     compPortNotConfigured = 318,
     compFirstDestinationEmpty = 319,
     compPortAuditFailed = 320,
@@ -53,14 +53,14 @@ enum CompCode : int { // fixed: shown by messages; pvrGetDevErrorText tells what
     compWrongMedium = 404, // the medium does not fit the drive
     compOutOfRange = 406,
     compWriteProtected = 407,
-    compCleaner = 408,  // the medium is a cleaning cartridge
+    compCleaner = 408,
     compTapemark = 409, // a tapemark was read instead of a block
     compCleaned = 410,
     compNearEnd = 411,
     compNoMedium = 412,
     compBeginningOfMedium = 413,
     compEraseFailure = 414,
-    compWormIsWritten = 415, // a write-once medium has data there
+    compWormIsWritten = 415,
     compWrongLength = 416,
     compReadOnly = 417,
     compWriteOnly = 418,
@@ -70,15 +70,15 @@ enum CompCode : int { // fixed: shown by messages; pvrGetDevErrorText tells what
     compCleaningRequired = 422,
     compOpticalFailure = 423,
     compEncryptionFailure = 424,
-    compDecryptionFailure = 425, // the key is missing or wrong
+    compDecryptionFailure = 425,
     compKeyManagerFailure = 426,
 };
 std::string pvrGetDevErrorText(int code);
 
 struct DeviceError { // why a request has failed
     int code = compOk;
-    int systemError = 0;            // not 0: the device has not answered
-    std::vector<std::byte> sense{}; // empty: the device sent none
+    int systemError = 0; // not 0: the device has not answered
+    std::vector<std::byte> sense{};
     unsigned key() const { return at(2) & 15; }
     unsigned asc() const { return at(12); }
     unsigned ascq() const { return at(13); }
@@ -87,18 +87,17 @@ struct DeviceError { // why a request has failed
 
 struct DeviceIdentity {
     int type = 31;  // as in platform/scsidevices.h
-    int model = -1; // selects the device's commands; -1: unknown, gets the standard ones
-    std::string vendor{}, product{}, revision{}, serial{}, wwn{}; // without blanks around; empty: not told
-    bool hasLoader = false;                                       // the drive holds more cartridges, and loads them
+    int model = -1; // -1: unknown
+    std::string vendor{}, product{}, revision{}, serial{}, wwn{};
+    bool hasLoader = false; // the drive holds more cartridges, and loads them
 };
 // Identifies the device with this name. Returns 0 or the system's error number. With `waits`, a device that is in use
 // (EBUSY) is tried again for up to BUSYOPENTIMEOUT.
 [[nodiscard]] int scsiIdentify(const std::string& device, DeviceIdentity& identity, bool waits = true);
-// Whether a drive answers: 0 or the system's error number; EBUSY: another system, or program, has it now.
+// Whether a drive answers: 0 or the system's error number. EBUSY: another system or program has the drive.
 [[nodiscard]] int scsiTestDrive(const std::string& device);
-// Lifts a reservation of the device by another system, if there is one; 0 or the system's error number.
+// Lifts a reservation of the device by another system. Returns 0 or the system's error number.
 [[nodiscard]] int PvrLunReset(const std::string& device);
-// Finds the present name of the device with this serial number, among all devices that the system knows and, if
-// `before` names a virtual device, those in its folder. ENODEV: no device has the number.
+// Finds the present name of the device with this serial number; `before` is its earlier name. ENODEV: there is none.
 [[nodiscard]] int PvrCheckNewDevicePath(const std::string& serial, int type, const std::string& before,
                                         std::string& device);

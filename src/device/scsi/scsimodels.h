@@ -1,4 +1,4 @@
-// The models of devices, as numbers. A device's inquiry data tell its model, and the model how to treat the device.
+// The models of devices, as numbers.
 #pragma once
 
 #include <cstddef>
@@ -16,7 +16,7 @@ enum class DeviceFamily : std::uint8_t { // fixed: shown by displays
     changer = 6,
     opticalOld = 7,
     optical = 8,
-    worm12 = 9, // disks of 12 inches
+    worm12 = 9,
     worm14 = 10,
     dtf = 11,
     k5x2 = 12,

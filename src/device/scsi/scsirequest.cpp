@@ -1,4 +1,4 @@
-// Sends SCSI commands. That can take minutes: a device may not be ready yet, or be busy, so that commands are repeated.
+// Sends SCSI commands. That can take minutes: a device may not be ready yet, or be busy.
 #include "device/scsi/scsirequest.h"
 #include "db/tmwaits.h"
 
@@ -28,7 +28,7 @@ static std::string textAt(std::span<const std::byte> data, std::size_t offset, s
     return offset < data.size() ? scsiText(std::string_view(text, data.size()).substr(offset, size)) : "";
 }
 
-// Finds the world-wide name: a number of 8 bytes, in one of the identifiers that the device tells.
+// Finds the world-wide name: a number of 8 bytes.
 static std::string wwnOf(std::span<const std::byte> page)
 {
     enum : unsigned { binary = 1, eui64 = 2, naa = 3 };
@@ -226,7 +226,7 @@ bool ScsiUnit::recover(const ScsiCommand& command, const RecoveryAction& action)
             break;
         case RecoveryStep::setModes: {
             const bool isNewMedium = senseByte(12) == 0x28;
-            if (isReserved && reserve()) return false; // another system has taken the drive
+            if (isReserved && reserve()) return false;
             if (whenReset) whenReset(isNewMedium);
             break;
         }

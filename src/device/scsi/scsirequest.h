@@ -1,4 +1,4 @@
-// Sends commands to one device, and recovers from errors as its sense data require.
+// Sends commands to one device, and recovers from errors.
 #pragma once
 
 #include <functional>
@@ -8,9 +8,9 @@
 
 struct RecoveryAction;
 
-// Opens a device that this server reaches through a file server. False: the name is not that of such a device.
+// Opens a device that this server reaches through a file server. False: the device is not remote.
 using ScsiOpenRemote = bool (*)(const std::string& name, std::unique_ptr<ScsiLink>& link, int& error);
-void scsiSetRemote(ScsiOpenRemote open); // set while remote devices are available; null: they are not
+void scsiSetRemote(ScsiOpenRemote open); // set while remote devices are available
 
 class ScsiUnit
 {
@@ -19,19 +19,19 @@ public:
     ~ScsiUnit();
     ScsiUnit(const ScsiUnit&) = delete;
     ScsiUnit& operator=(const ScsiUnit&) = delete;
-    // Opens a device, and reserves it for this server if `type` is that of a drive. Returns 0 or the system's error
-    // number. ENODEV: it is not of this type; -1 is any type, and scsiOptical includes drives for write-once disks.
-    // With `waits`, a device that another program or system has is tried again for up to BUSYOPENTIMEOUT.
+    // Opens a device, and reserves it for this server if `type` is that of a drive; -1 is any type. Returns 0 or the
+    // system's error number. ENODEV: the device is not of this type. With `waits`, a device that is in use (EBUSY) is
+    // tried again for up to BUSYOPENTIMEOUT.
     [[nodiscard]] int open(const std::string& device, int type, bool waits = true);
     const DeviceIdentity& identity() const { return itsIdentity; }
     const DeviceError& error() const { return itsError; }
 
-    // Sends a command, and recovers from errors. Returns a completion code; reply() has the device's answer.
+    // Sends a command, and recovers from errors. Returns a completion code.
     int send(const ScsiCommand& command);
     int send(std::initializer_list<unsigned> cdb, unsigned seconds, std::span<std::byte> in = {},
              std::span<const std::byte> out = {});
     const ScsiReply& reply() const { return itsReply; }
-    // The number in the sense data: how many bytes or blocks were not processed, or a disk's sector. 0: there is none.
+    // The number in the sense data: how many bytes or blocks were not processed, or a disk's sector.
     std::int32_t left() const;
     unsigned senseByte(std::size_t index) const;
     bool isDeferred() const { return (senseByte(0) & 0x7F) == 0x71; } // an earlier command failed; this one did nothing
@@ -53,7 +53,7 @@ private:
     DeviceIdentity itsIdentity;
     DeviceError itsError;
     ScsiReply itsReply;
-    int systemError = 0; // of the last try
+    int systemError = 0;
     bool isRecovering = false;
     bool isReserved = false;
 };

@@ -11,7 +11,7 @@ namespace
 struct SenseRow {
     int key = -1, asc = -1;               // -1: any
     int ascLast = -1, ascq = 0, last = 0; // ranges of additional codes and their qualifiers
-    unsigned flags = 0;                   // bits in the byte of the sense key; all must be set
+    unsigned flags = 0;                   // bits in the byte of the sense key
     const RecoveryAction* action = nullptr;
 
     bool fits(unsigned byte2, int itsAsc, int itsAscq) const
@@ -48,7 +48,6 @@ static constexpr RecoveryAction nothing{compOk}, illegal{compIllegalRequest}, wr
     endOfData{compEndOfData}, endOfMedium{compEndOfMedium}, noMedium{compNoMedium}, beginning{compBeginningOfMedium},
     wrongLength{compWrongLength}, byHand{compManualIntervention}, unknown{compUnknown},
     wormIsWritten{compWormIsWritten}, cleaner{compCleaner}, undecipherable{compDecryptionFailure},
-    // The command was not carried out, and the tape can stand elsewhere now.
     wasReset{compUnitAttention, {setModes, fail}}, mediumChanged{compUnitAttention, {setModes, fail}},
     tapeNotReady{compDriveOrMediumFailure, {testReady, retryLoop}, 10, 30};
 
@@ -171,8 +170,7 @@ static constexpr SenseRow changerRows[] = {
     {.action = &unknown},
 };
 
-// Actions for optical drives. Their sense key 8 means endOfData when a disk is read; when a write-once disk is written,
-// the same key means that the sector was written already.
+// Actions for optical drives.
 static constexpr RecoveryAction notStarted{compDriveOrMediumFailure, {start, retry}},
     diskNotReady{compDriveOrMediumFailure, {testReady, retryLoop}, 1, 15}, unreadable{compMediumFailure},
     outOfRange{compOutOfRange}, corrupted{compMediumCorrupted}, noSpareSector{compOpticalFailure};
@@ -233,7 +231,7 @@ const RecoveryAction& scsiActionFor(int deviceType, std::span<const std::byte> s
 
 // ---- Formats -------------------------------------------------------------------------------------------------------
 
-// Converts sense data that consist of descriptors, behind a header of 8 bytes. Each has a type, a length, and its data.
+// Converts sense data that consist of descriptors.
 std::vector<std::byte> scsiFixedSense(std::vector<std::byte> sense)
 {
     enum : unsigned { information = 0, commandSpecific = 1, keySpecific = 2, fieldUnit = 3, stream = 4 };

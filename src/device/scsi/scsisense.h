@@ -1,5 +1,4 @@
-// Decides what to do when a device answers a command with sense data. These select an action: the steps that may make
-// the command succeed, and the completion code if they don't.
+// Decides what to do when a device answers a command with sense data.
 #pragma once
 
 #include <array>
@@ -9,26 +8,25 @@
 #include <vector>
 
 enum class RecoveryStep : std::uint8_t {
-    end,       // no more steps: the result of the last one counts
-    settle,    // no more steps if the last one has succeeded; else the next one follows
-    fail,      // nothing more can be done
+    end,    // no more steps: the result of the last one counts
+    settle, // no more steps if the last one has succeeded; else the next one follows
+    fail,
     retry,     // repeats the command once
     retryLoop, // repeats the command as often as the action says
     testReady, // waits until the device is ready
     setModes,  // sets the modes as they were before the reset
     delay,     // waits for two seconds
-    start,     // starts the disk, which stands still
+    start,     // starts the disk
 };
 
 struct RecoveryAction {
     int failed = 0; // the completion code when the steps have not helped
     std::array<RecoveryStep, 4> steps{RecoveryStep::fail};
-    unsigned waitSeconds = 0, attempts = 0; // of the loops
+    unsigned waitSeconds = 0, attempts = 0;
 };
 
-// Converts sense data to the fixed format, in which all code reads them.
+// Converts sense data to the fixed format.
 std::vector<std::byte> scsiFixedSense(std::vector<std::byte> sense);
 
-// The action for sense data of any length. All device types (platform/scsidevices.h) except changers and optical drives
-// count as tape drives.
+// The action for sense data. `deviceType`: as in platform/scsidevices.h.
 const RecoveryAction& scsiActionFor(int deviceType, std::span<const std::byte> sense);

@@ -1,4 +1,4 @@
-// Tape drives with SCSI commands. A read gives the size of its buffer; the sense data tell how long the block was.
+// Tape drives with SCSI commands.
 #include "device/scsi/tapedrive.h"
 
 #include <algorithm>
@@ -61,7 +61,7 @@ private:
     TapeDriveInfo itsInfo;
     DeviceFamily family = DeviceFamily::none;
     const ScsiTimeouts* seconds = &scsiTimeoutsOf(-1);
-    std::uint32_t format = 0; // as given to setMode
+    std::uint32_t format = 0;
     unsigned blockSize = 0;
     bool hasModes = false; // modes must be set again after a reset of the drive
     SecretKey key{};
@@ -110,7 +110,7 @@ int ScsiTapeDrive::unload()
 
 static constexpr unsigned byteOf(std::size_t number, unsigned index) { return number >> 8 * index & 255; }
 
-// Whether the command was carried out and the sense data tell more about it, such as the length of a block.
+// Whether the command was carried out and the sense data tell more about it.
 bool ScsiTapeDrive::isDone() const
 {
     return !device.reply().sense.empty() && !device.isDeferred() && (device.senseByte(2) & keyMask) <= recoveredError;
@@ -210,7 +210,7 @@ int ScsiTapeDrive::setMode(std::uint32_t wanted, unsigned size)
     return selectModes();
 }
 
-// Sets density, block size and compression. If the drive refuses the page for compression, compression stays as it is.
+// Sets density, block size and compression.
 int ScsiTapeDrive::selectModes()
 {
     static constexpr unsigned seconds = 600;
@@ -358,7 +358,7 @@ int ScsiTapeDrive::logPage(unsigned page, std::vector<std::byte>& data)
 
 int ScsiTapeDrive::deviceNumber(std::uint32_t& number)
 {
-    std::array<std::byte, 8> data{}; // a header, and the number that the library has given
+    std::array<std::byte, 8> data{};
     const int code = device.send({0xA3, 5, 0, 0, 0, 0, 0, 0, 0, data.size(), 0, 0}, quick, data);
     if (!code && be16(&data[2]) != 4) return compIllegalRequest;
     number = be32(&data[4]);

@@ -1,18 +1,17 @@
-// A tape drive. Only one thread at a time may use it. Every request returns a completion code
-// (device/scsi/scsidevice.h).
+// A tape drive, for one thread at a time. Every request returns a completion code (device/scsi/scsidevice.h).
 #pragma once
 
 #include "device/scsi/mediumdrive.h"
 
 struct TapeMedium {
-    int type = -1;               // medium type code, such as 430; -1: not known
-    std::uint32_t format = 0;    // the recording format, one bit: TapeFormatRow::code
+    int type = -1;               // medium type code; -1: not known
+    std::uint32_t format = 0;    // one bit: TapeFormatRow::code
     std::uint64_t megabytes = 0; // capacity without compression; 0: not told
     bool isProtected = false, isWorm = false;
 };
 
 struct TapeDriveInfo {
-    std::uint32_t deviceType = 0; // 21: LTO
+    std::uint32_t deviceType = 0;
     std::uint32_t readFormats = 0, writeFormats = 0;
     bool knowsEncryption = false, knowsScaling = false;
     bool guardsData = false; // the drive can refuse to write over data
@@ -21,20 +20,20 @@ struct TapeDriveInfo {
 
 struct TapeEncryption { // how the drive encrypts now
     bool isCapable = false, isOn = false;
-    bool isManaged = false; // the library or the system has the keys, and others cannot be set
+    bool isManaged = false; // the library or the system has the keys
 };
 
 class TapeDrive : public MediumDrive
 {
 public:
-    // 0 or an error number: ENOENT, EBUSY while another program or system has the drive, ENODEV if it is no tape drive.
+    // 0 or an error number. EBUSY: another program or system has the drive; ENODEV: it is no tape drive.
     [[nodiscard]] static int open(const std::string& device, std::unique_ptr<TapeDrive>& drive);
     virtual const TapeDriveInfo& info() const = 0;
 
     [[nodiscard]] int protection(bool& isProtected) override;
     [[nodiscard]] virtual int rewind() = 0;
     // Reads a block, or returns compTapemark or compEndOfData. compWrongLength: the block is longer than the buffer,
-    // which gets its beginning. Afterwards the tape stands behind the block or the tapemark, or at the end of the data.
+    // which gets its beginning.
     [[nodiscard]] virtual int read(std::span<std::byte> block, std::size_t& size) = 0;
     // Writes a block. compEndOfMedium: the block did not fit. isNearEnd: little more will fit.
     [[nodiscard]] virtual int write(std::span<const std::byte> block, bool& isNearEnd) = 0;
@@ -48,15 +47,14 @@ public:
     [[nodiscard]] virtual int setMode(std::uint32_t format, unsigned blockSize) = 0;
     [[nodiscard]] virtual int medium(TapeMedium& medium) = 0;
     [[nodiscard]] virtual int capacity(std::uint32_t format, std::uint64_t& megabytes) = 0; // format 0: the drive's own
-    // Limits a tape, which must stand at its beginning, to a share of its capacity, so that data are found sooner. All
-    // its data are lost.
+    // Limits a tape, which must stand at its beginning, to a share of its capacity. All its data are lost.
     [[nodiscard]] virtual int scale(unsigned percent) = 0;
     // Has the drive itself refuse to write over data. With isOn false, ends that; then the tape must stand at its
-    // beginning. compIllegalRequest: the drive never refuses.
+    // beginning.
     [[nodiscard]] virtual int guardData(bool isOn) = 0;
     [[nodiscard]] virtual int allowOverwrite(std::uint32_t blockId) = 0; // once, for the block where the tape stands
     [[nodiscard]] virtual int makeWorm() = 0; // makes the medium write-once; all its data are lost
-    [[nodiscard]] virtual int logPage(unsigned page, std::vector<std::byte>& data) = 0; // 0x2E: its alerts
+    [[nodiscard]] virtual int logPage(unsigned page, std::vector<std::byte>& data) = 0;
     [[nodiscard]] virtual int deviceNumber(std::uint32_t& number) = 0; // the drive's number at its library's manager
     // Sets the key (32 bytes) for everything that is written and read until the medium leaves; empty: no encryption.
     [[nodiscard]] virtual int setEncryption(std::span<const std::byte> key) = 0;

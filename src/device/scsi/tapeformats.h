@@ -7,11 +7,11 @@
 
 struct TapeFormat {
     DeviceFamily family = DeviceFamily::none;
-    std::uint32_t plain = 0, compressed = 0; // the two formats: without and with compression by the drive
+    std::uint32_t plain = 0, compressed = 0; // without and with compression by the drive
     std::uint8_t density = 0;                // 0: the drive's own
     int mediumType = -1;                     // -1: the density does not determine it
 };
-const TapeFormat* tapeFormatOf(DeviceFamily family, std::uint32_t format); // null: not known
+const TapeFormat* tapeFormatOf(DeviceFamily family, std::uint32_t format);
 const TapeFormat* tapeFormatBy(DeviceFamily family, std::uint8_t density);
 
 struct TapeModel { // what a model of tape drives or optical drives can do
@@ -21,5 +21,4 @@ struct TapeModel { // what a model of tape drives or optical drives can do
 TapeModel tapeModelOf(int model);
 
 // Returns the formats that drives of a device type have for a medium type; all formats if the medium type is not known.
-// A drive can use the medium if it reads or writes one of them.
 std::uint32_t MmsFindDstEntry(std::uint32_t deviceType, int mediumType);

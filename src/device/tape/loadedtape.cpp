@@ -27,7 +27,7 @@ PvrRc LoadedTape::report(const char* operation, int code)
     return pvrReportFailure(device, itsLabels.name(), operation, code, error, reads, canReadFirstBlock());
 }
 
-// Whether a drive that could not read another block still reads the first block of the data.
+// Whether the drive still reads the first block of the data.
 bool LoadedTape::canReadFirstBlock()
 {
     const std::uint32_t first = itsLabels.blocks;
@@ -48,7 +48,7 @@ PvrRc LoadedTape::fail(const char* operation, int code)
         return pvrIoError;
     }
     const PvrRc rc = report(operation, code);
-    if (rc == pvrUnreachable) written.reset(); // then no trailer can be written
+    if (rc == pvrUnreachable) written.reset();
     isDirty |= code == compCleaner || code == compCleaningRequired;
     if (isGuarded && code == compWormIsWritten) outMsgf(PVR_APPEND_ONLY_WRITE_PROTECT, itsLabels.name(), device);
     return rc;
@@ -77,7 +77,7 @@ const TapeType& LoadedTape::type() const
     return found ? *found : *tapeTypeOf(DeviceType::genericTape);
 }
 
-// Whether the tape is still the same, by its position: a cartridge that was put in since stands at its beginning.
+// Whether the tape is still the same, by its position.
 bool LoadedTape::isSame()
 {
     std::uint32_t now = 0;
@@ -90,7 +90,7 @@ PvrRc LoadedTape::open()
     if (const PvrRc rc = openDrive()) return rc;
     const int code = ask([&]() REQUIRES(mutex) { return drive->testReady(); });
     if (!code) return pvrOk;
-    drive.reset(); // an ejected tape is not loaded again, since it is about to be taken out
+    drive.reset();
     return pvrNoVolume;
 }
 
@@ -101,7 +101,6 @@ TapeEncryption LoadedTape::encryption()
     return now;
 }
 
-// Ends encryption with keys that other systems have set, unless an option says that these are wanted.
 bool LoadedTape::endEncryption()
 {
     const TapeEncryption now = options.externalEncryption ? TapeEncryption() : encryption();
@@ -124,7 +123,7 @@ PvrRc LoadedTape::readLabels()
         if (!answer) answer = tapeReadLabels(*drive, itsLabels);
         if (answer == compEndOfData) answer = tapeReadLabels(*drive, itsLabels); // to be sure: blank tapes are reused
         if (answer != compDecryptionFailure || !endEncryption()) return answer;
-        itsLostKey = true; // another system has left its key in the drive
+        itsLostKey = true;
         return int{compUnitAttention};
     });
     if (code && code != compEndOfData) return fail("RDLABEL", code);
@@ -164,7 +163,7 @@ int LoadedTape::setKey(const SecretKey& wanted)
     return code;
 }
 
-// Whether the block is so near that it is quicker to skip blocks than to locate it. An option sets the limit.
+// Whether the block is so near that it is quicker to skip blocks than to locate it.
 bool LoadedTape::isNear(std::uint32_t block) const
 {
     const auto kilobytes = static_cast<std::uint64_t>(options.ltoLocateThresholdKB);
@@ -228,7 +227,7 @@ int LoadedTape::checkBefore(std::uint32_t block, std::uint32_t volume)
     return compOk;
 }
 
-// Moves to where the block is to be written. On a write-once tape that is behind all data.
+// Moves to where the block is to be written.
 int LoadedTape::moveToWrite(std::uint32_t block, std::uint32_t volume)
 {
     if (place == block) return compOk;
@@ -301,7 +300,6 @@ PvrRc LoadedTape::write(std::uint32_t block, std::span<const std::byte> data, st
     return pvrOk;
 }
 
-// If an option asks for it, the drive's position is used to check that all blocks are in their places.
 PvrRc LoadedTape::force()
 {
     if (!isUnforced) return pvrOk;
@@ -315,7 +313,7 @@ PvrRc LoadedTape::force()
     const bool isThere = !rc && place && (!checks || now == *place);
     if (std::exchange(isUnforced, false) && !isThere) itsLosses++;
     if (rc || isThere) return rc;
-    if (place) // else an earlier write has failed
+    if (place)
         outDiagf(HERE, "Volume %s in drive %s stands at block %u instead of %u.", itsLabels.name().c_str(),
                  device.c_str(), now, *place);
     place.reset();
@@ -368,7 +366,7 @@ bool LoadedTape::makeWorm()
     return itsMedium.isWorm = !perform("Create WORM Media", [&]() REQUIRES(mutex) { return drive->makeWorm(); });
 }
 
-// Writes a trailer, for other programs that read the tape. This server does not need it.
+// Writes a trailer, for other programs that read the tape.
 void LoadedTape::writeTrailer()
 {
     static constexpr DeviceType withoutTrailer[] = {DeviceType::qic, DeviceType::genericTape, DeviceType::dtf,

@@ -1,6 +1,5 @@
 // A tape in a drive, shared by all its users. The drive stays open, and keeps its place, from the reading of the label
-// until the tape is given up, so that one use continues where the last one has stopped. A write that has to move the
-// tape first checks that it has reached the right place.
+// until the tape is given up.
 #pragma once
 
 #include <optional>
@@ -21,17 +20,17 @@ public:
     explicit LoadedTape(std::string device) : LoadedMedium(std::move(device), "loaded tape") {}
     static ByDevice<LoadedTape>& all();
 
-    // Finds out what is in the drive. Reads the labels if the tape may have changed. pvrNoVolume: no tape is ready;
-    // pvrBlank: the tape is blank; pvrWrongBlock: the tape is no volume.
+    // Finds out what is in the drive. pvrNoVolume: no tape is ready; pvrBlank: the tape is blank; pvrWrongBlock: the
+    // tape is no volume.
     [[nodiscard]] PvrRc look() REQUIRES(mutex);
     const TapeLabels& labels() const REQUIRES(mutex) { return itsLabels; }
     std::string name() const REQUIRES(mutex) { return itsLabels.name(); }
     const TapeMedium& medium() const REQUIRES(mutex) { return itsMedium; }
     const TapeType& type() const REQUIRES(mutex);                 // the generic one until the drive is open
-    std::uint64_t capacity(std::uint32_t format) REQUIRES(mutex); // bytes, as far as the drive or its type can tell
+    std::uint64_t capacity(std::uint32_t format) REQUIRES(mutex); // bytes
 
-    // `block`: the drive's number of the block. pvrFailed: the key for the data is missing; pvrUnreachable: the tape is
-    // not to blame. With mayEnd, a missing block is no error, and gives pvrEndOfVolume.
+    // Reads a block. `block`: the drive's number of it. pvrFailed: the key for the data is missing; pvrUnreachable: the
+    // tape is not to blame. With mayEnd, a missing block gives pvrEndOfVolume.
     [[nodiscard]] PvrRc read(std::uint32_t block, std::span<std::byte> data, std::size_t& size, bool mayEnd)
         REQUIRES(mutex);
     // Writes a block. pvrEndOfVolume: nothing of the block is on the tape. `volume`: the id in all blocks of the
@@ -42,15 +41,15 @@ public:
     // Labels a new volume; all data are lost. `scalePercent` 0: uses as much of the tape as before.
     [[nodiscard]] PvrRc label(const TapeLabels& labels, std::uint32_t format, unsigned scalePercent = 0)
         REQUIRES(mutex);
-    // Makes the tape a write-once one; all data are lost. False: that was not possible.
+    // Makes the tape a write-once one; all data are lost.
     bool makeWorm() REQUIRES(mutex);
     [[nodiscard]] PvrRc findEnd(std::uint32_t& block) REQUIRES(mutex);
     void useFormat(std::uint32_t wanted) REQUIRES(mutex) { dataFormat = wanted; } // for appended data
-    [[nodiscard]] PvrRc guard() REQUIRES(mutex); // has the drive refuse to write over data, if wanted and possible
+    [[nodiscard]] PvrRc guard() REQUIRES(mutex); // has the drive refuse to write over data
     TapeEncryption encryption() REQUIRES(mutex); // isOn: with a key that this server has not set
     bool endEncryption() REQUIRES(mutex);        // removes other systems' keys; false: none was removed
     bool hasLostKey() const REQUIRES(mutex) { return itsLostKey; } // reading labels has removed another system's key
-    // This server's key for data that are read and written from now on, if there is one. It is not used for labels.
+    // This server's key for data that are read and written from now on.
     void useKey(const SecretKey& wanted) REQUIRES(mutex) { dataKey = wanted; }
     void close(bool ejects) REQUIRES(mutex); // writes a trailer first, if one is needed
     void revoke() REQUIRES(mutex);           // closes the drive, and never opens it again
@@ -58,7 +57,7 @@ public:
     // The difference between the drive's number of a block and the number that is written in it.
     std::uint32_t firstNumber() const REQUIRES(mutex) { return type().countsLabels ? 0 : itsLabels.blocks; }
 
-    // Since the last call: bytes of blocks, read and written, and whether the drive asks for cleaning.
+    // Since the last call: the bytes read and written, and whether the drive asks for cleaning.
     std::uint64_t takeProcessed() REQUIRES(mutex) { return std::exchange(itsProcessed, 0); }
     bool takeDirt() REQUIRES(mutex);
 
@@ -85,7 +84,7 @@ private:
     TapeMedium itsMedium GUARDED_BY(mutex);
     std::optional<std::uint32_t> place GUARDED_BY(mutex);       // the next block; none: not known
     SecretKey key GUARDED_BY(mutex), dataKey GUARDED_BY(mutex); // as set in the drive, and as the data need it
-    std::uint32_t format GUARDED_BY(mutex) = 0, dataFormat GUARDED_BY(mutex) = 0; // as set, and as the data need it
+    std::uint32_t format GUARDED_BY(mutex) = 0, dataFormat GUARDED_BY(mutex) = 0;
     bool itsLostKey GUARDED_BY(mutex) = false, isGuarded GUARDED_BY(mutex) = false;
     std::uint64_t itsProcessed GUARDED_BY(mutex) = 0;
     bool isDirty GUARDED_BY(mutex) = false;
@@ -93,5 +92,5 @@ private:
         std::uint32_t end, volume;
     };
     std::optional<Written> written GUARDED_BY(mutex);
-    std::optional<std::uint32_t> tapeEnd GUARDED_BY(mutex); // where the data end, if that is known
+    std::optional<std::uint32_t> tapeEnd GUARDED_BY(mutex); // where the data end
 };

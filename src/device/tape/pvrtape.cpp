@@ -1,5 +1,4 @@
-// Tape volumes: labels, followed by the blocks. Each block has its number, which tells its place on the tape: reads
-// go there, and compare the number. See docs/volumes.md.
+// Tape volumes: labels, followed by the blocks. See docs/volumes.md.
 #include "device/tape/pvrtape.h"
 
 #include <atomic>
@@ -41,7 +40,7 @@ static std::string movePosition(std::string_view position, std::int64_t blocks)
 
 // ---- Contents of tapes ---------------------------------------------------------------------------------------------
 
-// Blocks on tapes also contain the number of the first block, and the installation id of the server that wrote them.
+// Blocks on tapes contain the number of the first block, and the installation id of the server that wrote them.
 static constexpr std::size_t homeAt = 22, serverAt = 32;
 
 static std::atomic<std::uint32_t> writesFor{0}; // the server of this storage agent, by its installation id
@@ -72,7 +71,7 @@ static bool wasOurs(const std::string& volume)
     return !rc && wasOurs;
 }
 
-// Whether the tape can be a new volume. Encrypted data do not tell which server wrote them: the volume history decides.
+// Whether the tape can be a new volume.
 static bool isForScratch(const std::string& device)
 {
     const std::shared_ptr<LoadedTape> tape = LoadedTape::all().in(device);
@@ -123,7 +122,7 @@ private:
     std::uint32_t home = 0;        // the first block of data
     std::uint64_t itsCapacity = 0;
     std::string itsAttributes{};
-    SecretKey key{}; // of this server for the volume's data, if there is one
+    SecretKey key{};
     unsigned lossesBefore = 0;
     bool needsLabels = false; // before the first block is written
     bool isFull = false;
@@ -150,9 +149,8 @@ std::uint32_t TapeVolume::chooseFormat() const
     return wanted & plainOnes ? plain : plain << 1;
 }
 
-// Checks that the drive's encryption fits the volume. Volumes with managed keys, which the library or the system has,
-// need a drive with managed keys. Such a drive cannot use keys of this server, and writes volumes without a key only
-// for classes that allow it. Keys that other systems have set in a drive are removed, unless the class wants them.
+// Checks that the drive's encryption fits the volume. Keys that other systems have set are removed, unless the class
+// wants them.
 PvrRc TapeVolume::checkEncryption(TapeKeyMethod method)
 {
     if (options.externalEncryption) return pvrOk;
@@ -170,7 +168,6 @@ PvrRc TapeVolume::checkEncryption(TapeKeyMethod method)
 }
 
 // Finds the key for the volume's data. A new volume is encrypted as its class says, all others as they were written.
-// Only volumes of pools can be encrypted with a key of this server: other volumes have no place for the key.
 PvrRc TapeVolume::findKey()
 {
     if (request.mode != PvrMode::writeEmpty) {
@@ -221,7 +218,7 @@ static std::uint32_t plainFormatOf(const TapeType& type, std::string_view attrib
     return row && row->factor == 1 ? format : 0;
 }
 
-// Prepares for the first block. Nothing is written before that, since a volume can be opened without any data for it.
+// Prepares for the first block. Nothing is written yet.
 PvrRc TapeVolume::prepare()
 {
     home = next = tape->labels().blocks;
@@ -455,8 +452,7 @@ std::span<const PvrTypeRow> pvrTapeTypes()
 
 // ---- Tapes of file servers -----------------------------------------------------------------------------------------
 
-// Whether the tape in the drive can be used for a new volume of a file server. Images of file servers do not tell which
-// server they belong to, so the volume history decides, too.
+// Whether the tape in the drive can be used for a new volume of a file server.
 static bool isForFiler(const std::string& device)
 {
     const std::shared_ptr<LoadedTape> tape = LoadedTape::all().in(device);

@@ -7,9 +7,9 @@
 
 std::span<const PvrTypeRow> pvrTapeTypes();
 
-// The type NAS: tapes whose data only a file server writes and reads. This server labels them.
+// The type NAS: tapes whose data only a file server writes and reads.
 const PvrTypeRow& pvrFilerType();
-// Ends all use of a tape that may belong to another server by now: users get an error, and nothing more is written.
+// Ends all use of a tape that may belong to another server by now.
 void pvrRevokeTape(const std::string& device);
 // Notes for the drive's library how the drive was used since the last call.
 void pvrTellTapeUse(const std::string& device);

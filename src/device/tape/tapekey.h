@@ -1,5 +1,4 @@
-// The key that encrypts the data of a volume. It is made when the volume is written from its beginning, and kept in the
-// volume's row, behind the attributes: without the row the volume cannot be read. Big-endian, with sizes in brackets:
+// The key that encrypts the data of a volume, kept in the volume's row. Big-endian, with sizes in brackets:
 //
 //    0  nothing (2); 2 the method: 4 (2); 4 the kind of key: 1 (2); 6 the algorithm: 1 (2); 8 where the key begins,
 //       less 24 (2); 10 the key's length (2); 24 the key, enciphered
@@ -15,7 +14,7 @@
 enum class TapeKeyMethod { none, own, managed }; // managed: the library or the system has the key
 TapeKeyMethod tapeKeyMethodOf(std::string_view record);
 std::string tapeManagedKey();
-// Makes a new key, and the record with it. False: the crypto library has failed.
+// Makes a new key, and the record with it.
 [[nodiscard]] bool tapeMakeKey(const std::string& volume, SecretKey& key, std::string& record);
 // Reads the key; none if the record is empty or the key is managed. False: the record is damaged, or another volume's.
 [[nodiscard]] bool tapeReadKey(const std::string& volume, std::string_view record, SecretKey& key);

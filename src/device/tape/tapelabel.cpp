@@ -87,8 +87,7 @@ static int read(TapeDrive& drive, std::string& record)
     return rc;
 }
 
-// The labels can end behind any of their records. A tape that begins with other records belongs to another system. If
-// the data end before the volume's name, the writing of the labels was interrupted, and the tape counts as blank.
+// The labels can end behind any of their records. If the data end before the volume's name, the tape counts as blank.
 int tapeReadLabels(TapeDrive& drive, TapeLabels& labels)
 {
     static constexpr const char* marks[] = {"VOL1", "HDR1", "HDR2", "UHL1"};

@@ -1,9 +1,8 @@
 // The labels of tape volumes: records of 80 characters in EBCDIC.
 //
-//    VOL1, HDR1, HDR2, for names of more than 6 characters UHL1, a tapemark; the data; a tapemark, EOF1, EOF2,
-//    for such names UTL1, a tapemark
+//    VOL1, HDR1, HDR2, UHL1, a tapemark; the data; a tapemark, EOF1, EOF2, UTL1, a tapemark
 //
-// See docs/volumes.md for their fields.
+// Only names of more than 6 characters have UHL1 and UTL1. See docs/volumes.md for the fields.
 #pragma once
 
 #include <cstdint>
@@ -12,8 +11,8 @@
 #include "device/scsi/tapedrive.h"
 
 struct TapeLabels {
-    std::string volume{}, first{}, second{}, user{}; // empty: the tape has no such label
-    std::uint32_t blocks = 0;                        // how many blocks the labels take, with their tapemark
+    std::string volume{}, first{}, second{}, user{};
+    std::uint32_t blocks = 0; // how many blocks the labels take, with their tapemark
 
     std::string name() const; // empty: there is no label
 };
@@ -25,5 +24,5 @@ TapeLabels tapeMakeLabels(const std::string& name, const std::string& dataSet, s
 // Reads the labels at the beginning of the tape. compEndOfData: the tape is blank. For a tape that is not a
 // volume, the result is compOk, without labels.
 [[nodiscard]] int tapeReadLabels(TapeDrive& drive, TapeLabels& labels);
-// Writes a trailer at `endBlock`, the end of the data, where the tape must stand. Later data overwrite it.
+// Writes a trailer at `endBlock`, the end of the data, where the tape must stand.
 [[nodiscard]] int tapeWriteTrailer(TapeDrive& drive, const TapeLabels& labels, std::uint32_t endBlock);

@@ -1,5 +1,5 @@
-// The file of a virtual cartridge begins with a page that describes the cartridge, and tells where the last block began
-// when the page was written. The blocks follow, each with a description in front of it.
+// The file of a virtual cartridge begins with a page that describes the cartridge. The blocks follow, each with a
+// description in front of it.
 #include "device/virtual/cartridge.h"
 
 #include <algorithm>
@@ -140,8 +140,7 @@ bool Cartridge::load(std::uint64_t offset, CartridgeBlock& block)
     return block.end <= fileSize;
 }
 
-// Finds the end of the data. The search begins at the last block that the first page names, since an interrupted
-// process can have left blocks behind it. If that block was overwritten since, the search begins at the first block.
+// Finds the end of the data. The search begins at the last block that the first page names.
 void Cartridge::findEnd(std::uint64_t knownOffset)
 {
     CartridgeBlock next;
@@ -159,7 +158,7 @@ bool Cartridge::find(std::uint64_t number, CartridgeBlock& block)
     return true;
 }
 
-// Finds a block by reading all blocks before it. Blocks before a damaged place are found that way, as on a real tape.
+// Finds a block by reading all blocks before it.
 bool Cartridge::findFromBeginning(std::uint64_t number, CartridgeBlock& block)
 {
     block = {.end = firstOffset, .number = atBeginning};

@@ -1,5 +1,5 @@
 // The tape in a virtual cartridge: a file with blocks and tapemarks behind each other. What was written before a flush
-// is there after a power failure; what was written since then can be there, damaged or missing.
+// is there after a power failure.
 #pragma once
 
 #include <cstdint>
@@ -13,13 +13,12 @@ struct CartridgeBlock {                // describes a block, or a tapemark
     std::uint64_t offset = 0, end = 0; // in the file
     std::uint64_t number = 0;          // counted from 0, tapemarks too
     std::uint64_t previous = 0;        // where the previous block begins
-    std::uint64_t ancestor = 0;        // where the block begins whose number is `number` without its lowest 1 bit: with
-                                       // `previous`, a few steps lead to any earlier block
-    std::uint64_t lastMark = 0;        // where the previous tapemark begins; 0: there is none
+    std::uint64_t ancestor = 0;        // where the block begins whose number is `number` without its lowest 1 bit
+    std::uint64_t lastMark = 0;        // where the previous tapemark begins
     std::uint32_t marks = 0;           // tapemarks before the block
     std::uint32_t bytes = 0;
     bool isMark = false, isEncrypted = false;
-    std::uint64_t salt = 0, keyMark = 0; // of an encrypted block: makes it differ from equal ones; shows a wrong key
+    std::uint64_t salt = 0, keyMark = 0; // of an encrypted block
 };
 
 class Cartridge
@@ -44,10 +43,10 @@ public:
         std::uint32_t generation = 0;
         std::uint64_t megabytes = 0;
         bool isWorm = false;
-        std::uint32_t unusedShare = 0; // the share of the tape that is left unused, of 65535
+        std::uint32_t unusedShare = 0; // of 65535
     };
     [[nodiscard]] int open(const std::string& path, const Kind& ofNew);
-    static Kind kindOf(const std::string& path, const Kind& ofNew); // reads only the start of the file
+    static Kind kindOf(const std::string& path, const Kind& ofNew);
     void close();
     bool isOpen() const { return file.isOpen(); }
 
@@ -55,11 +54,11 @@ public:
     bool isReadOnly = false;
     bool isGuarded = false;         // data cannot be overwritten
     std::uint64_t mayCutAt = ~0ULL; // data from this block on can be overwritten once, even if isGuarded is set
-    SecretKey key{};                // for what is written and read from now on
-    bool readsClear = false;        // reads unencrypted blocks even while a key is set
+    SecretKey key{};
+    bool readsClear = false; // reads unencrypted blocks even while a key is set
 
     std::uint64_t position() const { return before.number + 1; } // of the next block
-    bool isNearEnd() const;                                      // little more can be written here
+    bool isNearEnd() const;
 
     Result read(std::span<std::byte> buffer, std::size_t& size); // size: of the block; the buffer has as much as fits
     Result write(std::span<const std::byte> data);
@@ -77,7 +76,7 @@ private:
     static constexpr std::uint64_t firstOffset = 4096;
 
     bool load(std::uint64_t offset, CartridgeBlock& block);
-    bool find(std::uint64_t number, CartridgeBlock& block); // the block must exist, also for the next two routines
+    bool find(std::uint64_t number, CartridgeBlock& block); // the block must exist
     bool findFromBeginning(std::uint64_t number, CartridgeBlock& block);
     bool findMark(std::uint64_t index, CartridgeBlock& mark);
     bool stepBefore(const CartridgeBlock& block); // the tape then stands in front of the block

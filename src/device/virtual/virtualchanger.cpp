@@ -51,7 +51,7 @@ VirtualSense VirtualChanger::run(const ScsiCommand& command)
     case 0x07:
     case 0x37:
     case 0xE7:
-        return {}; // initialise element status: nothing to do, since elements are always read anew
+        return {}; // initialise element status
     case 0x1A:
         return modeSense(command);
     case 0x0C:
@@ -149,7 +149,7 @@ VirtualSense VirtualChanger::elementStatus(const ScsiCommand& command)
     auto data = virtualBytes({0, 0, 0, 0, 0, 0, 0, 0});
     if (!chosen.empty()) putBe16(data.data(), chosen.front()->address);
     const VirtualFolder::Notes notes = folder.notes();
-    std::size_t page = 0; // offset of the present kind's page
+    std::size_t page = 0;
     int pageKind = 0;
     for (const VirtualElement* one : chosen) {
         if (left-- == 0) break;
@@ -195,7 +195,7 @@ VirtualSense virtualMove(const VirtualFolder& folder, const VirtualElement& sour
                                       [](const VirtualElement& one) { return one.disk != nullptr; });
     const std::string name = folder.cartridgeIn(source), barcode = VirtualFolder::barcodeOf(name);
     if (name.empty()) return senseSourceEmpty;
-    if (turns && !areDisks) return senseBadField; // only disks have another side
+    if (turns && !areDisks) return senseBadField;
     if (stays && !turns) return {};
     if (!stays && !folder.cartridgeIn(destination).empty()) return senseDestinationFull;
     const VirtualNote note = folder.noteOn(source);

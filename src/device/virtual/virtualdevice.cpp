@@ -124,7 +124,7 @@ VirtualSense VirtualDevice::common(const ScsiCommand& command)
         return {};
     case 0x16:
     case 0x17:
-        return {}; // reserve, release: a drive has only one user
+        return {}; // reserve, release
     default:
         return {5, 0x20, 0};
     }
@@ -159,7 +159,7 @@ VirtualSense VirtualDevice::inquiry(const ScsiCommand& command)
     } else if (page == 0x80) {
         data.resize(4 + number.size());
         virtualPutText(std::span(data).subspan(4), number);
-    } else if (page == 0x83) { // the maker, and a world-wide unique name
+    } else if (page == 0x83) {
         add(virtualBytes({2, 1, 0, static_cast<unsigned>(8 + number.size())}, 4 + 8 + number.size()));
         virtualPutText(std::span(data).subspan(8, 8), "KORB");
         virtualPutText(std::span(data).subspan(16), number);

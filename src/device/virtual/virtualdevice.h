@@ -12,7 +12,7 @@ struct VirtualSense {
 
     std::uint8_t key = 0, asc = 0, ascq = 0, flags = 0;
     std::optional<std::uint32_t> information{};
-    std::uint8_t status = scsiCheckCondition; // any other status comes without sense data
+    std::uint8_t status = scsiCheckCondition;
     bool isDeferred = false;
     bool isGood() const { return !key && !asc && !ascq && !flags && status == scsiCheckCondition; }
 };
@@ -24,7 +24,7 @@ class VirtualDevice : public ScsiLink
 {
 public:
     int execute(const ScsiCommand& command, ScsiReply& reply) final;
-    int reset() final { return 0; } // a drive has only one user
+    int reset() final { return 0; }
 
 protected:
     VirtualDevice(VirtualFolder opened, const VirtualElement& which) : folder(std::move(opened)), element(which) {}
@@ -35,9 +35,9 @@ protected:
     virtual std::string serial() const = 0;
     virtual bool knowsWorm() const { return false; }
     virtual bool hasLoader() const { return false; }
-    virtual unsigned type() const { return element.kind == 1 ? 8 : 1; } // as devices report it
+    virtual unsigned type() const { return element.kind == 1 ? 8 : 1; }
 
-    void answer(const ScsiCommand& command, std::span<const std::byte> data); // as much as the caller takes
+    void answer(const ScsiCommand& command, std::span<const std::byte> data);
     const VirtualFolder folder;
     const VirtualElement element;
     std::size_t moved = 0; // bytes of data
@@ -47,10 +47,10 @@ private:
     VirtualSense inquiry(const ScsiCommand& command);
     VirtualSense logSense(const ScsiCommand& command);
     std::optional<VirtualSense> fault(std::uint8_t operation);
-    VirtualSense last{}; // for REQUEST SENSE
+    VirtualSense last{};
 };
 
-// A drive, which loads by itself what is put into it. It notices by the time of its folder that its medium was changed.
+// A drive, which loads by itself what is put into it.
 class VirtualLoader : public VirtualDevice
 {
 public:
@@ -61,7 +61,7 @@ protected:
     std::optional<VirtualSense> attention() final;
     std::string serial() const final { return element.serial; }
     bool hasLoader() const final;
-    VirtualSense ready(); // opens the medium first, if need be
+    VirtualSense ready(); // opens the medium first
     VirtualSense load(const ScsiCommand& command);
     VirtualSense unload();
 
@@ -91,7 +91,7 @@ inline std::uint32_t cdbNumber(const ScsiCommand& command, std::size_t index, st
 std::vector<std::byte> virtualBytes(std::initializer_list<unsigned> values, std::size_t size = 0); // padded with zeros
 void virtualPutText(std::span<std::byte> field, std::string_view text);                            // padded with blanks
 
-// Moves a cartridge, as the robot does. The caller has locked the folder.
+// Moves a cartridge. The caller has locked the folder.
 VirtualSense virtualMove(const VirtualFolder& folder, const VirtualElement& source, const VirtualElement& destination,
                          bool turns = false);
 std::unique_ptr<ScsiLink> virtualChanger(VirtualFolder folder, const VirtualElement& element);
@@ -100,9 +100,9 @@ int virtualOpticalDrive(VirtualFolder folder, const VirtualElement& element, std
 
 struct VirtualDisk { // a kind of optical drive, with the disks that it takes
     const char *name, *product;
-    unsigned type;                  // of the drive, as devices report it
+    unsigned type;
     unsigned sectorSize, megabytes; // megabytes: of a side
     unsigned sides;
     bool isWorm;
 };
-const VirtualDisk* virtualDiskOf(std::string_view name); // null: there is none
+const VirtualDisk* virtualDiskOf(std::string_view name);

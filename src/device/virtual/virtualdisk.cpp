@@ -83,7 +83,6 @@ OpticalDisk::Result OpticalDisk::mark(unsigned side, std::uint32_t sector, std::
 
 // ---- Sectors -------------------------------------------------------------------------------------------------------
 
-// Reads whole sectors. Those behind the end of the file were never written, and are read as zeros.
 OpticalDisk::Result OpticalDisk::read(unsigned side, std::uint32_t sector, std::span<std::byte> data, std::uint32_t& at)
 {
     const auto count = static_cast<std::uint32_t>(data.size() / itsKind.sectorSize);

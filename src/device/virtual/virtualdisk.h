@@ -1,4 +1,4 @@
-// A virtual optical disk is a file. What was written before a flush survives a power failure. With sizes in brackets:
+// A virtual optical disk is a file (sizes in brackets):
 //
 //    0  KORBDISK (8); 8 version 1 (4); 12 whether it can be written only once: 1 (4); 16 bytes of a sector (4);
 //   20  sectors of a side (4); 24 sides (4); big-endian
@@ -21,7 +21,7 @@ public:
         std::uint32_t sectorSize = 0, sectors = 0, sides = 1;
         bool isWorm = false;
     };
-    // A file that no drive has used yet is a new disk. Its text can describe it: "megabytes 20" for each side, "worm".
+    // A file that no drive has used yet is a new disk.
     [[nodiscard]] int open(const std::string& path, const Kind& ofNew);
     void close() { (void)file.close(); }
     bool isOpen() const { return file.isOpen(); }

@@ -1,4 +1,4 @@
-// A virtual tape drive. When it is opened, it stands at the beginning of its tape.
+// A virtual tape drive.
 #include <algorithm>
 
 #include "device/virtual/cartridge.h"
@@ -7,7 +7,7 @@
 
 namespace
 {
-struct Generation { // of drives and their cartridges
+struct Generation {
     unsigned number;
     const char* product;
     unsigned density;
@@ -216,7 +216,7 @@ VirtualSense VirtualDrive::space(const ScsiCommand& command)
 
 VirtualSense VirtualDrive::blockLimits(const ScsiCommand& command)
 {
-    answer(command, virtualBytes({0, 0x80, 0, 0, 0, 1})); // up to 8 MB
+    answer(command, virtualBytes({0, 0x80, 0, 0, 0, 1}));
     return {};
 }
 
@@ -312,7 +312,7 @@ VirtualSense VirtualDrive::modeSelect(const ScsiCommand& command)
         return index < command.out.size() ? std::to_integer<unsigned>(command.out[index]) : 0;
     };
     const std::size_t descriptor = at(3), page = 4 + descriptor;
-    if (descriptor >= 8 && (at(9) || at(10) || at(11))) return senseBadField; // fixed block sizes are not supported
+    if (descriptor >= 8 && (at(9) || at(10) || at(11))) return senseBadField;
     if (at(page) == 0x50 && at(page + 1) == 1) {
         const bool isGuarded = at(page + 5) >> 4;
         if (tape.isGuarded && !isGuarded && tape.isOpen() && tape.position()) return senseBadField;
@@ -385,7 +385,7 @@ VirtualSense VirtualDrive::securityIn(const ScsiCommand& command)
 {
     const unsigned page = cdbNumber(command, 2, 2), mode = tape.key.size() ? 2 : 0;
     if (element.generation < 4 || cdbByte(command, 1) != tapeEncryption) return senseBadField;
-    if (page == capabilities) { // the drive has one encryption algorithm
+    if (page == capabilities) {
         auto data = virtualBytes({0, capabilities, 0, 40}, 44);
         data[20] = std::byte{1}, data[23] = std::byte{20}, data[24] = std::byte{0x0A}, data[31] = std::byte{32};
         answer(command, data);

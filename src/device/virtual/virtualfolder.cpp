@@ -16,7 +16,6 @@ int VirtualFolder::open(const std::string& path)
     itsSerial = "VIRTUAL";
     itsProduct = "VLIBRARY";
     all = {{1, 1, "changer"}};
-    // Each kind has its own range of addresses.
     const auto add = [this](int kind, unsigned first, const char* name, std::uint64_t count) {
         for (unsigned i = 0; i < count && i < 0x2000; i++)
             all.push_back({kind, static_cast<std::uint16_t>(first + i), name + std::to_string(i)});

@@ -10,24 +10,24 @@
 #include "platform/file.h"
 
 struct VirtualDisk;
-// Generations of drives; LTO1 to LTO5 have 1 to 5. Drives also read the two generations before their own, so the
-// numbers of other types lie further apart.
+// Generations of drives; LTO1 to LTO5 have 1 to 5. Drives read the two generations before their own, so the numbers of
+// other types lie further apart.
 inline constexpr unsigned virtualK7x6 = 9, virtualDltS4 = 12, virtual9840 = 15;
 
 struct VirtualElement {
     int kind = 2; // as changers tell it: robot, slot, port, drive
     std::uint16_t address = 0;
-    std::string name{};                // of its folder: "slot3"
-    std::string serial{};              // of a drive, as are the members below
-    unsigned generation = 0;           // of tapes; 0: the drive takes disks
-    const VirtualDisk* disk = nullptr; // the kind of disks that the drive takes
-    std::string wwn{};                 // empty: made from the serial numbers
+    std::string name{};
+    std::string serial{};    // of a drive
+    unsigned generation = 0; // of tapes; 0: the drive takes disks
+    const VirtualDisk* disk = nullptr;
+    std::string wwn{}; // empty: made from the serial numbers
 };
 
 struct VirtualNote { // a note on the cartridge in an element; void once people have changed the element's folder
     std::uint64_t since = 0;
-    std::uint16_t source = 0; // the element from which the cartridge came
-    bool isEjected = false;   // by its drive
+    std::uint16_t source = 0;
+    bool isEjected = false;
 };
 
 class VirtualFolder
@@ -37,28 +37,27 @@ public:
     [[nodiscard]] int open(const std::string& path);
     const std::string& path() const { return itsPath; }
     const std::string& serial() const { return itsSerial; }
-    const std::string& product() const { return itsProduct; } // the product name that its changer reports
-    int kindBehindDoor() const { return itsKindBehindDoor; }  // ports, or the slots of a magazine; 0: there is no door
-    bool hasKeys() const { return itsKeys; }                  // whether the library has the keys for its drives
+    const std::string& product() const { return itsProduct; }
+    int kindBehindDoor() const { return itsKindBehindDoor; } // ports, or the slots of a magazine; 0: no door
+    bool hasKeys() const { return itsKeys; }                 // whether the library has the keys for its drives
     const std::vector<VirtualElement>& elements() const { return all; }
-    const VirtualElement* find(const std::string& name) const; // null: there is none
+    const VirtualElement* find(const std::string& name) const;
     const VirtualElement* find(std::uint16_t address) const;
     std::string pathOf(const VirtualElement& element) const { return itsPath + "/" + element.name; }
-    std::string cartridgeIn(const VirtualElement& element) const; // the name of the file; empty: no cartridge is there
-    // While side B of a disk is up, its file name ends in ".B". The barcode never includes that.
+    std::string cartridgeIn(const VirtualElement& element) const; // the name of the file; empty: no cartridge
     static bool isTurned(const std::string& name) { return name.ends_with(".B"); }
     static std::string barcodeOf(const std::string& name) { return name.substr(0, name.size() - 2 * isTurned(name)); }
 
     // To be held while notes are changed and cartridges are moved. Waits for other holders.
     std::unique_ptr<File> lock() const; // null: the folder cannot be locked
     using Notes = std::map<std::string, VirtualNote, std::less<>>;
-    Notes notes() const; // by element name; elements may no longer exist
-    VirtualNote noteOn(const VirtualElement& element, const Notes& notes) const; // `since` 0: put there by people
+    Notes notes() const;                                                         // by element name
+    VirtualNote noteOn(const VirtualElement& element, const Notes& notes) const; // `since` 0: put in by people
     VirtualNote noteOn(const VirtualElement& element) const { return noteOn(element, notes()); }
     [[nodiscard]] int note(const VirtualElement& element, std::uint16_t source, bool isEjected,
                            const VirtualElement* emptied = nullptr) const; // the element that the cartridge has left
     // Takes a line that begins with the device's name and `word` out of the file of faults, and returns the rest of the
-    // line. False: there is no such line.
+    // line. False: there is none.
     bool takeFault(const std::string& device, const std::string& word, std::string& text) const;
 
 private:

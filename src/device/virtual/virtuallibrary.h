@@ -1,25 +1,23 @@
-// A library of virtual cartridges: a folder that answers like a tape library. It begins with one file, `library`:
+// A folder that answers like a tape library. It begins with one file, `library`:
 //
 //     serial VL1               of the library
 //     slots 10
 //     ports 2
 //     drive LTO5 VD1           a line for each drive: its generation, LTO1 to LTO5, K7X6, DLTS4 or 9840, and its serial
 //                              number
-//     drive LTO5 VD2 3000000000000002     with a world-wide name, which is else made from the serial numbers
+//     drive LTO5 VD2 3000000000000002     with a world-wide name
 //
 //     drive UDO2 OD1           takes disks: UDO1, UDO2, MO9100 or MO23G, or the write-once WORM12 or WORM14
 //
 // The server is given the folder's `changer`, `drive0`, `drive1`... as devices. Drives, `slot0`... and `port0`... are
 // folders for one cartridge each: a file whose name is the barcode. People move cartridges by renaming the files. A new
-// cartridge is an empty file, or one with a text: "megabytes 20", "worm". A barcode may end in the medium type, as on
-// real cartridges (L5; LV: write-once); those of cleaning cartridges begin with CLN. A file without write permission is
-// a write-protected cartridge. A cartridge that people put into a drive is loaded, and the robot can take it when it is
-// ejected. What lies in the folder `drive0.next` is in the drive's own loader, which some 9840 drives have.
-// A disk lies with its side B up while its file's name ends in .B; its megabytes are those of a side.
+// cartridge is an empty file, or one with a text: "megabytes 20", "worm". A barcode may end in the medium type (L5; LV:
+// write-once); those of cleaning cartridges begin with CLN. A file without write permission is a write-protected
+// cartridge. What lies in the folder `drive0.next` is in the drive's own loader. A disk lies with its side B up while
+// its file's name ends in .B.
 //
-// Such a folder can also be a library with a manager of its own, which the server reaches by the folder's `manager`.
-// Its cartridges have names of up to six characters. The manager keeps a category for each, in the file `categories`,
-// and moves cartridges that people put into a port to a slot.
+// The folder can be a library with a manager of its own, the device `manager`. Its cartridges have names of up to six
+// characters.
 //
 // For tests, each line of the file `faults` has a device report a fault once:
 //
@@ -30,7 +28,7 @@
 //     manager 1 69             the next mount fails with this sense byte (2: demount, 4: category, 7: query, 8: wait)
 //     manager state 0200       the library is in this state when it is asked next
 //
-// Several processes may use a library at once, but not the same drive. State that must last lies in the folder, too.
+// Several processes may use a library at once, but not the same drive.
 #pragma once
 
 #include "platform/controlpoint.h"

@@ -34,11 +34,10 @@ VirtualSense VirtualLoader::ready()
     const std::string name = folder.cartridgeIn(element);
     if (name.empty() || folder.noteOn(element).isEjected) return senseNoMedium;
     if (!name.starts_with("CLN")) return openMedium(name);
-    tellEjected(true); // the cleaning cartridge comes out by itself
+    tellEjected(true);
     return cleanerInDrive;
 }
 
-// The drive's own loader is a folder beside the drive's. Its cartridges are used in the order of their names.
 bool VirtualLoader::hasLoader() const { return folderExists(folder.pathOf(element) + ".next"); }
 
 void VirtualLoader::takeNext()

@@ -1,5 +1,4 @@
-// The manager of a virtual library. The file `categories` has lines with the categories of cartridges. A cartridge
-// without a line has the category `inserted`: nobody owns it yet.
+// The manager of a virtual library. A cartridge without a line in the file `categories` has the category `inserted`.
 #include <algorithm>
 
 #include "device/virtual/cartridge.h"
@@ -112,7 +111,7 @@ Answer VirtualManager::run(std::uint32_t code, std::span<std::byte> record)
     case managerSetVolume.code:
         return setVolume(record);
     case managerSetDrive.code:
-        return findDrive(record) ? Answer::done : Answer::refused; // drives load nothing by themselves
+        return findDrive(record) ? Answer::done : Answer::refused;
     case managerQuery.code:
         return query(record);
     case managerWait.code:
@@ -246,7 +245,7 @@ Answer VirtualManager::setVolume(std::span<std::byte> record)
     return Answer::done;
 }
 
-// Tells whether an earlier request is done. Only an ejection can take long: it waits for a free port.
+// Tells whether an earlier request is done.
 Answer VirtualManager::wait(std::span<std::byte> record)
 {
     const VirtualElement* const place = folder.find(static_cast<std::uint16_t>(le32(&record[12])));

@@ -1,4 +1,4 @@
-// A virtual drive for optical disks. The name of the disk's file tells which side is up.
+// A virtual drive for optical disks.
 #include "device/virtual/virtualdevice.h"
 #include "device/virtual/virtualdisk.h"
 

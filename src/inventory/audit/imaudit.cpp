@@ -1,5 +1,4 @@
-// Audits the inventory. The tables with objects are compared, and objects with differences are checked one by one. A
-// repair deletes objects that lack their data, their base or the rest of their group.
+// Audits the inventory. The tables with objects are compared, and objects with differences are checked one by one.
 #include "inventory/imaudit.h"
 
 #include "bitfile/bfauditdb.h" // restores rows about data
@@ -58,7 +57,6 @@ static void tellName(tmTxnDesc* txn, const StoredObject& object)
             static_cast<int>(object.node), names.filespace, static_cast<int>(object.fs));
 }
 
-// Deletes an object in a transaction of its own. After a failure the object remains unchanged.
 static void removeObject(AuditTables& tables, std::uint64_t id)
 {
     tmTxn txn(HERE);
@@ -70,7 +68,7 @@ static void removeObject(AuditTables& tables, std::uint64_t id)
     if (rc == imNoMemory || rc == imNoDbSpace || rc == imNoLogSpace) tables.fail(rc);
 }
 
-// Finds the objects without data. A repair first restores the rows about data, since perhaps only these are missing.
+// Finds the objects without data. A repair first restores the rows about data.
 static std::vector<std::uint64_t> findLost(AuditControl& control, AuditTables& tables, const AuditedObjects& objects)
 {
     std::vector<std::uint64_t> found = findWithoutData(tables, objects);
@@ -109,7 +107,7 @@ static void removeUnfinished(AuditControl& control, AuditTables& tables, Audited
 
 // ---- Nodes ---------------------------------------------------------------------------------------------------------
 
-// Marks nodes that have differences to files, so that clients are refused that would take these for whole files.
+// Marks nodes that have differences to files.
 static void auditNodes(AuditControl& control, AuditTables& tables, const std::set<std::uint32_t>& withDeltas)
 {
     for (const std::uint32_t id : withDeltas) {
@@ -132,7 +130,6 @@ static std::uint64_t findHighId(AuditTables& tables)
     return 0;
 }
 
-// Corrects the highest assigned id, so that no id is used twice.
 static void auditHighId(AuditControl& control, AuditTables& tables, std::uint64_t highNameId)
 {
     static constexpr std::uint64_t idsAtOnce = 1024;

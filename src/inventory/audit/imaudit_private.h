@@ -12,8 +12,8 @@ inline std::uint32_t lowOf(std::uint64_t id) { return static_cast<std::uint32_t>
 
 // ---- Comparison of tables ------------------------------------------------------------------------------------------
 
-// Compares two tables that hold the same information, with one pass over each and little memory: many ids share a
-// checksum. Only the rows of ids whose checksum is not 0 must be read again.
+// Compares two tables that hold the same information. Many ids share a checksum. Only the rows of ids whose checksum is
+// not 0 must be read again.
 class AuditSums
 {
 public:
@@ -60,7 +60,7 @@ struct AuditedObject { // all rows with this id
     std::vector<ArchiveObject> archives{};
     std::vector<SpaceManagedObject> migrated{};
     std::vector<ExpiringObject> entries{};
-    std::vector<GroupMember> byLeader{}; // the object's memberships in groups, from the table sorted by leader
+    std::vector<GroupMember> byLeader{}; // the object's memberships, from the table sorted by leader
     std::vector<GroupLeader> byMember{};
     std::optional<GroupMember> leads{}; // one of its members, if the object leads a group
     bool isUseless = false;             // a difference without its base
@@ -77,7 +77,7 @@ struct AuditFindings {
     std::vector<SpaceManagedObject> migrated{}; // perhaps without a row for their external id
 };
 
-class AuditComparison // of all tables with objects or long names
+class AuditComparison
 {
 public:
     AuditComparison(AuditControl& control, AuditTables& tables, AuditFindings& findings)
@@ -85,7 +85,7 @@ public:
     {
     }
     void run();
-    // The number of further passes over all tables. Each collects a part of the differing objects. 0: the tables agree.
+    // The number of further passes over all tables.
     std::size_t rounds() const { return roundCount; }
     void read(std::size_t round, AuditedObjects& objects);
 
@@ -111,7 +111,7 @@ private:
     std::uint64_t objects = 0;
     std::size_t roundCount = 0;
     FsKey lastFs{};
-    GroupMember lastLed{}; // the last row counted, like the next two
+    GroupMember lastLed{};
     GroupLeader lastMember{};
     NamePart lastPart{};
 };
@@ -131,7 +131,7 @@ struct AuditedName {
     ImObject type = ImObject::any;
     std::string_view high{}, low{};
     std::uint32_t copyGroup = 0;
-    bool hasState = true; // the state is a valid one
+    bool hasState = true; // the state is valid
     friend auto operator<=>(const AuditedName&, const AuditedName&) = default;
 };
 AuditedName imNameOf(const StoredObject& row);
@@ -143,7 +143,7 @@ AuditedName imNameOf(const SpaceManagedObject& row);
 std::optional<ExpiringObject> imEntryOf(const BackupObject& row);
 std::optional<ExpiringObject> imEntryOf(const ArchiveObject& row);
 
-// Each audits one kind of rows. What the first two correct is also corrected in `objects`, for the next steps.
+// Each audits one kind of rows. What the first two correct is also corrected in `objects`.
 void imAuditRows(AuditControl& control, AuditTables& tables, AuditedObjects& objects);
 void imAuditGroups(AuditControl& control, AuditTables& tables, AuditedObjects& objects);
 void imAuditEntries(AuditControl& control, AuditTables& tables, AuditedObjects& objects);

@@ -78,7 +78,6 @@ static void countEntry(AuditSums& sums, std::uint64_t times, const ExpiringObjec
     sums.add(times, row.id, anEntry, row.node, row.fs, row.copy, row.copyGroup, row.managementClass, row.since);
 }
 
-// Reports a wrong date, and does not correct it.
 void AuditComparison::checkDates(const BackupObject& row)
 {
     const bool isActive = row.state == ImState::active;

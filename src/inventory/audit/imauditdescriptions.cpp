@@ -1,5 +1,4 @@
-// Audits the lists of archives by description. A node's entries are compared with its archives as a whole; only if they
-// differ, each entry is checked and corrected.
+// Audits the lists of archives by description.
 #include "command/admdirectory.h"
 #include "inventory/audit/imaudit_private.h"
 #include "inventory/imaudit.h"
@@ -26,7 +25,7 @@ struct Described {
 };
 using Descriptions = std::map<DescriptionKey, Described>;
 
-template <typename Entry> class DescriptionAudit // for one node
+template <typename Entry> class DescriptionAudit
 {
 public:
     DescriptionAudit(AuditControl& control, AuditTables& tables, const Table<Entry>& table, std::uint32_t node)
@@ -46,7 +45,7 @@ private:
 
     AuditControl& control;
     AuditTables& tables;
-    const Table<Entry>& table; // the table used by the node
+    const Table<Entry>& table;
     const std::uint32_t node;
     bool hasAll = false; // all archives have entries, not only object sets
     Descriptions descriptions{};
@@ -56,7 +55,6 @@ private:
 
 static DescriptionKey keyOf(const ArchiveObject& archive) { return {archive.description, archive.owner}; }
 
-// Whether two entries of the same archive have the same key.
 static bool hasSameKey(const DescribedArchive& a, const DescribedArchive& b)
 {
     return a.description == b.description && a.fs == b.fs;
@@ -103,8 +101,7 @@ template <typename Entry> void DescriptionAudit<Entry>::count()
     });
 }
 
-// Whether the node's archives are sorted by descriptions: according to the mark or, if that is missing, because all
-// archives have entries. After an interrupted conversion only some have one.
+// Whether the node's archives are sorted by descriptions.
 template <typename Entry> bool DescriptionAudit<Entry>::isSorted()
 {
     ArchiveDescription mark{0 - node};
@@ -227,7 +224,7 @@ static std::uint64_t printOf(const DescribedObject& entry)
                               entry.copyGroup);
 }
 
-// Whether the node's entries differ from its archives and must be checked one by one.
+// Whether the node's entries differ from its archives.
 template <typename Entry> static bool differs(AuditTables& tables, const Table<Entry>& table, std::uint32_t node)
 {
     std::uint64_t sum = 0;
@@ -253,7 +250,7 @@ template <typename Entry> static bool differs(AuditTables& tables, const Table<E
     return sum != 0;
 }
 
-// Whether the node uses the older table, which also has the archives' names. If the mark is missing, the entries tell.
+// Whether the node uses the older table, which also has the archives' names.
 static bool hasNames(AuditControl& control, AuditTables& tables, std::uint32_t node)
 {
     DescribedObject mark{0 - node}, named;
@@ -297,7 +294,7 @@ static void auditNode(AuditControl& control, AuditTables& tables, std::uint32_t 
         auditNode(control, tables, node, describedArchives, describedObjects);
 }
 
-// Audits a node while the server is running. The node is locked during the audit.
+// Audits a node while the server is running.
 static bool auditHeld(std::uint32_t node, bool fixes, const procStatus& status)
 {
     AuditControl control{.name = "AUDITARCHD", .fix = fixes};
@@ -322,7 +319,6 @@ ProcRc imAuditArchConverted(std::uint32_t node, bool fixes, ProcessNumber& proce
 
 // ---- All nodes -----------------------------------------------------------------------------------------------------
 
-// Deletes the rows and marks of nodes that no longer exist, unless they still have archives.
 template <typename Row>
 static void removeOfMissingNodes(AuditControl& control, AuditTables& tables, const Table<Row>& table)
 {

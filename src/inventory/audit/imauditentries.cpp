@@ -1,5 +1,4 @@
-// The audit of the entries by which expiration finds objects. An object without its entry would never expire, and with
-// a superfluous entry an object could expire that is still needed.
+// The audit of the entries by which expiration finds objects.
 #include "inventory/audit/imaudit_private.h"
 #include "inventory/imgroups.h"
 #include "messages/inventory.h"
@@ -66,7 +65,8 @@ static void setSince(ArchiveObject& row, const Date& date)
     if (!imIsObjectSet(row.type)) row.retention = date;
 }
 
-// If the object's own row has an unknown management class or an invalid date, it is corrected according to the entry.
+// If the object's own row has an unknown management class or an invalid date, the row is corrected according to the
+// entry.
 template <typename Row> bool EntryAudit::correctRow(Row& row, const ExpiringObject& entry)
 {
     Row right = row;
@@ -128,7 +128,7 @@ template <typename Row> void EntryAudit::check(Row row, const std::vector<Expiri
     removeAll(others);
 }
 
-// Whether an archive may have an entry for expiration although its row has no date of retention, as in older databases.
+// Whether an archive may have an entry for expiration although its row has no date of retention.
 static bool isOlderEntry(AuditTables& tables, const ArchiveObject& row)
 {
     RetentionVerified verified;

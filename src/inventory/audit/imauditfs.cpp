@@ -1,5 +1,4 @@
-// The audit of filespaces and of other information about nodes: their counters, access rules and virtual filespaces. A
-// missing filespace with objects is restored, if possible with its name.
+// The audit of filespaces and of other information about nodes.
 #include "command/admdirectory.h"
 #include "command/admnode.h"
 #include "inventory/audit/imaudit_private.h"
@@ -49,7 +48,7 @@ private:
 
 // ---- Filespaces ----------------------------------------------------------------------------------------------------
 
-// Whether the filespace still has objects. They may have been corrected or deleted since the comparison.
+// Whether the filespace still has objects.
 bool FilespaceAudit::isUsed(const FsKey& key)
 {
     BackupObject backup;
@@ -98,7 +97,7 @@ void FilespaceAudit::restore(const FsKey& key)
     all[key] = fs;
 }
 
-// Compares the table of filespace names with the filespaces. Two filespaces with the same name share a row there.
+// Compares the table of filespace names with the filespaces.
 void FilespaceAudit::checkNames()
 {
     const auto hasName = [this](const FilespaceName& row) {
@@ -120,7 +119,7 @@ void FilespaceAudit::checkNames()
 
 void FilespaceAudit::checkCounters()
 {
-    std::map<std::uint32_t, NodeCounters> highest; // above all numbers in use
+    std::map<std::uint32_t, NodeCounters> highest;
     for (const auto& [key, fs] : all) highest[key.node].nextFs = std::max(highest[key.node].nextFs, key.fs + 1);
     tables.each(accessRules, [&](const AccessRule& row) {
         highest[row.node].nextRule = std::max(highest[row.node].nextRule, row.number + 1);
@@ -157,11 +156,10 @@ void FilespaceAudit::checkNodes()
     tables.each(virtualFilespaces, [this](const VirtualFilespace& row) {
         if (isOfNobody(row.node)) tables.remove(virtualFilespaces, row);
     });
-    // files of an unknown node are kept, since the node may be restored
+    // files of an unknown node are kept
     for (auto at = used.begin(); at != used.end(); at = used.upper_bound({at->node, UINT32_MAX}))
         if (!nodeDirectory.find(at->node) && hasFiles(at->node))
             control.found(IM_AUDIT_NODE, static_cast<int>(at->node));
-    // a wrong rule could allow access to other objects
     tables.each(accessRules, [this](const AccessRule& row) {
         const bool isGood = nodeDirectory.find(row.node) && (!row.fs || all.contains({row.node, row.fs}));
         if (!isGood && control.found(IM_AUDIT_AUTH_RULE, IM_AUDIT_AUTH_RULE_FIX, static_cast<int>(row.node),

@@ -1,5 +1,4 @@
-// Audits groups of backups. Each relationship has two rows, which can be restored from each other, and a backup's own
-// row has its roles in groups. A difference without its base is lost; members of other groups remain usable.
+// Audits groups of backups. Each relationship has two rows, which can be restored from each other.
 #include "inventory/audit/imaudit_private.h"
 #include "inventory/imgroups.h"
 #include "messages/inventory.h"
@@ -47,7 +46,7 @@ bool GroupAudit::isWrong(std::uint64_t leader, std::uint64_t member)
                          highOf(member), lowOf(member));
 }
 
-// The type of a member in its group's rows: fileDelta for a difference to a file, whose own row has the type file.
+// The type of a member in its group's rows.
 static ImObject typeIn(ImGroup group, const BackupObject& member)
 {
     return group == ImGroup::delta && member.type == ImObject::file ? ImObject::fileDelta : member.type;
@@ -89,7 +88,7 @@ void GroupAudit::check(const GroupLeader& row)
     tables.replace(groupMembers, byLeader);
 }
 
-// Restores a relationship whose rows are both missing, from the leader's id in the member's own row.
+// Restores a relationship whose rows are both missing.
 void GroupAudit::restore(const BackupObject& member)
 {
     const std::uint32_t map = imGetGroupMap(member);
@@ -143,7 +142,7 @@ std::uint32_t GroupAudit::rolesOf(const BackupObject& row, std::optional<std::ui
 void GroupAudit::checkRoles(AuditedObject& object)
 {
     BackupObject& row = object.backups.front();
-    const bool isExpired = row.deactivated && row.deactivated->isNone(); // marked for the next expiration
+    const bool isExpired = row.deactivated && row.deactivated->isNone();
     const std::uint32_t map = imGetGroupMap(row);
     if (isExpired || map == imWasGrouped) return;
     std::optional<std::uint64_t> base;

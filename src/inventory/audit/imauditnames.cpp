@@ -1,5 +1,4 @@
-// The audit of a filespace's tree of long names. Each part has two rows, and counts the objects whose name ends there.
-// Parts that objects need are restored from either row, like the parts above them; all others are deleted.
+// The audit of a filespace's tree of long names. Each part has two rows.
 #include "inventory/audit/imaudit_private.h"
 #include "inventory/imids.h"
 #include "inventory/imlongname.h"
@@ -67,7 +66,7 @@ void NameAudit::read()
 
 // ---- Choosing between different rows -------------------------------------------------------------------------------
 
-// How plausible a place is: most below a parent that would have no other use, least below one that does not exist.
+// How plausible a place is.
 std::size_t NameAudit::fitOf(const Place& place) const
 {
     if (!place.parent) return 2;
@@ -79,7 +78,7 @@ bool NameAudit::choose(std::uint64_t id, Place& place) const
 {
     std::map<Place, std::size_t> fits;
     const auto [begin, end] = told.equal_range(id);
-    for (auto at = begin; at != end; ++at) fits[at->second] += 10 + fitOf(at->second); // twice if both rows agree
+    for (auto at = begin; at != end; ++at) fits[at->second] += 10 + fitOf(at->second);
     std::size_t best = 0;
     for (const auto& [candidate, fit] : fits)
         if (fit > best) {
@@ -101,7 +100,7 @@ std::uint64_t NameAudit::findTop(const std::string& text)
     return id;
 }
 
-// Gives a part whose text is lost its own id as the text, so that the files can be found.
+// Gives a part whose text is lost its own id as the text.
 void NameAudit::restore(std::uint64_t id)
 {
     Filespace row{fs.node, fs.fs};

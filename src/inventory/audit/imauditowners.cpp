@@ -42,7 +42,7 @@ void InventoryOwners::readCluster(std::uint32_t node, std::uint32_t group)
             },
             node);
     else if (group == 0)
-        tables.each(backupObjects, keep, node, imObjectSetFs); // tables of contents: the sets have no stored data
+        tables.each(backupObjects, keep, node, imObjectSetFs); // tables of contents
     else if (group & archives)
         tables.each(archiveObjects, keep, node, group & ~archives);
     else

@@ -1,5 +1,4 @@
-// The audit of the two rows of each object: by id, and by name. Each can be restored from the other. If they differ,
-// the row by name is correct, unless only the row by id is plausible.
+// The audit of the two rows of each object: by id, and by name. Each can be restored from the other.
 #include "bitfile/bfquery.h" // groups of stored data
 #include "command/admdirectory.h"
 #include "inventory/audit/imaudit_private.h"
@@ -45,7 +44,7 @@ static void rename(StoredObject& row, const AuditedName& name)
     row.copyGroup = name.copyGroup;
 }
 
-template <typename Row> static void rename(Row& row, const StoredObject& name) // for backups and archives
+template <typename Row> static void rename(Row& row, const StoredObject& name)
 {
     row.node = name.node;
     row.fs = name.fs;
@@ -122,7 +121,7 @@ const Table<SpaceManagedObject>& tableOf(const SpaceManagedObject&) { return spa
 // ---- Rows with another id ------------------------------------------------------------------------------------------
 
 // If one object only has a row by name, and another object with the same name only a row by id, both rows are of a
-// single object, unless there is data under both ids. The id with data is the correct one.
+// single object, unless there is data under both ids.
 template <typename Row> bool RowAudit::join(std::uint64_t id, std::vector<Row> AuditedObject::*rows)
 {
     AuditedObject& object = objects[id];
@@ -134,7 +133,7 @@ template <typename Row> bool RowAudit::join(std::uint64_t id, std::vector<Row> A
     AuditedData data;
     StoredObject stored = *other.stored;
     const bool isStoredRight = !imFindData(tables, id, data);
-    const bool areTwo = !isStoredRight && imFindData(tables, stored.id, data); // both have data: versions of one file
+    const bool areTwo = !isStoredRight && imFindData(tables, stored.id, data);
     if (areTwo || !isWrong(imNameOf(row), id)) return false;
     if (isStoredRight) {
         Row right = row;
@@ -167,7 +166,7 @@ void RowAudit::joinMoved()
 
 // ---- Two rows ------------------------------------------------------------------------------------------------------
 
-// If a version has an active and an inactive row, the inactive one is deleted. A later step deletes its expiring entry.
+// If a version has an active and an inactive row, the inactive one is deleted.
 void RowAudit::removeTwins(AuditedObject& object)
 {
     std::vector<BackupObject>& rows = object.backups;
@@ -239,7 +238,7 @@ template <typename Row> void RowAudit::check(AuditedObject& object, Row& row)
     const AuditedName name = imNameOf(row);
     if (!object.stored) return restoreId(object, name, row.id, keyOf(row));
     if (name != imNameOf(*object.stored) && isWrong(name, row.id)) correct(object, row);
-    if (control.detail && keyOf(row) != object.stored->clientKey) // the correct key is unknown
+    if (control.detail && keyOf(row) != object.stored->clientKey)
         control.found(name.copy == ImCopy::backup ? IM_AUDIT_BACKUP_ENCRKEY_MISMATCH
                                                   : IM_AUDIT_ARCHIVE_ENCRKEY_MISMATCH,
                       highOf(row.id), lowOf(row.id));
@@ -264,7 +263,6 @@ void RowAudit::restoreId(AuditedObject& object, const AuditedName& name, std::ui
     object.stored = stored;
 }
 
-// Restores the row of a backup. Attributes set by the client are taken from another version of the file.
 BackupObject RowAudit::makeBackup(const AuditedObject& object)
 {
     BackupObject row, other;
@@ -385,7 +383,7 @@ void imAuditExternalIds(AuditControl& control, AuditTables& tables, const AuditF
 {
     for (const SpaceManagedObject& before : findings.migrated) {
         SpaceManagedObject file = before;
-        if (!tables.find(spaceManagedObjects, file)) continue; // corrected already
+        if (!tables.find(spaceManagedObjects, file)) continue;
         const auto node = static_cast<int>(file.node), fs = static_cast<int>(file.fs);
         const ExternalId right{file.externalId, file.node, file.fs};
         ExternalId row = right;

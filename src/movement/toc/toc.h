@@ -47,12 +47,12 @@ enum TocRc : int { // fixed: shown
     tocUnavailable = 15,
     tocWrongType = 16, // the object can have no table of contents
     tocCancelled = 17,
-    tocEmpty = 19, // the table has no entries
+    tocEmpty = 19,
     tocOfOtherNode = 20,
     tocNoSpace = 22,
 };
 
-int tocStart(); // start step
+int tocStart();
 void tocHalt();
 
 inline constexpr const char* tocFilespaceOfSets = "$BACKUPSET$"; // the name that messages show
@@ -82,7 +82,7 @@ public:
 class TocEntries final : public TocSource // the entries of a set, in a temporary table
 {
 public:
-    // While a set is written: the place of the next object, which the set's output fills in. The object is added later.
+    // While a set is written: the place of the next object, which the set's output fills in.
     BfSetPlace& placeOfNext();
     void add(const Verb& entry); // a filespace, or the object at the last place
     // While a set is read: takes each verb, with its place.
@@ -90,8 +90,8 @@ public:
 
     struct Entry {
         std::uint64_t number = 0;
-        std::vector<std::byte> verb{}; // the verb that was added
-        BfSetPlace place{};            // a filespace has none
+        std::vector<std::byte> verb{};
+        BfSetPlace place{}; // a filespace has none
     };
 
     [[nodiscard]] TocRc finish() override; // can be called again, to read all entries from the first one on
@@ -112,9 +112,9 @@ private:
     };
     std::deque<Awaited> awaited;
     std::uint64_t records = 0, objects = 0, allBytes = 0;
-    std::vector<std::byte> object; // being read, until its end shows whether it is complete
+    std::vector<std::byte> object;
     BfSetPlace itsPlace;
-    tbRow row; // the next one
+    tbRow row;
     bool hasRow = false;
 };
 
@@ -128,7 +128,7 @@ struct TocOf {
 };
 // Stores the table, and deletes an older one of the same set. Reports failures to the log and, if given, to `out`.
 [[nodiscard]] TocRc tocStore(BfSession& storage, const TocOf& of, TocSource& entries, outStreamDesc* out);
-// As tocStore, but in the caller's transaction, which may have stored the set or the image itself.
+// As tocStore, but in the caller's transaction.
 [[nodiscard]] TocRc tocStoreWith(tmTxnDesc* txn, BfSession& storage, const TocOf& of, TocSource& entries,
                                  outStreamDesc* out);
 // Reads the stored table once, and reports what is wrong with it.
@@ -175,7 +175,7 @@ inline constexpr std::uint16_t tocAskAfterSeconds = 3;
 // The next two routines are for the node that has loaded the tables. tocLoadGetStatus also tells why loading failed.
 [[nodiscard]] TocRc tocLoadGetStatus(std::uint32_t handle, const std::string& node, TocStatus& status);
 [[nodiscard]] TocRc tocLoadCancel(std::uint32_t handle, const std::string& node);
-void tocUnloadNodeSets(const std::string& node); // only tables loaded with `merges`: the backups may have changed
+void tocUnloadNodeSets(const std::string& node); // only tables loaded with `merges`
 
 // ---- Finding files -------------------------------------------------------------------------------------------------
 

@@ -22,7 +22,7 @@ struct TocSession {
     TocSets sets{};                        // the sets of these tables; empty for images
     std::uint64_t totalEntries = 0;
 
-    std::atomic<std::uint64_t> entries{0}; // loaded so far
+    std::atomic<std::uint64_t> entries{0};
     BfSession storage{BfWork::client};
 
     TocState state GUARDED_BY(tocMutex) = TocState::writing;

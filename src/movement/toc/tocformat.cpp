@@ -302,7 +302,7 @@ static unsigned valueOf(std::byte byte) { return static_cast<unsigned>(byte); }
 static bool isHeader(std::span<const std::byte> record)
 {
     namespace V = vb::BackInsNormEnhanced;
-    std::vector<std::byte> copy(record.begin(), record.end()); // a copy, as verbs are not constant
+    std::vector<std::byte> copy(record.begin(), record.end());
     const Verb header(copy);
     return expect(smIsNormInsertVerb(valueOf(record[2])), "Invalid verb code in TOC object header: %d~",
                   valueOf(record[2])) &&

@@ -1,6 +1,5 @@
-// The stored form of a table of contents: a header as every stored object has it, a record with the number of entries,
-// the begin of an export stream, a record for each filespace and object in the form that exports have, and a trailer.
-// The files of an image have records of the same form, with other fields.
+// The stored form of a table of contents: a record for each filespace and object in the form that exports have. The
+// files of an image have records of the same form, with other fields.
 //
 //     header, number of entries (48 bytes), stream header (18 bytes), filespaces and objects, trailer (13 bytes)
 //
@@ -61,6 +60,6 @@ private:
     [[nodiscard]] TocRc checkBegin(std::span<const std::byte> record);
 
     enum class Part { header, count, streamHeader, entries, behindEnd } part = Part::header;
-    std::uint16_t version = 0; // of the stream
+    std::uint16_t version = 0;
     std::vector<std::byte> rest;
 };

@@ -1,5 +1,3 @@
-// The numbers that the file server sends are not checked: folders that contain each other give a path that is too long,
-// which ends the table.
 #include "movement/toc/tochistory.h"
 
 #include "inventory/imtables.h"
@@ -102,7 +100,7 @@ TocRc TocHistory::finish()
     return failure;
 }
 
-// Makes the path of a folder. Besides "." a folder has only one name.
+// Makes the path of a folder. Folders that contain each other give a path that is too long.
 TocRc TocHistory::findPath(std::uint64_t wanted)
 {
     folder = wanted;
@@ -115,7 +113,7 @@ TocRc TocHistory::findPath(std::uint64_t wanted)
         while (!rc && !parent && !(rc = tbFetchNext(*names, found)))
             if (found[1].number() != number) parent = found[1].number();
         if (rc && rc != tbNotFound) return tocInternal;
-        if (!parent) return tocOk; // the root
+        if (!parent) return tocOk;
         path.insert(0, "/" + std::string(found[2].text()));
         if (path.size() > longestPath) return tocDamaged;
         number = *parent;

@@ -1,5 +1,5 @@
 // Makes the table of contents of an image from what the file server reports while it sends the image: first all names,
-// each with the number of its folder, and then the attributes of each number. Paths are made at the end.
+// each with the number of its folder, and then the attributes of each number.
 #pragma once
 
 #include <atomic>
@@ -16,7 +16,7 @@ public:
     [[nodiscard]] bool addName(std::uint64_t number, std::uint64_t parent, std::string_view name);
     [[nodiscard]] bool addFile(const TocFile& file); // all names of the file must have been added before
     bool isGood() const { return !failure; }
-    // How much of the table is stored, for other threads; -1: storing has not begun.
+    // How much of the table is stored; -1: storing has not begun.
     int percent() const
     {
         const std::uint64_t all = files;
@@ -38,11 +38,11 @@ private:
     outStreamDesc* const out;
     TocRc failure = tocOk;
     std::unique_ptr<tbHandle> names;    // key: number, parent, name
-    std::unique_ptr<tbHandle> contents; // key: parent, number, name; so the files of a folder follow each other
+    std::unique_ptr<tbHandle> contents; // key: parent, number, name
     std::atomic<std::uint64_t> files{0}, written{0};
     std::atomic<bool> isWriting{false};
 
-    tbRow row; // the next one
+    tbRow row;
     bool hasRow = false;
     std::optional<std::uint64_t> folder; // the folder that `path` belongs to
     std::string path;

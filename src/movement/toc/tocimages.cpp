@@ -1,5 +1,5 @@
 // Loads the tables of contents of images. The files of all images become rows of one table, as if each image were a
-// backup of them: a file's newest version is the active one.
+// backup of them.
 #include "inventory/imfs.h"
 #include "inventory/imgroups.h"
 #include "kernel/unicode.h"
@@ -21,7 +21,6 @@ static ImRc addFile(TocSession& session, ImTocObject like, const TocFile& file, 
     return imInsertTempObjectPosition(*session.tables.positions, inImage);
 }
 
-// Finds the image of a table, with its insert date and the date when it became inactive.
 static ImRc findImage(tmTxnDesc* txn, const TocRequest& request, std::uint64_t contents, ImTocObject& like)
 {
     ImAttributePair pair;

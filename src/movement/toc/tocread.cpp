@@ -1,5 +1,5 @@
 // Loads stored tables of contents from their pool into temporary tables. These have the form of the inventory's tables
-// for backups, so that the same queries read them.
+// for backups.
 #include "inventory/imfs.h"
 #include "inventory/imtoc.h"
 #include "kernel/format.h"
@@ -10,9 +10,9 @@
 #include "output/outmsg.h"
 #include "policy/policy.h"
 
-// Ids for the filespaces of loaded sets. No node has filespaces with such ids, so locks and deletions do not meet them.
+// Ids for the filespaces of loaded sets. No node has filespaces with these ids.
 static constexpr std::uint32_t firstFs = 0x30000001;
-static constexpr std::uint32_t copyGroupOfSets = 17; // only for objects of loaded sets
+static constexpr std::uint32_t copyGroupOfSets = 17;
 
 // ---- Failures ------------------------------------------------------------------------------------------------------
 
@@ -126,7 +126,7 @@ ImRc Loader::addFilespace(Filespace fs)
     return session.request.merges ? imPrimeBackupTemp(txn, session.tables, node, fs.name, fs.id, loaded) : imOk;
 }
 
-// Adds the filespaces in which applications store backups, next to those of the sets.
+// Adds the filespaces in which applications store backups.
 ImRc Loader::addApplications()
 {
     std::vector<Filespace> found;

@@ -1,5 +1,4 @@
-// The list of sessions that store or load tables of contents. Users who load the same tables share one session, which
-// is kept for the time of SET TOCLOADRETENTION after its last use.
+// The list of sessions that store or load tables of contents. Users who load the same tables share one session.
 #include <algorithm>
 
 #include "command/admsettings.h"
@@ -16,7 +15,7 @@ pkMutex tocMutex("&TOCV->mutex");
 
 static std::vector<TocSessionPointer> sessions GUARDED_BY(tocMutex); // the newest one first
 static std::uint32_t lastHandle GUARDED_BY(tocMutex) = 0;
-static unsigned loading GUARDED_BY(tocMutex) = 0; // number of loading threads
+static unsigned loading GUARDED_BY(tocMutex) = 0;
 static bool halts GUARDED_BY(tocMutex) = false;
 static pkCondition hasLoaded;
 
@@ -54,7 +53,6 @@ static TocSessionPointer findOf(const std::string& node, std::uint32_t handle) R
     return session && session->request.nodeName == node ? session : nullptr;
 }
 
-// Removes old sessions. The tables of a session that is being read are deleted when its reader releases them.
 static void expireSessions()
 {
     std::vector<TocSessionPointer> expired; // destroyed after the mutex is released
@@ -106,7 +104,7 @@ public:
         const Locked lock(tocMutex);
         session.failure = !result && session.state == TocState::cancelling ? tocCancelled : result;
         if (session.state == TocState::loading) session.state = TocState::loaded;
-        session.lastUsed = LocalDate(); // also after a failure, since users still ask for the result
+        session.lastUsed = LocalDate();
         loading--;
         hasLoaded.broadcast();
     }
@@ -277,7 +275,7 @@ void tocUnloadNodeSets(const std::string& node)
         for (const TocSessionPointer& session : sessions)
             if (session->type == TocType::load && session->request.merges && session->request.nodeName == node) {
                 session->lastUsed = noDate;
-                session->storage.cancel(); // it may still be loading
+                session->storage.cancel();
             }
     }
     expireSessions();
@@ -318,7 +316,7 @@ TocRc tocGetBaseObjIds(std::uint32_t handle, const std::string& node, TocSets& s
     return tocOk;
 }
 
-// Opens the tables for this thread, as others read them at the same time.
+// Opens the tables for this thread, as other threads read them at the same time.
 static bool share(const ImTocTables& tables, ImTocTables& own)
 {
     return !tbOpenTempClone(*tables.backupObjects, own.backupObjects) &&

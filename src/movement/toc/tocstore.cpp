@@ -44,7 +44,7 @@ TocPolicy tocFindDestination(std::uint32_t node, const std::string& className, T
 
 // ---- Entries -------------------------------------------------------------------------------------------------------
 
-static constexpr std::size_t pieceSize = 1800;         // what fits into a row
+static constexpr std::size_t pieceSize = 1800;
 static constexpr std::uint32_t placePiece = INT32_MAX; // the piece with the entry's place; it comes behind all others
 
 void TocEntries::put(std::uint64_t number, std::uint32_t piece, std::string_view bytes)
@@ -145,7 +145,7 @@ TocRc TocEntries::next(std::vector<std::byte>& record)
 
 namespace
 {
-class Bytes // the bytes to be stored
+class Bytes
 {
 public:
     Bytes(std::vector<std::byte> begin, TocSource& entries) : entries(entries), record(std::move(begin)) {}
@@ -171,7 +171,7 @@ public:
         return 0;
     }
 
-    std::uint64_t bytes = 0; // so far
+    std::uint64_t bytes = 0;
 
 private:
     TocSource& entries;

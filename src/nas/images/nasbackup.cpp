@@ -1,5 +1,4 @@
-// Backs up a file system of a file server as an image. A table of contents that the image must have is committed with
-// it, and one that is only preferred is stored afterwards.
+// Backs up a file system of a file server as an image.
 #include "inventory/imchange.h"
 #include "inventory/imfs.h"
 #include "inventory/imgroups.h"
@@ -17,7 +16,7 @@
 
 // ---- Identification of the image -----------------------------------------------------------------------------------
 
-// The object information, in the form that clients store. `token`: empty as long as the image is not complete.
+// The object information, in the form that clients store.
 static std::string infoOf(const NasBackup& backup, const std::string& token)
 {
     static constexpr std::size_t fixedSize = 22;
@@ -167,7 +166,7 @@ BfRc Backup::record(tmTxnDesc* txn, const NdmpStored& stored)
     ImChanges changes({backup->node, "", pmOpenDomain(backup->node)});
     changes.add(std::move(image));
     ImRc rc = changes.apply(txn);
-    const bool isSizeKnown = backup->place.folder.empty() && backup->occupancy; // from the file server
+    const bool isSizeKnown = backup->place.folder.empty() && backup->occupancy;
     if (!rc && backup->isFull && !isSizeKnown) rc = imUpdateFsOccupancy(txn, backup->node, backup->fs, stored.bytes);
     return nasResultOf(rc);
 }
@@ -206,7 +205,6 @@ void Backup::addContents()
                 backup->contents.pool);
 }
 
-// Tries up to three times to write the image: after a write error another volume may do.
 BfRc Backup::run()
 {
     static constexpr int mostTries = 3;
@@ -223,8 +221,7 @@ BfRc Backup::run()
 
 // ---- The begin -----------------------------------------------------------------------------------------------------
 
-// Finds the full image for a differential one. If a table of contents is wanted, the full image must have one, too:
-// files are looked up in both. Without such an image, a full backup is made.
+// Finds the full image for a differential one. If a table of contents is wanted, the full image must have one, too.
 static ImRc findBase(const NasBackup& backup, Base& base)
 {
     tmTxn txn(HERE);

@@ -1,4 +1,4 @@
-// The attributes of a file server, and its file systems that are online. Each question opens a connection.
+// The attributes of a file server, and its file systems that are online.
 #pragma once
 
 #include "nas/ndmp/ndmp.h"
@@ -6,7 +6,7 @@
 struct NasFiler {
     MoverPointer mover{};
     FilerInfo info{};
-    std::vector<FilerFileSystem> systems{}; // those that are online
+    std::vector<FilerFileSystem> systems{};
 
     std::string osLevel() const; // the version of its operating system, with details
     const FilerFileSystem* find(std::string_view name) const;

@@ -1,5 +1,5 @@
 // Backup and restore of images. A file server makes an image of one of its file systems, or of a folder in it, as a
-// backup of a node's filespace. Each backup and each restore is a process; its caller may wait for the end.
+// backup of a node's filespace.
 //
 //     NasProcessPointer process;
 //     if (BfRc rc = nasBegin(backup, process)) return rc;   // a NasBackup or a NasRestore
@@ -23,7 +23,7 @@ inline constexpr std::string_view nasImageHigh = "/NAS/", nasImageLow = "IMAGE",
 
 struct NasPlace { // on a file server
     std::string fileSystem{};
-    std::string folder{}; // of a virtual filespace: the part of the path behind the file system
+    std::string folder{}; // the part of the path behind the file system
     std::string path() const { return fileSystem + folder; }
 };
 
@@ -69,7 +69,7 @@ enum class NasToc : std::uint8_t { no = 0, yes = 1, preferred = 2 };
 struct NasBackup : NasWork {
     std::string domain{}, className{}, pool{};
     std::uint32_t managementClass = 0, copyGroup = 0;
-    bool isFull = false; // false: only the changes since the last full image, if there is a suitable one
+    bool isFull = false; // false: only the changes since the last full image
     std::uint64_t occupancy = 0;
     NasToc toc = NasToc::no;
     TocDestination contents{};
@@ -98,7 +98,7 @@ using NasProcessPointer = std::shared_ptr<NasProcess>;
 [[nodiscard]] BfRc nasWait(const NasProcess& process);
 ProcessNumber nasNumberOf(const NasProcess& process);
 
-struct NasRunning { // for displays
+struct NasRunning {
     ProcessNumber number = 0;
     Date started{};
     std::string nodeName{}, administrator{}, filespace{}, place{};

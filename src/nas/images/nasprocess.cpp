@@ -111,7 +111,7 @@ void NasProcess::summarize() const
 
 namespace
 {
-class Leaving // tells the end to waiting threads, however the work ends
+class Leaving // tells the end to waiting threads
 {
 public:
     explicit Leaving(NasProcess& process) : process(process) {}
@@ -151,8 +151,8 @@ bool NasProcess::work()
     const bool hadData = result != bfNoData;
     if (!hadData) result = bfOk;
     noteResult();
-    summarize(); // before the process counts as ended
-    letGo();     // before the end is reported, so that the next process can begin at once
+    summarize();
+    letGo(); // before the end is reported, so that the next process can begin at once
     if (hadData)
         tellEnd();
     else
@@ -173,7 +173,7 @@ BfRc NasProcess::begin(const NasProcessPointer& self)
     if (procBeginProcess(
             description, self, [self](procStatus&) { return self->work(); }, &begun) == procOk) {
         const Locked lock(mutex);
-        if (!number) number = begun; // the process's own thread may have set it already, and reads it without the lock
+        if (!number) number = begun; // the process's own thread may have set it already
         return bfOk;
     }
     const Leaving leaving(*this);

@@ -1,5 +1,5 @@
 // The base of the processes that back up and restore file systems of file servers. Only one process at a time works on
-// a folder, and a restore also excludes those on folders above and below. Each process reports its begin and its end.
+// a folder.
 #pragma once
 
 #include "inventory/im.h"
@@ -7,7 +7,7 @@
 #include "nas/images/nasimage.h"
 #include "nas/ndmp/ndmp.h"
 
-struct NasWords { // texts for backups or for restores
+struct NasWords {
     const char* name;
     Message<> description;
     Message<Text, Text, Int> started;
@@ -22,7 +22,7 @@ public:
         countsBytes = true;
     }
     void cancel() override { storage.cancel(); }
-    [[nodiscard]] virtual BfRc run() = 0; // does the work; the messages about its begin and end are sent by the caller
+    [[nodiscard]] virtual BfRc run() = 0;
 
     const NasWords words;
     const bool restores;
@@ -43,7 +43,7 @@ protected:
         bytes = bytesBefore + soFar;
         return !isCancelled();
     }
-    std::uint64_t bytesBefore = 0; // bytes of the images before this one
+    std::uint64_t bytesBefore = 0;
     BfSession storage{BfWork::client};
     bool isToldAlready = false; // the reason for the failure has been reported
 

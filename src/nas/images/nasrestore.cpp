@@ -1,5 +1,4 @@
-// Restores images, or single files from them. A differential image is restored on top of its full one. An image's
-// table of contents tells which files it has, and at which positions.
+// Restores images, or single files from them. A differential image is restored on top of its full one.
 #include <map>
 
 #include "inventory/imgroups.h"
@@ -122,7 +121,7 @@ BfRc Restore::bringBack(const Image& image)
     return rc;
 }
 
-// Finds the images to restore, and their files. What the differential image surely has is not read from the full one.
+// Finds the images to restore, and their files.
 BfRc Restore::plan(std::vector<Image>& images)
 {
     images.push_back({restore->base});

@@ -1,13 +1,10 @@
 // Sessions with file servers that move their own data, by the protocol NDMP. A session is one control connection, which
-// the destructor closes. It has no thread of its own: messages of the file server are read while the caller waits.
+// the destructor closes.
 //
 //     NdmpSession filer;
 //     if (NdmpRc rc = filer.open(mover)) return rc;
 //     FilerInfo info;
 //     rc = filer.getNasInfo(info);
-//
-// An image is what a file server makes of a file system or a folder. It goes over the network into a storage pool, as
-// an object like any other. If the pool is for tapes of file servers, it goes to the file server's own drive instead.
 #pragma once
 
 #include <cstdint>
@@ -48,7 +45,7 @@ struct FilerInfo { // empty texts: the file server does not tell them
     bool canSnapMirror = false;
 };
 struct FilerFileSystem {
-    std::string name{}, type{};                // at most 1024 and 34 characters
+    std::string name{}, type{};
     std::uint64_t capacity = 0, occupancy = 0; // bytes
     bool isOffline = false;
     bool isRestricted = false;
@@ -75,7 +72,7 @@ public:
     [[nodiscard]] NdmpRc listFileSystems(std::vector<FilerFileSystem>& systems); // also offline ones
     [[nodiscard]] NdmpRc getDevices(NdmpDeviceKind kind, std::vector<NdmpDevice>& devices);
     // Checks a device's name, and changes it to the file server's way of writing it. ndmpNoDevice: there is no such
-    // device. If the file server lists no devices, any name is accepted.
+    // device.
     [[nodiscard]] NdmpRc validateDevice(NdmpDeviceKind kind, std::string& name);
     [[nodiscard]] NdmpRc getBackupTypes(std::vector<std::string>& types); // such as "dump"
 
@@ -91,7 +88,7 @@ class NdmpHistory // receives the file history while an image is made; an answer
 {
 public:
     virtual ~NdmpHistory() = default;
-    // A name in a folder. The root is its own parent, and its name is ".". Names are bytes as the file server has them.
+    // A name in a folder. The root is its own parent, and its name is ".".
     virtual bool entry(std::uint64_t node, std::uint64_t parent, std::string_view name) = 0;
     struct Node {
         std::uint64_t node = 0, size = 0;
@@ -111,18 +108,17 @@ struct NdmpBackup {
     std::string path{};      // the file system, or a folder in it
     std::string baseToken{}; // the token of a full image: only changes since then are backed up; empty: everything
     bool isSnapMirror = false;
-    std::string header{};           // stands in front of an image that comes over the network
-    NdmpHistory* history = nullptr; // null: no file history is wanted
-    std::function<bool(std::uint64_t bytesSoFar)> progress = nullptr; // several times a second; false: ends the work
+    std::string header{}; // stands in front of an image that comes over the network
+    NdmpHistory* history = nullptr;
+    std::function<bool(std::uint64_t bytesSoFar)> progress = nullptr; // false: ends the work
 };
 struct NdmpStored {
     std::uint64_t bytes = 0; // of the image, without the header
     std::string token{};     // needed for later differential images; empty: there can be none
 };
 // Stores one image. The caller then enters the object into the inventory, and commits; after a failure it must abort.
-// bfNoData: the file server sent no data. bfSourceFailed: the file server or its connection has failed; its messages
-// are in the activity log. bfUnavailable, after a message: the file server cannot be reached. Also bfNotSupported,
-// bfCancelled, bfNoPool, and the results of storing.
+// bfNoData: the file server sent no data. bfSourceFailed: the file server or its connection has failed. bfUnavailable,
+// after a message: the file server cannot be reached.
 [[nodiscard]] BfRc ndmpStoreImage(BfSession& storage, tmTxnDesc* txn, const std::string& mover,
                                   const BfNewObject& object, const NdmpBackup& backup, NdmpStored& stored);
 
@@ -133,18 +129,18 @@ struct NdmpName {       // a file, or a folder with all that is in it
 };
 struct NdmpRestore {
     std::string sourcePath{}, targetPath{}; // see NdmpBackup::path
-    bool isDifferential = false;            // the image has only the changes since a full one
+    bool isDifferential = false;
     bool isSnapMirror = false;
-    std::string token{}; // the token that came with the image; empty: not known
+    std::string token{}; // the token that came with the image
     std::uint32_t headerSize = 0;
     std::vector<NdmpName> names{}; // empty: the whole image
     std::function<bool(std::uint64_t bytesSoFar)> progress = nullptr;
 };
 inline constexpr BfRc bfFilesLost = static_cast<BfRc>(219); // some files were not restored, which was reported
-// Restores one image, or files from it. Results: bfNotSupported, bfFilesLost, and those of bfRtrv.
+// Restores one image, or files from it.
 [[nodiscard]] BfRc ndmpRestoreImage(BfSession& storage, const std::string& mover, std::uint64_t object,
                                     const NdmpRestore& restore);
 
 class outStreamDesc;
-// Reports why a session could not be opened, if there is a message for this result.
+// Reports why a session could not be opened.
 void ndmpTellOpen(outStreamDesc* out, const DataMover& mover, NdmpRc rc);

@@ -8,10 +8,10 @@
 #include "platform/clock.h"
 #include "platform/crypto.h"
 
-static constexpr std::size_t longestMessage = 16 << 20; // file history comes in large pieces
+static constexpr std::size_t longestMessage = 16 << 20;
 static constexpr std::uint32_t isRequest = 0, isAnswer = 1;
 static constexpr std::uint32_t shortWhileMs = 250;
-static constexpr std::int64_t windSeconds = 900; // to wind a tape from one end to the other
+static constexpr std::int64_t windSeconds = 900;
 
 static NdmpRc rcOf(NdmpError error)
 {
@@ -89,7 +89,7 @@ NdmpRc NdmpConnection::await(std::span<SocketEvent> others)
     return !goesOn || goesOn() ? ndmpOk : ndmpCancelled;
 }
 
-// The time limit for an answer: long for tapes and transfers, unless their work is no longer wanted.
+// The time limit for an answer.
 static std::uint64_t patienceNs(NdmpMessage message)
 {
     static constexpr NdmpMessage ends[] = {NdmpMessage::dataAbort, NdmpMessage::dataStop, NdmpMessage::moverAbort,
@@ -179,7 +179,7 @@ NdmpRc NdmpConnection::open(const std::string& address, std::uint32_t port)
     }
     (void)socket.setNoDelay();
     (void)socket.setKeepAlive(60);
-    (void)socket.setReceiveTimeout(seconds * 1000); // time limit for the next bytes of a message that has begun
+    (void)socket.setReceiveTimeout(seconds * 1000);
     const std::uint64_t end = clockMonotonicNs() + std::uint64_t{seconds} * 1'000'000'000;
     while (!greetingVersion) { // the file server sends the first message
         if (const NdmpRc rc = await()) return rc;

@@ -3,8 +3,6 @@
 //     NdmpReply reply;
 //     if (NdmpRc rc = connection.call(NdmpMessage::tapeMtio, XdrWriter().number(rewind).number(1), reply)) return rc;
 //     const std::uint32_t left = reply.body.number();
-//
-// Nothing that file servers send is trusted. Missing fields read as zeros and empty texts: see XdrReader::isComplete().
 #pragma once
 
 #include <functional>
@@ -92,7 +90,7 @@ enum class NdmpError : std::uint32_t { // fixed: sent
 inline constexpr std::uint64_t ndmpUnknown = ~std::uint64_t{0}; // for an unknown number, or a length up to the end
 
 struct NdmpReply {
-    XdrReader body{}; // the answer's fields behind the error code
+    XdrReader body{};
     NdmpError error = NdmpError::none;
     std::vector<std::byte> bytes{};
 };
@@ -100,15 +98,15 @@ struct NdmpReply {
 class NdmpConnection
 {
 public:
-    // Connects, and agrees on a version of NDMP. The sign-on is still to come.
+    // Connects, and agrees on a version of NDMP.
     [[nodiscard]] NdmpRc open(const std::string& address, std::uint32_t port);
     void close();
     bool isOpen() const { return socket.isOpen(); }
     int version() const { return itsVersion; }
     std::string ownAddress() const { return socketOwnAddress(socket); }
 
-    // Sends a request and waits for its answer. Notices that come before it go to `hear`. When the file server refuses,
-    // `reply.error` tells why. `seconds`: the time limit for the answer; 0: the usual limit for the message.
+    // Sends a request and waits for its answer. Notices that come before it go to `hear`. `seconds`: the time limit for
+    // the answer; 0: the usual limit for the message.
     [[nodiscard]] NdmpRc call(NdmpMessage message, const XdrWriter& arguments, NdmpReply& reply,
                               std::uint32_t seconds = 0);
     [[nodiscard]] NdmpRc call(NdmpMessage message, const XdrWriter& arguments = {});
@@ -117,7 +115,7 @@ public:
     [[nodiscard]] NdmpRc await(std::span<SocketEvent> others = {});
     // Receives notices about transfers. A result other than ndmpOk ends the wait, and becomes its result.
     std::function<NdmpRc(NdmpMessage message, XdrReader& body)> hear;
-    std::function<bool()> goesOn; // asked several times a second during a wait; false ends it: ndmpCancelled
+    std::function<bool()> goesOn; // asked during a wait; false ends it: ndmpCancelled
 
 private:
     struct Heard {
@@ -136,5 +134,5 @@ private:
     int itsVersion = 0;
     std::uint32_t sequence = 0;
     std::uint32_t greetingReason = 0;
-    int greetingVersion = 0; // the highest version of the file server; 0: not told yet
+    int greetingVersion = 0; // the highest version of the file server
 };

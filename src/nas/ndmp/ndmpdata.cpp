@@ -27,7 +27,7 @@ NdmpData::NdmpData(NdmpSession& session, const std::string& address, const std::
     };
 }
 
-// Ends the data and the tape connection. The file server gets up to 30 seconds to end work that has begun.
+// Ends the data and the tape connection.
 void NdmpData::stop()
 {
     static constexpr std::uint64_t longestNs = 30'000'000'000;
@@ -48,7 +48,7 @@ void NdmpData::stop()
 
 // ---- Notices of the file server ------------------------------------------------------------------------------------
 
-// The most messages of each kind that are passed on for a transfer: a failing disk can cause one for each file.
+// The most messages of each kind that are passed on for a transfer.
 static constexpr std::size_t mostSaid = 100;
 
 void NdmpData::say(std::string_view text)
@@ -81,7 +81,7 @@ NdmpRc NdmpData::hear(NdmpMessage message, XdrReader& body)
     case NdmpMessage::notifyMoverHalted: {
         const std::uint32_t reason = body.number();
         hasMoverHalted = true;
-        if (reason == tapeFailed) pause = Pause::mediumError; // version 3 tells this by a pause
+        if (reason == tapeFailed) pause = Pause::mediumError;
         TRACE(SPI, "The tape of file server %s has halted: %u.", address.c_str(), reason);
         return ndmpOk;
     }
@@ -133,7 +133,7 @@ static bool readAddress(std::string_view text, std::uint32_t& number) // "10.0.0
     return true;
 }
 
-// Takes the ports of the range in turn, since one that was just closed may not be free yet.
+// Takes the ports of the range in turn.
 static int listenInRange(Socket& socket)
 {
     static std::atomic<std::uint32_t> turn{0};
@@ -170,7 +170,7 @@ NdmpRc NdmpData::connect()
     socketAwait({&event, 1}, 10'000);
     if (!event.hasCome || listening.accept(data)) return ndmpFailed;
     socketAwait({&event, 1}, 0);
-    if (event.hasCome) { // two connections: one is not from the file server
+    if (event.hasCome) {
         outDiagf(HERE, "Somebody else has connected for the data of file server %s, too.", address.c_str());
         return ndmpFailed;
     }
@@ -197,8 +197,8 @@ NdmpRc NdmpData::startBackup(const std::string& type, const Values& values, Ndmp
     return rc;
 }
 
-// Writes a file's name in the image, and its destination: the folder below the target, and the old name. In version 3
-// the file server itself adds the whole name to the target.
+// Writes a file's name in the image, and its destination. In version 3 the file server itself adds the whole name to
+// the target.
 static void put(XdrWriter& to, const NdmpName& name, const std::string& target, int version)
 {
     const std::size_t slash = name.name.rfind('/');
@@ -350,7 +350,7 @@ NdmpRc NdmpData::pollTape(Pause& why)
 {
     const NdmpRc rc = peer.await();
     why = pause;
-    return rc ? rc : hasMoverHalted ? ndmpFailed : ndmpOk; // a tape connection must last until endTape()
+    return rc ? rc : hasMoverHalted ? ndmpFailed : ndmpOk;
 }
 
 NdmpRc NdmpData::continueTape(const NdmpRange& window)
@@ -376,7 +376,7 @@ NdmpRc NdmpData::countRecords(std::uint64_t& bytes)
     return reply.body.isComplete() ? ndmpOk : ndmpFailed;
 }
 
-// Waits for the tape, and meanwhile has it read the parts of the image that the file server asks for.
+// Waits for the tape, and has it read the parts of the image that the file server asks for.
 NdmpRc NdmpData::awaitTape(Pause& why, std::uint64_t& position)
 {
     static constexpr std::uint64_t countAfterNs = 2'000'000'000;

@@ -23,23 +23,23 @@ public:
     [[nodiscard]] NdmpRc startBackup(const std::string& type, const Values& values, NdmpHistory* history);
     [[nodiscard]] NdmpRc startRecover(const std::string& type, const Values& values, const std::vector<NdmpName>& names,
                                       const std::string& target);
-    void stop();                                    // ends the transfer, if it still runs
-    [[nodiscard]] NdmpRc awaitEnd();                // ndmpFailed: the file server has not completed its work
+    void stop();
+    [[nodiscard]] NdmpRc awaitEnd();
     [[nodiscard]] NdmpRc getValues(Values& values); // of the backup that has ended
 
     // Receives some bytes, or none when the data has ended.
     [[nodiscard]] NdmpRc receive(std::span<std::byte> buffer, std::size_t& got);
-    [[nodiscard]] NdmpRc send(std::span<const std::byte> piece); // ndmpNotConnected: also when the transfer has ended
-    [[nodiscard]] NdmpRc awaitReadRequest(NdmpRange& wish, bool& hasEnded); // what the file server wants to read next
+    [[nodiscard]] NdmpRc send(std::span<const std::byte> piece);
+    [[nodiscard]] NdmpRc awaitReadRequest(NdmpRange& wish, bool& hasEnded);
     void endSending() { data = {}; }
     std::uint64_t bytes() const { return moved; }
-    std::size_t lostFiles() const { return lost; } // files that could not be restored
+    std::size_t lostFiles() const { return lost; }
 
     enum class Pause : std::uint32_t { none = 0, endOfTape = 1, tapeMark = 2, seek = 3, mediumError = 4, window = 5 };
-    // Connects the data to this session's open tape, not the network. `window`: the part of the image on that tape.
+    // Connects the data to this session's open tape. `window`: the part of the image on that tape.
     [[nodiscard]] NdmpRc connectTape(bool isWritten, const NdmpRange& window);
     // For a copy from tape to tape. The writing session listens, and `place` gets its address. The reading session
-    // connects to this address, and sends.
+    // connects to this address.
     [[nodiscard]] NdmpRc listenForTape(const NdmpRange& window, std::vector<std::byte>& place);
     [[nodiscard]] NdmpRc sendTape(const NdmpRange& window, std::span<const std::byte> place);
     [[nodiscard]] NdmpRc pollTape(Pause& pause);                // waits for a short time, and tells if the tape pauses
@@ -65,7 +65,7 @@ private:
     NdmpHistoryReader history;
     std::deque<NdmpRange> wishes;
     std::size_t said = 0, lost = 0;
-    bool isRunning = false, hasBegun = false, hasHalted = false; // isRunning: from the connection on
+    bool isRunning = false, hasBegun = false, hasHalted = false;
     std::uint32_t haltReason = 0;
     bool hasMover = false, hasMoverHalted = false;
     Pause pause = Pause::none;

@@ -27,7 +27,7 @@ public:
     }
     int open(const DataMover& mover, const std::string& device);
     int execute(const ScsiCommand& command, ScsiReply& reply) override;
-    int reset() override { return ENOTSUP; } // the file server itself uses its drives
+    int reset() override { return ENOTSUP; }
 
 private:
     NdmpSession session;
@@ -83,12 +83,11 @@ int FilerDevice::open(const DataMover& mover, const std::string& device)
                           : session.connection().call(NdmpMessage::scsiOpen, XdrWriter().text(device)));
 }
 
-// Has the file server send a command to the device. When the caller's work is no longer wanted, the wait for an answer
-// can be given up: for a changer at once, for a tape drive after a minute, and only if the command reads data.
+// Has the file server send a command to the device.
 int FilerDevice::execute(const ScsiCommand& command, ScsiReply& reply)
 {
     enum : std::uint32_t { noData = 0, dataIn = 1, dataOut = 2 }; // fixed: sent
-    static constexpr std::uint32_t graceSeconds = 60;             // time for the file server's own report of a timeout
+    static constexpr std::uint32_t graceSeconds = 60;
     const auto text = [](std::span<const std::byte> bytes) {
         return std::string_view(reinterpret_cast<const char*>(bytes.data()), bytes.size());
     };
@@ -101,7 +100,7 @@ int FilerDevice::execute(const ScsiCommand& command, ScsiReply& reply)
     NdmpReply answer;
     NdmpConnection& peer = session.connection();
     const NdmpMessage message = isTape ? NdmpMessage::tapeExecuteCdb : NdmpMessage::scsiExecuteCdb;
-    const bool isQuestion = !isTape || !command.in.empty(); // tmCanLeave() is false while a changer moves
+    const bool isQuestion = !isTape || !command.in.empty();
     const std::uint64_t leavesAtNs = clockMonotonicNs() + (isTape ? graceSeconds * std::uint64_t{1'000'000'000} : 0);
     peer.goesOn = [=] { return !isQuestion || !tmCanLeave() || clockMonotonicNs() < leavesAtNs; };
     const NdmpRc rc = peer.call(message, request, answer, command.seconds + graceSeconds);

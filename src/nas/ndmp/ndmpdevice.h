@@ -1,5 +1,4 @@
-// Tape drives and changers that are connected to a file server, which passes on this server's SCSI commands. Libraries
-// use these devices by their names, like local ones.
+// Tape drives and changers that are connected to a file server, which passes on this server's SCSI commands.
 #pragma once
 
 #include <memory>

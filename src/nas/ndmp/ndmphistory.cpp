@@ -1,4 +1,4 @@
-// Reads the messages with file history. A message lists files. Each can have names for several operating systems.
+// Reads the messages with file history.
 #include "nas/ndmp/ndmphistory.h"
 
 static constexpr std::size_t longestPath = 4096;
@@ -10,7 +10,7 @@ void NdmpHistoryReader::begin(NdmpHistory* to)
     lastNode = 0;
 }
 
-// Takes the Unix name of a file if it has one, else another.
+// Takes the Unix name of a file if it has one, else another name.
 static std::string_view takeName(XdrReader& body)
 {
     enum : std::uint32_t { unixName = 0, ntName = 1 }; // fixed: sent
@@ -81,7 +81,7 @@ static std::string_view trimmed(std::string_view path) // "./a/b/" is "a/b"
     return path == "." ? std::string_view() : path;
 }
 
-// Finds a folder by its name, or enters it. False: the backup must end, for instance after too many folders.
+// Finds a folder by its name, or enters it. False: the backup must end.
 bool NdmpHistoryReader::takeFolder(std::uint64_t parent, std::string_view name, Folder*& folder)
 {
     constexpr std::size_t most = 2'000'000;

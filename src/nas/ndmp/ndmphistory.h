@@ -1,5 +1,5 @@
 // File history: what a file server tells of the files that it puts into an image. If it tells whole paths, files and
-// folders get numbers here, so that NdmpHistory always receives the same form.
+// folders get numbers here.
 #pragma once
 
 #include <map>
@@ -10,7 +10,7 @@ class NdmpHistoryReader
 {
 public:
     void begin(NdmpHistory* to);
-    // Takes a message with file history. False: the backup is to end. Invalid entries are left out.
+    // Takes a message with file history. False: the backup is to end.
     bool take(NdmpMessage message, XdrReader& body);
     bool finish(); // reports folders that were only named in paths
 

@@ -1,5 +1,5 @@
 // Stores and restores images that a file server makes. They come over the network into a storage pool of this server,
-// or go to tapes of the file server. In a pool of this server the unchanged image stands behind a header.
+// or go to tapes of the file server.
 #include <algorithm>
 
 #include "kernel/options.h"
@@ -97,7 +97,7 @@ private:
 } // namespace
 
 // Gives the header, then the data of the image. Without any data the header is not given either, so that no object is
-// stored. The end of the data counts only if the file server reports success.
+// stored.
 int Incoming::operator()(std::span<std::byte> buffer, std::size_t& received)
 {
     received = 0;
@@ -233,8 +233,6 @@ static BfRc restoreFromHere(BfSession& storage, std::uint64_t object, const Ndmp
     return failure ? bfSinkFailed : bfOk;
 }
 
-// Restores an image. Whether it lies in a pool of this server or on tapes of the file server shows when the storage
-// is asked for it. After a failed copy on tapes, the file server begins anew with the next one.
 BfRc ndmpRestoreImage(BfSession& storage, const std::string& name, std::uint64_t object, const NdmpRestore& restore)
 {
     NdmpSession session;

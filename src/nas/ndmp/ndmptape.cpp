@@ -41,7 +41,7 @@ static std::uint64_t offsetOf(std::string_view position)
 
 namespace
 {
-class FilerTape // a volume in a drive of the file server, for as long as this lives
+class FilerTape // a volume in a drive of the file server
 {
 public:
     explicit FilerTape(NdmpConnection& peer) : peer(peer) {}
@@ -145,7 +145,7 @@ static BfRc bfRcOfLend(SsRc rc)
     }
 }
 
-// Writes the next part of the image to a volume, and a tapemark behind it, even when the tape is full.
+// Writes the next part of the image to a volume, and a tapemark behind it.
 BfRc NdmpTapeImage::writeVolume(AsAgentStore& store, bool isFirst, bool& isLast)
 {
     AgentVolume volume;
@@ -230,7 +230,7 @@ static std::size_t findPart(const std::vector<Part>& parts, std::uint64_t positi
     return found;
 }
 
-// Reads a part, and sets `next` to the part that the file server needs then; parts.size(): it needs no more.
+// Reads a part, and sets `next` to the part that the file server needs then; parts.size(): none.
 static NdmpRc readPart(const std::vector<Part>& parts, std::size_t& next, FilerTape& tape, NdmpData& data,
                        const std::function<NdmpRc()>& begin)
 {
@@ -302,7 +302,7 @@ private:
     bool failed = false;
     const std::string& mover;
     const std::vector<Part> parts;
-    std::size_t next = 0; // the part that is being read
+    std::size_t next = 0;
     NdmpSession session;
     const std::unique_ptr<NdmpData> data = std::make_unique<NdmpData>(session, mover, noProgress);
     std::optional<FilerTape> tape;
@@ -333,7 +333,6 @@ bool TapeSource::work()
     return !mountNext() && !data->continueTape(parts[next].window);
 }
 
-// Finds a data mover that reaches drives for both device classes.
 static MoverPointer findMover(std::uint32_t fromClass, std::uint32_t toClass)
 {
     const DevClassPointer from = pvrFindDevClass(fromClass), to = pvrFindDevClass(toClass);

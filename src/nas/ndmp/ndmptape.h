@@ -1,5 +1,4 @@
-// Images on tapes in the file server's own drives. This server chooses the volumes and keeps their rows, as it does for
-// storage agents; the data never comes here. An image is one file on a tape, or one on each of several tapes.
+// Images on tapes in the file server's own drives. This server chooses the volumes and keeps their rows.
 #pragma once
 
 #include "bitfile/bfagent.h"
@@ -25,7 +24,7 @@ private:
     NdmpSession& session;
     NdmpData& data;
     const std::string& mover;
-    const std::function<NdmpRc()> begin; // starts the file server's work, when the first tape is there
+    const std::function<NdmpRc()> begin; // starts the file server's work
     NdmpRc rc = ndmpOk;
     std::vector<AgentSegment> parts;
     std::string position; // behind the last part

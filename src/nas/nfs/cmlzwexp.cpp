@@ -45,8 +45,7 @@ bool cmExpander::nextCode(unsigned& code)
     return true;
 }
 
-// Clears the table of strings. Behind the clear code, its group can have more codes, which are kept and read again,
-// or old bytes of an earlier group, which are ignored.
+// Clears the table of strings. Behind the clear code, its group can have more codes, which are kept and read again.
 void cmExpander::clear()
 {
     constexpr std::ptrdiff_t codeBytes = 2;

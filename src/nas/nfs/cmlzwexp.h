@@ -1,4 +1,4 @@
-// Expands files compressed by clients: LZW with codes of 9 to 16 bits. The input is read as needed, not as a whole.
+// Expands files compressed by clients: LZW with codes of 9 to 16 bits.
 #pragma once
 
 #include <cstddef>

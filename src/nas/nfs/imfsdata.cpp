@@ -1,5 +1,4 @@
-// The bytes of stored files. Readers come back for the next few bytes again and again, so the files that were read last
-// stay open, each with a piece that was read ahead.
+// The bytes of stored files. The files that were read last stay open, each with a piece that was read ahead.
 #include <algorithm>
 #include <array>
 #include <list>
@@ -32,11 +31,11 @@ private:
     void restart();
 
     std::uint64_t storedSize = 0;
-    std::uint64_t streamAt = 0; // offset of the stream, which can be compressed
-    std::uint64_t dataAt = 0;   // offset of the file's first byte in the expanded stream
+    std::uint64_t streamAt = 0;
+    std::uint64_t dataAt = 0; // offset of the file's first byte in the expanded stream
     std::optional<cmExpander> expander;
     std::uint64_t inputAt = 0, expandedAt = 0;
-    bool hasFailed = false; // reading the input has failed, which the expander takes for its end
+    bool hasFailed = false;
 
     std::uint64_t aheadAt = 0, piece = 0;
     std::vector<std::byte> ahead;
@@ -45,7 +44,6 @@ private:
 
 // ---- Bytes as they are stored --------------------------------------------------------------------------------------
 
-// Reads a piece from the offset on. Each piece can cost a mount of its tape, so successive pieces get larger.
 bool StoredFile::readAhead(std::uint64_t offset)
 {
     constexpr std::uint64_t first = 256 * 1024, largest = 16 * 1024 * 1024;
@@ -114,7 +112,7 @@ bool StoredFile::readExpanded(std::uint64_t offset, std::span<std::byte> buffer,
 }
 
 // Finds the file's data in the stream, which has one byte and then blocks. A block has a type, a length, and so many
-// bytes; one of the blocks has the file's data.
+// bytes.
 bool StoredFile::findData()
 {
     constexpr std::byte fileData{2};

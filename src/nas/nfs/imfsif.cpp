@@ -1,5 +1,4 @@
 // Makes a tree of folders from the inventory's rows: a folder has the objects whose high-level name is its path.
-// Some clients end these names with a delimiter, others do not, so both are looked for.
 #include "nas/nfs/imfsif.h"
 
 #include <algorithm>
@@ -196,8 +195,7 @@ static bool openFolder(tmTxnDesc* txn, std::uint64_t id, Folder& folder)
 
 static constexpr ImObject shownTypes[] = {ImObject::directory, ImObject::file};
 
-// Adds an archive to the entries of a folder. Of several archives with one name the last one has the name alone, and
-// all others have their number behind it.
+// Adds an archive to the entries of a folder. Of several archives with one name the last one has the name alone.
 static void nameApart(std::vector<KvsEntry>& entries, const std::string& name, std::uint64_t id)
 {
     if (!entries.empty() && entries.back().name == name)
@@ -230,7 +228,7 @@ static bool isShown(const Filespace& fs)
     return fs.type.find("API") == fs.type.npos && fs.type.find("SYSTEM") == fs.type.npos;
 }
 
-// Lists what a folder has. `foldersOnly`: only the folders in it, to count them.
+// Lists what a folder has. `foldersOnly`: only the folders in it.
 static bool readFolder(tmTxnDesc* txn, std::uint64_t id, bool foldersOnly, std::vector<KvsEntry>& entries)
 {
     foldersRead++;
@@ -262,7 +260,7 @@ struct ReadFolder {
     std::size_t folders = 0;
     std::uint64_t readAtNs = clockMonotonicNs();
 
-    // Whether new readers can get the listing, too. Small folders are read anew for each.
+    // Whether new readers can get the listing.
     bool isFresh() const
     {
         constexpr std::uint64_t longestNs = 3'000'000'000;
@@ -370,7 +368,7 @@ bool kvs_lookupObject(std::uint64_t id, KvsObject& object)
     return true;
 }
 
-// Lists the entries of a folder. A client that goes on with a list (`goesOn`) gets the one that is kept, however old.
+// Lists the entries of a folder. A client that goes on with a list (`goesOn`) gets the one that is kept.
 static KvsEntries listFolder(tmTxnDesc* txn, std::uint64_t id, bool goesOn)
 {
     constexpr std::uint64_t ownCookie = 1, parentCookie = 2;

@@ -1,5 +1,5 @@
 // The inventory as a tree of folders that can only be read: two roots, for backups and for archives, then the nodes,
-// their filespaces, and in these the stored objects. Each folder and file is identified by a number of 64 bits.
+// their filespaces, and in these the stored objects.
 #pragma once
 
 #include <cstdint>
@@ -36,8 +36,8 @@ struct KvsEntry {
     std::uint64_t cookie = 0; // rises from entry to entry; clients that give it go on behind this entry
 };
 using KvsEntries = std::shared_ptr<const std::vector<KvsEntry>>;
-// Lists a folder. A client that reads the list in pieces gives the cookie of the last entry that it has, and gets the
-// same list again as long as the server keeps it. Null: the folder cannot be read.
+// Lists a folder. A client that reads the list in pieces gives the cookie of the last entry that it has. Null: the
+// folder cannot be read.
 [[nodiscard]] KvsEntries kvs_openDirScan(std::uint64_t directory, std::uint64_t cookie);
 
 [[nodiscard]] bool kvs_getFileContents(BfSession& storage, std::uint64_t id, std::uint64_t offset,

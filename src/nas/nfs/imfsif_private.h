@@ -14,7 +14,7 @@ struct KvsStored { // a backup or an archive
 [[nodiscard]] bool kvsReadStored(tmTxnDesc* txn, std::uint64_t id, KvsStored& stored);
 
 // Reads the attributes that a client has stored with an object. Two forms are known, from UNIX and Windows clients,
-// which store files as streams of blocks. Other clients store the files' bytes unchanged.
+// which store files as streams of blocks.
 class KvsAttributes
 {
 public:
@@ -24,7 +24,7 @@ public:
     bool isLink() const { return form() != none && number16(16) == 593; }
     std::uint64_t size() const { return number64(8); }
     std::uint32_t number32(std::size_t place) const; // in the part that depends on the platform
-    std::uint64_t time(std::size_t place) const;     // also in that part; in units of 100 nanoseconds, since 1601
+    std::uint64_t time(std::size_t place) const;     // in units of 100 nanoseconds, since 1601
 
 private:
     std::uint64_t number64(std::size_t offset) const;
@@ -32,4 +32,4 @@ private:
     const std::string_view info;
 };
 std::uint64_t kvsSizeOf(const KvsStored& stored); // of the file
-void kvsCloseFiles();                             // closes the files that are kept open for readers
+void kvsCloseFiles();

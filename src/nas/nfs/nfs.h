@@ -1,4 +1,4 @@
-// The NFS service: client machines mount and read what nodes have stored. The command NFS sets what each node may read.
+// The NFS service: client machines mount and read what nodes have stored.
 #pragma once
 
 #include <string>
@@ -7,13 +7,13 @@
 
 class outStreamDesc;
 
-// Start step: begins the service if the options want it and something is exported. The result is always 0.
+// Start step: begins the service if the options want it and something is exported.
 int nfsStart();
 void nfsServiceHalt();
 
 // ---- Exports -------------------------------------------------------------------------------------------------------
 
-// What a client's machine may read: everything, by the path "*", or the objects of some nodes.
+// What a client's machine may read.
 struct NfsRights {
     std::string node{}; // the node that the machine belongs to; empty: none
     std::vector<std::string> paths{};
@@ -31,4 +31,4 @@ void mountForgetAll();
 struct NfsPorts {
     std::uint16_t nfs = 2049, mount = 1027;
 };
-extern NfsPorts nfsPorts; // tests use other ports
+extern NfsPorts nfsPorts;

@@ -74,7 +74,7 @@ struct KnownRights {
 };
 } // namespace
 static pkMutex mutex{"NFS clients' rights"};
-static std::map<std::string, KnownRights> known GUARDED_BY(mutex); // by client, kept for a moment
+static std::map<std::string, KnownRights> known GUARDED_BY(mutex); // by client
 
 static void forgetRights()
 {
@@ -106,7 +106,7 @@ bool nfsRightsOf(const std::string& client, NfsRights& rights)
 
 static bool nfsServiceStart(outStreamDesc* out)
 {
-    nfsServiceHalt(); // a second start begins anew
+    nfsServiceHalt();
     if (rpcRegisterService(nfsProgram, nfsPorts.nfs) != 0 || rpcRegisterService(mountProgram, nfsPorts.mount) != 0) {
         rpcHalt();
         return false;
@@ -131,7 +131,7 @@ int nfsStart()
         const tmTxn txn(HERE);
         if (!txn || exportedPaths.first(txn, row) != tbOk) return 0;
     }
-    (void)nfsServiceStart(nullptr); // errors have been reported
+    (void)nfsServiceStart(nullptr);
     return 0;
 }
 

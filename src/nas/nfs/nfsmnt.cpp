@@ -1,5 +1,4 @@
-// The MOUNT protocol, by which clients get the first handle. The table of mounts only shows who is there: a client's
-// rights are checked again with every call.
+// The MOUNT protocol, by which clients get the first handle.
 #include <algorithm>
 
 #include "messages/nas.h"
@@ -29,7 +28,6 @@ static std::vector<Mount> mounts GUARDED_BY(mutex);
 
 // ---- The table -----------------------------------------------------------------------------------------------------
 
-// Enters a mount into the table. From a full table the oldest goes: machines that are switched off never unmount.
 static void insert_mount(const std::string& client, std::string_view path)
 {
     constexpr std::size_t most = 1000;

@@ -1,4 +1,4 @@
-// NFS, version 3, of a read-only file system. Each call names its user, who reads no more than the client machine may.
+// NFS, version 3, of a read-only file system.
 #include <algorithm>
 #include <optional>
 
@@ -114,7 +114,7 @@ static std::uint32_t nfsAccessCheck(const RpcCall& rpc, const KvsObject& object,
     return granted & requested;
 }
 
-// Finds an object that the client's machine may read. All other objects do not exist for the machine and its users.
+// Finds an object that the client's machine may read.
 static bool findObject(const RpcCall& rpc, std::uint64_t id, KvsObject& object)
 {
     NfsRights rights;
@@ -150,7 +150,7 @@ static void access(NfsCall& call)
     call.results.number(nfsAccessCheck(call.rpc, call.object, requested));
 }
 
-// The storage session of a connection, kept for all files that the connection reads, so that their volume stays open.
+// The storage session of a connection, kept for all files that the connection reads.
 static BfSession& storageOf(RpcCall& rpc)
 {
     if (!rpc.kept.what) rpc.kept.what = std::make_shared<BfSession>(BfWork::client);
@@ -158,7 +158,6 @@ static BfSession& storageOf(RpcCall& rpc)
     return *static_cast<BfSession*>(rpc.kept.what.get());
 }
 
-// The answer for a failed read. A connection's calls are served in turn, so none waits for a drive: clients try again.
 static NfsStatus failureOf(const PvrNoWait& noWait) { return noWait.hasRefused ? nfsTryLater : nfsIo; }
 
 static void readLink(NfsCall& call)
@@ -213,7 +212,6 @@ static void writeEntry(NfsCall& call, const KvsEntry& entry, bool isPlus)
     if (isFound) call.results.text(nfsHandleOf(entry.id));
 }
 
-// Answers with the next entries of a folder. The client limits the size of their names and numbers, and of the answer.
 template <bool isPlus> static void readFolder(NfsCall& call)
 {
     constexpr std::size_t numbersSize = 20, endSize = 8;

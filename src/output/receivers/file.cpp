@@ -1,6 +1,5 @@
-// The receivers FILE, with a record of fixed length for each event, and FILETEXT, with lines for people. Both append to
-// their file. FILE begins each event at a multiple of the record's length, so that a partial record, left by a full
-// disk or a crash, does not shift the later ones.
+// The receivers FILE, with a record of fixed length for each event, and FILETEXT, with lines for people. FILE begins
+// each event at a multiple of the record's length, so that a partial record does not shift the later ones.
 #include <algorithm>
 
 #include "kernel/format.h"

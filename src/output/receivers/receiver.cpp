@@ -1,5 +1,4 @@
-// The receivers that write somewhere. Each has a thread and a queue, so that adding an event never waits. When the
-// queue is full or the receiver cannot write, its events are lost, and a message tells their number.
+// The receivers that write somewhere. Each has a thread and a queue, so that adding an event never waits.
 #include "output/receivers/receiver.h"
 
 #include <atomic>
@@ -51,7 +50,7 @@ private:
     std::string tryToWrite(const Event& event);
     void tellLost();
 
-    static constexpr std::size_t kept = 10'000; // limit of the queue
+    static constexpr std::size_t kept = 10'000;
     queueDesc<EventPointer> queue{kept};
     std::atomic<unsigned> lost{0};
 
@@ -190,7 +189,6 @@ bool admElIsRunning(int receiver)
     return receiver >= 0 && receiver < receiverCount && begun.threads[receiver];
 }
 
-// Passes an event to its receivers. Consoles and the activity log have got the server's own messages before.
 void admPutEvent(ReceiverSet receivers, const Event& event)
 {
     static constexpr ReceiverSet byMessage = 1 << receiverConsole | 1 << receiverAdmin | 1 << receiverActlog;

@@ -1,4 +1,4 @@
-// The writer of an event receiver, on its own thread, so it may wait. The caller counts and reports unwritten events.
+// The writer of an event receiver, on its own thread, so it may wait.
 #pragma once
 
 #include <memory>
@@ -17,7 +17,7 @@ public:
 // Starts the receiver's thread. False: the receiver runs already, or no thread can be started.
 [[nodiscard]] bool beginReceiver(int receiver, std::unique_ptr<EventWriter> writer);
 
-// Sleeps before a writer tries again. True: the receiver is to end, which also ends the sleep.
+// Sleeps before a writer tries again. True: the receiver is to end.
 [[nodiscard]] bool sleepUnlessEnded(int receiver, std::uint32_t milliseconds);
 
 // Opens the target that the options name. Null: the options name none, or `reason` has the error.
@@ -26,11 +26,11 @@ OpenReceiver openFileReceiver, openFileTextReceiver, openSyslogReceiver, openUse
 
 struct ReceiverType {
     std::string_view name;
-    OpenReceiver* open; // null: the receiver has no writer, or its component has not registered it yet
+    OpenReceiver* open; // null: the receiver has no writer
 };
 extern ReceiverType receiverTypes[receiverCount]; // by receiver number
 
-// For a receiver that sends over sessions: registers how it is opened. To be called before the start.
+// Registers how a receiver is opened. To be called before the start.
 inline bool serveReceiver(int receiver, OpenReceiver* open)
 {
     receiverTypes[receiver].open = open;

@@ -1,5 +1,4 @@
-// The two layouts of events. The stream record has big-endian numbers. The record for files and user exits has this
-// machine's byte order, and each of its texts ends with a zero byte; its layout is fixed, since other programs read it.
+// The two layouts of events. The record for files and user exits has a fixed layout, since other programs read it.
 #include "output/receivers/record.h"
 
 #include <algorithm>

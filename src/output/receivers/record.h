@@ -11,7 +11,6 @@
 std::vector<std::byte> eventStreamRecord(const Event& event); // begins with the record kind
 Event eventOfStreamRecord(std::span<const std::byte> record); // a record from a stream, without its kind
 
-// The text for people. Events of clients and other servers also show their origin.
 std::string eventText(const Event& event);
 
 using EventRecord = std::array<std::byte, 3412>;

@@ -1,5 +1,4 @@
-// The receiver USEREXIT: a library of the customer. Its routine is called for one event at a time. The record has a
-// fixed length and is valid until the routine returns:
+// The receiver USEREXIT: a library of the customer. The record is valid until the routine returns:
 //
 //     extern "C" void korbUserExit(const void* record);
 #include "output/receivers/receiver.h"

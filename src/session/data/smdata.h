@@ -1,6 +1,5 @@
 // Objects on their way between clients and the storage. Most stored objects begin with a header: the verb that
-// describes the object (see smIsNormInsertVerb). The client's data follows. Over the connection the data travels in a
-// run of data verbs, which ends with whatever verb comes next.
+// describes the object.
 #pragma once
 
 #include <cstddef>
@@ -15,32 +14,30 @@ struct SESSDESC;
 
 // ---- From the client -----------------------------------------------------------------------------------------------
 
-// Begins to receive the client's next object. SmRecvVerb must not be called until the object has come to its end, or
-// has been dropped. The storage gets `header` in front of the data. 0, or -1: the session has ended.
+// Begins to receive the client's next object. SmRecvVerb must not be called until the object has ended or was dropped.
+// The storage gets `header` in front of the data. 0, or -1: the session has ended.
 [[nodiscard]] int SmBeginDataRecv(SESSDESC& sess, std::span<const std::byte> header = {});
 
-// The source that the storage reads from: fills the buffer. Fewer bytes: the object has ended. -1: the object has not
-// come whole.
+// Fills the buffer for the storage. Fewer bytes: the object has ended. -1: the object has not come whole.
 [[nodiscard]] int SmRecvNextData(SESSDESC& sess, std::span<std::byte> buffer, std::size_t& received);
 
-// Drops what is left of the object, so that the next verb can be received. A client that asks whether it shall go on
-// gets `confirmStatus` as its answer: 1 yes, 2 no.
+// Drops what is left of the object. A client that asks whether it shall go on gets `confirmStatus`: 1 yes, 2 no.
 [[nodiscard]] int SmAbsorbData(SESSDESC& sess, std::uint8_t confirmStatus);
 
-// Whether a verb that came since the last call had a wrong checksum. Then the transaction must not be committed.
+// Whether a verb that came since the last call had a wrong checksum. True: the transaction must not be committed.
 bool smTakeCrcFailure(SESSDESC& sess);
 
 // ---- To the client -------------------------------------------------------------------------------------------------
 
 struct ObjectSend {
-    int headerSize = 0;          // size of the stored header, if the inventory knows it; else 0 or -1
-    bool sendsHeader = false;    // the client also gets the stored header
-    bool isPartial = false;      // only a part of the data is sent, without the stored header, in PartialObjData verbs
+    int headerSize = 0; // size of the stored header; 0 or -1: not known
+    bool sendsHeader = false;
+    bool isPartial = false;      // only a part of the data is sent, without the stored header
     std::uint64_t confirmAt = 0; // after so many bytes the client is asked once whether it wants more; 0: not asked
     bool isBegun = false;        // the stored header has been handled already
 };
 
-// Begins to send an object, before its first piece. SmSetRetrieveLength then gets the stored size, header included.
+// Begins to send an object. SmSetRetrieveLength then gets the stored size, header included.
 void SmBeginDataSend(SESSDESC& sess, const ObjectSend& object);
 [[nodiscard]] int SmSetRetrieveLength(SESSDESC& sess, std::uint64_t storedSize); // -1: the session has ended
 
@@ -51,7 +48,7 @@ enum SendDataRc {
     sendDataInvalidHeader = 14,
     sendDataShredded = 24,
 };
-// Sends the object's next piece: the sink that the storage writes to, in the order of the object's bytes.
+// Sends the object's next piece.
 [[nodiscard]] int SmSendData(SESSDESC& sess, std::span<const std::byte> piece);
 
 // Asks the client whether it wants the data that comes next. 0: yes.
@@ -67,7 +64,7 @@ std::span<const std::byte> smGetDummyShredVerb();
 struct ObjectNow { // the present attributes of an object, which can differ from its stored header
     std::string highLevel, lowLevel, owner, objInfo, alias, mgmtClass, copyGroup;
     std::uint8_t state = 1; // 1 active, 2 inactive
-    std::uint8_t type = 0;  // the object's type in the inventory; 10 needs its base object
+    std::uint8_t type = 0;  // the object's type in the inventory
     std::uint64_t baseObjId = 0;
     bool bypassToken = false;
     bool isSpaceManaged = false; // the client recalls the file from space management
@@ -80,21 +77,21 @@ enum class NqrState : std::uint8_t {
     described = 2, // the client has got the description
     skipped = 3,   // the client does not want the object
     ended = 4,     // the client wants no more objects
-    announced = 5, // the client has got the description before the storage reads the data
+    announced = 5, // as `described`, but before the storage reads the data: the stored header is not sent
 };
 
 // For which objects the client is asked first whether it wants them. nextObject: for the next one, then for large ones.
 enum class ConfirmMode : std::uint8_t { everyObject = 0, largeObjects = 1, nextObject = 2 };
 
-// The settings and the progress of a no-query restore. Restores from object sets use some of them, too.
+// The settings and the progress of a no-query restore.
 struct SmRestore {
     bool isRunning = false;
     NqrState state = NqrState::none;
     ConfirmMode confirm = ConfirmMode::everyObject;
     std::uint64_t confirmSize = 0;     // the limit for large objects
     std::uint32_t confirmInterval = 0; // after so many data verbs the client is asked if it wants more; 0: not asked
-    std::uint32_t sinceConfirm = 0;    // data verbs that count for confirmInterval
-    std::uint64_t objectBytes = 0;     // bytes of the object that were sent
+    std::uint32_t sinceConfirm = 0;
+    std::uint64_t objectBytes = 0;
 
     std::function<bool(ObjectNow&)> describe = nullptr; // false: the object cannot be sent, which has been reported
     std::function<int()> sendBackupVerb = nullptr;      // describes the object as the inventory knows it; 0: sent
@@ -104,5 +101,5 @@ SmRestore& smRestoreOf(SESSDESC& sess);
 
 // ---- Storage agents ------------------------------------------------------------------------------------------------
 
-// Keeps a storage agent's session with the server alive, before each piece of client data. False: the server is lost.
+// Keeps a storage agent's session with the server alive. False: the server is lost.
 extern bool (*const smKeepServerAwake)();

@@ -1,5 +1,4 @@
-// Receives objects that a client stores, as a stream of bytes for the storage: the header, then the data without the
-// verbs that carried it. The verb that ends an object is kept for the next SmRecvVerb.
+// Receives objects that a client stores. The verb that ends an object is kept for the next SmRecvVerb.
 
 #include "kernel/crc.h"
 #include "output/outmsg.h"
@@ -37,7 +36,7 @@ static Next endObject(SESSDESC& sess, smTransport& transport, const VerbHeader& 
     return Next::end;
 }
 
-// Receives the header of the next data verb, or the verb that ends the object. The client's questions are answered.
+// Receives the header of the next data verb, or the verb that ends the object.
 static Next nextDataVerb(SESSDESC& sess, smTransport& transport, std::uint8_t confirmStatus)
 {
     VerbHeader header;
@@ -54,7 +53,7 @@ static Next nextDataVerb(SESSDESC& sess, smTransport& transport, std::uint8_t co
     return Next::data;
 }
 
-// Receives data without a copy. Its checksum is computed in pieces, while these are in the processor's cache.
+// Receives data. Its checksum is computed in pieces, while these are in the processor's cache.
 static bool receiveData(SESSDESC& sess, smTransport& transport, std::span<std::byte> place)
 {
     static constexpr std::size_t cachePiece = 128 * 1024;
@@ -92,7 +91,7 @@ int SmRecvNextData(SESSDESC& sess, std::span<std::byte> buffer, std::size_t& rec
             const Next next = nextDataVerb(sess, transport, 1);
             if (next == Next::failed) return -1;
             if (next == Next::end) return Verb(transport.pushed).code() == VB_SignOff ? -1 : 0;
-            if (transport.dataLeft == 0) return smRefuseLength(sess), -1; // only dropped objects may have empty verbs
+            if (transport.dataLeft == 0) return smRefuseLength(sess), -1;
         }
         const std::span<std::byte> place =
             buffer.subspan(received, std::min(buffer.size() - received, transport.dataLeft));

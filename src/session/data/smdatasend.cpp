@@ -1,5 +1,4 @@
-// Sends stored objects to a client. The storage hands over each object in pieces; its header is removed, or sent in the
-// form that the client understands.
+// Sends stored objects to a client. The stored header is removed, or sent in the form that the client understands.
 #include <utility>
 
 #include "kernel/crc.h"
@@ -78,7 +77,7 @@ static bool sendShortVerbs(SESSDESC& sess, VerbCode code, std::span<const std::b
     return smSendPieces(sess, pieces);
 }
 
-// Whether it is time to ask the client if it still wants more, which a long restore does now and then.
+// Whether it is time to ask the client if it still wants more.
 static bool isQuestionDue(SmRestore& restore)
 {
     if (!restore.isRunning) return false;
@@ -149,7 +148,6 @@ static bool wantsConfirm(SmRestore& restore, std::uint64_t size)
     return true;
 }
 
-// The object's size, which the kinds of headers have in different places.
 static std::uint64_t objectSize(const Verb& header)
 {
     switch (header.code()) {
@@ -162,12 +160,11 @@ static std::uint64_t objectSize(const Verb& header)
     }
 }
 
-// In a restore the client gets an object's description before the data, and may then decline the object.
 static int describeObject(SESSDESC& sess, smTransport& transport, std::span<const std::byte> stored)
 {
     SmRestore& restore = transport.restore;
     if (stored.empty() || (!restore.isRunning && !transport.object.sendsHeader)) return 0;
-    std::vector<std::byte> copy(stored.begin(), stored.end()); // the storage's piece must stay as it is
+    std::vector<std::byte> copy(stored.begin(), stored.end());
     const Verb header(copy);
     if (!SmIsValidVerbEx(sess, header, false)) return sendDataInvalidHeader;
     const bool isAnnounced = restore.isRunning && restore.state == NqrState::announced;
@@ -175,12 +172,12 @@ static int describeObject(SESSDESC& sess, smTransport& transport, std::span<cons
     if (!isAnnounced && smSendStoredHeader(sess, header, noData) != 0) return sendDataFailed;
     restore.state = NqrState::described;
     restore.sinceConfirm = 0;
-    if (noData) return sendDataFailed; // ends the retrieve; the restore knows that nothing has failed
+    if (noData) return sendDataFailed; // ends the retrieve; nothing has failed
     if (!restore.isRunning || isAnnounced || !wantsConfirm(restore, objectSize(header))) return 0;
     return SmSendConfirm(sess) == 0 ? 0 : sendDataFailed;
 }
 
-// Describes an object that was stored without a header, as the inventory knows it.
+// Describes an object that was stored without a header.
 static int describeFromInventory(SESSDESC& sess, SmRestore& restore)
 {
     const bool isDescribed = restore.state == NqrState::described || restore.state == NqrState::announced;
@@ -200,7 +197,7 @@ static int sendOn(SESSDESC& sess, smTransport& transport, std::span<const std::b
     return sendData(sess, transport, data);
 }
 
-// Sends an object's beginning. If it does not contain the whole stored header, it is kept until the next piece comes.
+// Sends an object's beginning, or keeps it until the whole stored header has come.
 static int sendStart(SESSDESC& sess, smTransport& transport, std::span<const std::byte> start)
 {
     std::size_t headerSize = 0;

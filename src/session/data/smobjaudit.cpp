@@ -1,5 +1,4 @@
-// Checks the beginning of each object, which the storage can read in several pieces. Only the first four bytes are
-// checked: they tell the kind and the length of the object's header.
+// Checks the first four bytes of each object: they tell the kind and the length of the object's header.
 #include "session/data/smobjaudit.h"
 
 #include "messages/session.h"

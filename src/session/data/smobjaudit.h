@@ -1,4 +1,4 @@
-// Audits stored headers: when the storage reads an object again, its beginning is compared with the inventory.
+// Audits stored headers: an object's beginning is compared with the inventory.
 #pragma once
 
 #include <array>

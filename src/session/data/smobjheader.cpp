@@ -1,5 +1,5 @@
-// Describes stored objects to clients. An object's header was written when the object was stored; names and policy that
-// have changed since then come from the inventory. The client gets the header in the form that it understands.
+// Describes stored objects to clients. Names and policy that have changed since an object was stored come from the
+// inventory.
 #include "kernel/convert.h"
 #include "output/outmsg.h"
 #include "session/verbs/smtrans_private.h"
@@ -87,7 +87,7 @@ static int sendPlainHeader(SESSDESC& sess, const Verb& stored, const ObjectNow& 
     VerbBuilder verb(VB_BackInsNorm);
     takeFixedPart(verb, stored, vb::BackInsNormEnhanced::hasBase.offset); // both forms begin with this part
     verb.set(vb::BackInsNorm::version, 1);
-    if (now.type) verb.set(vb::BackInsNorm::objType, smObjTypeToWire(now.type)); // the stored type can differ
+    if (now.type) verb.set(vb::BackInsNorm::objType, smObjTypeToWire(now.type));
     setNames(verb, stored, now);
     return SmSendVerb(sess, verb);
 }
@@ -95,7 +95,7 @@ static int sendPlainHeader(SESSDESC& sess, const Verb& stored, const ObjectNow& 
 static void setBase(VerbBuilder& verb, const ObjectNow& now)
 {
     namespace vb = vb::BackInsNormEnhanced;
-    enum { directory = 2, partOfFile = 10 }; // object types of the inventory
+    enum { directory = 2, partOfFile = 10 };
     if (now.type != directory && now.type != partOfFile) return;
     const bool hasBase = now.type == partOfFile;
     verb.set(vb::objType, smObjTypeToWire(now.type))

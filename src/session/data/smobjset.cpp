@@ -1,5 +1,4 @@
-// Sends the verbs of an object set. An object begins with the verb that describes it. A client that then declines the
-// object gets neither its data nor its end.
+// Sends the verbs of an object set. An object begins with the verb that describes it.
 #include "session/data/smobjset.h"
 
 #include "kernel/pattern.h"
@@ -39,7 +38,7 @@ static void lowerVersion(const SESSDESC& sess, std::span<std::byte> verb, std::u
     if (!takesCurrentForms(sess)) present = std::min(present, std::byte{version});
 }
 
-// Appends a text to the verb's other texts, and puts its place and length into the field at `pair`.
+// Appends a text to the verb, and puts its place and length into the field at `pair`.
 static void addText(std::vector<std::byte>& verb, std::size_t pair, const std::string& text)
 {
     constexpr std::size_t area = 149;
@@ -146,7 +145,7 @@ static ObjectSetRc sendFrame(SESSDESC& sess, ObjectSetSend& set, std::span<const
     const NqrState state = smRestoreOf(sess).state;
     if (set.mode == ObjectSetMode::readOnly) return objectSetOk;
     if (stored.size() < dataOffset) return fail(set, 1);
-    std::array<std::byte, dataOffset> front; // the data is sent from where it lies
+    std::array<std::byte, dataOffset> front;
     std::copy_n(stored.begin(), dataOffset, front.begin());
     if (set.onlyObject && Verb(front)[vb::FramedData::objId] != *set.onlyObject) return fail(set, 14);
     if (state == NqrState::skipped) return objectSetOk;
@@ -186,7 +185,7 @@ static ObjectSetRc countObject(SESSDESC& sess, ObjectSetSend& set)
 static ObjectSetRc endObject(SESSDESC& sess, ObjectSetSend& set, std::vector<std::byte>& verb)
 {
     if (set.mode == ObjectSetMode::readOnly || smRestoreOf(sess).state == NqrState::skipped) return objectSetOk;
-    set.status = Verb(verb)[vb::EndFramedData::status]; // tells whether the object has its data, and all of it
+    set.status = Verb(verb)[vb::EndFramedData::status];
     if (countObject(sess, set) != objectSetOk) return objectSetFailed;
     lowerVersion(sess, verb, 1);
     verb[vb::EndFramedData::status.offset] = std::byte{set.status};
@@ -224,7 +223,7 @@ int SmSendObject(SESSDESC& sess, ObjectSetSend& set, std::span<const std::byte> 
     set.status = 0;
     const std::uint32_t code = verbReadHeader(stored.data()).code;
     if (code == VB_FramedData) return sendFrame(sess, set, stored);
-    std::vector<std::byte> verb(stored.begin(), stored.end()); // the stored verb must stay as it is
+    std::vector<std::byte> verb(stored.begin(), stored.end());
     switch (code) {
     case VB_ObjectSetInsNorm:
         return sendSet(sess, set, verb);

@@ -1,5 +1,4 @@
-// Sends clients the contents of object sets, such as backup sets. A set is a stream of complete verbs. Those for the
-// objects that a client wants are sent on, several objects in one transaction.
+// Sends clients the contents of object sets, such as backup sets. A set is a stream of complete verbs.
 #pragma once
 
 #include <cstddef>
@@ -19,16 +18,16 @@ enum class ObjectSetMode : std::uint8_t { restore = 0, readOnly = 1, filespaceQu
 struct ObjectSetSend { // one restore or query; the caller fills all but the progress
     ObjectSetMode mode = ObjectSetMode::restore;
     std::string setNode, setName;
-    std::string filespacePattern; // for a query: the wanted filespaces, as an encoded pattern
+    std::string filespacePattern; // for a query: an encoded pattern
     // The filespaces' present names at the client, by their names in the set.
     std::map<std::string, std::string> filespaceNames{};
-    std::optional<std::uint64_t> onlyObject; // only this object is sent
-    std::uint32_t groupObjects = 0;          // end a transaction with the client after so many objects
-    std::uint64_t groupBytes = 0;            // or more bytes than this; 0: no limit
+    std::optional<std::uint64_t> onlyObject;
+    std::uint32_t groupObjects = 0; // end a transaction with the client after so many objects
+    std::uint64_t groupBytes = 0;   // or more bytes than this; 0: no limit
 
-    // Whether the client asked for the object. `hlFilter` gets the matching high-level pattern, for newer clients.
+    // Whether the client asked for the object. `hlFilter` gets the matching high-level pattern.
     std::function<bool(const Verb& object, std::string& hlFilter)> isWanted;
-    std::function<int()> beginTxn; // begins the transaction on this server, after the client was told of it; 0: begun
+    std::function<int()> beginTxn;                  // begins the transaction on this server; 0: begun
     std::function<int(std::uint8_t status)> endTxn; // ends the transaction here and at the client; 0: committed
 
     // The progress. The caller ends the last transaction.

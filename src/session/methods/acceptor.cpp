@@ -41,7 +41,7 @@ int Acceptor::acceptConnections()
 bool Acceptor::serve(Socket connected) const
 try {
     smNotePeer(socketPeer(connected).address);
-    if (!smHasRoomForPeer()) return true; // the return closes the connection
+    if (!smHasRoomForPeer()) return true;
     return kind.serve(std::move(connected));
 } catch (const std::bad_alloc&) {
     outMsgf(kind.noMemory);

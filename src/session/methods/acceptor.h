@@ -1,5 +1,5 @@
-// The common part of the communication methods: a thread that takes the connections of one listening socket. Nothing
-// that a peer does, and no lack of memory, descriptors or threads, ends it: it goes on when there is enough again.
+// The common part of the communication methods: a thread that takes the connections of one listening socket. No lack of
+// memory, descriptors or threads ends the thread.
 #pragma once
 
 #include <atomic>
@@ -12,9 +12,9 @@
 
 struct AcceptorKind {
     const char* threadName;
-    // Serves a connection, or starts a thread for it, while the next one waits. False, after a message: no resources.
+    // Serves a connection, or starts a thread for it. False, after a message: no resources.
     std::function<bool(Socket connected)> serve;
-    std::function<void(int error)> tellShortage; // called once for a shortage, however long that lasts
+    std::function<void(int error)> tellShortage; // called once for a shortage
     Message<> noMemory, noThread;
 };
 

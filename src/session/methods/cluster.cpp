@@ -67,7 +67,7 @@ static std::string openedFile;
 
 int clusterStartInterface(const std::string& clusterBase)
 {
-    static constexpr LocalAccess ownAccount{0600}; // root can always connect, and the agents run as root
+    static constexpr LocalAccess ownAccount{0600}; // the agents run as root
     const std::string file = psGetInstancePath() + clusterBase + ".cluster";
     const auto tellError = [file](int error) { outMsgf(CLUSTER_OPEN_ERROR, file, fileErrorText(error)); };
     Socket socket;

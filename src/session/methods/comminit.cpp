@@ -1,4 +1,4 @@
-// Chooses the communication methods. Unless the options want none, TCP/IP is one: other servers are reached by it.
+// Chooses the communication methods.
 #include "session/methods/comminit.h"
 
 #include <algorithm>
@@ -20,7 +20,6 @@ static bool isNamed(const std::string& method)
     return std::find(methods.begin(), methods.end(), method) != methods.end();
 }
 
-// Whether the options name the method, or DEFAULT, or none of these methods.
 static bool isWanted(const std::string& method)
 {
     static const std::string others[] = {"TCPIP", "NAMEDPIPE", "SHAREDMEMORY", "HTTP", "HTTPS"};
@@ -39,7 +38,7 @@ int psCommInit()
     }
     if (isWanted("NAMEDPIPE")) npInit();
     if (isWanted("SHAREDMEMORY")) shmInit();
-    (void)psAdRegister(); // errors have been reported; the server also works without the directory
+    (void)psAdRegister(); // errors have been reported
     return 0;
 }
 

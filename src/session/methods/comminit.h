@@ -3,7 +3,7 @@
 
 #include <string>
 
-// Starts the methods that the options want. Always 0: a method that cannot start reports that, and the others work.
+// Starts the methods that the options want. Always 0: a method that cannot start reports that.
 int psCommInit();
 void psCommHalt(); // nobody can connect any more; the sessions go on
 

@@ -1,4 +1,4 @@
-// A server's entry in the directory. Each change writes the whole entry anew, which makes up for earlier failures.
+// A server's entry in the directory. Each change writes the whole entry anew.
 #include "session/methods/directory.h"
 
 #include <cstdio>
@@ -16,9 +16,9 @@
 #include "platform/socket.h"
 #include "session/methods/np.h"
 
-static pkMutex writing{"directory entry"};               // held from reading the nodes to the end of writing
-static std::string entryFile GUARDED_BY(writing);        // empty: the server does not register
-static std::string serverPart GUARDED_BY(writing);       // the entry's part about the server
+static pkMutex writing{"directory entry"};        // held from reading the nodes to the end of writing
+static std::string entryFile GUARDED_BY(writing); // empty: the server does not register
+static std::string serverPart GUARDED_BY(writing);
 static std::set<std::string> listed GUARDED_BY(writing); // the nodes in the server's entry
 
 static std::string line(const char* name, const std::string& value) { return std::string(name) + " = " + value + "\n"; }
@@ -78,7 +78,7 @@ int psAdRegister()
     const std::string server = admGetServerName(), folder = directoryFolder(), file = folder + "/" + server;
     const int folderError = folderMake(folder);
     if (!folderError) outMsgf(DIAG_AD_SERVER_NOERROR);
-    // If the folder cannot be made now, later changes write the entry: the folder may be mounted by then.
+    // If the folder cannot be made now, later changes write the entry.
     const int entryError = startEntry(file, describeServer(server, platformOptions.tcpPort));
     admOnNodeChange(psAdFollowNode);
     const int error = folderError ? folderError : entryError;

@@ -1,6 +1,5 @@
-// The directory in which clients find their server, its addresses and its nodes: a folder that other machines can read,
-// with one text file for each server. ADSETDC names the folder; the default is "directory" in the server's own folder.
-// Errors of the directory never stop the server or a command. With ADREGISTER NO the server is not in the directory.
+// The directory in which clients find their server: a folder that other machines can read, with one text file for each
+// server.
 #pragma once
 
 #include <cstdint>
@@ -10,4 +9,4 @@ int psAdRegister();   // writes this server's entry, and keeps it up to date; 0,
 int psAdUnregister(); // removes this server's entry, unless the options keep it; 0, or the system's error
 
 void psAdFollowNode(const std::string& name, bool exists); // a node was registered, renamed to this name, removed, ...
-void psAdFollowPort(std::int64_t port);                    // notes the new port for clients
+void psAdFollowPort(std::int64_t port);

@@ -64,8 +64,7 @@ static std::string openedFile;
 
 std::string npOpenedFile() { return openedFile; }
 
-// The pipe's socket file. A name that is no absolute path means a file in the server's folder, without the prefix that
-// names of pipes have on other systems.
+// The pipe's socket file, without the prefix that names of pipes have on other systems.
 static std::string fileOfOptions()
 {
     const std::string name = platformOptions.pipeName.get();
@@ -84,7 +83,7 @@ static bool findAccess(LocalAccess& access)
 
 static bool startSession(Socket connected, bool isSecure, int (*runSession)(const Connection&))
 {
-    (void)connected.setBufferSizes(static_cast<int>(platformOptions.pipeBufferSizeKB * 1024)); // a failure does no harm
+    (void)connected.setBufferSizes(static_cast<int>(platformOptions.pipeBufferSizeKB * 1024));
     const auto connection = std::make_shared<PipeConnection>(std::move(connected), isSecure);
     return startSessionThread([connection, runSession] {
         const int rc = runSession(connection);

@@ -1,5 +1,5 @@
-// Named pipes: sessions within this machine, through a socket file. With SECUREPIPES that file is for the
-// members of one group. Each member signs on with the name of its account, without a password.
+// Named pipes: sessions within this machine, through a socket file. With SECUREPIPES a peer signs on with the name of
+// its account, without a password.
 #pragma once
 
 #include <string>
@@ -9,6 +9,6 @@
 void npInit(int (*runSession)(const Connection&) = smExecuteSession); // reports a pipe that cannot be opened
 void npHalt();                                                        // nobody can connect any more; the sessions go on
 
-std::string npOpenedFile(); // the socket file that is open; empty: none
+std::string npOpenedFile(); // empty: none is open
 
 Connection npOpen(const std::string& file); // the client's side; null after a message

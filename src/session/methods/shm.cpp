@@ -1,5 +1,5 @@
 // The shared-memory method. The client gets the memory through a local socket, which stays open: a byte wakes the other
-// side when it waits, and the socket's end shows that the other process is gone.
+// side.
 #include "session/methods/shm.h"
 
 #include <array>
@@ -47,7 +47,7 @@ private:
     const std::unique_ptr<SharedMemory> memory;
     ShmWriter outgoing;
     ShmReader incoming;
-    bool isGone = false; // the other process has gone
+    bool isGone = false;
 };
 } // namespace
 

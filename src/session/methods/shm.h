@@ -1,5 +1,4 @@
-// Sessions within this machine through shared memory: the quickest way for a client beside its server. Several servers
-// of one machine are told apart by the option SHMPORT.
+// Sessions within this machine through shared memory. Several servers are told apart by the option SHMPORT.
 #pragma once
 
 #include <cstdint>

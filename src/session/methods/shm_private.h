@@ -1,6 +1,5 @@
-// The memory of one connection: a ring of bytes for each direction, which one process fills and the other one empties.
-// There are no locks that a killed process could leave behind. Positions count all bytes since the connection began.
-// Each process keeps its position in its own memory, shows a copy in the ring, and checks the other process's copy.
+// The memory of one connection: a ring of bytes for each direction. Positions count all bytes since the connection
+// began.
 #pragma once
 
 #include <atomic>
@@ -33,7 +32,7 @@ public:
     std::size_t room(); // bytes that can be put; 0 also when the reader shows an impossible position
     std::size_t put(std::span<const std::byte> data); // returns how many bytes found room
     std::size_t hidden() const { return filled - shown; }
-    bool show(); // shows the position; true: the other process waits for it, and must be woken
+    bool show(); // shows the position; true: the other process must be woken
 
     bool isBroken = false;
     ShmRing& ring;

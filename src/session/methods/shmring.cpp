@@ -1,10 +1,10 @@
-// Filling and emptying a ring that another process can write, too.
+// Filling and emptying a ring that another process can write.
 #include <algorithm>
 #include <cstring>
 
 #include "session/methods/shm_private.h"
 
-// Copies a stretch of the ring, which can pass the ring's end and go on at its beginning.
+// Copies a stretch of the ring, which can pass the ring's end.
 template <typename Copy> static void copyParts(std::uint64_t position, std::size_t count, Copy copy)
 {
     const std::size_t at = position % ShmRing::size;
@@ -13,7 +13,7 @@ template <typename Copy> static void copyParts(std::uint64_t position, std::size
     copy(0, first, count - first);
 }
 
-// Shows the other process this one's position. True: the other process waits, and must be woken now.
+// Shows the other process this one's position. True: the other process must be woken.
 static bool showPosition(std::atomic<std::uint64_t>& shared, std::uint64_t position,
                          std::atomic<std::uint32_t>& otherWaits)
 {

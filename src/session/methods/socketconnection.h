@@ -1,5 +1,4 @@
 // The base of connections whose data goes through sockets. Small pieces of data are collected before they are sent.
-// Bytes received beyond those asked for are kept for the next call.
 #pragma once
 
 #include <array>
@@ -54,8 +53,8 @@ protected:
     Socket socket;
     std::uint32_t sessNum = 0;
     std::atomic<bool> isAborted{false};
-    bool canSend = true;    // false after a failure, since the peer lacks some bytes
-    SocketBuffer collected; // data to be sent
+    bool canSend = true;
+    SocketBuffer collected;
 
 private:
     std::size_t takeEarly(std::span<std::byte> data);

@@ -1,5 +1,4 @@
-// Enciphered connections. The crypto library reads whole records and keeps what a caller does not take. Data is sent in
-// full records where possible, since each costs a call of the system and a checksum.
+// Enciphered connections. Data is sent in full records where possible.
 #include "session/methods/ssl.h"
 
 #include "kernel/strings.h"
@@ -13,7 +12,7 @@ SslConnection::SslConnection(Socket connected, const TcpPortKind& kind)
 {
 }
 
-// Sends a browser that asks for http:// to https://. Its request is read first, or the system would drop the answer.
+// Sends a browser that asks for http:// to https://.
 static void redirectToHttps(Socket& socket)
 {
     std::string request(8192, 0);

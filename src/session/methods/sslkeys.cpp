@@ -1,6 +1,5 @@
-// The keys for enciphered connections. The key database holds the server's key and certificate in PEM form; an
-// administrator can replace them. Only the owner may read it. Another file holds the certificate alone, for the
-// clients. Both are written whole or not at all.
+// The keys for enciphered connections. The key database holds the server's key and certificate, another file the
+// certificate alone, for the clients.
 #include "command/admsettings.h"
 #include "kernel/options.h"
 #include "kernel/paths.h"
@@ -51,7 +50,7 @@ static void exportCertificate(const std::string& database, const std::string& ce
         outMsgf(SSLTCP_EXPORTCERT_ERR, certificate, fileErrorText(error));
 }
 
-// The crypto library's names of the ciphers that the options give, as two-digit codes or already by these names.
+// The crypto library's names of the ciphers that the options give, as two-digit codes or names.
 static std::string ciphersOf(const std::string& codes)
 {
     struct Cipher {
@@ -129,7 +128,7 @@ std::shared_ptr<const TlsContext> sslRenewed(const std::shared_ptr<const TlsCont
     return keys.areRenewed ? keys.context : opened;
 }
 
-static void warnDaily() // of a certificate that ends soon: servers run for months
+static void warnDaily() // of a certificate that ends soon
 {
     static constexpr std::uint64_t day = 86'400'000'000'000;
     static std::uint64_t nextNs = clockMonotonicNs() + day;

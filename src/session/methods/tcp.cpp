@@ -21,7 +21,7 @@ void TcpConnection::prepare(const std::string& host)
     itsPeer = {name.empty() || name.size() > longestName ? peer.address : name, peer.port};
     itsAddress = peer.address;
     isFromHere = peer.address == socketOwnAddress(socket);
-    (void)socket.setKeepAlive(silentSeconds); // the connection also works without this option
+    (void)socket.setKeepAlive(silentSeconds);
     if (platformOptions.tcpNoDelay && socket.setNoDelay() != 0) smTell(TCP_NODELAY_FAIL, peer.address);
     const auto windowSize = static_cast<int>(platformOptions.tcpWindowSizeBytes);
     if (windowSize > 0 && socket.setBufferSizes(windowSize) != 0)

@@ -34,14 +34,14 @@ private:
 
 struct TcpPortKind {
     const char* methodName;
-    std::optional<bool> isClientPort;     // true: for clients; false: for administrators; nothing: for both
-    int (*runSession)(const Connection&); // on a thread of its own
+    std::optional<bool> isClientPort; // true: for clients; false: for administrators; nothing: for both
+    int (*runSession)(const Connection&);
     Message<Int> ready, readyVersion6;
     Message<Int, Text> unusable;
     std::shared_ptr<const TlsContext> tls = nullptr; // null: nothing is enciphered
 };
 
-// An open port, with the thread that accepts its connections. Its destructor closes the port.
+// An open port. Its destructor closes the port.
 class TcpPort
 {
 public:

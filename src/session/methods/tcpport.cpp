@@ -64,7 +64,7 @@ struct MissingPort {
     TcpPortKind kind;
     std::int64_t number;
 };
-static std::vector<MissingPort> missing GUARDED_BY(mutex); // ports that could not be opened yet
+static std::vector<MissingPort> missing GUARDED_BY(mutex);
 static bool stopMissing(int slot) REQUIRES(mutex)
 {
     return std::erase_if(missing, [slot](const MissingPort& one) { return one.slot == slot; }) > 0;
@@ -89,7 +89,7 @@ static void openPort(int slot, const TcpPortKind& kind, std::int64_t number)
     missing.push_back({slot, kind, number});
 }
 
-static void openMissing() // tries again at each pass of the monitor
+static void openMissing()
 {
     std::vector<MissingPort> wanted;
     {
@@ -105,7 +105,6 @@ static void openMissing() // tries again at each pass of the monitor
 }
 static const bool isTriedAgain = (smAtMonitorPass(openMissing), true);
 
-// Opens the clients' port and the administrators' port. Without a port of their own, administrators use the clients'.
 static void openPorts(PortSlot first, std::int64_t port, std::int64_t adminPort, TcpPortKind& forClients,
                       const TcpPortKind& forAdmins)
 {

@@ -52,7 +52,6 @@ static int refuse(SESSDESC& client, Message<Int, Text, Text> reason)
     return authFailed;
 }
 
-// Passes the messages of the proof on, in both directions. The server can end the proof early with its verdict.
 static bool passProof(const Verb& first, SESSDESC& client, SESSDESC& server)
 {
     if (!pass(first, server)) return false;
@@ -61,8 +60,7 @@ static bool passProof(const Verb& first, SESSDESC& client, SESSDESC& server)
     return answer.code() == VB_SignOnAuth && pass(SmRecvVerb(client), server);
 }
 
-// Has the administrator prove the password to the server. Administrators who sign on through this agent all have its
-// address at the server, so their guesses of passwords are slowed down here.
+// Has the administrator prove the password to the server. Guesses of passwords are slowed down here.
 static int prove(SESSDESC& client, SmServSess& server, bool& mustProve)
 {
     if (!client.funcMap.has(canAes)) return refuse(client, SESS_REFU_DLCLIENT);
@@ -116,7 +114,6 @@ static std::vector<std::byte> asOutput(std::string_view text)
     return output;
 }
 
-// Without the session's key the agent cannot read the commands. Each is answered with the reason.
 void smAnswerAgentNotReady(SESSDESC& client, const std::string& reason)
 {
     bool mustProve = false;

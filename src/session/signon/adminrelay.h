@@ -1,6 +1,5 @@
-// The sign-on of administrators with system authority at a storage agent. The agent does not know their passwords, so
-// it passes the proof on to its server, in a session that it opens there for the administrator. That session stays open
-// for commands that are given at the agent and run on the server.
+// The sign-on of administrators with system authority at a storage agent. The agent passes the proof of the password on
+// to its server, in a session that stays open for commands.
 #pragma once
 
 #include <memory>

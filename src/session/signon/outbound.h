@@ -34,7 +34,7 @@ struct ServOpen {
     std::string server;
     OpenMode mode{};
     std::string connectAs{}, password{};     // for modes in which the server's definition does not give them
-    std::string highAddress{}, lowAddress{}; // for registration and upgrade; other modes use the server's definition
+    std::string highAddress{}, lowAddress{}; // for registration and upgrade
     std::string owner{};                     // the owner that the session states; empty: connectAs
     outStreamDesc* out = nullptr;            // the stream for refusals; null: the server's own output
 };
@@ -59,16 +59,15 @@ public:
     bool targetIsEbcdic = false;
     std::uint16_t maxTxnObjects = 0;
 
-    bool validated = false; // both sides have the same verification key; else data there can only be read
-    bool isLost = false;    // the conversation is broken: no more verbs can be exchanged
+    bool validated = false; // both sides have the same verification key
+    bool isLost = false;    // no more verbs can be exchanged
 
     void cancel();
     int ping();                                        // servOk, or servFailed: the session is lost
     std::string toTarget(std::string_view text) const; // converts the text to the other server's character set
     std::string fromTarget(std::string_view text) const;
 
-    // Send and receive verbs of the sign-on and of short exchanges. After a failure the session is lost. receive() also
-    // fails, after a message, when another verb comes than the expected one.
+    // Send and receive verbs. After a failure the session is lost.
     bool send(VerbBuilder& verb);
     Verb receive(VerbCode expected);
     Verb receiveAny();
@@ -89,11 +88,11 @@ enum ServRc {
     servPasswordExpired = 5,
     servBadCredentials = 6, // the name or password is wrong, which has been reported
     servUnreachable = 8,
-    servNoPath = 9, // the other server has no path for this storage agent, and refuses it
+    servNoPath = 9, // the other server has no path for this storage agent
 };
 [[nodiscard]] int smServOpenSession(const ServOpen& request, ServerSession& opened);
 
-// Connects and makes a session of the connection, without any sign-on; null: there is no session.
+// Connects without any sign-on; null: there is no session.
 Session smOpenSession(SessionKind kind, ClientType type, const std::string& peerName, const std::string& highAddress,
                       const std::string& lowAddress);
 void smCloseSession(SESSDESC& sess);

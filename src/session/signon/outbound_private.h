@@ -9,16 +9,16 @@ struct OpenModeRow {
     SessionKind kind;
     std::uint8_t level; // of the protocol
     ClientType signsOnAs;
-    bool provesBoth;   // the other server proves itself, too
+    bool provesBoth;   // the other server proves itself
     bool comparesKeys; // both servers show the verification key that they agreed on
     Message<> purpose; // for messages
 };
 const OpenModeRow& smOpenMode(OpenMode mode);
 
 int smSignOnToServer(SmServSess& server); // connects, too; ServRc
-void smDisconnect(SmServSess& server);    // signs off and closes the conversation
+void smDisconnect(SmServSess& server);
 
-// Called after the sign-on. Turns on the session's checksums if the other server's definition demands them.
+// Turns on the session's checksums after the sign-on, if the other server's definition demands them.
 void smProtect(SESSDESC& sess, const std::string& server);
 
 enum class KeyVerdict : std::uint8_t { verified = 1, noKeyThere = 3, differs = 4 }; // fixed: sent
@@ -26,5 +26,5 @@ inline constexpr int servVerificationFailed = 100; // a result that only the rou
 int smVerifyServerKey(SmServSess& server, KeyVerdict& verdict);
 int smAgreeOnKey(SmServSess& server, KeyVerdict verdict);
 
-// The sign-on up to the proof of the password, for a caller that passes the messages of the proof on itself.
+// The sign-on up to the proof of the password.
 [[nodiscard]] int smBeginSignOn(SmServSess& server, bool& mustProve);

@@ -21,8 +21,7 @@ static bool usesAes(const SESSDESC& sess, ClientType type)
     return IsAesAvailable() && sess.funcMap.has(type == ClientType::server ? canServerAes : canAes);
 }
 
-// Whether the name must sign on with AES, since it has used AES before. With DES its sign-on counts as a wrong
-// password, since an exchange with DES is enough to find the password.
+// Whether the name must sign on with AES, since it has used AES before.
 static bool needsAes(AdmParty party, std::string_view name, std::string_view password)
 {
     return IsAesAvailable() && !password.empty() && admHasUsedAes(party, name, password);
@@ -78,7 +77,7 @@ class Proof // that the peer knows the password of one name
 {
 public:
     bool begin(std::string_view password, bool aes, AuthText text = AuthText::ascii);
-    bool open(std::span<const std::byte> message) // opens the first message; false: it was made with another password
+    bool open(std::span<const std::byte> message) // false: another password made the first message. DES cannot tell
     {
         return decryptBoth(passwordKey, message, sessionKey, theirChallenge);
     }
@@ -97,7 +96,7 @@ private:
 };
 } // namespace
 
-// Without a password the key is random: the exchange takes the same course, and nobody can prove anything.
+// Makes the password's key. Without a password the key is random: nobody can prove anything.
 bool Proof::begin(std::string_view password, bool aes, AuthText text)
 {
     isAes = aes;
@@ -124,7 +123,7 @@ static Verb receiveFirst(SESSDESC& sess, VerbCode expected)
     return {};
 }
 
-// Receives the last message. To break off now counts as a wrong password, since the peer can have seen that it is.
+// Receives the last message. To break off now counts as a wrong password.
 static Verb receiveLast(SESSDESC& sess, VerbCode expected)
 {
     const Verb verb = SmRecvVerb(sess);
@@ -200,8 +199,7 @@ struct Party {
 };
 } // namespace
 
-// Notes whether a password was sent for the party, and whether that is the other party's: a client that has just one
-// password sends it for both. With DES any guess looks like that.
+// Notes whether a password was sent for the party, and whether it is the other party's. With DES it always seems so.
 static void look(Party& party, const Party& other, const Verb& first)
 {
     const std::span<const std::byte> message = first[party.field];
@@ -210,7 +208,7 @@ static void look(Party& party, const Party& other, const Verb& first)
 }
 
 // Takes a turn for the node, and one for the administrator unless the client has sent the node's password for both. The
-// node's turn comes first, since finding that out tests the node's password.
+// node's turn comes first, since look() tests the node's password.
 static bool awaitTurns(SESSDESC& sess, Party& user, Party& node, const Verb& first)
 {
     if (node.takesPart) node.turn = smAwaitTurn(sess, node.kind, node.claim.name);
@@ -229,8 +227,8 @@ static void blame(const SESSDESC& sess, const Party& party)
     smTell(SESS_OTHER_PASSWORD_WRONG, static_cast<int>(sess.sessNum), party.claim.name, sess.platform);
 }
 
-// Ends the turns after one party's proof. What was sent for the other party counts as a guess only with AES: with DES
-// it may be the same password. An administrator who has signed on as the node makes this address known for the node.
+// Ends the turns after one party's proof. A wrong password for the other party counts as a guess only with AES: DES
+// does not show whether the client has sent one password for both.
 static void endTurns(const SESSDESC& sess, const Party& proven, const Party& other, bool aes)
 {
     smNoteRight(sess, proven.kind, proven.claim.name, proven.turn);
@@ -240,7 +238,7 @@ static void endTurns(const SESSDESC& sess, const Party& proven, const Party& oth
         smNoteRight(sess, other.kind, other.claim.name, other.turn);
 }
 
-// Opens the parties' first messages. A wrong password gives random keys: an answer like any other, but unreadable.
+// Opens the parties' first messages. A wrong password gives random keys.
 static int openAll(std::span<Party> parties, const Verb& first)
 {
     int opened = 0;
@@ -352,7 +350,7 @@ int SmAuthenticateSignOn(SESSDESC& sess, std::string_view nodePassword, std::str
 
 // ---- This server proves who it is ----------------------------------------------------------------------------------
 
-// Receives the other server's next message. If the server sends its verdict instead, the result tells the verdict.
+// Receives the other server's next message.
 static int receiveFromServer(SESSDESC& sess, VerbCode expected, Verb& verb)
 {
     constexpr std::uint8_t expired = 3;
@@ -365,8 +363,7 @@ static int receiveFromServer(SESSDESC& sess, VerbCode expected, Verb& verb)
 }
 
 // Proves the password to the other server. If the other server has not shown that it knows the password, the last
-// message is random: a right answer could be used to test passwords. The first message can be used in that way even
-// with AES, but the protocol demands it.
+// message is random: a right answer could be used to test passwords.
 int smProveTo(SESSDESC& sess, std::string_view password, SecretKey& key)
 {
     const bool aes = usesAes(sess, ClientType::server);
@@ -393,7 +390,7 @@ int DualAuthServer(SESSDESC& sess)
         return authWrong;
     }
     std::string password = admGetServerPassword();
-    SecretKey key; // not used: the session has its key already
+    SecretKey key; // not used
     Verb verb;
     int rc = smProveTo(sess, password, key);
     smForget(password);

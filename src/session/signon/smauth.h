@@ -1,5 +1,4 @@
-// The exchanges by which peers prove who they are: each side shows that it knows a password, which is never sent. In
-// the same exchange the peer chooses the session's key.
+// The exchanges by which peers prove who they are: each side shows that it knows a password, which is never sent.
 #pragma once
 
 #include <string_view>
@@ -16,7 +15,7 @@ enum AuthRc : int {
 
 enum class AuthText : std::uint8_t { ascii, ebcdic }; // how the peer writes its password when it makes a key of it
 
-// Has the peer prove that it is `name`, of this type, if the session demands it. Without a password that always fails.
+// Has the peer prove that it is `name`, if the session demands it. Without a password that always fails.
 [[nodiscard]] int SmAuthenticate(SESSDESC& sess, std::string_view name, ClientType type, std::string_view password,
                                  AuthText text = AuthText::ascii);
 
@@ -32,16 +31,14 @@ struct SignOnResults { // AuthRc of the node, and of the administrator who signs
 [[nodiscard]] int SmDualAuthenticate(SESSDESC& sess, const Claim& node, const Claim& user, SignOnResults& results,
                                      bool isSecondary = false);
 
-// Has a client prove who it is when it signs on, by the exchange that it knows: for one password or for two. On entry
-// `results` holds the SignOnCodes of the look-up, for example of an expired password.
+// Has a client prove who it is when it signs on. On entry `results` holds the SignOnCodes of the look-up.
 [[nodiscard]] int SmAuthenticateSignOn(SESSDESC& sess, std::string_view nodePassword, std::string_view userPassword,
                                        SignOnResults& results, bool isSecondary = false);
 
 // Opens an administrator who has proved this password, and notes the sign-on; the caller closes the administrator.
-// False, after a message: the password has changed since, or the administrator cannot sign on any more.
+// False after a message.
 [[nodiscard]] bool smOpenProven(const SESSDESC& sess, const std::string& name, std::string_view password);
 
-// Whether the administrator may sign on now. Those with system authority always may while the server runs.
 bool smIsAdminEnabled(std::string_view name);
 
 // Both sides prove to each other that they know a password. The caller then receives the verdict.

@@ -76,7 +76,7 @@ static std::optional<SmTurn> awaitTurn(const SESSDESC& sess, SmTurn turn)
 
 std::optional<SmTurn> smAwaitTurn(SESSDESC& sess, AdmParty party, std::string_view name, bool isToken)
 {
-    if (sess.isOutbound) return SmTurn(); // the peer is a server to which this one has connected
+    if (sess.isOutbound) return SmTurn();
     const SessState before = sess.state;
     sess.state = SessState::recvWait; // so this session can be ended when too many peers have not signed on
     const std::optional<SmTurn> turn = awaitTurn(sess, turnOf(sess, party, name, isToken));

@@ -1,7 +1,5 @@
-// Guesses of passwords are slowed down. Known addresses of a name are this machine and those from which it has signed
-// on. A try charges the name one second at a known address, or four seconds at all others together; the right password
-// cancels the charge. A try that would bring the charge above 20 seconds waits, for at most a minute. So a thousand
-// addresses guess no faster than one, and do not delay sign-ons from known ones.
+// Guesses of passwords are slowed down. A try charges the name one second at a known address, or four seconds at all
+// other addresses together; a try that would bring the charge above 20 seconds waits.
 #pragma once
 
 #include <optional>
@@ -19,8 +17,8 @@ struct SmTurn {
     bool isToken = false; // a sign-on token is tried, not the password
     auto operator<=>(const SmTurn&) const = default;
 };
-// Waits until the name may try a password or token. None: it has waited too long, or the session is over.
-// Tokens count separately: foreign web pages can make a browser send wrong ones, which must not delay sign-ons.
+// Waits until the name may try a password or token. None: it has waited too long, or the session is over. Tokens count
+// separately.
 [[nodiscard]] std::optional<SmTurn> smAwaitTurn(SESSDESC& sess, AdmParty party, std::string_view name,
                                                 bool isToken = false);
 // The password or the token was right: the turn costs nothing, and the session's address is known from now on.

@@ -17,13 +17,13 @@ inline constexpr std::uint8_t tolvLevel = 5; // the protocol's former level, of 
 class BfAgent;
 struct SignOn { // what the sign-on has found out, for the session's routine
     std::uint8_t protocolLevel = 0;
-    ClientType statedType = ClientType::none; // as the peer states it; the session's own type can differ
+    ClientType statedType = ClientType::none;
     SignOnNote note;
     NodeOpen node; // the node that the session works for, without its password
     KeyState keyState = KeyState::verified;
-    bool mayOnlyRead = false;         // the administrator may only see and restore the node's data
-    std::string password;             // the peer's password, as this server knows it
-    bool isInUse = false;             // the node or server is marked as in use, after its proof
+    bool mayOnlyRead = false; // the administrator may only see and restore the node's data
+    std::string password;
+    bool isInUse = false;             // the node or server is marked as in use
     std::shared_ptr<BfAgent> agent{}; // the storage agent that accesses volumes for its client; null: the server does
 
     ~SignOn() { smForget(password); }
@@ -38,8 +38,8 @@ struct RelayedClient {           // a client that has signed on at a storage age
     std::uint32_t sessNum = 0;   // the number of the client's session at the agent
     std::size_t keySize = 0;
 };
-// Turns a storage agent's session into that of a client that has signed on at the agent, by the SignOn that the client
-// sent there. Returns when the session is over, or after a message when the client is refused.
+// Turns a storage agent's session into that of a client that has signed on at the agent. Returns when the session is
+// over.
 void smRunRelayed(SESSDESC& sess, const Verb& verb, const RelayedClient& client, SignOn& signOn);
 
 using SessionRoutine = void (*)(SESSDESC& sess, SignOn& signOn); // returns when the session is over
@@ -53,7 +53,6 @@ private:
 };
 extern SessionRoutines smSessionRoutines; // storage agents have routines of their own for clients
 
-// Whether a server is a storage agent. Only these may work with this server's tables and nodes.
 extern bool (*const smIsAgent)(const std::string& server);
 
 // Serves peers that sign on before the program's start is complete. False: the sign-on goes on as usual.

@@ -20,7 +20,6 @@ struct SessionKindRow {
 };
 const SessionKindRow* smFindKind(SessionKind kind); // null: no peer can sign on with it
 
-// Calls a routine at the end of a scope, to give back what a sign-on has opened.
 template <typename Routine> class AtEnd
 {
 public:
@@ -33,34 +32,31 @@ private:
     const Routine routine;
 };
 
-// Runs the session after the peer has signed on, by the routine for its kind in smSessionRoutines.
+// Runs the session after the peer has signed on.
 void smRunSession(SESSDESC& sess, SignOn& signOn);
 void smNoteSignedOn(SESSDESC& sess);
 
 // MAXSESSIONS limits the clients that are signed on. smFindPlace only checks whether a place is free; smTakePlace takes
-// it for a client that has proved who it is. False, after a message: no place is free.
+// it. False, after a message: no place is free.
 [[nodiscard]] bool smFindPlace(const SESSDESC& sess);
 [[nodiscard]] bool smTakePlace(SESSDESC& sess);
 
-// Runs a conversation without the usual sign-on, by its first verb; without a verb the peer is a web browser. False: no
-// routine is registered for that verb.
+// Runs a conversation without the usual sign-on, by its first verb. False: no routine is registered for that verb.
 bool smRunConversation(SESSDESC& sess, const Verb& first);
 void SmTolvSession(SESSDESC& sess, const Verb& verb); // a client of the former protocol level
 
 // The sign-on routines of single kinds.
 void smOpenRegistration(SESSDESC& sess, SignOn& signOn);
 void smNodePasswordSetup(SESSDESC& sess, SignOn& signOn);
-// Looks up the session's node, and calls `goOn` if it can be used. The node counts as in use only from smNoteNode on:
-// before the proof, administrators can still change or remove it.
+// Looks up the session's node, and calls `goOn` if it can be used. The node counts as in use only from smNoteNode on.
 [[nodiscard]] AdmAnswer smWithNode(SESSDESC& sess, SignOn& signOn, void (*goOn)(SESSDESC&, SignOn&));
-// Called when the peer has proved the password. Marks the node as in use, and notes the sign-on and how the client
-// names filespaces. False: the session ends without an answer.
+// Marks the node as in use when the peer has proved the password. False: the session ends without an answer.
 [[nodiscard]] bool smNoteNode(SESSDESC& sess, SignOn& signOn, std::uint16_t names);
 void HandleNodeSession(SESSDESC& sess, SignOn& signOn);
 void smServerNodeSetup(SESSDESC& sess, SignOn& signOn);
 void smRelayedNodeSetup(SESSDESC& sess, SignOn& signOn, const RelayedClient& client);
 void smAdminSetup(SESSDESC& sess, SignOn& signOn);
-void smProxySetup(SESSDESC& sess, const Verb& first); // a web proxy, whose session has no kind
+void smProxySetup(SESSDESC& sess, const Verb& first);
 void smServerSetup(SESSDESC& sess, SignOn& signOn);
 void smServerRegistration(SESSDESC& sess, SignOn& signOn);
 void DoDbServer(SESSDESC& sess, SignOn& signOn);

@@ -19,8 +19,8 @@ static void refusePassword(SESSDESC& sess)
     (void)smSendAuthResult(sess, AuthVerdict::refused);
 }
 
-// Whether the state of the password allows the sign-on. An expired password can only be changed. Administrators who are
-// managed by another server cannot change theirs here: the expiry is only reported.
+// Whether the state of the password allows the sign-on. Administrators who are managed by another server cannot change
+// their passwords here.
 static bool mayPassExpired(SESSDESC& sess, const AdminOpen& admin)
 {
     if (!admin.passwordExpired || !sess.authRequired || sess.kind == SessionKind::adminPassword) return true;
@@ -33,8 +33,7 @@ static bool mayPassExpired(SESSDESC& sess, const AdminOpen& admin)
     return false;
 }
 
-// Whether the administrator may open a session of this kind. Consoles show what others do, so they need the right to
-// use QUERY commands.
+// Whether the administrator may open a session of this kind. Consoles need the right to use QUERY commands.
 static bool mayListen(SESSDESC& sess)
 {
     const bool listens = sess.kind == SessionKind::remoteConsole || sess.kind == SessionKind::mountConsole;

@@ -1,5 +1,5 @@
 // Nodes: clients, and servers that keep their data here. A client can sign on with the name and password of an
-// administrator who has rights over its node; if the administrator has the node's own name, either password will do.
+// administrator who has rights over its node.
 #include <bit>
 #include <utility>
 
@@ -24,7 +24,7 @@ static SignOnCode refuse(const SESSDESC& sess, Message<Int, Text, Text> message,
 
 // ---- The language of a node's names --------------------------------------------------------------------------------
 
-// How a node's clients name its filespaces. Some older clients cannot read the names that newer ones give.
+// How a node's clients name its filespaces.
 enum NameState : std::uint16_t { olderNames = 2, convertedNames = 3, allLanguages = 5 }; // fixed: stored
 
 static std::uint16_t namesOf(const SESSDESC& sess)
@@ -129,7 +129,7 @@ AdmAnswer smWithNode(SESSDESC& sess, SignOn& signOn, void (*goOn)(SESSDESC&, Sig
     return admOk;
 }
 
-// Marks the node as in use. During the proof the node can have got another password, or have been locked or removed.
+// Marks the node as in use. During the proof the node can have been changed or removed.
 static AdmAnswer beginUse(const SESSDESC& sess, SignOn& signOn)
 {
     NodeOpen now;
@@ -139,8 +139,6 @@ static AdmAnswer beginUse(const SESSDESC& sess, SignOn& signOn)
     return now.id == sess.nodeId && password.text == signOn.password ? admOk : admBadPassword;
 }
 
-// A refusal would tell a peer that has proved its password that the password is wrong. So the session ends without an
-// answer.
 bool smNoteNode(SESSDESC& sess, SignOn& signOn, std::uint16_t names)
 {
     if (!smTakePlace(sess)) return false;
@@ -417,7 +415,7 @@ void HandleNodeSession(SESSDESC& sess, SignOn& signOn)
 
 // ---- Clients of storage agents -------------------------------------------------------------------------------------
 
-// Clients of a storage agent have proved there who they are. Here they can still be refused: that ends the session.
+// Clients of a storage agent have proved at the agent who they are.
 
 static SignOnCode checkRelayed(const SESSDESC& sess, const NodeOpen& node)
 {

@@ -1,5 +1,4 @@
-// Other servers and storage agents. Each side proves its own password, which the other side has stored; most also show
-// a key on which they have agreed, so that a server that was set up anew is not taken for the old one.
+// Other servers and storage agents. Each side proves its own password, which the other side has stored.
 #include "command/admres.h"
 #include "command/admserver.h"
 #include "command/admsettings.h"
@@ -65,13 +64,13 @@ static bool agreeOnKey(SESSDESC& sess, SignOn& signOn)
     case KeyState::differs:
         break;
     }
-    smTellRefusal(sess, SESS_REFU_OTHER_KEY); // the other server has compared the keys, too, and ends the session
+    smTellRefusal(sess, SESS_REFU_OTHER_KEY); // the other server has compared the keys, too
     return false;
 }
 
 // ---- Sign-on -------------------------------------------------------------------------------------------------------
 
-// Marks the server as in use. During the proof it can have got another password, or have been locked or removed.
+// Marks the server as in use. During the proof it can have been changed or removed.
 static bool beginUse(const SESSDESC& sess, SignOn& signOn)
 {
     ServerDefinition now;
@@ -194,7 +193,7 @@ void DoDbServer(SESSDESC& sess, SignOn& signOn)
 // ---- Registration --------------------------------------------------------------------------------------------------
 
 // Signs on a server that is not defined here yet. It can only prove that it knows this server's password. The proof
-// needs AES: with DES, any peer could find the password from the answer.
+// needs AES: with DES, any peer could find the password.
 void smServerRegistration(SESSDESC& sess, SignOn&)
 {
     sess.authRequired = true;
@@ -212,5 +211,5 @@ void smServerRegistration(SESSDESC& sess, SignOn&)
     sess.state = SessState::run;
     smClearSessInTxn(sess);
     smNoteSignedOn(sess);
-    (void)RegServ(sess); // the other server knows the result
+    (void)RegServ(sess);
 }

@@ -43,7 +43,7 @@ const OpenModeRow& smOpenMode(OpenMode mode)
 
 // ---- Refusals ------------------------------------------------------------------------------------------------------
 
-// This server's own reasons for a failed sign-on, beside the codes in the other server's answer.
+// This server's own reasons for a failed sign-on.
 enum : int { reasonAuthentication = 199, reasonVerification = 200, reasonCommunication = 201 };
 
 struct ReasonRow {
@@ -67,7 +67,6 @@ static constexpr ReasonRow serverReasons[] = {
     {reasonVerification, RESP_VERIFICATION_FAILURE},
     {reasonCommunication, RESP_COMMUNICATION_FAILURE},
 };
-// The reasons that have another text when an administrator signs on.
 static constexpr ReasonRow adminReasons[] = {
     {signOnExpired, RESP_ADMIN_PW_EXPIRED},
     {signOnUnknown, RESP_ADMIN_UNKNOWN},
@@ -75,7 +74,6 @@ static constexpr ReasonRow adminReasons[] = {
     {reasonAuthentication, RESP_ADMIN_PW_WRONG},
 };
 
-// The reasons that have another text when a storage agent signs on.
 static constexpr ReasonRow agentReasons[] = {{signOnNotAllowed, RESP_NOT_AUTH}};
 
 static const ReasonRow* findReason(std::span<const ReasonRow> rows, int reason)
@@ -151,7 +149,7 @@ void smDisconnect(SmServSess& server)
     VerbBuilder signOff(VB_SignOff);
     if (!server.isLost) server.send(signOff);
     if (server.sess->state == SessState::run) {
-        server.sess->clientType = ClientType::server; // for the message, also for an administrator's session
+        server.sess->clientType = ClientType::server; // for the message
         smEndMessage(*server.sess);
     }
     smCloseSession(*server.sess);
@@ -257,7 +255,6 @@ static FunctionMap functionsTold(const OpenModeRow& mode)
     return map;
 }
 
-// The protocol level to state. For virtual volumes it is a level of their own, if the other server knows that.
 static std::uint8_t levelTold(const SmServSess& server, const OpenModeRow& mode)
 {
     constexpr std::uint8_t knowsVirtualVolumes = 106;
@@ -323,14 +320,13 @@ static int signOn(SmServSess& server, const OpenModeRow& mode, bool& mustProve)
         if (isServer) return refuse(server, reasonAuthentication, servRefused);
         [[fallthrough]];
     default:
-        server.isLost = true; // the other server has closed the conversation
+        server.isLost = true;
         return refuse(server, result, isServer && result == signOnNotAllowed ? servNoPath : servRefused);
     }
 }
 
 // ---- Authentication ------------------------------------------------------------------------------------------------
 
-// The password that this side proves to know. Servers that prove themselves to each other each show their own.
 static int ownPassword(const SmServSess& server, const OpenModeRow& mode, std::string& password)
 {
     if (!mode.provesBoth) {
@@ -450,10 +446,10 @@ static int signOnOnce(SmServSess& server)
     return rc;
 }
 
-// Signs on, and renews expired passwords of the server's definition. An administrator's password is not renewed.
+// Signs on, and renews expired passwords of the server's definition.
 int smSignOnToServer(SmServSess& server)
 {
-    constexpr int renewals = 2; // a server that lets each new password expire at once is not asked for ever
+    constexpr int renewals = 2;
     const bool isAdmins = smOpenMode(server.request.mode).signsOnAs == ClientType::admin;
     for (int i = 0;; i++) {
         const int rc = signOnOnce(server);

@@ -1,5 +1,4 @@
-// Changes passwords. A new password is enciphered with a key made of the old one, so that only the owner can set it.
-// ALLOWOLDVERIFIER lets old clients use the session's key instead. Sessions without a key encipher nothing.
+// Changes passwords. A new password is enciphered with a key made of the old one.
 #include "session/signon/smpw.h"
 
 #include "command/admadmin.h"
@@ -13,7 +12,7 @@
 #include "session/verbs/smcipher.h"
 #include "session/verbs/verbs.h"
 
-static constexpr std::size_t longestVerifier = 80; // as sent: the longest password, filled up to whole blocks of AES
+static constexpr std::size_t longestVerifier = 80; // the longest password, filled up to whole blocks of AES
 
 static std::string_view textOf(std::span<const std::byte> bytes)
 {
@@ -87,7 +86,7 @@ int SmPwUpdateSession(SESSDESC& sess, std::string_view current)
 
 // ---- The former protocol level -------------------------------------------------------------------------------------
 
-// Clients of the former protocol level encipher both passwords with the session's key; without a key they are in clear.
+// Reads a password that the client has enciphered with the session's key; without a key it is in clear.
 static bool readTolvPassword(const SESSDESC& sess, std::span<std::byte> field, std::vector<std::byte>& password)
 {
     const std::vector<std::byte> sent(field.begin(), field.end());

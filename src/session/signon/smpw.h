@@ -5,7 +5,7 @@
 
 #include "session/session.h"
 
-// Runs a session that changes the password of the peer that has signed on; `current` is its present one. RequestRc.
+// Runs a session that changes the peer's password; `current` is its present one. RequestRc.
 [[nodiscard]] int SmPwUpdateSession(SESSDESC& sess, std::string_view current);
 
 // As SmPwUpdateSession, for clients of the former protocol level.

@@ -1,5 +1,4 @@
-// Nodes that register themselves. Each gets an administrator of its own name, so that its owner can look after its data
-// from elsewhere. If there is an administrator of that name already, that one stays unchanged.
+// Nodes that register themselves. Each gets an administrator of its own name, unless there is one already.
 #include "command/admadmin.h"
 #include "command/admnode.h"
 #include "command/admsettings.h"
@@ -72,5 +71,5 @@ static std::uint8_t DoOpenRegistration(const SESSDESC& sess, tmTxnDesc* txn, con
 void SmOpenRegSession(SESSDESC& sess)
 {
     const auto serve = [&sess](tmTxnDesc* txn, const Verb& verb) { return DoOpenRegistration(sess, txn, verb); };
-    (void)smRunRequest(sess, VB_OpenReg, serve, true); // the node knows the result
+    (void)smRunRequest(sess, VB_OpenReg, serve, true);
 }

@@ -1,5 +1,5 @@
-// A server or storage agent has itself defined on another server, in a session that only that server's password opens.
-// That server runs nothing for it but DEFINE SERVER, or UPDATE SERVER in its place.
+// A server or storage agent has itself defined on another server. That server runs nothing for it but DEFINE SERVER or
+// UPDATE SERVER.
 #include "command/admaes.h"
 #include "command/admsettings.h"
 #include "command/operands.h"
@@ -52,8 +52,7 @@ static bool isDefinition(const std::vector<admToken>& words)
            strAbbrevMatch(strUpper(words[1].text), "SERVER", 3);
 }
 
-// Whether the command contains the password of the server's present definition. To know this server's password, as all
-// its partners do, is not enough to change the definition of a partner.
+// Whether the command contains the password of the server's present definition.
 static bool hasPresentPassword(const std::vector<admToken>& words)
 {
     const std::string name = strUpper(words[2].text);
@@ -82,7 +81,7 @@ static int runRegistration(SESSDESC& sess, std::span<const std::byte> text)
     if (admTokenizeCommand(cmd.text, words) != TokenRc::ok || !isDefinition(words)) return RC_NOAUTH;
     if (isAgent && hasPresentPassword(words)) {
         cmd.text.erase(0, cmd.text.find_first_not_of(' '));
-        cmd.text.replace(0, words[0].text.size(), "UPDATE"); // a quoted word then makes an unknown command
+        cmd.text.replace(0, words[0].text.size(), "UPDATE");
     }
     const int rc = admCommand(cmd);
     if (rc == RC_OK) admNoteAes(AdmParty::server, strUpper(words[2].text)); // this session has used AES

@@ -1,5 +1,4 @@
-// Serves a peer's request in a transaction, which ends before the peer gets the answer to its vote. If no transaction
-// could begin, the exchange still goes on, and that answer tells the peer that nothing was changed.
+// Serves a peer's request in a transaction, which ends before the peer gets the answer to its vote.
 #include "session/signon/smrequest.h"
 
 #include "db/tm.h"

@@ -25,7 +25,7 @@ enum RequestReason : std::uint8_t { // fixed: sent; 0: done
     reasonBadName = 23,
 };
 
-// Serves the request inside the transaction, and returns its RequestReason, after any messages.
+// Serves the request inside the transaction, and returns its RequestReason.
 using ServeRequest = std::function<std::uint8_t(tmTxnDesc* txn, const Verb& request)>;
 // Runs a session for a single request of this kind. RequestRc. With endsSession the peer can only sign off afterwards.
 [[nodiscard]] int smRunRequest(SESSDESC& sess, VerbCode request, const ServeRequest& serve, bool endsSession);

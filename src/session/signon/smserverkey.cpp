@@ -1,5 +1,5 @@
-// The verification key, by which each of two servers sees that the other one is still the same, with the same data; and
-// the replacement of expired passwords. The other server changes first, and is set back when this server cannot follow.
+// The verification key, by which each of two servers sees that the other one is still the same; and the replacement of
+// expired passwords. The other server changes first, and is set back when this server cannot follow.
 #include <utility>
 
 #include "command/admserver.h"
@@ -101,8 +101,6 @@ int smVerifyServerKey(SmServSess& server, KeyVerdict& verdict)
     return servFailed;
 }
 
-// Makes sure that both servers hold the same verification key. While this server's database is closed, it has no key
-// for its data on the other server, and can only read that data.
 int smAgreeOnKey(SmServSess& server, KeyVerdict verdict)
 {
     const bool hasKey = !isForNode(server) || !admGetDefaultServerKey().empty();

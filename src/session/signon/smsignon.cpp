@@ -1,5 +1,4 @@
-// Builds and reads the verbs around a sign-on. Names and addresses that a peer tells are cut to the lengths of their
-// columns only where they are stored.
+// Builds and reads the verbs around a sign-on.
 #include "session/signon/smsignon.h"
 
 #include <algorithm>
@@ -62,7 +61,7 @@ void smTellRefusal(const SESSDESC& sess, Message<Int, Text, Text> message)
 void smRefuse(SESSDESC& sess, const Refusal& refusal)
 {
     smTellRefusal(sess, refusal.message);
-    (void)smSendSignOnResp(sess, refusal.code); // the session is over, whether the peer hears it or not
+    (void)smSendSignOnResp(sess, refusal.code);
 }
 
 // ---- Attributes of this server -------------------------------------------------------------------------------------
@@ -206,7 +205,7 @@ static int sendNodeAttributes(SESSDESC& sess, const NodeOpen* node, const UserAn
 int smSendSignOnResp(SESSDESC& sess, SignOnCode code, const NodeOpen* node, const UserAnswer& user)
 {
     const bool isNewNode = sess.clientType == ClientType::node && sess.funcMap.has(canEnhancedSignOn);
-    if (isNewNode && node && sess.affinityId == 0) (void)SmNewAffinityId(sess); // without an id there is no summary
+    if (isNewNode && node && sess.affinityId == 0) (void)SmNewAffinityId(sess);
     if (isNewNode && sendNodeAttributes(sess, node, user) != 0) return -1;
 
     using namespace vb::SignOnResp;

@@ -1,4 +1,4 @@
-// Messages around a sign-on: the attributes of this server and its peer, and the answers that accept or refuse it.
+// Messages around a sign-on.
 #pragma once
 
 #include <cstdint>
@@ -8,7 +8,7 @@
 #include "kernel/message.h"
 #include "session/session.h"
 
-// The generation of this server's protocol, not the product's version: peers choose by it what they send.
+// The generation of this server's protocol: peers choose by it what they send.
 inline constexpr ClientLevel protocolGeneration{5, 5, 7, 0};
 
 enum SignOnCode : std::uint8_t { // fixed: sent
@@ -42,9 +42,9 @@ void smForget(std::string& secret); // wipes and empties it
 
 struct Refusal {
     Message<Int, Text, Text> message; // for the log; inserts: session, name, platform
-    SignOnCode code;                  // for the peer
+    SignOnCode code;
 };
-const Refusal& smRefusalFor(AdmAnswer answer); // for the answer of a failed look-up
+const Refusal& smRefusalFor(AdmAnswer answer);
 void smRefuse(SESSDESC& sess, const Refusal& refusal);
 void smTellRefusal(const SESSDESC& sess, Message<Int, Text, Text> message); // only the message, no answer to the peer
 
@@ -60,7 +60,7 @@ void smTellRefusal(const SESSDESC& sess, Message<Int, Text, Text> message); // o
 
 struct UserAnswer { // about the administrator who signs on as a node
     std::uint8_t result = 0;
-    std::uint16_t authority = 0; // over the node
+    std::uint16_t authority = 0;
 };
 [[nodiscard]] int smSendSignOnResp(SESSDESC& sess, SignOnCode result, const NodeOpen* node = nullptr,
                                    const UserAnswer& user = {});

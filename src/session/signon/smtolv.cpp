@@ -1,5 +1,4 @@
-// The sign-on of clients of the former protocol level. They begin with a SignOn1 and send all names in EBCDIC. After
-// that they work like other clients, with verbs of their own. A node that a newer client has used is closed to them.
+// The sign-on of clients of the former protocol level. They begin with a SignOn1 and send all names in EBCDIC.
 #include "command/admsettings.h"
 #include "kernel/admavail.h"
 #include "kernel/convert.h"
@@ -94,7 +93,6 @@ static std::uint8_t admitToNode(const SESSDESC& sess, const NodeOpen& node)
 
 // ---- The sign-on ---------------------------------------------------------------------------------------------------
 
-// Has the client prove the node's password. The node stays at the former protocol level until a newer client uses it.
 static bool prove(SESSDESC& sess, SignOn& signOn)
 {
     const int rc = SmAuthenticate(sess, sess.id, ClientType::node, signOn.password, AuthText::ebcdic);

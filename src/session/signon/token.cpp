@@ -1,5 +1,4 @@
 // Sign-on tokens: the time in clear, and a checksum of time, name and server that only the password's key can make.
-// Nobody can put a new time into an old token, and no server can use one on another.
 #include "session/signon/token.h"
 
 #include <charconv>
@@ -26,12 +25,12 @@ std::string secMakeToken(std::string_view name, Date date, std::string_view pass
     sealed.append(name).append(1, '\0').append(server);
     SecretKey key;
     if (GenCryptoKey(aes256, password, key)) return {};
-    // One round: the key has cost its time already. This routine makes checksums of any length.
+    // One round is enough: making the key from the password is slow already.
     if (!pbkdf2Sha256(key.bytes(), std::as_bytes(std::span(sealed)), 1, std::span(token).subspan(timeSize))) return {};
     return hexDump(token, dumpHex);
 }
 
-// Unknown names, and names without a password, take the same course as wrong tokens.
+// Checks a token. Unknown names, and names without a password, take the same course as wrong tokens.
 bool secCheckToken(std::string_view token, std::string_view name, std::string_view password, Date& date)
 {
     std::uint32_t seconds = 0;

@@ -1,6 +1,5 @@
-// Sign-on tokens, which stand for an administrator's password. A token proves that its maker knew the password, and
-// contains the time at which it was made. It is not valid for another password, or on another server than the one that
-// it was made for.
+// Sign-on tokens, which stand for an administrator's password. A token contains the time at which it was made, and is
+// valid only on the server that it was made for.
 #pragma once
 
 #include <string>
@@ -8,11 +7,10 @@
 
 #include "kernel/date.h"
 
-// Makes a token for `server`, in hexadecimal digits: two for each character of the name, and 14 more. Empty when the
-// crypto library refuses.
+// Makes a token for `server`, in hexadecimal digits. Empty when the crypto library refuses.
 [[nodiscard]] std::string secMakeToken(std::string_view name, Date date, std::string_view password,
                                        const std::string& server);
 
 // Whether this is a token of that name and password for this server; `date` gets the time at which it was made. Wrong
-// tokens are slowed down like guesses of the password, and logged.
+// tokens are slowed down like guesses of the password.
 [[nodiscard]] bool secCheckToken(std::string_view token, std::string_view name, std::string_view password, Date& date);

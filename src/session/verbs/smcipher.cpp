@@ -1,4 +1,4 @@
-// Enciphers sessions' messages. Each starts from the fixed vectors that peers expect, not where the last message ended.
+// Enciphers sessions' messages.
 #include "session/verbs/smcipher.h"
 
 #include "kernel/convert.h"

@@ -1,5 +1,4 @@
-// The cipher that two peers share: AES when both have it, else DES. Sign-ons, password changes and enciphered verbs all
-// use it. A key of 16 bytes is one for AES, one of 8 bytes for DES.
+// The cipher that two peers share: AES when both have it, else DES.
 #pragma once
 
 #include <cstddef>
@@ -14,10 +13,10 @@ inline constexpr std::size_t aesKeySize = 16, desKeySize = 8;
 // Make keys; false: the crypto library refuses. Passwords are taken in upper case.
 [[nodiscard]] bool smPasswordKey(std::string_view password, bool aes, SecretKey& key);
 [[nodiscard]] bool smEbcdicKey(std::string_view password, SecretKey& key); // for clients of the former protocol level
-[[nodiscard]] bool smRandomKey(bool aes, SecretKey& key); // also for challenges, which have the size of a key
-// Makes the key that enciphers a new password on its way. It is made of the old one, but is not the sign-on's key.
+[[nodiscard]] bool smRandomKey(bool aes, SecretKey& key);                  // also for challenges
+// Makes the key that enciphers a new password on its way.
 [[nodiscard]] bool smVerifierKey(std::string_view oldPassword, bool aes, SecretKey& key);
 
-// Encipher and decipher. DES keeps the length, AES adds up to 16 bytes. False: there is no key, or the cipher fails.
+// Encipher and decipher. False: there is no key, or the cipher fails.
 [[nodiscard]] bool smEncrypt(const SecretKey& key, std::span<const std::byte> data, std::vector<std::byte>& result);
 [[nodiscard]] bool smDecrypt(const SecretKey& key, std::span<const std::byte> data, std::vector<std::byte>& result);

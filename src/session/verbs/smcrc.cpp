@@ -1,5 +1,4 @@
-// Checksums of verbs. Each travels in its own verb, before the checked one. After a damaged verb, the session of a
-// peer that can store objects goes on, but its transaction cannot be committed; any other session ends at once.
+// Checksums of verbs. Each travels in its own verb, before the checked one.
 #include <utility>
 
 #include "messages/session.h"
@@ -68,7 +67,6 @@ static bool mayComeBetween(std::uint32_t code)
            code == VB_Identify || code == VB_PSQryEnhanced || code == VB_QueryConfig;
 }
 
-// Checks that this is the verb whose checksum was announced. A few verbs may come in between; others end the session.
 bool smCheckAnnounced(SESSDESC& sess, smTransport& transport, const VerbHeader& header)
 {
     if (!transport.announced || transport.announced->code == header.code) return true;

@@ -1,5 +1,4 @@
-// Keys that travel within verbs: the ones with which clients encipher their objects. They are wrapped with a key made
-// of the password that both sides of the session know.
+// Keys that travel within verbs: the ones with which clients encipher their objects.
 #pragma once
 
 #include <cstddef>

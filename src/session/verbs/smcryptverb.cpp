@@ -1,5 +1,5 @@
 // Verbs that do not travel in clear text: definitions between servers, and what a storage agent asks of its server's
-// database. Their headers stay readable. Both peers decide by the same facts which verbs these are.
+// database.
 #include "output/outmsg.h"
 #include "session/verbs/smcipher.h"
 #include "session/verbs/smcryptkey.h"

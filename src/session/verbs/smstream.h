@@ -1,4 +1,4 @@
-// Streams of bytes that servers send each other outside of verbs. Both servers know when such a stream begins and ends.
+// Streams of bytes that servers send each other outside of verbs.
 #pragma once
 
 #include <cstddef>

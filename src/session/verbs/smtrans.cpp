@@ -1,5 +1,4 @@
-// Sends and receives verbs. When a transfer fails, the session already has its reason to end, and the caller only
-// has to return.
+// Sends and receives verbs.
 #include "session/verbs/smtrans_private.h"
 
 #include <utility>
@@ -43,7 +42,7 @@ static void noteSevered(SESSDESC& sess)
     sess.termReason.compare_exchange_strong(none, TermReason::severed);
 }
 
-// Lets the session's thread wait for its peer. Other threads see the wait in the session's state.
+// Lets the session's thread wait for its peer.
 template <typename Call> static bool transfer(SESSDESC& sess, SessState state, const Call& call)
 {
     if (smHasEnded(sess)) return false;
@@ -121,7 +120,6 @@ bool smSendParts(SESSDESC& sess, std::span<std::byte> header, std::span<const st
     return smSendBytes(sess, header) && smSendBytes(sess, body);
 }
 
-// Whether the peer has room for the file names in the verb. Older peers take only shorter names.
 static bool canTakeNames(const SESSDESC& sess, const Verb& verb)
 {
     const std::size_t longest = sess.funcMap.has(canLongNames) ? 512 : 256;
@@ -172,7 +170,7 @@ int SmSendVerb(SESSDESC& sess, VerbBuilder& verb) { return sendVerb(sess, verb.f
 
 int SmSendVerb(SESSDESC& sess, std::span<std::byte> verb)
 {
-    if (verb.size() >= shortVerbHeader) verb[3] = verbMagic; // callers that build verbs by hand need not set it
+    if (verb.size() >= shortVerbHeader) verb[3] = verbMagic;
     return sendVerb(sess, verb);
 }
 
@@ -246,7 +244,6 @@ bool smReceiveVerb(SESSDESC& sess, smTransport& transport, const VerbHeader& hea
     return !smIsEnciphered(sess, header.code) || smDecipherVerb(sess, transport, verb);
 }
 
-// Whether the verb is checked: with VERBCHECK each one, else those that have a mark in the catalogue.
 static bool isChecked(std::uint32_t code)
 {
     const VerbInfo* const verb = options.verbCheck ? nullptr : verbFind(code);
@@ -300,7 +297,7 @@ Verb SmRecvVerb(SESSDESC& sess)
 
 // ---- Questions and answers -----------------------------------------------------------------------------------------
 
-// Reads the client's answer, which may also say how it wants the rest of its restore.
+// Reads the client's answer, which may say how it wants the rest of its restore.
 static int takeWishes(SmRestore& restore, const Verb& answer)
 {
     enum { endRestore = 2, skipObject = 3, confirmLargeOnly = 4 };

@@ -13,18 +13,17 @@ struct smTransport {
     std::vector<std::byte> cipherText;
     std::array<std::byte, longVerbHeader> header{}; // of the last verb that has come
 
-    // Checksums.
     struct Announced {
         std::uint32_t code = 0, crc = 0;
     };
     std::optional<Announced> announced; // the checksum of a verb that has not been checked yet
-    bool isCrcWrong = false;            // a received verb was damaged; reset by smTakeCrcFailure
+    bool isCrcWrong = false;            // a received verb was damaged
 
     // The object that is received.
     bool isInObject = false;
     std::vector<std::byte> storedHeader;
     std::size_t storedHeaderTaken = 0; // bytes of the header that the storage has read
-    std::size_t dataLeft = 0;          // bytes of the present data verb that are still to be received
+    std::size_t dataLeft = 0;          // bytes of the present data verb
     std::uint32_t dataCrc = 0;
 
     // The object that is sent.
@@ -34,22 +33,22 @@ struct smTransport {
     std::vector<std::byte> objectStart; // the bytes of an incomplete stored header
     SmRestore restore;
 
-    std::uint64_t idleWaitNs = 0, commWaitNs = 0; // less than a millisecond, not in the session's totals yet
+    std::uint64_t idleWaitNs = 0, commWaitNs = 0; // not in the session's totals yet
 };
 smTransport& smTransportOf(SESSDESC& sess);
 
 // These routines answer false when the session has ended, with the reason in its termReason.
 
 [[nodiscard]] bool smSendBytes(SESSDESC& sess, std::span<const std::byte> data);
-[[nodiscard]] bool smSendPieces(SESSDESC& sess, std::span<const std::span<const std::byte>> pieces); // in one call
+[[nodiscard]] bool smSendPieces(SESSDESC& sess, std::span<const std::span<const std::byte>> pieces);
 [[nodiscard]] bool smReceiveBytes(SESSDESC& sess, std::span<std::byte> data);
 
-// Sends a verb from its header and body without a copy, with a checksum if the session uses checksums.
+// Sends a verb from its header and body, with a checksum if the session uses checksums.
 [[nodiscard]] bool smSendParts(SESSDESC& sess, std::span<std::byte> header, std::span<const std::byte> body);
 
-// Receives the next verb's header, also into transport.header, and before it the verb's checksum if there is one.
+// Receives the next verb's header, also into transport.header.
 [[nodiscard]] bool smReceiveHeader(SESSDESC& sess, smTransport& transport, VerbHeader& header);
-// Receives the rest of that verb. The buffer then begins with the whole verb, checked and deciphered.
+// Receives the rest of the verb. The buffer then begins with the whole verb, checked and deciphered.
 [[nodiscard]] bool smReceiveVerb(SESSDESC& sess, smTransport& transport, const VerbHeader& header,
                                  std::vector<std::byte>& buffer);
 [[nodiscard]] bool smAnswerConfirm(SESSDESC& sess, smTransport& transport, const VerbHeader& header,
@@ -82,6 +81,6 @@ struct StoredHeader {
 };
 StoredHeader smReadStoredHeader(std::span<const std::byte> start);
 
-// Sends the client what it must know of an object before its data: the stored header, with what has changed since.
-// `noData`: the client gets the object without data. 0, or what went wrong.
+// Sends the client an object's stored header, with what has changed since. `noData`: the client gets the object without
+// data. 0, or what went wrong.
 [[nodiscard]] int smSendStoredHeader(SESSDESC& sess, const Verb& stored, bool& noData);

@@ -1,4 +1,4 @@
-// The form of verbs, and the catalogue of them all. Whatever a peer sends, only bytes that were received are read.
+// The form of verbs, and the catalogue of them all.
 #include <algorithm>
 #include <array>
 #include <cstring>
@@ -48,7 +48,6 @@ bool smIsNormInsertVerb(std::uint32_t code)
 
 // ---- Values that differ --------------------------------------------------------------------------------------------
 
-// Files and directories have exchanged their numbers in verbs, and most other types have different numbers, too.
 std::uint8_t smObjTypeToWire(std::uint8_t type)
 {
     if (type >= 11 && type <= 23) return type + 2;
@@ -144,7 +143,6 @@ VerbHeader verbReadHeader(const std::byte* header)
 
 // ---- Reading -------------------------------------------------------------------------------------------------------
 
-// Where a verb's variable area begins. It begins earlier in the first version of ArchInsNorm, which has fewer fields.
 static std::size_t areaBegin(const VerbInfo& info, std::span<const std::byte> verb)
 {
     static constexpr std::size_t firstVersionSize = 70;

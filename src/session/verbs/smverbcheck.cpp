@@ -1,5 +1,4 @@
-// Checks received verbs before they are served. The catalogue says what each may hold; a few verbs have rules of their
-// own. Every bad field is reported.
+// Checks received verbs before they are served.
 #include "messages/session.h"
 #include "session/session.h"
 #include "session/smunauthenticated.h"

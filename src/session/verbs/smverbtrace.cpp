@@ -1,5 +1,5 @@
-// Verbs in the trace: a line for each, a drawing of who talks to whom, and the verbs' contents. A peer's text cannot
-// pass for a line of the trace, and a secret is shown by its length alone.
+// Verbs in the trace: a line for each, a drawing of who talks to whom, and the verbs' contents. A secret is shown by
+// its length alone.
 #include <algorithm>
 #include <atomic>
 #include <cstdio>

@@ -9,8 +9,7 @@
 //     reply.set(vb::SignOnResp::result, 0).set(vb::SignOnResp::platform, "Linux");
 //     SmSendVerb(sess, reply);
 //
-// Numbers travel with their highest byte first. A text or block is described in the fixed part by its place in the
-// variable area and its length. Nothing outside a received verb is ever read: fields there are empty or 0.
+// Nothing outside a received verb is ever read: fields there are empty or 0.
 #pragma once
 
 #include <cstddef>
@@ -23,7 +22,7 @@
 #include "kernel/bytes.h"
 #include "kernel/date.h"
 
-enum VerbCode : std::uint32_t; // VB_SignOn and all others
+enum VerbCode : std::uint32_t;
 struct VerbInfo;
 
 // The kinds of fields, with their places in the verb.
@@ -39,7 +38,7 @@ struct VerbText {
 struct VerbBlock { // any number of bytes
     std::uint16_t offset;
 };
-struct VerbFixed { // a fixed number of bytes
+struct VerbFixed {
     std::uint16_t offset, size;
 };
 struct VerbRest { // all bytes from this place to the verb's end
@@ -50,7 +49,7 @@ inline constexpr std::size_t shortVerbLimit = 32768, longVerbLimit = 1048576; //
 inline constexpr std::size_t shortVerbHeader = 4, longVerbHeader = 12;
 inline constexpr std::byte verbMagic{0xA5};
 
-bool verbIsSignOff(std::uint32_t code); // VB_SignOff or VB_SignOffEnhanced
+bool verbIsSignOff(std::uint32_t code);
 inline bool verbIsLong(std::uint32_t code) { return code > 255; }
 inline std::size_t verbHeaderSize(std::uint32_t code) { return verbIsLong(code) ? longVerbHeader : shortVerbHeader; }
 void verbWriteHeader(std::byte* verb, std::uint32_t code, std::size_t size);
@@ -73,7 +72,7 @@ public:
     explicit operator bool() const { return !itsBytes.empty(); }
     VerbCode code() const { return itsCode; }
     std::span<std::byte> bytes() const { return itsBytes; }
-    const char* name() const; // "(Unknown)" when the catalogue has none
+    const char* name() const;
 
     template <typename T> T operator[](VerbNumber<T> field) const
     {
@@ -108,10 +107,9 @@ private:
     std::size_t areaOffset = 0;
 };
 
-void verbWipe(std::span<std::byte> secret); // with bytes of 0xA5
+void verbWipe(std::span<std::byte> secret);
 
-// A verb to be sent. Fields that are not set are zero. A verb that has grown too long is not sent, and ends the
-// session; callers cut texts that can be longer than their fields.
+// A verb to be sent. Fields that are not set are zero. A verb that is too long is not sent, and ends the session.
 class VerbBuilder
 {
 public:
@@ -159,7 +157,7 @@ std::uint8_t smGroupTypeFromWire(std::uint8_t type);
 std::uint8_t smDataTypeToWire(std::uint8_t type);
 std::uint8_t smDataTypeFromWire(std::uint8_t type);
 
-// Dates as verbs carry them: seven bytes. Some peers send years that count from 1900.
+// Dates as verbs carry them.
 inline constexpr std::size_t verbDateSize = 7;
 void smDateToVerb(Date date, std::byte* to);
 Date smVerbToDate(const std::byte* from);

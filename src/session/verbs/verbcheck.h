@@ -7,19 +7,18 @@
 struct SESSDESC;
 
 // Checks that the verb has a known kind and an allowed length, and that its texts and blocks lie within it and are not
-// too long. Each bad field is reported. With terminateOnError the session then ends as one that broke the protocol.
-// Called by the session's thread, without the session's mutex.
+// too long. Each bad field is reported. Called by the session's thread, without the session's mutex.
 [[nodiscard]] bool SmIsValidVerbEx(SESSDESC& sess, const Verb& verb, bool terminateOnError);
 
 // ---- The trace -----------------------------------------------------------------------------------------------------
 
 enum class VerbWay : std::uint8_t { sent, received, handedOutAgain };
 
-// Writes a verb to the trace, in clear text, in the form of each enabled class: SESSION, INTERACTION, VERBDUMP. Only
-// the lengths of secrets are shown, and nothing of clients' data.
+// Writes a verb to the trace, in the form of each enabled class. Only the lengths of secrets are shown, and nothing of
+// clients' data.
 void smShowVerb(const SESSDESC& sess, const Verb& verb, VerbWay way);
 
-void smDumpVerb(const Verb& verb); // writes the verb's contents to the trace, whatever classes are enabled
+void smDumpVerb(const Verb& verb); // whatever classes are enabled
 
 inline void smTraceVerb(const SESSDESC& sess, const Verb& verb, VerbWay way)
 {

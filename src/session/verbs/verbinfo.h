@@ -1,4 +1,4 @@
-// The catalogue of verbs, for code that works on all of them: the check of received verbs, displays and builders.
+// The catalogue of verbs, for code that works on all of them.
 #pragma once
 
 #include <cstdint>
@@ -38,10 +38,10 @@ struct VerbInfo {
     const char* name;        // null: displays show "(Unknown)"
     std::uint16_t fixedSize; // of the header and the fields at fixed places
     bool endsInZero;         // one zero byte follows the variable area
-    bool isCovered;          // there may be secrets among its bytes: only its fields may be shown
+    bool isCovered;          // only its fields may be shown
     bool isAlwaysChecked;    // also with VERBCHECK off
     std::uint16_t firstField, fieldCount;
 };
-const VerbInfo* verbFind(std::uint32_t code); // null: no such verb
-std::span<const VerbInfo> verbCatalogue();    // in the order of their codes
+const VerbInfo* verbFind(std::uint32_t code);
+std::span<const VerbInfo> verbCatalogue(); // in the order of their codes
 std::span<const VerbFieldInfo> verbFieldsOf(const VerbInfo& verb);

@@ -1,4 +1,4 @@
-// All volumes that another server keeps for this one, to be compared with what is known here:
+// All volumes that another server keeps for this one:
 //
 //     VolumeReconciliation there;
 //     if (int rc = there.BeginReconcile("FAR")) return rc;
@@ -11,22 +11,22 @@ struct ReconcileVolume {
     std::string prefix{}, name{}, use{}, deviceClass{};
     std::uint64_t size = 0;
     Date written{}, marked{};
-    bool isMarked = false;               // marked for deletion
-    bool isDamaged = false;              // one of the volume's objects is damaged
+    bool isMarked = false;
+    bool isDamaged = false;
     bool isWhole = false;                // false: objects are missing, or do not belong together
     std::vector<VolumeObject> objects{}; // begins with the volume's first object, if that exists
 };
-std::vector<ReconcileVolume> smGroupVolumes(std::vector<VolumeObject> objects); // takes them in any order
+std::vector<ReconcileVolume> smGroupVolumes(std::vector<VolumeObject> objects);
 
-class VolumeReconciliation // its answers are ServRc; servRefused: the volumes can only be read, so none is listed
+class VolumeReconciliation // its answers are ServRc; servRefused: the volumes can only be read
 {
 public:
     ~VolumeReconciliation();
-    [[nodiscard]] int BeginReconcile(const std::string& server);            // fills `volumes`
-    [[nodiscard]] int MarkReconcileVolume(const ReconcileVolume& volume);   // for deletion after the grace period
-    [[nodiscard]] int UnmarkReconcileVolume(const ReconcileVolume& volume); // withdraws the mark for deletion
+    [[nodiscard]] int BeginReconcile(const std::string& server);          // fills `volumes`
+    [[nodiscard]] int MarkReconcileVolume(const ReconcileVolume& volume); // for deletion after the grace period
+    [[nodiscard]] int UnmarkReconcileVolume(const ReconcileVolume& volume);
     [[nodiscard]] int RenameReconcileVolume(const ReconcileVolume& volume, const std::string& prefix);
-    void cancel(); // may come from any thread; a call that waits then fails
+    void cancel(); // may come from any thread
 
     std::vector<ReconcileVolume> volumes;
 

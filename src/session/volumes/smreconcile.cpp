@@ -1,5 +1,4 @@
-// Groups objects into volumes: each object has the id of its volume's first object. Objects that are marked for
-// deletion are kept apart from those that are not.
+// Groups objects into volumes: each object has the id of its volume's first object.
 #include "session/volumes/reconcile.h"
 
 #include <algorithm>
@@ -35,7 +34,7 @@ static void describe(ReconcileVolume& volume)
 
 std::vector<ReconcileVolume> smGroupVolumes(std::vector<VolumeObject> objects)
 {
-    using ByName = std::map<std::string, VolumeObject>; // the newest one of each name counts
+    using ByName = std::map<std::string, VolumeObject>;
     std::map<std::pair<std::uint64_t, bool>, ByName> grouped;
     std::vector<ReconcileVolume> volumes;
     for (VolumeObject& one : objects) {

@@ -1,6 +1,5 @@
 // Volumes that another server stores as objects. An object is sent as a whole when it is full or ended, so that it can
-// be sent again after a session was lost. The other server may have it already, so before an object is sent, the
-// volume's objects with its number or a higher one are marked for deletion.
+// be sent again after a session was lost.
 #include "session/volumes/virtualvolume.h"
 
 #include <algorithm>
@@ -22,13 +21,12 @@ static constexpr std::uint64_t secondNs = 1'000'000'000;
 
 // ---- Known objects of volumes --------------------------------------------------------------------------------------
 
-// Data from the other server about the volume. It is only valid during one connection, since later the other server
-// can have an older database, which gives the same ids to other objects.
+// Data from the other server about the volume. It is only valid during one connection.
 struct VirtualVolume::Known {
     std::string use{};
     VolumeObject first{};                            // id 0: the first object is not known yet
     std::uint64_t free = 0;                          // no object has this number or a higher one; 0: not known
-    std::map<std::uint64_t, VolumeObject> objects{}; // the objects that were looked up, by their numbers
+    std::map<std::uint64_t, VolumeObject> objects{}; // by their numbers
 };
 
 namespace
@@ -41,7 +39,7 @@ struct Written {
 } // namespace
 
 static pkMutex mutex("virtual volumes");
-static std::map<std::string, Written> written GUARDED_BY(mutex); // by server and name there
+static std::map<std::string, Written> written GUARDED_BY(mutex); // by server and name
 
 static std::string keyOf(const VirtualVolumeName& name) { return name.server + ":" + name.prefix + "/" + name.name; }
 
@@ -143,7 +141,6 @@ template <typename Work> int VirtualVolume::persist(const Work& work)
 
 // ---- Opening -------------------------------------------------------------------------------------------------------
 
-// Finds the volume's object with this number, the newest one if there are several.
 int VirtualVolume::SpecificArchiveQuery(std::uint64_t object, VolumeObject& found)
 {
     std::vector<VolumeObject> all;
@@ -240,7 +237,6 @@ int VirtualVolume::markLeftoversForDeletion()
 }
 
 // Writes the id of the volume's first object into that object, since the id is known only after the object is stored.
-// All other objects contain this id from the start.
 int VirtualVolume::RecordFirstObject()
 {
     if (const int rc = SpecificArchiveQuery(1, known->first)) return rc;
@@ -267,7 +263,7 @@ int VirtualVolume::storeObject()
     if (const int rc = at.object == 1 ? servOk : session->SendArchUpd(known->first)) return rc;
     if (const int rc = session->commit()) return rc;
     if (POINT("volume.committed")) SmAbortSession(*session->server->sess, TermReason::severed);
-    if (session->isLost()) return servFailed; // as if the answer had not come
+    if (session->isLost()) return servFailed;
     return at.object == 1 ? RecordFirstObject() : servOk;
 }
 
@@ -332,7 +328,6 @@ int VirtualVolume::drain()
     return servOk;
 }
 
-// Asks for the next part of the volume. The parts grow as long as the volume is read on in order.
 int VirtualVolume::startRetrieve(std::uint64_t needed)
 {
     static constexpr std::uint64_t most = 8 << 20;
@@ -393,7 +388,7 @@ int VirtualVolume::read(std::span<std::byte> data)
     return persist([this, data] { return readNow(data); });
 }
 
-// Moves to a place. For writing, `place` is the end of the valid data, and a new object begins: none is ever continued.
+// Moves to a place. For writing, `place` is the end of the valid data, and a new object begins.
 int VirtualVolume::smServSetPos(VirtualPlace place, std::uint64_t skip)
 {
     if (mode != Mode::read) {
@@ -437,7 +432,6 @@ static std::vector<Deletion> deletions GUARDED_BY(mutex);
 static bool isDeleting GUARDED_BY(mutex);
 static pkCondition deleted;
 
-// Deletes the volumes in the list. A volume that cannot be deleted now goes to the end of the list.
 static int deleteVolumes()
 {
     const Locked lock(mutex);

@@ -1,5 +1,4 @@
-// Sessions for this server's volumes on other servers. An idle session is kept for a while, since a new one costs
-// several exchanges and the next volume is mostly needed soon.
+// Sessions for this server's volumes on other servers. An idle session is kept for a while.
 #include <algorithm>
 #include <map>
 
@@ -24,7 +23,7 @@ struct Resting {
 };
 struct Used {
     Session session;
-    ThreadContext user{}; // the thread the session works for
+    ThreadContext user{};
 };
 } // namespace
 
@@ -44,7 +43,7 @@ template <typename Condition> static std::vector<Resting> takeOut(const Conditio
     return out;
 }
 
-// The sessions for volumes that are still signing on, and so are neither in `resting` nor in `inUse`.
+// The sessions for volumes that are still signing on.
 static std::vector<Session> beginning()
 {
     std::vector<Session> found;
@@ -53,7 +52,6 @@ static std::vector<Session> beginning()
     return found;
 }
 
-// Aborts the sessions that work for the ended session. If `ended` is in `resting` itself, it is removed from there.
 static void endSessionsOf(SESSDESC& ended)
 {
     std::vector<Resting> over;
@@ -80,8 +78,7 @@ static void closeExpiredSessions()
     over.clear();
 }
 
-// Ends sessions of cancelled processes when the other server does not answer for COMMTIMEOUT. Other processes wait
-// longer, since that server may have to mount a volume.
+// Ends sessions of cancelled processes when the other server does not answer for COMMTIMEOUT.
 static void abortSilentSessions()
 {
     const std::uint64_t patienceNs = static_cast<std::uint64_t>(options.commTimeoutSeconds) * secondNs;
@@ -143,7 +140,7 @@ static int openNew(const std::string& name, const ThreadContext& user, VolumeSes
     return rc;
 }
 
-// Whether opening a session has failed in the last seconds: then work on many volumes does not wait for each of them.
+// Whether opening a session has failed in the last seconds.
 static bool isRefused(const std::string& server)
 {
     const Locked lock(mutex);
@@ -161,7 +158,6 @@ static void note(const std::string& server, int rc)
         refusedUntilNs.erase(server);
 }
 
-// Whether the session still fits the definition of the other server, which UPDATE SERVER can have changed.
 static bool isAsDefined(const ServerDefinition& definition)
 {
     const auto now = serverDirectory.find(definition.name);
@@ -175,7 +171,7 @@ int smTakeVolumeSession(const std::string& server, const ThreadContext& user, Vo
     bool hasRested = false;
     while ((session = takeResting(server, user))) {
         if (isAsDefined(session->server->definition) && session->server->ping() == servOk) return servOk;
-        hasRested = true; // the idle session cannot be used any more
+        hasRested = true;
     }
     if (smIsVolumeWorkUnwanted(user) || (!waits && !hasRested && isRefused(server))) return servUnreachable;
     const int rc = openNew(server, user, session);

@@ -1,4 +1,4 @@
-// Requests about volumes on another server. Numbers in the information of objects have their highest byte first.
+// Requests about volumes on another server.
 #include <algorithm>
 #include <functional>
 
@@ -13,7 +13,7 @@
 #include "session/verbs/verbs.h"
 #include "session/volumes/volumesession.h"
 
-static constexpr std::uint8_t noFilespace = 20; // why the other server aborts a transaction: it has no such filespace
+static constexpr std::uint8_t noFilespace = 20; // why the other server aborts a transaction
 
 // ---- The information in an archive ---------------------------------------------------------------------------------
 
@@ -65,7 +65,6 @@ bool ParseObjInfo(std::string_view bytes, VolumeObjInfo& info)
     return true;
 }
 
-// The filespace's information: for how many days the other server keeps deleted volumes.
 static std::string BuildFsInfo(std::uint32_t graceDays)
 {
     std::string bytes(5, '\1');
@@ -77,7 +76,7 @@ static std::string BuildFsInfo(std::uint32_t graceDays)
 
 static std::span<const std::byte> bytesOf(const std::string& text) { return std::as_bytes(std::span(text)); }
 
-// Sends a question in a transaction of its own, which the other server ends after its answers.
+// Sends a question in a transaction of its own.
 int VolumeSession::ask(VerbBuilder& question, const std::function<void(const Verb&)>& take)
 {
     if (server->beginTxn() || !server->send(question)) return servFailed;
@@ -284,7 +283,7 @@ int VolumeSession::CheckNodePolicy()
     return servOk;
 }
 
-// Finds this server's filespace on the other server by its name or, if it was renamed there, by its type.
+// Finds this server's filespace on the other server by its name or, if it was renamed, by its type.
 int VolumeSession::GetVolumeFilespace(std::string& info)
 {
     const int rc = findFilespace(smVolumeFilespace, info);
@@ -296,7 +295,7 @@ int VolumeSession::findFilespace(const std::string& pattern, std::string& info)
     VerbBuilder question(VB_FSQry);
     question.set(vb::FSQry::node, server->toTarget(server->request.connectAs))
         .set(vb::FSQry::name, server->toTarget(pattern));
-    const int rc = ask(question, [&](const Verb& answer) { // both forms of the answer begin with these fields
+    const int rc = ask(question, [&](const Verb& answer) {
         if (server->fromTarget(answer[VerbText{vb::FSQryResp::fsType.offset}]) != imServerFsType) return;
         fs = answer[vb::FSQryResp::fsId];
         filespace = server->fromTarget(answer[VerbText{vb::FSQryResp::name.offset}]);

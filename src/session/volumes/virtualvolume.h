@@ -5,8 +5,8 @@
 //     if (int rc = volume.write(data)) return rc;
 //     if (int rc = volume.EndVirtualVolumeObject()) return rc; // now the other server has all of it
 //
-// If the session is lost while a volume is open, the volume goes on in a new session: the caller only has to wait, for
-// as long as the device class allows. Results are those of ServRc.
+// If the session is lost while a volume is open, the volume goes on in a new session: the caller only has to wait.
+// Results are those of ServRc.
 #pragma once
 
 #include <cstddef>
@@ -29,7 +29,7 @@ struct VirtualVolumeName {
     std::uint32_t restMinutes = 2; // how long an unused session is kept
 };
 
-struct VirtualPlace { // a place on a volume: the object's number, from 1, and the offset in that object
+struct VirtualPlace { // the object's number, from 1, and the offset in that object
     std::uint64_t object = 1, offset = 0;
     friend bool operator==(const VirtualPlace&, const VirtualPlace&) = default;
 };
@@ -51,7 +51,7 @@ public:
     [[nodiscard]] int write(std::span<const std::byte> data);
     [[nodiscard]] int EndVirtualVolumeObject();
     [[nodiscard]] int read(std::span<std::byte> data); // fills all of `data`; servNotFound: the volume has ended
-    bool isUnreachable() const { return !session; } // calls fail since there is no session; the volume is not at fault
+    bool isUnreachable() const { return !session; }
 
 private:
     struct Known;
@@ -73,22 +73,22 @@ private:
     int readNow(std::span<std::byte> data);
 
     const VirtualVolumeName name;
-    const ThreadContext user = pkGetThreadContext(); // the session or process that uses the volume
+    const ThreadContext user = pkGetThreadContext();
     Mode mode = Mode::read;
-    std::unique_ptr<VolumeSession> session; // null: there is none, or it was lost
-    VirtualPlace at;                        // the place of the next data
+    std::unique_ptr<VolumeSession> session;
+    VirtualPlace at;
     std::unique_ptr<Known> known;
 
-    std::vector<std::byte> held; // collected data of the object that is being written
+    std::vector<std::byte> held;
 
-    bool isSending = false; // the other server is sending data
+    bool isSending = false;
     int sendFailure = 0;
     std::span<const std::byte> piece; // received data in the session's buffer that was not read yet
     std::uint64_t ahead = 0;          // bytes per request; grows while the volume is read on in order
     VirtualPlace coming;              // the place of the next byte that `piece` or the other server gives
 };
 
-// Delete a volume, whose data stays on the other server for the grace period. The second routine does not wait.
+// The volume's data stays on the other server for the grace period. The second routine does not wait.
 [[nodiscard]] int DeleteVirtualVolume(const VirtualVolumeName& name);
 void smDeleteVirtualVolumeSoon(const VirtualVolumeName& name);
 void smEndVolumeDeletions(); // halt step

@@ -1,9 +1,7 @@
-// Requests to another server that keeps volumes for this one. There a volume is a series of archived objects in the
-// filespace KORB.SERVER of this server's node. Each object holds a stretch of the volume's bytes:
+// Requests to another server that keeps volumes for this one. A volume is a series of archived objects in the filespace
+// KORB.SERVER:
 //
 //     high-level name  PREFIX/VOLUME        low-level name  USE.OBJ.1, USE.OBJ.2, ...
-//
-// The objects' information says which objects belong to the same volume.
 #pragma once
 
 #include <functional>
@@ -13,14 +11,14 @@
 #include "session/signon/outbound.h"
 
 inline constexpr const char* smVolumeFilespace = "KORB.SERVER";
-inline constexpr const char* imServerFsType = "KORB_FS"; // the type of such filespaces
+inline constexpr const char* imServerFsType = "KORB_FS";
 
 // ---- The information in an archive ---------------------------------------------------------------------------------
 
-struct VolumeObjInfo {        // of one object of a volume
-    std::uint64_t size = 0;   // size of the object; the other server fills it in
-    bool isDamaged = false;   // the other server has found the object to be damaged
-    bool isMarked = false;    // marked for deletion
+struct VolumeObjInfo {
+    std::uint64_t size = 0; // the other server fills it in
+    bool isDamaged = false;
+    bool isMarked = false;
     std::uint64_t first = 0;  // the id of the volume's first object; in that object it can be 0
     std::uint64_t count = 0;  // number of the volume's objects; only in the first one
     Date written{}, marked{}; // marked: only with isMarked
@@ -32,20 +30,20 @@ std::string BuildObjInfo(const VolumeObjInfo& info);
 struct VolumeObject {
     std::uint64_t id = 0;
     std::uint32_t fs = 0;
-    std::uint8_t type = 0; // the objType of verbs
+    std::uint8_t type = 0;
     std::string high{}, low{};
     VolumeObjInfo info{};
 };
 
 // ---- A session -----------------------------------------------------------------------------------------------------
 
-class VolumeSession // with one other server; results are those of ServRc
+class VolumeSession // results are those of ServRc
 {
 public:
     explicit VolumeSession(ServerSession server) : server(std::move(server)) {}
-    [[nodiscard]] int start(); // after the sign-on: finds the node, its policy and its filespace
+    [[nodiscard]] int start(); // after the sign-on
 
-    // Finds objects by patterns of names. Those found before an error stay in the list. servNotFound: there are none.
+    // Finds objects by patterns of names. servNotFound: there are none.
     [[nodiscard]] int SendArchQry(const std::string& high, const std::string& low, bool withMarked,
                                   std::vector<VolumeObject>& found);
     [[nodiscard]] int provideFilespace();
@@ -59,7 +57,7 @@ public:
     // Marks the objects as no longer needed, or withdraws the marks. Marked objects are deleted after the grace period.
     [[nodiscard]] int SetObjectsDeletionMark(std::vector<VolumeObject> objects, bool isMarked);
 
-    // False: the servers have no common verification key, so that the volumes there can only be read.
+    // False: the volumes can only be read.
     bool mayChange() const { return server->validated; }
     bool isLost() const { return server->isLost || smHasEnded(*server->sess); }
     const std::string& name() const { return server->request.server; }
@@ -81,12 +79,12 @@ private:
 using VolumeSessionPointer = std::unique_ptr<VolumeSession>;
 
 inline constexpr int servLost = 7; // an idle session could not be used again, and no new one be opened
-// Takes an idle session, or opens a new one. Without `waits` it can fail at once when opening one has just failed. If
-// the user's session is aborted, the taken session is, too.
+// Without `waits` it can fail at once when opening a session has just failed. If the user's session is aborted, the
+// taken session is, too.
 [[nodiscard]] int smTakeVolumeSession(const std::string& server, const ThreadContext& user,
                                       VolumeSessionPointer& session, bool waits = true);
 // Keeps an idle session for so many minutes. A lost session, or one amid an exchange, must not be given back.
 void smRestVolumeSession(VolumeSessionPointer session, std::uint32_t minutes);
-void smForgetVolumes(const std::string& server); // forgets what this server knows of its volumes there
+void smForgetVolumes(const std::string& server);
 
 bool smIsVolumeWorkUnwanted(const ThreadContext& user);

@@ -1,5 +1,4 @@
-// Several threads read the pages of the database, each a part of it, and make verbs of their rows. All write to one
-// stream: the verb that begins a table comes before its rows, and those that end the tables come after all rows.
+// Several threads read the pages of the database, and make verbs of their rows. All write to one stream.
 #include "start/extract/tbextract.h"
 
 #include <algorithm>
@@ -178,7 +177,7 @@ public:
     {
         verbs.reserve(largestWrite);
     }
-    bool read(std::atomic<PageAddr>& next); // takes groups of pages until none is left; false: the stream has failed
+    bool read(std::atomic<PageAddr>& next); // false: the stream has failed
 
 private:
     bool put(PageAddr address, std::byte* page);
@@ -194,7 +193,7 @@ private:
     TbxiRow row;
     std::vector<std::byte> verbs;
     std::size_t data = 0, rowsAt = 0; // where the last verb and its rows begin
-    std::uint32_t rowCount = 0;       // number of these rows
+    std::uint32_t rowCount = 0;
 };
 } // namespace
 

@@ -5,7 +5,7 @@
 #include "db/icstream.h"
 
 struct TbxiParms {
-    const char* command; // for messages
+    const char* command;
     int threads = 4;
     bool hasEventRetention = true;                    // archives can wait for an event of their client
     bool hasArchives = false, hasNasContents = false; // told to the reader of the stream

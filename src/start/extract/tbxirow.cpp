@@ -1,5 +1,4 @@
-// Encodes a row for the extract: its columns in their order, as storage agents get them. Rows of objects also get the
-// format of names in their filespace, and those of backups long names in full: the tables of long names are left out.
+// Encodes a row for the extract: its columns in their order, as storage agents get them.
 #include "start/extract/tbxirow.h"
 
 #include <algorithm>

@@ -1,4 +1,4 @@
-// The rows of the extract: which columns of which tables a newer server takes over, and what it needs besides.
+// The rows of the extract: which columns of which tables a newer server takes over.
 #pragma once
 
 #include <optional>
@@ -45,7 +45,7 @@ private:
 
     const bool hasEventRetention;
     tmTxn txn;
-    Filespace filespace; // the last one that was needed
+    Filespace filespace;
     std::vector<tbColValue> columns;
     std::vector<char> texts;
     std::vector<std::byte> encoded;

@@ -1,4 +1,4 @@
-// Disk volumes: files and block devices of a fixed size, whose blocks are allocated in any order.
+// Disk volumes: files and block devices of a fixed size.
 #pragma once
 
 #include <cstdint>
@@ -6,17 +6,16 @@
 #include "storage/ssaudit.h"
 #include "storage/sstransfer.h"
 
-int dsStart(); // brings all usable volumes online; not 0: failed, with a message
+int dsStart(); // not 0: failed, with a message
 void dsHalt();
-std::vector<std::string> dsVolumeNames(); // of all defined volumes, also of offline ones
+std::vector<std::string> dsVolumeNames(); // of all defined volumes
 [[nodiscard]] SsRc dsVaryOn(std::uint32_t volume, outStreamDesc* waits);
 [[nodiscard]] SsRc dsVaryOff(std::uint32_t volume, outStreamDesc* waits);
-// Checks a volume on which no objects are known. ssVolHasData: blocks or segments are allocated all the same. With
-// `fixes` they are freed if the volume is read-only; if not, `fixes` becomes false.
+// Checks a volume on which no objects are known. ssVolHasData: blocks or segments are allocated. With `fixes` they are
+// freed if the volume is read-only; if not, `fixes` becomes false.
 [[nodiscard]] SsRc dsAuditEmptyVol(tmTxnDesc* txn, std::uint32_t volume, bool& fixes);
 
-// Makes a volume's map of free blocks from its segments, if the map is missing. Without it the volume stays offline.
-// `isMissing`: whether the map was missing.
+// Makes a volume's map of free blocks from its segments, if the map is missing.
 [[nodiscard]] SsRc dsRecreateMap(std::uint32_t volume, bool& isMissing);
 
 // ---- Displays ------------------------------------------------------------------------------------------------------
@@ -33,10 +32,9 @@ struct DsBlocks {
 
 class AuditTables;
 struct AuditControl;
-// Checks the volumes in the catalogue and in the table of disk volumes, and restores missing rows of either.
 void dsAuditVolumes(AuditControl& control, AuditTables& tables);
 void dsRestoreRanges(AuditControl& control, AuditTables& tables);
-// Checks a segment of a file. False: its ranges of blocks do not fit its size, and cannot be corrected.
+// False: the segment's ranges of blocks do not fit its size, and cannot be corrected.
 bool dsAuditSegment(AuditControl& control, AuditTables& tables, const SsSegment& segment, SsFormat format);
 bool dsFindSegment(AuditTables& tables, const SsSegment& place, SsKnownSegment& known);
 [[nodiscard]] int dsAuditSpace(AuditControl& control, const SsIsOwned& isOwned, const SsForget& forget);

@@ -1,5 +1,5 @@
-// Declarations shared by the sources of disk volumes. A disk volume begins with a label page; block n is page n + 1. A
-// bit vector in the database records which blocks are allocated. See docs/volumes.md.
+// Declarations shared by the sources of disk volumes. A disk volume begins with a label page; block n is page n + 1.
+// See docs/volumes.md.
 #pragma once
 
 #include <map>
@@ -37,7 +37,7 @@ struct DsVolume { // an open volume
     const std::int32_t pool;
     const std::uint32_t pages;
     const std::string name;
-    blkDisk disk;   // open as long as this object exists
+    blkDisk disk;
     blkDisk direct; // the same volume without the system's cache
 
     // Guarded by dsMutex.
@@ -48,19 +48,19 @@ struct DsVolume { // an open volume
 using DsVolumePointer = std::shared_ptr<DsVolume>;
 
 extern pkMutex dsMutex;
-extern std::map<std::uint32_t, DsVolumePointer> dsOnline GUARDED_BY(dsMutex); // by volume id
+extern std::map<std::uint32_t, DsVolumePointer> dsOnline GUARDED_BY(dsMutex);
 extern pkCondition dsReleased;
 
 DsVolumePointer dsFind(std::uint32_t volume) REQUIRES(dsMutex); // null: offline
 // Holds a volume: it remains online until the pointer is released.
-DsVolumePointer dsHold(std::uint32_t volume);                   // null: offline or going offline
-std::vector<DsVolumePointer> dsHoldWritable(std::int32_t pool); // the list begins with another volume each time
-void dsStopWriting(const DsVolumePointer& volume);              // makes the volume read-only after a write error
-bool dsIsUsed(std::uint32_t volume);                            // held by anybody
+DsVolumePointer dsHold(std::uint32_t volume); // null: offline or going offline
+std::vector<DsVolumePointer> dsHoldWritable(std::int32_t pool);
+void dsStopWriting(const DsVolumePointer& volume); // makes the volume read-only
+bool dsIsUsed(std::uint32_t volume);
 
 // ---- Transfers -----------------------------------------------------------------------------------------------------
 
-struct DsTransfer { // of any blocks on one volume
+struct DsTransfer {
     DsVolumePointer volume{};
     BlkOperation operation = BlkOperation::read;
     std::vector<blkDiskElement> pages{};
@@ -68,18 +68,18 @@ struct DsTransfer { // of any blocks on one volume
     int run() const; // 0, or the system's error, which has been reported
 };
 
-inline constexpr std::size_t dsAtOnce = 3; // number of parallel transfers, which make disks faster
+inline constexpr std::size_t dsAtOnce = 3; // parallel transfers
 
 class DsTransfers : public SsBackground
 {
 public:
-    // Begins a transfer and returns its number, to await the answer of run(). The volume stays online until the end.
+    // Returns the transfer's number.
     std::uint64_t begin(DsTransfer transfer);
 };
 
 // ---- Segments ------------------------------------------------------------------------------------------------------
 
-struct DiskSegment { // a part of an object: its first range of blocks; DiskRange has the others
+struct DiskSegment {                                 // a part of an object, and its first range of blocks
     std::uint32_t volume = 0, start = 0, offset = 0; // the key; the offset is always 0
     std::int32_t blocks = 0;
     std::uint32_t furtherRanges = 0;
@@ -114,22 +114,22 @@ struct DsPlace {
     DsVolumePointer volume{};
     std::vector<BvRange> ranges{};
 };
-// Overwrites the places `times` times, and syncs the disks after each pass. 0, or an error after a message.
+// 0, or an error after a message.
 [[nodiscard]] int dsOverwrite(std::span<const DsPlace> places, std::uint32_t times);
 
 // A region of a volume in a shredding pool. With SHREDUNFINISHED, a transaction enters it before it writes there, and
-// leaves it when it has ended. If the server fails meanwhile, the next start overwrites the free blocks of the region.
+// leaves it when it has ended.
 using DsRegion = std::pair<std::uint32_t, std::uint32_t>; // volume id and number
 inline constexpr std::uint32_t dsBlocksOfRegion = 16'384; // 64 MB
 [[nodiscard]] SsRc dsEnterRegion(const DsRegion& region);
 void dsLeaveRegion(const DsRegion& region);
 void dsForgetIdleRegions(std::size_t most); // regions without a transaction, if there are more than `most`
 [[nodiscard]] SsRc dsFindFree(tmTxnDesc* txn, std::uint32_t volume, BvRange range, DsPlace& free);
-void dsShredUnfinished(); // overwrites the free blocks of entered regions; called at the start, before any store
+void dsShredUnfinished(); // called at the start, before any store
 
 // ---- Labels --------------------------------------------------------------------------------------------------------
 
 enum class DsLabel { good, blank, otherVolume, unreadable };
 [[nodiscard]] int dsWriteLabel(blkDisk& disk, const DiskVolume& volume, const std::string& administrator);
-[[nodiscard]] int dsClearLabel(blkDisk& disk); // so that the file can be defined as a volume again
+[[nodiscard]] int dsClearLabel(blkDisk& disk);
 DsLabel dsCheckLabel(blkDisk& disk, const DiskVolume& volume);

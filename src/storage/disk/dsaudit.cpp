@@ -38,7 +38,7 @@ SsRc dsAuditEmptyVol(tmTxnDesc* txn, std::uint32_t volume, bool& fixes)
 
 // ---- Volumes -------------------------------------------------------------------------------------------------------
 
-// The number of blocks in the volume's map; 0: it has no map.
+// 0: the volume has no map.
 static std::uint32_t mappedBlocks(AuditTables& tables, std::uint32_t volume)
 {
     bvHandle* map = nullptr;
@@ -82,7 +82,6 @@ private:
 };
 } // namespace
 
-// Restores the row in poolVolumes of a volume that has lost its row in diskVolumes, too, but still has its map.
 void VolumeAudit::restore(const VolumeName& name)
 {
     DiskVolume row{name.id};
@@ -106,8 +105,8 @@ void VolumeAudit::addToCatalogue(const DiskVolume& row)
     }
 }
 
-// Corrects a volume whose two rows have different ids: the id with a map is correct, since data is found by it. False:
-// the caller must not check the disk volume's row any further.
+// Corrects a volume whose two rows have different ids: the id with a map is correct. False: the caller must not check
+// the disk volume's row any further.
 bool VolumeAudit::correctId(DiskVolume& row, PoolVolume& volume)
 {
     if (!isCorrected(row.name)) return false;
@@ -129,7 +128,7 @@ void VolumeAudit::checkDisk(const DiskVolume& found)
     VolumeName name{row.id};
     PoolVolume volume{row.name};
     bool changed = false;
-    if (tables.find(volumeNames, name) && name.name != row.name) { // the name found by id may be the correct one
+    if (tables.find(volumeNames, name) && name.name != row.name) {
         PoolVolume other{name.name};
         if (tables.find(poolVolumes, other) && other.id == row.id) changed = isCorrected(volume.name = name.name);
         if (changed) row.name = name.name;
@@ -152,7 +151,7 @@ void VolumeAudit::checkDisk(const DiskVolume& found)
     if (changed) tables.replace(diskVolumes, row);
 }
 
-// Restores the row in diskVolumes if it is missing. The volume is then read-only: an administrator should check it.
+// Restores a missing row in diskVolumes as read-only: an administrator should check the volume.
 void VolumeAudit::checkVolume(const PoolVolume& volume)
 {
     DiskVolume row{volume.id};

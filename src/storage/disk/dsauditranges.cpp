@@ -1,10 +1,8 @@
-// The audit of block ranges: gives ranges without a segment to segments that lack a range, and corrects wrong ranges by
-// the blocks that are allocated in the volume's map but belong to no segment.
+// The audit of block ranges: gives ranges without a segment to segments that lack a range, and corrects wrong ranges.
 #include "db/audittables.h"
 #include "messages/storage.h"
 #include "storage/disk/ds_private.h"
 
-// Assigns ranges without a segment to segments that lack a range with this number and length.
 static void adoptRanges(AuditControl& control, AuditTables& tables)
 {
     std::vector<DiskRange> lost;
@@ -34,7 +32,7 @@ static void adoptRanges(AuditControl& control, AuditTables& tables)
 
 namespace
 {
-class RangeRepair // for one volume
+class RangeRepair
 {
 public:
     RangeRepair(AuditControl& control, AuditTables& tables, const DiskVolume& volume)
@@ -44,7 +42,7 @@ public:
     void run();
 
 private:
-    using Ranges = std::vector<BvRange>; // of one segment, in the order of its data
+    using Ranges = std::vector<BvRange>;
     Ranges rangesOf(const DiskSegment& segment);
     bool isInOrder();
     bool isTaken(std::uint32_t block) const;
@@ -58,7 +56,7 @@ private:
     AuditTables& tables;
     const DiskVolume& volume;
     bvHandle* map = nullptr;
-    std::vector<std::uint8_t> users; // number of segments that use each block; only filled if something is wrong
+    std::vector<std::uint8_t> users; // number of segments that use each block
     Ranges lost;                     // allocated blocks that belong to no segment
 };
 } // namespace
@@ -134,7 +132,7 @@ void RangeRepair::write(const DiskSegment& segment, std::size_t which, const BvR
     tables.replace(diskSegments, row);
 }
 
-// Corrects the start or length of one range, if there is exactly one way to make the segment consistent.
+// Corrects one range, if there is exactly one way to make the segment consistent.
 void RangeRepair::repair(const DiskSegment& segment)
 {
     const Ranges ranges = rangesOf(segment);

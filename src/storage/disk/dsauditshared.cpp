@@ -1,12 +1,11 @@
-// The audit of blocks that belong to several segments. At most one of these segments still has its data, as the headers
-// and checksums of its frames show.
+// The audit of blocks that belong to several segments. At most one of these segments still has its data.
 #include "db/audittables.h"
 #include "kernel/crc.h"
 #include "storage/disk/ds_private.h"
 
 namespace
 {
-class SharedBlocks // of one volume
+class SharedBlocks
 {
 public:
     SharedBlocks(AuditTables& tables, const DiskVolume& volume, const std::vector<bool>& shared)
@@ -24,7 +23,7 @@ private:
 
     AuditTables& tables;
     const DiskVolume& volume;
-    const std::vector<bool>& shared; // by block
+    const std::vector<bool>& shared;
     blkDisk disk;
     bool hasFailed = false;
 
@@ -40,7 +39,7 @@ bool SharedBlocks::open()
     return blkDiskOpen(volume.name, BlkCache::use, disk) == 0 && dsCheckLabel(disk, volume) == DsLabel::good;
 }
 
-// Lists the segment's blocks. True: some of them also belong to other segments.
+// True: some of the segment's blocks also belong to other segments.
 bool SharedBlocks::readRanges(const DiskSegment& segment)
 {
     bool isConcerned = false;
@@ -79,7 +78,7 @@ bool SharedBlocks::isRight(std::uint32_t length, SsFrame& expected) const
     const bool isBlock = pvrReadBlock(at, block) && block.bytes == length;
     const bool isAnywhere = block.volume == 0 && block.number == 0; // older headers do not tell their place
     if (!isBlock || !(isAnywhere || (block.volume == volume.id && block.number == first))) return false;
-    if (length < ssFrameHeader) return true; // the rest of the end mark, which holds no data
+    if (length < ssFrameHeader) return true; // the rest of the last, empty frame, which marks the end
     if (!ssIdentifyFrame(at + ssBlockHeader, found) || found.length > length - ssFrameHeader) return false;
     if (expected.sequence == 0) expected = found;
     const bool isNext = found.group == expected.group && found.sequence == expected.sequence++;
@@ -87,7 +86,7 @@ bool SharedBlocks::isRight(std::uint32_t length, SsFrame& expected) const
     return isNext && (found.version != SsFrame::checked || Crc32Update(0, data) == found.crc);
 }
 
-// Whether the blocks still hold this segment's data. Old segments without block headers count as intact.
+// Segments without block headers count as intact.
 bool SharedBlocks::isWhole(const DiskSegment& segment)
 {
     SsFrame expected;

@@ -1,11 +1,11 @@
-// The audit of segments, and of the volumes' maps of free blocks, which must agree with them.
+// The audit of segments, and of the volumes' maps of free blocks.
 #include "db/audittables.h"
 #include "messages/storage.h"
 #include "storage/disk/ds_private.h"
 
 // ---- Segments ------------------------------------------------------------------------------------------------------
 
-// The frame size of a format with block headers; null for other formats.
+// Null: the format has no block headers.
 static std::optional<std::uint32_t> framesWithHeader(SsFormat format)
 {
     return format < SsFormat::blocks32K ? std::nullopt : std::optional(ssGetFrameSize(format));
@@ -78,7 +78,7 @@ bool dsAuditSegment(AuditControl& control, AuditTables& tables, const SsSegment&
 
 namespace
 {
-class SpaceAudit // of one volume
+class SpaceAudit
 {
 public:
     SpaceAudit(AuditControl& control, AuditTables& tables, const SsForget& forget, const DiskVolume& volume)
@@ -98,8 +98,8 @@ private:
     AuditTables& tables;
     const SsForget& forget;
     const DiskVolume& volume;
-    std::vector<bool> taken;  // by block
-    std::vector<bool> shared; // by block; empty: all ranges are sound
+    std::vector<bool> taken;
+    std::vector<bool> shared; // empty: all ranges are sound
 };
 } // namespace
 
@@ -161,7 +161,7 @@ SsRc SpaceAudit::checkMap()
     return txn.end() == tmOk ? ssOk : ssInternal;
 }
 
-// Deletes overwritten segments that share blocks with others. The next audit frees the rest of their blocks.
+// The next audit frees the remaining blocks of deleted segments.
 void SpaceAudit::settleShared()
 {
     const std::vector<DiskSegment> damaged =

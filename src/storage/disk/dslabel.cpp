@@ -45,12 +45,12 @@ int dsWriteLabel(blkDisk& disk, const DiskVolume& volume, const std::string& adm
     std::memcpy(at + namesAt, volume.name.data(), volume.name.size());
     std::memcpy(at + namesAt + volume.name.size(), administrator.data(), administrator.size());
     putLe32(at + checksumAt, checksum(at));
-    (void)disk.file.makePrivate(); // fails for another user's file, which stays as it is
+    (void)disk.file.makePrivate(); // fails for another user's file
     const int error = blkDiskWrite(disk, 0, at);
     return error ? error : blkDiskSync(disk);
 }
 
-// Zeros for the first megabyte of a volume. One page would not do: the first page of database volumes is empty, too.
+// Zeros for the first megabyte of a volume. One page would not do: the first page of database volumes is empty.
 static std::vector<std::byte> beginningOf(const blkDisk& disk)
 {
     static constexpr std::uint64_t markedPages = 256;

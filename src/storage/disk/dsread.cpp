@@ -1,10 +1,9 @@
-// Reading from disk volumes. Block headers tell where frames were written, so misplaced frames are noticed here. The
-// caller checks a frame's object, sequence number and checksum.
+// Reading from disk volumes. The caller checks a frame's object, sequence number and checksum.
 #include "messages/storage.h"
 #include "output/oncepersession.h"
 #include "storage/disk/ds_private.h"
 
-static constexpr std::size_t framesAtOnce = 8; // most frames to read ahead
+static constexpr std::size_t framesAtOnce = 8;
 
 namespace
 {
@@ -34,14 +33,14 @@ private:
 
     tmTxnDesc* const txn;
     DsVolumePointer volume;
-    std::vector<BvRange> ranges; // those from nextRange on have not been read
+    std::vector<BvRange> ranges;
     std::size_t nextRange = 0;
     std::uint64_t left = 0;      // bytes of frames whose reading has not begun
     std::uint32_t frameSize = 0; // 0: no block headers
 
-    std::deque<std::unique_ptr<Frame>> ahead; // frames read ahead, in the order of their data
-    std::unique_ptr<Frame> current;           // the frame whose data the caller has
-    std::size_t wanted = 1;                   // frames to read ahead; doubles with each read
+    std::deque<std::unique_ptr<Frame>> ahead;
+    std::unique_ptr<Frame> current; // the frame whose data the caller has
+    std::size_t wanted = 1;         // frames to read ahead
     std::size_t turn = 0;
     SsBackground transfers[dsAtOnce]; // declared last: must end before the buffers are freed
 };
@@ -68,7 +67,6 @@ SsRc DsInput::open(const SsSegment& segment)
 
 static std::size_t blocksFor(std::size_t bytes) { return (bytes + blkPageSize - 1) / blkPageSize; }
 
-// Takes the next `count` blocks of the segment. False: it has fewer left.
 bool DsInput::takeBlocks(std::size_t count, std::vector<std::uint32_t>& blocks)
 {
     blocks.clear();
@@ -91,7 +89,6 @@ SsRc DsInput::skipFrames(std::uint64_t count, std::uint32_t size)
     return ssOk;
 }
 
-// Begins to read the next frames. False: the segment has too few blocks.
 bool DsInput::readAhead()
 {
     while (left > 0 && ahead.size() < wanted) {

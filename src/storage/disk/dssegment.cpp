@@ -1,4 +1,4 @@
-// Segments of disk volumes in the database, and the recreation of a volume's map of free blocks from its segments.
+// Segments of disk volumes in the database, and the recreation of a volume's map of free blocks.
 #include <algorithm>
 
 #include "storage/disk/ds_private.h"
@@ -63,7 +63,7 @@ SsRc dsDeallocSeg(tmTxnDesc* txn, const SsSegment& given)
 
 // ---- The map -------------------------------------------------------------------------------------------------------
 
-// Allocates all blocks of the map, in portions, since bvAlloc lists each block.
+// Allocates all blocks in portions, since bvAlloc lists each block.
 static SsRc takeAll(bvHandle& map, std::uint32_t volume, std::uint32_t blocks)
 {
     static constexpr std::uint32_t mostAtOnce = 1 << 20;
@@ -87,7 +87,6 @@ static SsRc findTaken(tmTxnDesc* txn, std::uint32_t volume, std::vector<BvRange>
     return ssTableRc(HERE, rc, DIAG_TB_FETCH, diskRanges);
 }
 
-// Allocates all blocks and then frees those that belong to no segment.
 static SsRc fillMap(tmTxnDesc* txn, bvHandle& map, const DiskVolume& volume)
 {
     std::vector<BvRange> taken;

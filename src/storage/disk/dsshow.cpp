@@ -6,7 +6,7 @@
 
 void dsShowOnline(outStreamDesc* out)
 {
-    std::vector<std::string> lines; // collected first, since output may take long and must not hold the mutex
+    std::vector<std::string> lines; // output may take long and must not hold the mutex
     {
         const Locked lock(dsMutex);
         for (const auto& [id, volume] : dsOnline)

@@ -87,7 +87,6 @@ static SsRc findPlace(tmTxnDesc* txn, const SsSegment& segment, DsPlace& place)
     return ssUnavailable;
 }
 
-// Whether the volume is gone or destroyed, so that its data can neither be overwritten nor read.
 static bool isDestroyed(tmTxnDesc* txn, std::uint32_t volume)
 {
     DiskVolume row{volume};

@@ -1,11 +1,10 @@
-// Aborted stores in shredding pools, with the option SHREDUNFINISHED: an abort overwrites what the transaction has
-// written. For the case of a power failure, each region of a volume is recorded in the database before a transaction
-// writes there, and the next start overwrites the free blocks of recorded regions.
+// The option SHREDUNFINISHED: each region of a volume in a shredding pool is recorded in the database before a
+// transaction writes there, and the next start overwrites the free blocks of recorded regions.
 #include <algorithm>
 
 #include "storage/disk/ds_private.h"
 
-static constexpr std::size_t mostIdle = 16; // regions that stay recorded without a writer, to save commits
+static constexpr std::size_t mostIdle = 16; // regions that stay recorded without a writer
 
 namespace
 {

@@ -1,5 +1,4 @@
-// Varying disk volumes online and offline. A slow disk may delay the opening, so no lock is held meanwhile. A volume
-// goes offline when its last user has left it, unless it is varied online before.
+// Varying disk volumes online and offline. A volume goes offline when its last user has left it.
 #include "kernel/pkthread.h"
 #include "messages/storage.h"
 #include "storage/disk/ds_private.h"
@@ -47,7 +46,7 @@ std::vector<DsVolumePointer> dsHoldWritable(std::int32_t pool)
     return found;
 }
 
-// Makes the volume read-only, in a transaction of its own, since that of the caller is going to be aborted.
+// Uses a transaction of its own, since that of the caller is going to be aborted.
 void dsStopWriting(const DsVolumePointer& volume)
 {
     {
@@ -62,7 +61,6 @@ void dsStopWriting(const DsVolumePointer& volume)
         outDiagf(HERE, "That %s may only be read could not be kept.", volume->name.c_str());
 }
 
-// Tells the waiting administrator, or else the server's console.
 static void tell(outStreamDesc* out, Message<Text> message, const std::string& volume)
 {
     if (out)
@@ -82,7 +80,7 @@ static SsRc checkMap(const DiskVolume& row)
                                                                                                       : ssOk;
 }
 
-// Opens and checks a volume. Null: it cannot go online, which has been reported.
+// Null: the volume cannot go online, which has been reported.
 static DsVolumePointer open(const DiskVolume& row, outStreamDesc* out)
 {
     auto volume = std::make_shared<DsVolume>(row);
@@ -113,14 +111,14 @@ static int bringOnline(const DiskVolume& row, outStreamDesc* out)
     return ssOk;
 }
 
-static SsRc run(const char* name, outStreamDesc* waits, std::function<int()> work)
+static SsRc run(const char* name, outStreamDesc* waits, std::function<int()> work) // null: does not wait
 {
     ThreadIndex thread = 0;
     if (pkCreateThread(name, std::move(work), waits ? &thread : nullptr)) return ssNoThread;
     return waits ? static_cast<SsRc>(pkJoinThread(thread)) : ssOk;
 }
 
-// Whether the volume is online already. `stays`: it was going offline, which has been cancelled.
+// `stays`: the volume was going offline, which has been cancelled.
 static bool isOnline(std::uint32_t volume, bool& stays)
 {
     const Locked lock(dsMutex);

@@ -1,5 +1,4 @@
-// Defines, changes and deletes disk volumes. The first megabyte of a file must be empty for it to become a volume,
-// since the file could be in use otherwise. The list of online volumes changes after the commit.
+// Defines, changes and deletes disk volumes. The first megabyte of a file must be empty for it to become a volume.
 #include <cerrno>
 #include <cstdio>
 
@@ -110,7 +109,6 @@ bool dsIsUsed(std::uint32_t volume)
     return online && online->users > 0;
 }
 
-// Takes a deleted volume offline, and clears its first megabyte, so that its file can become a volume again.
 static void forget(const DiskVolume& row)
 {
     DsVolumePointer online;
@@ -178,7 +176,7 @@ SsRc ssSetVolPending(tmTxnDesc* txn, const PoolVolume& volume)
 {
     DiskVolume row{volume.id};
     if (const SsRc rc = ssFetch(txn, diskVolumes, row, ssNoVol)) return rc;
-    if (row.access != VolumeAccess::destroyed) // a destroyed volume stays so, for the shredder
+    if (row.access != VolumeAccess::destroyed)
         if (const SsRc rc = update(txn, volume, VolumeAccess::readOnly)) return rc;
     row.awaitsShredding = 1;
     return ssTableRc(HERE, diskVolumes.update(txn, row, &DiskVolume::awaitsShredding), DIAG_TB_UPDATE, diskVolumes);

@@ -1,5 +1,4 @@
-// Storing on disk volumes. Blocks are reserved for the announced size, allocated frame by frame, and the rest is
-// released. A frame never spans two volumes. All data is on the disks before the transaction commits.
+// Storing on disk volumes. Blocks are reserved for the announced size, and allocated frame by frame.
 #include <algorithm>
 #include <array>
 #include <set>
@@ -40,7 +39,7 @@ struct DsTxn final : SsStrategyTxn {
     std::uint64_t extraBlocks = 0; // the number of these blocks
 
 private:
-    // Frames that are collected and written together, since large transfers are faster.
+    // Frames that are written together.
     struct Run {
         std::vector<SsBuffer> frames{};
         MemPiece whole{};                   // used in place of `frames` by the longest runs
@@ -55,8 +54,8 @@ private:
     bool isForced();
     bool record(const DsVolumePointer& volume, const std::vector<std::uint32_t>& blocks);
 
-    std::vector<DsVolumePointer> written; // stay online until the transaction ends
-    std::array<Run, dsAtOnce + 1> runs;   // used in turn
+    std::vector<DsVolumePointer> written;
+    std::array<Run, dsAtOnce + 1> runs;
     std::size_t turn = 0, runCount = 0, frameCount = 0;
     bool hasFailed = false;
     std::vector<DsPlace> unfinished; // must be shredded if the transaction aborts
@@ -79,7 +78,7 @@ public:
     SsRc finish(std::vector<SsSegment>& segments) override;
 
 private:
-    struct Use { // of one volume
+    struct Use {
         DsVolumePointer volume;
         bvHandle* map;
         std::uint32_t left; // reserved and not yet used
@@ -140,7 +139,7 @@ bool DsTxn::record(const DsVolumePointer& volume, const std::vector<std::uint32_
     return true;
 }
 
-// Begins the next run. It is as long as all earlier ones together, up to a limit: small stores need little memory.
+// The run is as long as all earlier ones together, up to a limit: small stores need little memory.
 void DsTxn::beginRun()
 {
     static constexpr std::size_t longest = 8;
@@ -201,7 +200,6 @@ void DsTxn::beginForce()
     });
 }
 
-// Whether beginForce() has succeeded and nothing was written since.
 bool DsTxn::isForced() { return forcing.last() && forcing.await(forcing.last()) == 0 && framesForced == frameCount; }
 
 bool DsTxn::prepare()
@@ -239,7 +237,7 @@ SsRc dsStore(tmTxnDesc* txn, std::int32_t pool, std::uint64_t size, const SsWish
     disk.shredCount = std::max(disk.shredCount, row.shredCount);
     auto made = std::make_unique<DsOutput>(txn, disk, pool);
     if (const SsRc rc = made->reserve(static_cast<std::uint32_t>(together))) return rc;
-    if (together > blocks && !made->leaves(together)) { // reserves only what this object needs
+    if (together > blocks && !made->leaves(together)) {
         made.reset();
         made = std::make_unique<DsOutput>(txn, disk, pool);
         if (const SsRc rc = made->reserve(static_cast<std::uint32_t>(blocks))) return rc;
@@ -266,7 +264,7 @@ bool DsOutput::leaves(std::uint64_t blocks) const
     return free >= blocks;
 }
 
-// Reserves up to `wanted` more blocks on the volume, and subtracts from `wanted` those that whole frames can fill.
+// Subtracts from `wanted` the reserved blocks that whole frames can fill.
 SsRc DsOutput::reserveOn(const DsVolumePointer& volume, bool takesBusy, std::uint32_t& wanted)
 {
     const auto isThis = [&](const Use& use) { return use.volume->id == volume->id; };
@@ -317,7 +315,7 @@ SsRc DsOutput::expect(std::uint64_t bytes)
     return left < blocks ? reserve(static_cast<std::uint32_t>(blocks - left)) : ssOk;
 }
 
-// Sees to it that there are blocks for a frame. The more unannounced data comes, the more it reserves at once.
+// The more unannounced data comes, the more blocks are reserved at once.
 SsRc DsOutput::makeRoom(std::uint32_t needed)
 {
     while (!uses.empty() && uses.front().left < needed) {

@@ -16,8 +16,8 @@ void asHalt();
 
 // Data that a pool keeps together on few volumes. `isOn`: whether a volume has some of it; null: no collocation.
 struct AsCluster {
-    std::uint64_t id = 0;         // equal for all data that is kept together
-    std::uint32_t lastVolume = 0; // the last volume written for it; 0: none
+    std::uint64_t id = 0;
+    std::uint32_t lastVolume = 0; // 0: none
     std::function<bool(std::uint32_t volume)> isOn = nullptr;
 };
 // From now on the transaction stores data of this cluster in the pool.
@@ -25,7 +25,7 @@ void asKeepTogether(tmTxnDesc* txn, std::int32_t pool, AsCluster cluster);
 // The transaction only writes to these volumes if no other volume is free.
 void asAvoid(tmTxnDesc* txn, std::set<std::uint32_t> volumes);
 
-struct AsUse { // a volume in use; written volumes are in use until the transaction ends
+struct AsUse { // a volume in use
     std::uint32_t volume = 0;
     std::string name{};
     std::int32_t pool = 0;
@@ -36,20 +36,19 @@ struct AsUse { // a volume in use; written volumes are in use until the transact
 std::vector<AsUse> asListUses();
 std::set<std::uint32_t> asListOutputs(); // volumes that are being written
 bool asIsUsed(std::uint32_t volume);
-bool asForgetUses(std::uint32_t volume); // removes the volume from the list of uses; false: it was not listed
+bool asForgetUses(std::uint32_t volume); // false: the volume was not listed
 int asSidesOf(std::uint32_t volume);
 bool asHasKey(std::uint32_t volume); // whether the volume has its own encryption key
-// Sets the recording format in the volume's row. True: the row has been changed.
+// True: the volume's row has been changed.
 bool asCorrectFormat(std::uint32_t volume, std::uint32_t format);
 
-// SHOW VOLDEADLOCK: tests the detection of deadlocks; two to four sessions each hold a volume and want the next.
 void asShowVolDeadlock(outStreamDesc* out, std::span<const std::uint32_t> volumes);
 
 struct AsVolumeContent { // what a volume should contain
     std::uint32_t id = 0;
     std::string name{}, position{}; // `position`: the place of the next block
     std::uint64_t written = 0;      // bytes
-    bool isUsed = false;            // the volume is being written, so the other values are about to change
+    bool isUsed = false;            // the volume is being written
     Date lastWrite{};
 };
 [[nodiscard]] SsRc asListContents(std::uint32_t classId, std::vector<AsVolumeContent>& volumes);
@@ -62,9 +61,9 @@ struct AsErrors { // counted errors of a scratch volume
 std::vector<AsErrors> asListErrors();
 bool asForgetErrors(std::uint32_t volume); // false: there were none
 
-// Changes the recorded number of bytes that are still needed on a volume. Deleted files in aggregates do not count.
+// Changes the recorded number of bytes that are still needed on a volume.
 [[nodiscard]] SsRc asChangeVolLogOcc(tmTxnDesc* txn, std::uint32_t volume, std::int64_t bytes);
-VolumeAccess asGetVolAccess(tmTxnDesc* txn, std::uint32_t volume); // destroyed if there is no such volume
+VolumeAccess asGetVolAccess(tmTxnDesc* txn, std::uint32_t volume); // destroyed if the volume does not exist
 // How a volume can be read: as a file, in another way without an operator, or after an operator has brought it.
 enum class AsDistance { file, library, outside };
 AsDistance asDistanceOf(tmTxnDesc* txn, std::uint32_t volume);
@@ -76,10 +75,9 @@ AsDistance asDistanceOf(tmTxnDesc* txn, std::uint32_t volume);
 
 // ---- The audit of the database -------------------------------------------------------------------------------------
 
-// Checks the volumes in the catalogue and in the table of sequential volumes, and restores missing rows of either.
 void asAuditVolumes(AuditControl& control, AuditTables& tables);
 std::optional<std::uint32_t> asClassOf(AuditTables& tables, std::int32_t pool); // the id of the pool's device class
-// Checks a segment of a file. False: its place on the volume is unknown.
+// False: the segment's place on the volume is unknown.
 bool asAuditSegment(AuditControl& control, AuditTables& tables, const SsSegment& segment);
 bool asFindSegment(AuditTables& tables, const SsSegment& place, SsKnownSegment& known);
 void asAdoptSegments(AuditControl& control, AuditTables& tables, const std::vector<SsSegment>& lost,

@@ -1,7 +1,5 @@
-// The rows of sequential volumes and what a transaction does to them.
-//
-// A transaction that writes to a volume claims it until the end, and appends to the committed data. The place of the
-// next block is recorded only at the commit, so the next transaction overwrites data of an aborted one.
+// The rows of sequential volumes and what a transaction does to them. The place of the next block is recorded only at
+// the commit, so the next transaction overwrites data of an aborted one.
 #pragma once
 
 #include <map>
@@ -19,7 +17,7 @@
 enum class AsStatus : std::uint16_t { filling = 0, full = 1, pending = 0xFFFF }; // fixed: stored
 
 struct SequentialVolume {
-    std::uint32_t id = 0; // the key
+    std::uint32_t id = 0;
     std::string name{};
     std::int32_t pool = 0;
     std::uint32_t classId = 0;
@@ -39,10 +37,10 @@ struct SequentialVolume {
     std::uint32_t timesMounted = 0, writeErrors = 0, readErrors = 0;
     std::optional<Date> pendingSince{};
     std::uint64_t logicalOccupancy = 0;
-    std::optional<std::string> location{}; // as given by the administrator
-    std::optional<Date> mediaDate{};       // since when `mediaState` holds
+    std::optional<std::string> location{};
+    std::optional<Date> mediaDate{}; // since when `mediaState` holds
     std::optional<std::uint16_t> mediaState{};
-    std::optional<Date> beginReclaim{}, endReclaim{}; // the reclamation period; only under retention
+    std::optional<Date> beginReclaim{}, endReclaim{}; // only under retention
 };
 extern const Table<SequentialVolume> sequentialVolumes;
 
@@ -56,7 +54,7 @@ struct VolumeAssignment { // a pool's volumes by status and fill level; all fiel
 extern const Table<VolumeAssignment> volumeAssignments;
 VolumeAssignment asAssignmentOf(const SequentialVolume& volume);
 
-struct SequentialSegment {                           // a part of an object, on one volume
+struct SequentialSegment {                           // a part of an object
     std::uint32_t volume = 0, start = 0, offset = 0; // the key; `start`: the segment's number; `offset`: always 0
     std::string position{};
     std::uint64_t size = 0;
@@ -68,12 +66,12 @@ extern const Table<SequentialSegment> sequentialSegments;
 [[nodiscard]] SsRc asRemoveVolume(tmTxnDesc* txn, const SequentialVolume& volume);
 // Updates the same rows. Readers without a lock always find the volume's row, but may miss the assignment.
 [[nodiscard]] SsRc asReplaceVolume(tmTxnDesc* txn, const SequentialVolume& old, const SequentialVolume& changed);
-[[nodiscard]] SsRc asEmptyVolume(tmTxnDesc* txn, SequentialVolume& volume); // changes `volume` alone, not its rows
+[[nodiscard]] SsRc asEmptyVolume(tmTxnDesc* txn, SequentialVolume& volume); // changes `volume`, not its rows
 
 std::uint64_t asCapacityOf(const SequentialVolume& volume, const DevClass& devClass);
-struct AsExtent {            // bytes of a volume's file
-    std::uint64_t used = 0;  // counted as used capacity
-    std::uint64_t holes = 0; // the rest of the file's length, which takes no space on the disk
+struct AsExtent { // bytes of a volume's file
+    std::uint64_t used = 0;
+    std::uint64_t holes = 0; // take no space on the disk
 };
 AsExtent asExtentOf(const SequentialVolume& volume, const DevClass& devClass);
 std::uint64_t asRoomOn(const SequentialVolume& volume, const DevClass& devClass); // bytes of frames that still fit
@@ -83,7 +81,6 @@ SsRc asMapRc(PvrRc rc);
 
 // ---- Retention -----------------------------------------------------------------------------------------------------
 
-// Volumes under retention, by the dates in their rows.
 struct ReclaimPeriod { // the first three fields are the key, as in ReclaimDelete
     std::int32_t pool = 0;
     Date begin{};
@@ -129,7 +126,7 @@ void asUnclaim(tmTxnDesc* txn, std::uint32_t volume);
 class AsUsed // an entry in the list of volumes in use
 {
 public:
-    explicit AsUsed(AsUse use); // by the calling thread
+    explicit AsUsed(AsUse use);
     ~AsUsed();
     AsUsed(const AsUsed&) = delete;
     AsUsed& operator=(const AsUsed&) = delete;
@@ -138,23 +135,23 @@ private:
     const AsUse* use;
     MediaNote note;
 };
-// Whether the calling thread's use of a volume counts as a new mount: the first use since a library has mounted it, or,
-// without a library, the first use by the session or process.
+// True only at the first use since a library has mounted the volume, or, without a library, at the first use by the
+// session or process.
 bool asIsMountedAnew(const SequentialVolume& volume);
 void asCountMounts(SequentialVolume& row, std::uint32_t count); // also notes that a mounted volume is in its library
-// Waits for a volume in use and claims it. A restore can end stores and processes that use it. ssVolInUse: a deadlock.
+// Waits for a volume in use and claims it. ssVolInUse: a deadlock.
 [[nodiscard]] SsRc asAwaitVolume(tmTxnDesc* txn, std::int32_t pool, std::uint32_t volume, PvrMode mode);
 void asCountError(std::uint32_t volume, const std::string& name); // for scratch volumes
 
 // ---- Volumes to write to -------------------------------------------------------------------------------------------
 
-// Chooses and claims the pool's next volume to be written, or a new one. ssNoSpace. ssVolInUse: only volumes in use
-// are left, such as `busy`. With `isForAgent` a new volume may have no name until the storage agent has mounted it.
+// Chooses and claims the pool's next volume to be written, or a new one. ssVolInUse: only volumes in use are left, such
+// as `busy`. With `isForAgent` a new volume may have no name until the storage agent has mounted it.
 [[nodiscard]] SsRc asChooseVolume(tmTxnDesc* txn, const StoragePool& pool, const DevClass& devClass,
                                   const std::set<std::uint32_t>& passedOver, SequentialVolume& volume,
                                   std::uint32_t& busy, bool isForAgent = false);
 struct SESSDESC;
-// Counts mount points against the node's limit MAXNUMMP. A transaction that stores takes one for all its pools.
+// Counts mount points against the node's limit MAXNUMMP.
 class AsMountCount
 {
 public:
@@ -168,11 +165,10 @@ private:
     std::shared_ptr<SESSDESC> session{};
 };
 
-// The volumes chosen by a transaction.
 struct AsChosen {
     std::map<std::int32_t, AsCluster> clusters{}; // whose data is being stored, by pool
     struct Volume {
-        std::uint64_t cluster = 0; // the cluster whose data is written to the volume
+        std::uint64_t cluster = 0;
         std::unique_ptr<AsUsed> use{};
     };
     std::map<std::uint32_t, Volume> volumes{};
@@ -180,8 +176,9 @@ struct AsChosen {
 };
 // Whether the volume was chosen for the cluster whose data is stored now.
 bool asFitsCluster(tmTxnDesc* txn, const SequentialVolume& volume);
-void asTellOutput(tmTxnDesc* txn, const StoragePool& pool, const SequentialVolume& volume); // lists it as in use
-// Makes a new scratch volume. It belongs to the pool at once if it has a name. ssNoSpace: the pool can have no more.
+// Lists the volume as in use.
+void asTellOutput(tmTxnDesc* txn, const StoragePool& pool, const SequentialVolume& volume);
+// A volume with a name belongs to the pool at once. ssNoSpace: the pool can have no more volumes.
 [[nodiscard]] SsRc asMakeScratch(tmTxnDesc* txn, const StoragePool& pool, const DevClass& devClass,
                                  SequentialVolume& volume, bool isForAgent);
 // Adds a scratch volume to its pool after the mount has shown its name.
@@ -192,22 +189,21 @@ bool asCountsAsScratch(const SequentialVolume& volume); // false for a destroyed
 void asNoteScratch(std::int32_t pool, int change);
 // Whether an empty scratch volume may be deleted from its pool. Absent volumes stay listed: ssVolOffsite, ssVolOutside.
 [[nodiscard]] SsRc asMayLeave(const SequentialVolume& volume);
-// Lets a thread check the volume soon: an empty scratch volume is deleted, so that the pool can have another one.
+// Lets a thread check the volume soon: an empty scratch volume is deleted.
 void asCheckEmpty(std::uint32_t volume);
 void asAwaitCheck(); // waits a moment for the check of volumes that were just emptied
-// Records an error, so that nothing more is written to the volume; commits at once. `errors`: the counter to increase.
+// Records an error, so that nothing more is written to the volume. Commits at once.
 void asNoteError(std::uint32_t volume, VolumeAccess access,
                  std::uint32_t SequentialVolume::*errors = &SequentialVolume::writeErrors);
 void asNoteRead(const SequentialVolume& volume); // records the date of the last read, and a new mount
-// Records the real capacity of a volume whose end was reached. Commits at once, so that an abort does not undo it.
+// Records the real capacity of a volume whose end was reached. Commits at once.
 void asNoteCapacity(std::uint32_t volume, std::uint64_t bytes);
-// Records in the volume history that an emptied volume is reused: database backups may refer to it. Commits at once.
+// Records in the volume history that an emptied volume is reused. Commits at once.
 [[nodiscard]] SsRc asNoteReuse(const SequentialVolume& volume);
 enum class VolHistType : std::uint16_t;
 [[nodiscard]] SsRc asNoteHistory(tmTxnDesc* txn, VolHistType type, const SequentialVolume& volume);
 
-// Bytes by which a pool's volumes, new ones included, can still grow: at most the free space of the file systems.
-// `onVolumes`: the part of existing volumes.
+// Bytes by which a pool's volumes, new ones included, can still grow. `onVolumes`: the part of existing volumes.
 std::uint64_t asGrowthOf(const StoragePool& pool, const DevClass& devClass, std::uint64_t onVolumes);
 
 // Space reserved for an object that is being stored, beyond the volumes that its transaction has already.
@@ -247,7 +243,6 @@ public:
     bool prepare() override;
     AsTxn& partOf(std::int32_t pool);
 
-    // Opens the volume to which this transaction writes in the pool.
     [[nodiscard]] SsRc openOutput(std::int32_t pool);
     [[nodiscard]] SsRc endOutput(); // the volume is full
     // After an error: only undo() lets the transaction commit. `isVolumesFault`: nothing more is written to the volume.
@@ -257,19 +252,19 @@ public:
     AsWritten& current() { return *written; }
     std::uint64_t roomLeft() const; // on the open volume
 
-    // Reserves space for the rest of an object until endExpected(). ssNoSpace. ssVolInUse: space only becomes free when
-    // other transactions end. `insists`: also uses tapes to their real end.
+    // Reserves space for the rest of an object until endExpected(). ssVolInUse: space only becomes free when other
+    // transactions end. `insists`: also uses tapes to their real end.
     [[nodiscard]] SsRc expect(std::int32_t pool, std::uint64_t bytes, bool insists = false);
     void endExpected() { claim.end(); }
     [[nodiscard]] SsRc awaitRoom(std::int32_t pool); // after ssVolInUse, before the next expect()
-    bool hasVolumes() const;                         // whether the transaction has volumes that others may await
+    bool hasVolumes() const; // whether the transaction has volumes that other transactions may await
 
     // undo() drops everything written since the mark, and errors that occurred since.
     using Mark = std::map<std::uint32_t, AsWritten>;
     Mark mark();
     void undo(Mark before);
 
-    // The volumes lent to a storage agent have an AsTxn of their own; the agent writes to one volume at a time.
+    // The volumes lent to a storage agent have an AsTxn of their own.
     AsTxn& atAgent();
     [[nodiscard]] SsRc lendOutput(const StoragePool& pool, bool waits);
     AsWritten* findLent(std::uint32_t volume); // null: not lent to the agent
@@ -306,19 +301,19 @@ private:
     AsTxn* const whole;
     std::map<std::int32_t, std::unique_ptr<AsTxn>> copies; // by copy pool; 0: atAgent(); only in `whole`
     std::unique_ptr<PvrVolume> open;
-    PvrMountPoint kept;           // for the next volume
-    AsWritten* written = nullptr; // the current volume
+    PvrMountPoint kept; // for the next volume
+    AsWritten* written = nullptr;
     AsRoomClaim claim;
-    std::uint32_t busyVolume = 0;               // a volume with free space that another transaction is using
-    std::map<std::uint32_t, AsWritten> volumes; // the volumes written so far
-    std::set<std::uint32_t> passedOver;         // not used again by this transaction
-    std::map<std::uint32_t, std::shared_ptr<PvrVolume>> left; // volumes left before their flush, by id
+    std::uint32_t busyVolume = 0; // a volume with free space that another transaction is using
+    std::map<std::uint32_t, AsWritten> volumes;
+    std::set<std::uint32_t> passedOver;                       // not used again by this transaction
+    std::map<std::uint32_t, std::shared_ptr<PvrVolume>> left; // volumes left before their flush
     std::map<std::uint32_t, std::uint64_t> flushes;           // running flushes of these volumes
     std::uint64_t forced = 0;                                 // running flush of `open`; 0: none
     SsBackground flushing;
     struct Freed {
         std::uint64_t bytes = 0;
-        std::int64_t wanted = 0; // further change of logicalOccupancy
+        std::int64_t wanted = 0; // change of logicalOccupancy
     };
     std::map<std::uint32_t, Freed> freed;
     bool hasFailed = false;
@@ -328,6 +323,6 @@ AsTxn* asGetTxn(tmTxnDesc* txn); // null: no memory
 [[nodiscard]] SsRc asStore(tmTxnDesc* txn, std::int32_t pool, std::uint64_t size, const SsWish& wish,
                            std::unique_ptr<SsOutput>& output);
 std::unique_ptr<SsInput> asRetrieve(tmTxnDesc* txn);
-// Deletes a part of an object from a content-addressed device, which stores each part separately.
+// Deletes a part of an object from a content-addressed device.
 void asForgetPart(const DevClassPointer& devClass, std::uint32_t volume, const std::string& position);
 [[nodiscard]] SsRc asDeallocSeg(tmTxnDesc* txn, const SsSegment& segment);

@@ -11,7 +11,7 @@ namespace
 {
 struct OnVolume {
     std::uint64_t bytes = 0;
-    std::uint32_t nextSegment = 1; // 1 for an empty volume
+    std::uint32_t nextSegment = 1;
     void add(const SequentialSegment& segment)
     {
         bytes += segment.size;
@@ -20,7 +20,7 @@ struct OnVolume {
 };
 } // namespace
 
-// Makes the missing row of a volume. The volume is then read-only until an administrator has checked it.
+// The volume is read-only until an administrator has checked it.
 static SequentialVolume makeLostRow(const PoolVolume& volume, const StoragePool& pool, const OnVolume& found)
 {
     SequentialVolume row{volume.id, volume.name, volume.pool, pool.classId, found.bytes, found.bytes, AsStatus::full};
@@ -43,7 +43,6 @@ static bool isEmpty(const SequentialVolume& row)
     return row.status != AsStatus::full && stateOf(row) == stateOf(empty);
 }
 
-// The correct row for these segments. Without any, it is that of an emptied volume.
 static SequentialVolume correctRow(tmTxnDesc* txn, const SequentialVolume& row, const OnVolume& found)
 {
     SequentialVolume right = row;
@@ -120,8 +119,8 @@ bool VolumeAudit::correctName(SequentialVolume& row)
     return true;
 }
 
-// Corrects the id of a volume whose two rows have different ids. The right one is that whose name matches, or else that
-// with segments. False: the caller must not check the sequential volume's row any further.
+// The correct id is the one whose name matches, or else the one with segments. False: the caller must not check the
+// sequential volume's row any further.
 bool VolumeAudit::correctId(SequentialVolume& row, PoolVolume& volume)
 {
     const auto isNamed = [&](std::uint32_t id) {
@@ -251,7 +250,6 @@ bool asAuditSegment(AuditControl& control, AuditTables& tables, const SsSegment&
     return true;
 }
 
-// Whether the row could belong to the lost segment: the size and two of the three key fields must be equal.
 static bool fits(const SequentialSegment& row, const SsSegment& lost)
 {
     const int same = (row.volume == lost.volume) + (row.start == lost.start) + (row.offset == lost.offset);
@@ -274,8 +272,7 @@ static std::int64_t blocksOf(std::uint64_t size)
     return static_cast<std::int64_t>((size + inBlock - 1) / inBlock);
 }
 
-// The place of a lost segment, calculated from the place of what is before or behind it, since there are no gaps. A
-// wrong place would be noticed when reading.
+// The place of a lost segment, calculated from the segment before or behind it, since there are no gaps.
 static std::optional<std::string> findPosition(AuditTables& tables, const SsSegment& lost)
 {
     SequentialVolume volume{lost.volume};
@@ -354,7 +351,7 @@ static SsRc findSegments(tmTxnDesc* txn, std::uint32_t volume, OnVolume& found)
     return ssTableRc(HERE, rc, DIAG_TB_FETCH, sequentialSegments);
 }
 
-// Claims the volume and its segments. False: another transaction uses them.
+// Claims the volume and its segments.
 static bool hasNoWriter(tmTxnDesc* txn, std::uint32_t volume)
 {
     return !asClaim(txn, volume, false) && ssLockAllSegments(txn, volume);

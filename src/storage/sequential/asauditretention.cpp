@@ -1,4 +1,4 @@
-// Audits the retention dates of volumes. They are in three tables, and at the volumes' files.
+// Audits the retention dates of volumes.
 #include "db/audittables.h"
 #include "device/pvrretention.h"
 #include "kernel/options.h"
@@ -41,7 +41,7 @@ bool RetentionAudit::isKept(std::int32_t id)
     return tables.find(storagePools, pool) && pool.reclamationType;
 }
 
-// Corrects a volume's dates: those of reclaimPeriods replace missing or wrong ones. Without retention there are none.
+// Corrects a volume's dates: those of reclaimPeriods replace missing or wrong ones.
 void RetentionAudit::checkVolume(const SequentialVolume& row)
 {
     SequentialVolume right = row;

@@ -1,7 +1,5 @@
-// Chooses the next volume to write to: the fullest one that no other transaction is writing to, so that few volumes are
-// partly filled; then an empty one, then a new one. Collocated data goes to volumes of its cluster, then to an empty or
-// new one, and shares a volume with other data only as a last resort. A volume with recent errors is only chosen if no
-// other one can be used without waiting.
+// Chooses the next volume to write to: the fullest one that no other transaction is writing to, then an empty one, then
+// a new one. Collocated data shares a volume with other data only as a last resort.
 #include "device/blame.h"
 #include "storage/sequential/as_private.h"
 
@@ -43,7 +41,7 @@ public:
     SsRc choose(const DevClass& devClass);
 
 private:
-    // Each of these functions chooses and claims a volume. ssNoVol: there is none of this kind.
+    // Each of these functions claims a volume. ssNoVol: there is none of this kind.
     SsRc take(std::uint32_t id);
     SsRc takeLast();
     SsRc takeFullest(); // with collocation: only among volumes with data of the cluster
@@ -91,7 +89,6 @@ SsRc Choice::take(std::uint32_t id)
     return ssNoVol;
 }
 
-// Takes a volume that this transaction has chosen for the cluster, else the last one written for it before.
 SsRc Choice::takeLast()
 {
     for (const auto& [id, one] : chosen.volumes)
@@ -111,7 +108,6 @@ SsRc Choice::takeFullest()
     return rc ? ssTableRc(HERE, rc, DIAG_TB_FETCH, volumeAssignments) : ssNoVol;
 }
 
-// Takes the volume with least data. With `isEmpty` it must be empty, and not be written by this transaction either.
 SsRc Choice::takeLeastFilled(bool isEmpty)
 {
     int rc;

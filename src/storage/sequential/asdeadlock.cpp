@@ -1,4 +1,4 @@
-// SHOW VOLDEADLOCK: each session claims a volume, then waits for that of the next session. One must see the deadlock.
+// SHOW VOLDEADLOCK: each session claims a volume, then waits for that of the next session.
 #include <atomic>
 
 #include "output/stream.h"

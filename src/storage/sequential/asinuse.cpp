@@ -1,4 +1,4 @@
-// Lists of the sequential volumes in use, and of errors on scratch volumes. Both are kept in memory only.
+// Lists of the sequential volumes in use, and of errors on scratch volumes.
 #include <algorithm>
 #include <array>
 #include <list>

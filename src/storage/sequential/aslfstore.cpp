@@ -62,7 +62,6 @@ AsAgentStore::AsAgentStore(tmTxnDesc* txn, const StoragePool& pool, std::uint64_
 AsAgentStore::~AsAgentStore() = default;
 
 // Reserves space in large steps, since examining all volumes of the pool for each small object would take too long.
-// `unreported`: bytes that the agent may have written for this bitfile already.
 static SsRc findRoom(AsTxn& part, std::int32_t pool, std::uint64_t unreported, std::uint64_t size, std::uint64_t& room)
 {
     static constexpr std::uint64_t plenty = 64 << 20;
@@ -142,7 +141,6 @@ SsRc AsAgentStore::lend(bool waits, AgentVolume& volume)
     return ssOk;
 }
 
-// Takes over what the agent learned by mounting a new volume, such as a scratch volume's name.
 SsRc AsAgentStore::noteNew(const AgentVolume& told)
 {
     SequentialVolume& row = part.findLent(told.id)->row;
@@ -175,7 +173,7 @@ static bool canBePosition(std::string_view position)
     return !position.empty() && position.size() <= longest;
 }
 
-// Takes over the place of the next block from the agent, but only for devices whose places cannot be calculated.
+// Takes over the place of the next block, but only for devices whose places cannot be calculated.
 static bool takePosition(SequentialVolume& row, std::string_view position)
 {
     const PvrTypeRow* const type = typeOf(row);
@@ -203,7 +201,7 @@ void AsAgentStore::noteError()
 
 // ---- The end -------------------------------------------------------------------------------------------------------
 
-// Whether the report of a part can be true. If places can be calculated, the part must directly follow earlier data.
+// Whether the report of a part can be true.
 static bool fits(const AgentSegment& told, SequentialVolume& row)
 {
     static const std::uint32_t frameSize = ssGetFrameSize(SsFormat::blocks256K);

@@ -1,5 +1,4 @@
-// Bitfiles written by storage agents. The server chooses the volumes and checks an agent's reports before it changes
-// rows. A lent volume stays claimed until the transaction ends.
+// Bitfiles written by storage agents. A lent volume stays claimed until the transaction ends.
 #pragma once
 
 #include <memory>
@@ -10,14 +9,14 @@
 #include "storage/ssactive.h"
 
 class AsTxn;
-class AsAgentStore // for one bitfile
+class AsAgentStore
 {
 public:
     ~AsAgentStore(); // without close() the transaction cannot commit
     AsAgentStore(const AsAgentStore&) = delete;
     AsAgentStore& operator=(const AsAgentStore&) = delete;
 
-    // Begins a bitfile of `size` bytes. After an error the transaction can go on without it.
+    // After an error the transaction can go on without the bitfile.
     [[nodiscard]] static SsRc open(tmTxnDesc* txn, std::int32_t pool, std::uint64_t id, std::uint64_t size,
                                    std::unique_ptr<AsAgentStore>& store);
     [[nodiscard]] SsRc expect(std::uint64_t size);           // reserves space for more bytes
@@ -25,11 +24,10 @@ public:
 
     const StoragePool& destination() const { return pool; }
 
-    // The volume to which the agent can continue to write; 0: it needs another one.
+    // 0: the agent needs another volume.
     std::uint32_t current() const;
-    [[nodiscard]] SsRc lend(bool waits, AgentVolume& volume); // lends the next volume
-    // Notes that the agent has opened the volume, or cannot use it. `volume` has what the agent learned by mounting it.
-    // ssVolInUse: the volume is not lent.
+    [[nodiscard]] SsRc lend(bool waits, AgentVolume& volume);
+    // Notes that the agent has opened the volume, or cannot use it. ssVolInUse: the volume is not lent.
     [[nodiscard]] SsRc noteOpened(const AgentVolume& volume, bool isOpen);
     [[nodiscard]] SsRc noteFull(std::uint32_t volume, std::string_view position);
     void noteError(); // a device error: later transactions use other volumes

@@ -1,5 +1,4 @@
-// Reading from sequential volumes. File volumes can be read by several transactions at once, also while another one
-// appends to them. If reads are slow, the next blocks of a segment are read ahead.
+// Reading from sequential volumes. File volumes can be read by several transactions at once.
 #include <deque>
 
 #include "device/mms/mms.h"
@@ -11,7 +10,7 @@
 #include "storage/ssbackground.h"
 
 static constexpr std::size_t blocksAtOnce = 4;
-static constexpr std::uint64_t quickNs = 100'000; // faster reads come from the system's cache: a thread would not pay
+static constexpr std::uint64_t quickNs = 100'000; // faster reads come from the system's cache
 
 namespace
 {
@@ -53,9 +52,9 @@ private:
 
     std::deque<Block> ahead;
     Block current{{nullptr}}; // the block whose data the caller has
-    std::size_t wanted = 1;   // blocks to read ahead; grows if reads are slow
-    bool isQuick = false;     // the last read was faster than quickNs
-    SsBackground transfers;   // declared last: must end before the buffers are freed
+    std::size_t wanted = 1;   // blocks to read ahead
+    bool isQuick = false;
+    SsBackground transfers; // declared last: must end before the buffers are freed
 };
 } // namespace
 
@@ -205,7 +204,7 @@ void AsInput::readAhead()
     if (!isQuick) wanted = std::min(wanted * 2, blocksAtOnce);
 }
 
-// After a drive error the volume is mounted and read once more, preferably in another drive.
+// After a drive error the volume is mounted and read once more.
 SsRc AsInput::readAgain(std::span<const std::byte>& data)
 {
     const SsSegment from = place;

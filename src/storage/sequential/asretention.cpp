@@ -54,7 +54,7 @@ static Date today()
     return date;
 }
 
-// Sets a volume's retention dates, but never shortens its retention. Some file systems cannot hold dates after 2037.
+// Never shortens a volume's retention. Some file systems cannot hold dates after 2037.
 void asKeepVolume(SequentialVolume& volume, int days)
 {
     static constexpr Date latest{137, 10, 1, 0, 0, 0};
@@ -84,7 +84,7 @@ void asProtectVolume(const SequentialVolume& volume)
     Date held;
     if (!volume.endReclaim || volume.status == AsStatus::filling || !isHere(volume)) return;
     if (!asIsKept(volume) || pvrSetArchiveRetention(volume.name, *volume.endReclaim, held))
-        (void)pvrCommitWORM(volume.name); // errors have been reported; it will be tried again
+        (void)pvrCommitWORM(volume.name); // errors have been reported
 }
 
 SsRc asEndWormVolume(tmTxnDesc* txn, SequentialVolume& volume)
@@ -114,7 +114,7 @@ static SsRc findDue(std::int32_t pool, std::vector<std::uint32_t>& due)
     return ssTableRc(HERE, rc, DIAG_TB_FETCH, reclaimPeriods);
 }
 
-// Extends the volume's retention in the database and, unless it is offsite, that of its file. The later date counts.
+// The later date of the database and the volume's file counts.
 static SsRc extend(tmTxnDesc* txn, const SequentialVolume& volume)
 {
     SequentialVolume kept = volume;
@@ -170,7 +170,6 @@ static SsRc findOver(std::int32_t pool, outStreamDesc* out, std::vector<std::uin
     return ssTableRc(HERE, rc, DIAG_TB_FETCH, reclaimDeletes);
 }
 
-// Deletes an empty volume, but only after the pool's delay of reuse: a restored older database may still need its data.
 static SsRc deleteVolume(const StoragePool& pool, std::uint32_t id, outStreamDesc* out, std::uint32_t& deleted)
 {
     const SsLease lease(id);

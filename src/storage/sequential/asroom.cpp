@@ -1,10 +1,9 @@
-// The space that a transaction can use in a pool without waiting for others. Volumes that others are writing to do not
-// count: their rows do not have the new data yet. The space that an object needs on free volumes is reserved.
+// The space that a transaction can use in a pool without waiting for other transactions.
 #include "device/pvrblock.h"
 #include "device/pvropen.h"
 #include "storage/sequential/as_private.h"
 
-static constexpr std::uint32_t pauseMs = 50; // enough for others to take the volumes they have chosen
+static constexpr std::uint32_t pauseMs = 50; // enough for other transactions to take the volumes they have chosen
 
 // ---- Room that is kept free ----------------------------------------------------------------------------------------
 
@@ -61,7 +60,7 @@ bool asIsTape(const DevClass& devClass)
     return type && type->readLabel && !type->blocksBefore;
 }
 
-// The space that the volume's file takes on its disk: even the shortest block occupies a page.
+// Even the shortest block occupies a page.
 AsExtent asExtentOf(const SequentialVolume& volume, const DevClass& devClass)
 {
     static constexpr std::uint64_t page = 4096;
@@ -93,7 +92,7 @@ std::uint64_t asGrowthOf(const StoragePool& pool, const DevClass& devClass, std:
     return type && possible ? std::min(isTooMuch ? UINT64_MAX : possible, type->freeBytes(devClass)) : 0;
 }
 
-class AsRoom // of a pool
+class AsRoom
 {
 public:
     AsRoom(const StoragePool& pool, const DevClass& devClass, bool insists)
@@ -122,11 +121,11 @@ public:
 private:
     std::uint64_t on(const SequentialVolume& row) const
     {
-        static constexpr std::uint64_t perhaps = std::uint64_t{1} << 50; // the tape's end is only known when reached
+        static constexpr std::uint64_t perhaps = std::uint64_t{1} << 50;
         return isEndUnknown ? perhaps : asRoomOn(row, devClass);
     }
     // How much more than it has reserved another transaction may take: a whole volume, or nothing if the file systems
-    // limit the space, since then only written data counts.
+    // limit the space.
     std::uint64_t mostOnOne(std::uint64_t growing) const
     {
         const std::uint32_t used = asScratchCount(pool.id);
@@ -163,8 +162,7 @@ SsRc AsTxn::addRoom(std::uint32_t volume, const std::set<std::uint32_t>& used, A
     return rc == ssNoVol ? ssOk : rc;
 }
 
-// Looks first at the transaction's own volumes and new ones, then at those that are not full, and finally at all of
-// the pool, since a scan of the assignments misses rows that are just being replaced.
+// Finally looks at all volumes of the pool, since a scan of the assignments misses rows that are just being replaced.
 SsRc AsTxn::findRoom(const StoragePool& pool, const DevClass& devClass, std::uint64_t bytes, bool insists)
 {
     AsRoom own(pool, devClass, insists);
@@ -191,7 +189,8 @@ SsRc AsTxn::awaitRoom(std::int32_t pool)
         asUnclaim(txn, busyVolume);
         return ssOk;
     }
-    const PvrWait others({MediaState::outputAccessWait, ssPoolName(txn, pool)}); // others can use the drives meanwhile
+    // Other transactions can use the drives meanwhile.
+    const PvrWait others({MediaState::outputAccessWait, ssPoolName(txn, pool)});
     return pkDelayThread(pauseMs) ? ssCancelled : ssOk;
 }
 

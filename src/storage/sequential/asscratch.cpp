@@ -1,5 +1,5 @@
-// Creates a scratch volume when a pool needs one and may have more, and deletes empty ones. A thread deletes them,
-// since the transaction that empties a volume still has it locked.
+// Creates a scratch volume when a pool needs one, and deletes empty ones. A thread deletes them, since the transaction
+// that empties a volume still has it locked.
 #include <algorithm>
 
 #include "command/admdate.h"
@@ -14,9 +14,9 @@
 
 static pkMutex mutex("scratch volumes", LockRank::storage);
 static pkCondition wanted;
-static std::map<std::int32_t, std::uint32_t> scratchCounts GUARDED_BY(mutex); // by pool
-static std::map<std::uint32_t, std::uint64_t> toCheck GUARDED_BY(mutex);      // volumes to check, and since when
-static std::map<std::string, std::uint64_t> emptyUntilNs GUARDED_BY(mutex);   // libraries without scratch volumes
+static std::map<std::int32_t, std::uint32_t> scratchCounts GUARDED_BY(mutex);
+static std::map<std::uint32_t, std::uint64_t> toCheck GUARDED_BY(mutex);    // volumes to check, and since when
+static std::map<std::string, std::uint64_t> emptyUntilNs GUARDED_BY(mutex); // libraries without scratch volumes
 static pkCondition checked;
 static bool halts GUARDED_BY(mutex);
 static ThreadIndex thread = -1;
@@ -43,7 +43,6 @@ void asNoteScratch(std::int32_t pool, int change)
     emptyUntilNs.clear();
 }
 
-// Whether the library may have scratch volumes. If it had none, it is asked again a minute later: operators add some.
 bool asHasScratch(const DevClass& devClass)
 {
     const Locked lock(mutex);
@@ -59,7 +58,6 @@ static void noteMissing(const StoragePool& pool, const DevClass& devClass, bool 
     if (isEmpty && !devClass.library.empty()) emptyUntilNs[devClass.library] = clockMonotonicNs() + minuteNs;
 }
 
-// Whether a volume emptied within the last second is still to be checked. Those that wait longer are in use.
 static bool isAnyNew() REQUIRES(mutex)
 {
     const std::uint64_t secondNs = 1'000'000'000, old = clockMonotonicNs() - secondNs;
@@ -68,7 +66,7 @@ static bool isAnyNew() REQUIRES(mutex)
 
 void asAwaitCheck()
 {
-    static constexpr int mostLooks = 50; // limits the wait while others keep emptying volumes
+    static constexpr int mostLooks = 50; // limits the wait while other transactions keep emptying volumes
     const Locked lock(mutex);
     for (int i = 0; i < mostLooks && isAnyNew(); i++) (void)checked.waitFor(mutex, againMs);
 }
@@ -98,7 +96,7 @@ static SsRc insert(const StoragePool& seen, const SequentialVolume& volume)
     return txn.end() == tmOk ? ssOk : ssInternal;
 }
 
-// Makes a scratch volume, and claims its id before the row can be seen by others.
+// Claims the id before other transactions can see the row.
 static SsRc make(tmTxnDesc* txn, const StoragePool& pool, const DevClass& devClass, SequentialVolume& volume,
                  bool isForAgent)
 {
@@ -110,7 +108,7 @@ static SsRc make(tmTxnDesc* txn, const StoragePool& pool, const DevClass& devCla
     const bool isMountedLater = isForAgent && type->readLabel;
     PvrBegun begun; // after a crash, the next start deletes the file unless its row was committed
     if (const PvrRc rc = isMountedLater ? pvrOk : type->makeScratch(devClass, volume.id, ".BFS", volume.name, begun))
-        return rc == pvrNoVolume ? ssNoSpace : asMapRc(rc); // the library has no scratch volume
+        return rc == pvrNoVolume ? ssNoSpace : asMapRc(rc);
     volume.pool = pool.id;
     volume.classId = devClass.id;
     volume.isScratch = 1;
@@ -184,8 +182,8 @@ static SsRc reuse(tmTxnDesc* txn, SequentialVolume& row)
     return asReplaceVolume(txn, row, changed);
 }
 
-// Deletes an empty volume, or makes it usable again, if its time has come. It is first examined without a claim, which
-// would make other transactions choose another volume, and then with one. ssVolInUse, ssLockConflict: to be repeated.
+// The volume is first examined without a claim, which would make other transactions choose another volume. ssVolInUse,
+// ssLockConflict: to be repeated.
 static SsRc check(std::uint32_t id)
 {
     tmTxn txn(HERE);
@@ -232,7 +230,6 @@ static void checkAll() REQUIRES(mutex)
     checked.broadcast();
 }
 
-// The thread that checks emptied volumes. It examines all volumes every hour, enough for delays counted in days.
 static int watchEmpty()
 {
     static constexpr std::uint32_t idleMs = 600'000, laterMs = 200;

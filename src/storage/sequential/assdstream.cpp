@@ -19,8 +19,8 @@ namespace
 {
 struct Stream {
     std::string deviceClass{};
-    std::vector<std::string> volumes{}; // taken by the stream
-    std::list<PvrBegun> begun{};        // new volumes that are not in the volume history yet
+    std::vector<std::string> volumes{};
+    std::list<PvrBegun> begun{}; // new volumes that are not in the volume history yet
 };
 } // namespace
 
@@ -78,7 +78,7 @@ AsSdOutput::~AsSdOutput()
     giveUp(true); // returns media only now: libraries check whether a stream uses them
 }
 
-// Called when the volumes are in the volume history. The destructor does not delete them any more.
+// Called when the volumes are in the volume history.
 void AsSdOutput::keep()
 {
     isKept = true;
@@ -95,7 +95,7 @@ static SsRc measure(const DevClass& devClass, const std::string& name)
     return rc == pvrNoVolume || (!rc && !bytes) ? ssOk : ssVolInUse;
 }
 
-// Checks and registers the volume in one step, under the lock of its name, so that only one stream gets it.
+// Checks and registers the volume in one step, under the lock of its name.
 SsRc AsSdOutput::take(const std::string& name)
 {
     std::optional<tmTxn> txn;
@@ -155,7 +155,7 @@ SsRc AsSdOutput::openNext()
         if (const SsRc rc = assignId(seed)) return rc;
         PvrBegun begun;
         const PvrRc rc = type->makeScratch(*wanted.devClass, seed, wanted.ending, name, begun);
-        if (rc) return rc == pvrNoVolume ? ssNoSpace : asMapRc(rc); // no scratch volume in the library
+        if (rc) return rc == pvrNoVolume ? ssNoSpace : asMapRc(rc);
         {
             const Locked lock(mutex);
             beingWritten[this].begun.push_back(std::move(begun));
@@ -294,7 +294,7 @@ AsSdInput::~AsSdInput()
     if (volume) outMsgf(SS_IMPORT_VOL_CLOSE, volume->name);
 }
 
-// Begins to read ahead, but not into the last piece: the caller always uses the data of one.
+// Begins to read ahead, but not into the last piece: the caller always uses the data of one piece.
 void AsSdInput::startAhead()
 {
     static constexpr std::size_t pieces = 8;

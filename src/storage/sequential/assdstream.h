@@ -2,13 +2,13 @@
 //
 //     AsSdOutput output({devClass, names, true, ".DBB"}, header);
 //     if (SsRc rc = output.open()) return rc;
-//     if (SsRc rc = output.write(data)) return rc; // as often as there is some
-//     if (SsRc rc = output.close()) return rc;     // now all of it is on the volumes
+//     if (SsRc rc = output.write(data)) return rc;
+//     if (SsRc rc = output.close()) return rc; // now all of it is on the volumes
 //     ... add output.volumes() to the volume history, and commit ...
 //     output.keep();
 //
-// Each volume begins with its number in the stream and the caller's header, which identify the volumes of a stream:
-// number (4 bytes), length of the header (4 bytes), both little-endian, then the header.
+// Each volume begins with its number in the stream and the caller's header: number (4 bytes), length of the header (4
+// bytes), both little-endian, then the header.
 #pragma once
 
 #include <atomic>
@@ -28,15 +28,15 @@ struct AsSdVolumes {
     std::vector<std::string> names{}; // used first, in this order
     bool takesScratch = true;         // new volumes when the named ones are full
     const char* ending = ".DBB";      // of the names of new volumes
-    bool hasDatabase = true;          // false: a start mode without the database, which only accepts empty volumes
+    bool hasDatabase = true;          // false: a start mode without the database
 };
 
-// The volumes of all streams that are being written, until their keep(). The volume history may not have them yet.
+// The volumes of all streams that are being written, until their keep().
 std::vector<std::string> asListSdVolumes();
 bool asIsSdVolume(const std::string& name);       // being written by a stream
 bool asIsSdClass(const std::string& deviceClass); // used by a stream that is being written
 
-struct AsSdPlace {            // a place in a stream
+struct AsSdPlace {
     std::uint32_t volume = 0; // from 0
     std::string position{};   // of the block; empty: the beginning of the volume
     std::uint32_t offset = 0; // in the block
@@ -74,26 +74,26 @@ private:
     const AsSdVolumes wanted;
     const std::vector<std::byte> header;
     std::size_t nextName = 0;
-    std::vector<std::string> written; // volumes of the stream, including new ones
+    std::vector<std::string> written; // volumes of the stream
     std::vector<std::string> failed;  // new volumes that could not be written
     PvrMountPoint mountPoint;         // kept between two volumes
     std::unique_ptr<PvrVolume> volume;
-    std::optional<MediaNote> use; // of the open volume
+    std::optional<MediaNote> use;
     std::vector<std::byte> block;
     std::size_t filled = pvrBlockHeader;
     struct Awaited {
         AsSdPlace* place;
         std::size_t offset;
     };
-    std::vector<Awaited> awaited; // places in this block
+    std::vector<Awaited> awaited;
     bool isKept = false;
     std::atomic<bool> takesNext{false};
 };
 
-// Whether the damage is limited to one place, so that reading can continue behind it.
+// Whether reading can continue behind the damage.
 inline bool asIsLocalDamage(SsRc rc) { return rc == ssDamaged || rc == ssReadFailed; }
 
-class AsSdInput // reads a stream; also usable without the database
+class AsSdInput // usable without the database
 {
 public:
     // `readsAhead`: threads read the next blocks, for callers that read the whole stream.
@@ -105,13 +105,13 @@ public:
     AsSdPlace place() const;                             // of the next data
     std::span<const std::byte> header() const { return itsHeader; }
     [[nodiscard]] SsRc read(std::span<std::byte> data); // all bytes or an error; ssPastEnd: the stream has ended
-    // Passes the data to `use` in one or more pieces, without copying it.
+    // Passes the data to `use` in one or more pieces.
     [[nodiscard]] SsRc look(std::size_t size, const std::function<void(std::span<const std::byte>)>& use);
     [[nodiscard]] SsRc peek(std::span<const std::byte>& rest); // the unread rest of the block, which remains unread
 
     // Called when the data read so far was valid: tellDamaged() then only names the volumes read since.
     void noteSound();
-    void tellDamaged() const; // after data that is not valid
+    void tellDamaged() const;
 
 private:
     SsRc openNext();
@@ -123,12 +123,12 @@ private:
 
     const DevClassPointer devClass;
     const std::vector<std::string> names;
-    std::size_t next = 0;      // index in `names`
+    std::size_t next = 0;
     std::size_t soundUpTo = 0; // volume at the last noteSound()
     std::vector<std::byte> itsHeader;
     PvrMountPoint mountPoint;
     std::unique_ptr<PvrVolume> volume;
-    std::optional<MediaNote> use; // of the open volume
+    std::optional<MediaNote> use;
     std::vector<std::byte> block;
     std::string position;            // of the block
     std::span<const std::byte> left; // unread part of the block
@@ -141,10 +141,9 @@ private:
     };
     const bool readsAhead; // if true, places are not available
     std::uint64_t nextAhead = 0;
-    std::unique_ptr<Pipeline<Ahead>> ahead; // for the open volume
+    std::unique_ptr<Pipeline<Ahead>> ahead;
 };
 
-// Reads the header of a single volume, whatever its place in the stream.
 [[nodiscard]] SsRc asReadSdHeader(const DevClassPointer& devClass, const std::string& name, std::uint32_t& number,
                                   std::vector<std::byte>& header);
 

@@ -1,4 +1,4 @@
-// Writes and reads sequential volumes in a storage agent. A frame that does not fit begins the next volume's segment.
+// Writes and reads sequential volumes in a storage agent.
 #include "storage/sequential/asshared.h"
 
 #include "device/pvrclass.h"

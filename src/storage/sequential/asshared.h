@@ -1,4 +1,4 @@
-// Sequential volumes in a storage agent. The server chooses them, and updates their rows when the agent reports.
+// Sequential volumes in a storage agent.
 //
 //     AsSharedOutput volumes{...};
 //     SsStore store;
@@ -23,12 +23,12 @@ struct AsSharedOutput { // the volumes that an agent writes; the open one is kep
 };
 void asStoreShared(SsStore& store, AsSharedOutput& volumes, std::int32_t pool, const SsGroup& group);
 
-// Opens the volume with this id, unless it is open. It remains valid until the next call.
+// The volume remains valid until the next call.
 using AsFindShared = std::function<SsRc(std::uint32_t id, PvrVolume*& volume)>;
 std::unique_ptr<SsReader> asReadShared(AsFindShared find, std::vector<AgentSegment> segments, SsFormat format,
                                        const SsGroup& group);
 
-// For the server: describes the object's volumes and segments for an agent. Not ssOk: the agent cannot read it now.
+// For the server. Not ssOk: the agent cannot read the object now.
 [[nodiscard]] SsRc asDescribeShared(tmTxnDesc* txn, const SsStored& stored, std::vector<AgentSegment>& segments,
                                     std::vector<AgentVolume>& volumes);
 void asNoteReadError(std::uint32_t volume);

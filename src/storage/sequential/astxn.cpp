@@ -46,7 +46,7 @@ void AsTxn::beginForce()
     for (const auto& [pool, copy] : copies) copy->beginForce();
 }
 
-// Waits for the running flush, which must end before any other use of the volume. The next flush reports its error.
+// Waits for the running flush, which must end before any other use of the volume.
 void AsTxn::awaitForce()
 {
     if (forced && flushing.await(std::exchange(forced, 0)) == pvrOk) written->flushed = written->added;
@@ -65,8 +65,7 @@ SsRc AsTxn::flushOutput()
     return rc == pvrEndOfVolume ? ssNoSpace : ssWriteFailed;
 }
 
-// Leaves the volume, to be flushed in the background. The flush begins when the next volume is open, since it would
-// delay the commit of a new one. Copy pools flush at once: an error must show while the store can do without the copy.
+// Leaves the volume, to be flushed in the background when the next volume is open.
 void AsTxn::flushLater()
 {
     written->row.position = open->position();
@@ -140,7 +139,7 @@ SsRc AsTxn::openOutput(std::int32_t id)
 }
 
 // Notes the state for undo(). After undo(), data written since the mark remains on the volumes, but is overwritten by
-// the next transaction, like the data of an aborted one.
+// the next transaction.
 AsTxn::Mark AsTxn::mark()
 {
     if (open && written->added) written->row.position = open->position();
@@ -173,7 +172,7 @@ void AsTxn::undo(Mark before)
     }
 }
 
-// Whether test options discard the data, to measure everything except the disks.
+// Whether test options discard the data.
 static bool isForTests(tmTxnDesc* txn, std::int32_t pool)
 {
     if (options.nullFileDeviceClass) return true;
@@ -181,7 +180,6 @@ static bool isForTests(tmTxnDesc* txn, std::int32_t pool)
     return !name.empty() && name == ssPoolName(txn, pool);
 }
 
-// Takes over properties that are only known from a mounted volume.
 void AsTxn::noteNew(const PvrVolume& volume, SequentialVolume& row)
 {
     const std::uint64_t bytes = volume.capacity();
@@ -292,7 +290,7 @@ SsRc AsTxn::openNext(const StoragePool& pool)
 
 // ---- The end -------------------------------------------------------------------------------------------------------
 
-// Closes the volume, then releases its claim, and last the mount point: whoever gets that finds the volume free.
+// Releases the mount point last: whoever gets it finds the volume free.
 void AsTxn::release()
 {
     flushing.awaitAll();
@@ -305,8 +303,7 @@ void AsTxn::release()
     }
 }
 
-// Makes `row` that of an empty volume. It stays pending for the pool's delay of reuse, since an older database that
-// needs the data may be restored.
+// The volume stays pending for the pool's delay of reuse, since an older database that needs the data may be restored.
 SsRc asEmptyVolume(tmTxnDesc* txn, SequentialVolume& row)
 {
     StoragePool pool;

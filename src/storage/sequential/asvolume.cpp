@@ -66,8 +66,8 @@ static SsRc defineVolume(tmTxnDesc* txn, const PoolVolume& volume, const VolumeR
 }
 
 // Gives up the volume's file, or returns its medium to the library. Called before the commit and, with `hasLasted`,
-// after it. Only scratch files are given up before, so that a crash leaves none behind; after an abort, the next write
-// creates them again. Written write-once media stay as they are: they cannot become scratch volumes.
+// after it. Only scratch files are given up before the commit, so that a crash leaves none behind; after an abort, the
+// next write creates them again.
 static void releaseMedium(const SequentialVolume& row, bool hasLasted)
 {
     DevClassPointer devClass;
@@ -92,7 +92,7 @@ static bool isOutside(const SequentialVolume& row)
     return row.mediaState == static_cast<std::uint16_t>(SsMediaPlace::outside);
 }
 
-// Whether the volume may leave its pool. The library is asked, too: a volume taken out may be back without a mount.
+// The library is asked: a volume taken out may be back without a mount.
 SsRc asMayLeave(const SequentialVolume& row)
 {
     if (!row.isScratch || row.access == VolumeAccess::destroyed) return ssOk;
@@ -142,7 +142,6 @@ static SsRc deleteVolume(tmTxnDesc* txn, const PoolVolume& volume)
 
 // ---- Access --------------------------------------------------------------------------------------------------------
 
-// Whether the volume is empty and, now that its access has changed, is to leave its pool.
 static bool isToGo(const SequentialVolume& old, const SequentialVolume& now)
 {
     if (old.written || asIsKept(old)) return false;
@@ -183,12 +182,12 @@ static SsRc update(tmTxnDesc* txn, const PoolVolume& volume, const VolumeChange&
     const int more = int{asCountsAsScratch(row)} - int{asCountsAsScratch(old)};
     part->atEnd([row, goes, more](bool aborts) {
         if (more && !aborts) asNoteScratch(row.pool, more);
-        if (goes || row.timesBegun) asCheckEmpty(row.id); // if it is empty, only its old access may have kept it
+        if (goes || row.timesBegun) asCheckEmpty(row.id);
     });
     return goes ? ssVolDeleted : ssOk;
 }
 
-// Changes access and errors of the volume, and commits at once, since the transaction with the error may be aborted.
+// Commits at once, since the transaction with the error may be aborted.
 void asNoteError(std::uint32_t volume, VolumeAccess access, std::uint32_t SequentialVolume::*errors)
 {
     tmTxn txn(HERE);
@@ -205,7 +204,6 @@ void asNoteError(std::uint32_t volume, VolumeAccess access, std::uint32_t Sequen
     outMsgf(access == VolumeAccess::readOnly ? SS_VOL_NOW_READO_ERR : SS_VOL_IS_UNAV, row.name);
 }
 
-// Changes one column and commits at once.
 template <typename Value>
 static void note(std::uint32_t volume, Value SequentialVolume::*column, Value value, bool adds)
 {
@@ -255,7 +253,7 @@ AsDistance asDistanceOf(tmTxnDesc* txn, std::uint32_t volume)
     return std::any_of(drives.begin(), drives.end(), isInside) ? AsDistance::library : AsDistance::outside;
 }
 
-// Lists the volumes of a class. Those being written are determined first, so that the rows of all others are final.
+// Volumes being written are determined first, so that the rows of all other volumes are final.
 SsRc asListContents(std::uint32_t classId, std::vector<AsVolumeContent>& volumes)
 {
     const std::set<std::uint32_t> used = asListOutputs();
@@ -284,7 +282,6 @@ static VolumeState stateOf(const SequentialVolume& row)
     return row.written ? VolumeState::filling : VolumeState::empty;
 }
 
-// The capacity of a full or pending volume is what was written to it.
 static std::uint64_t capacityOf(const SequentialVolume& row)
 {
     if (row.status != AsStatus::filling) return row.written;
@@ -380,7 +377,7 @@ static void add(Sums& sums, const SequentialVolume& row)
         sums.growth += capacity - row.written;
 }
 
-// The average capacity of full tapes, which is more precise than the estimate of the class. 0: no tape is full.
+// The average capacity of full tapes. 0: no tape is full.
 static SsRc measureTapes(tmTxnDesc* txn, std::int32_t pool, std::uint64_t& bytes)
 {
     int rc;

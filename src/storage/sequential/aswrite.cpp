@@ -1,6 +1,5 @@
-// Writing to sequential volumes: objects follow each other on the transaction's volume. A frame never spans two
-// volumes: if it does not fit, it begins the object's next segment on the next volume. Blocks are written in the
-// background while the next ones are filled.
+// Writing to sequential volumes. A frame never spans two volumes: if it does not fit, it begins the object's next
+// segment on the next volume.
 #include <deque>
 
 #include "device/mms/mmsmounted.h"
@@ -37,7 +36,7 @@ private:
         std::vector<SsSegment>* ended{nullptr}; // the object that ends here; null: none
         bool endsPart = false;                  // no block: ends a part, for PvrVolume::keepsParts()
     };
-    // The blocks on their way to a volume. After leave(), a thread keeps them until all are written.
+    // After leave(), a thread keeps the blocks until all are written.
     struct Way {
         std::deque<Block> blocks{};
         int stopped = pvrOk; // the error because of which the other blocks were not written
@@ -74,8 +73,8 @@ private:
 };
 } // namespace
 
-// Reserves space and opens the output. Waits for volumes only if the transaction has none that others may be waiting
-// for, or if no other pool can take the object.
+// Reserves space and opens the output. Waits for volumes only if the transaction has none that other transactions may
+// await, or if no other pool can take the object.
 SsRc asStore(tmTxnDesc* txn, std::int32_t pool, std::uint64_t size, const SsWish& wish,
              std::unique_ptr<SsOutput>& output)
 {
@@ -116,7 +115,7 @@ AsOutput::~AsOutput()
     if (!isFinished) hasOthers ? part.failOutput(false) : part.undo(std::move(before));
 }
 
-// The answer of a transfer. Null: not finished in time. Only copy pools have a time limit: a store can do without them.
+// The answer of a transfer. Null: not finished in time. Only copy pools have a time limit.
 std::optional<int> AsOutput::await(std::uint64_t transfer)
 {
     static constexpr std::uint64_t minuteNs = 60'000'000'000;
@@ -125,7 +124,7 @@ std::optional<int> AsOutput::await(std::uint64_t transfer)
     return way->transfers.awaitFor(transfer, clockMonotonicNs() + minutes * minuteNs);
 }
 
-// Leaves a slow volume to a thread. The volume stays open until its transfers have ended, so nobody else can write it.
+// Leaves a slow volume to a thread. The volume stays open until its transfers have ended.
 void AsOutput::leave()
 {
     way->volume = part.takeOutput();
@@ -196,7 +195,7 @@ SsRc AsOutput::changeVolume()
     return beginAgain();
 }
 
-// Begins a new segment on the volume's other side, since a segment never spans both.
+// A segment never spans both sides.
 SsRc AsOutput::changeSide()
 {
     endSegment();
@@ -300,7 +299,7 @@ bool AsOutput::goesOn(std::int32_t nextPool, std::uint64_t size) const
     return row.pool == pool && asFitsCluster(txn, row);
 }
 
-// The device deletes the part later, in another thread, since the ending transaction still holds locks.
+// The device deletes the part in another thread, since the ending transaction still holds locks.
 void asForgetPart(const DevClassPointer& devClass, std::uint32_t volume, const std::string& position)
 {
     MmsDoLater([devClass, volume, position] {
@@ -309,8 +308,7 @@ void asForgetPart(const DevClassPointer& devClass, std::uint32_t volume, const s
     });
 }
 
-// After the commit, deletes a part from a device that keeps parts. Positions on other devices begin with a zero byte:
-// the rows of their volumes are not needed.
+// After the commit, deletes a part from a device that keeps parts. Positions on other devices begin with a zero byte.
 static SsRc forgetLater(tmTxnDesc* txn, const SequentialSegment& segment)
 {
     if (segment.position.empty() || segment.position.front() == '\0') return ssOk;

@@ -1,4 +1,4 @@
-// The definition of ACSLS libraries and their drives, and the preparation of a library for its first use.
+// The definition of ACSLS libraries and their drives.
 #include "device/mms/acsls/acslibrary.h"
 #include "device/mms/mms_private.h"
 #include "kernel/options.h"

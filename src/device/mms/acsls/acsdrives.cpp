@@ -1,4 +1,4 @@
-// The drives of ACSLS libraries: locks, and moving volumes into drives and back.
+// The drives of ACSLS libraries.
 #include <cstdio>
 #include <cstring>
 #include <map>
@@ -126,7 +126,7 @@ public:
 
 std::unique_ptr<MmsRobot> AcsMakeRobot() { return std::make_unique<AcsRobot>(); }
 
-// Empties a drive. A cartridge of another system stays in it; so does any cartridge if no table tells its owner.
+// Empties a drive. A cartridge of another system stays in it.
 MmsRc AcsRobot::prepare(MmsDrive& drive)
 {
     const Drive definition = drive.definition();
@@ -144,7 +144,7 @@ MmsRc AcsRobot::prepare(MmsDrive& drive)
     return AcsLockDrive(definition) ? mmsOk : mmsDriveIoError;
 }
 
-// Clears a lock on the volume, unless a start has cleared the locks of all volumes: later ones are there on purpose.
+// Clears a lock on the volume, unless a start has cleared the locks of all volumes.
 static void clearLock(const std::string& library, const std::string& volume)
 {
     const LibraryPointer found = MmsFindLibDesc(library);
@@ -182,7 +182,7 @@ MmsRc AcsRobot::unload(MmsDrive& drive, const std::string& volume)
                 return api.dismount(sequence, lock, AcsVolume(volume), id, 1);
             }))
             return mmsOk;
-        if (reply.status == acsBroken) break; // the system did not answer, which has taken long enough
+        if (reply.status == acsBroken) break; // the system did not answer
         (void)pkDelayThread(pauseMs);
     }
     return mmsFailed;

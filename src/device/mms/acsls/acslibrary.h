@@ -1,6 +1,5 @@
-// Libraries of the type ACSLS: an automated cartridge system that several machines share. Its own software knows where
-// every cartridge is, and moves them as the server requests (acsrequest.h). Only the rows of the library tell which
-// volumes belong to the server.
+// Libraries of the type ACSLS: an automated cartridge system that several machines share. Only the rows of the library
+// tell which volumes belong to the server.
 #pragma once
 
 #include "device/acsls/acsrequest.h"
@@ -10,9 +9,9 @@
 
 std::optional<AcsDriveId> AcsParseDriveId(const std::string& text); // "0,1,10,2"
 AcsDriveId AcsDriveOf(const Drive& drive);
-// The present state of the drive, and the volume in it. False: the system has not told them.
+// The present state of the drive, and the volume in it.
 [[nodiscard]] bool AcsQueryDrive(const AcsDriveId& drive, AcsItem& item);
-// Locks the drive for this server, if ACSLOCKDRIVE asks for that. False: the drive could not be locked.
+// Locks the drive for this server, if ACSLOCKDRIVE asks for that.
 [[nodiscard]] bool AcsLockDrive(const Drive& drive);
 void AcsUnlockDrive(const Drive& drive);
 AcsLockId AcsLockOf(const Drive& drive); // 0: this server has no lock
@@ -23,10 +22,10 @@ std::unique_ptr<MmsRobot> AcsMakeRobot();
 
 // Queries the volumes with these names, or without names all volumes of the system. False after a message.
 [[nodiscard]] bool AcsQueryVolumes(const std::vector<std::string>& names, std::vector<AcsItem>& volumes);
-[[nodiscard]] bool AcsQueryVolumeLock(const std::string& volume, AcsItem& lock); // false: unknown
-bool AcsIsIn(const Library& library, const AcsItem& volume);                     // in a cell or a drive of the library
+[[nodiscard]] bool AcsQueryVolumeLock(const std::string& volume, AcsItem& lock);
+bool AcsIsIn(const Library& library, const AcsItem& volume); // in a cell or a drive of the library
 [[nodiscard]] bool AcsClearVolumeLocks(const std::vector<std::string>& names);
-// Deletes the rows of volumes that are no longer in the library, with a message for each.
+// Deletes the rows of volumes that are no longer in the library.
 [[nodiscard]] MmsRc AcsDropMissing(const Library& library);
 
 [[nodiscard]] MmsRc AcsCheckin(MmsCheckin& request);

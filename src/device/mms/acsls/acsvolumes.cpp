@@ -162,7 +162,7 @@ struct Eject { // of volumes that are ejected together
 };
 } // namespace
 
-// How many cartridges can be ejected at once through the port. 0: the port cannot be used.
+// How many cartridges can be ejected at once through the port.
 static std::size_t sizeOf(const AcsPortId& port)
 {
     AcsReply reply;
@@ -200,7 +200,7 @@ static void ejectAll(Eject& eject)
     AcsReply reply;
     for (const std::string& name : eject.names) {
         outMountMsgf(ACS_REMOVE_VOLUME, name);
-        eject.outcomes[name] = mmsLibraryIoError; // until the answer reports the volume
+        eject.outcomes[name] = mmsLibraryIoError;
     }
     const bool isDone = inBatches(eject.names, [&](const std::vector<AcsVolumeId>& batch) {
         return AcsAsk(AcsAction::eject, reply, [&](const AcsApi& api, AcsSequence sequence) {

@@ -1,5 +1,4 @@
-// Libraries of the type EXTERNAL. A manager of their own has the drives and knows the volumes: the server asks it for a
-// volume, and is told the drive. The manager's program runs as long as the volume is in the drive.
+// Libraries of the type EXTERNAL. A manager of their own has the drives and knows the volumes.
 #include <map>
 
 #include "db/tmwaits.h"
@@ -112,7 +111,6 @@ static MmsRc adopt(const Mounting& one, const std::string& device)
     return mmsOk;
 }
 
-// Checks the mounted volume. A volume that the server uses is no scratch volume, whatever the manager says.
 static MmsRc checkVolume(const Mounting& one)
 {
     if (one.isScratch() && MmsIsVolumeUsed(one.volume)) {
@@ -195,13 +193,13 @@ static void dismountVolume(MmsDrive& drive, const std::string& volume)
 
 // ---- Volumes that nobody needs any more ----------------------------------------------------------------------------
 
-// Gives up the volume on another thread, as a transaction's end must not wait. The volume can still be in a drive.
+// Gives up the volume on another thread, as a transaction's end must not wait.
 static void deleteVolume(const std::string& library, const std::string& volume)
 {
     MmsDoLater([library, volume] {
         if (ExtMarkForRelease({library, volume}))
             (void)MmsDismountIdleVolume(library, volume); // if it is in use, its user dismounts it
-        else if (!MmsIsVolumeUsed(volume))                // it may have been defined again
+        else if (!MmsIsVolumeUsed(volume))
             ExtReleaseScratchVolume(library, volume);
     });
 }

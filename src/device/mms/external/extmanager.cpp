@@ -58,8 +58,7 @@ MmsRc ExtManager::answerOf(const char* request, int code) const
 // ---- Messages to and from the manager ------------------------------------------------------------------------------
 
 // Waits for an answer: some minutes for work of the manager, and `minutes` more for work of people. Only a wait for
-// people ends when the caller is cancelled: all other requests complete what was begun. During a halt of the server it
-// takes some seconds.
+// people ends when the caller is cancelled.
 int ExtManager::await(std::string& answer, std::uint32_t minutes)
 {
     static constexpr std::uint32_t lookAgainMs = 500, ownMinutes = 15;
@@ -76,8 +75,7 @@ int ExtManager::await(std::string& answer, std::uint32_t minutes)
     return error;
 }
 
-// Sends a request and reads its answer. A late answer to the request before is awaited first, as it would be taken for
-// that of this one.
+// Sends a request and reads its answer. A late answer to the request before is awaited first.
 int ExtManager::exchange(const std::string& request, std::string& told, std::uint32_t minutes)
 {
     static constexpr std::string_view separator = ", RESULT=";
@@ -96,7 +94,6 @@ int ExtManager::exchange(const std::string& request, std::string& told, std::uin
     return code;
 }
 
-// Whether the text is one word: lines are divided at blanks.
 static bool isWord(const std::string& text)
 {
     return std::all_of(text.begin(), text.end(), [](unsigned char one) { return one > ' '; });
@@ -222,7 +219,7 @@ MmsRc ExtManager::mount(const MmsMount& mount, std::string& volume, std::string&
     const std::string beginning = std::string(request) + " " + library + " ";
     volume = mount.volume;
     if (!isVolume(volume)) return mmsTold;
-    // An old volume keeps its format, whatever the class says now.
+    // An old volume keeps its format.
     const std::uint32_t format = volume.empty() ? devClass.format : 0;
     const std::string media = ExtMediaTypeList(static_cast<std::uint32_t>(devClass.type), format, mount.writes);
     const std::string details = (mount.writes ? " READWRITE " : " READONLY ") + media + " " +

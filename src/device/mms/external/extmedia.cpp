@@ -1,4 +1,4 @@
-// The names by which managers of EXTERNAL libraries know media, and the recording formats of each.
+// The names by which managers of EXTERNAL libraries know media.
 
 #include "device/mms/external/extmanager.h"
 

@@ -23,7 +23,7 @@ static MmsRc completeLibrary(Library& library, const char*& keyword)
     return isSame || isWormSame ? mmsBadAttribute : mmsOk;
 }
 
-// Refuses to change a category that can have volumes, since they would stay behind in it.
+// Refuses to change a category that can have volumes.
 static MmsRc checkUpdate(const Library& old, const Library& changed, const char*& keyword)
 {
     if (old.scratchCategory != changed.scratchCategory)
@@ -68,12 +68,12 @@ bool FlagIsOwn(const Library& library, std::uint16_t category)
                         category == library.wormScratchCategory);
 }
 
-// Sets the category by the volume's status, unless another system has the volume. The next audit repeats what failed.
+// Sets the category by the volume's status, unless another system has the volume.
 static void follow(LibVolume row)
 {
     static constexpr std::uint16_t worm = 103;
     const LibraryPointer library = MmsFindLibDesc(row.library);
-    if (!library || MmsFindLibVolume(row)) return; // the volume has left the library meanwhile
+    if (!library || MmsFindLibVolume(row)) return;
     const std::uint16_t category = FlagCategoryOf(*library, row.status, row.mediaCode == worm);
     L8txVolume now{row.name};
     const bool isOthers =

@@ -1,5 +1,4 @@
-// The drives of L8TX libraries. The manager tells what a drive holds, so a cartridge that a crash has left there is
-// found and put away before the drive is used again.
+// The drives of L8TX libraries.
 #include "device/mms/l8tx/l8txlibrary.h"
 #include "device/mms/mms_private.h"
 #include "device/scsi/tapedrive.h"
@@ -51,7 +50,7 @@ MmsRc L8txRobot::leaveToOthers()
     return now < waitsUntilNs && FlagWaitAWhile() ? mmsDriveAway : mmsDriveIoError;
 }
 
-// Empties a drive. Cartridges of other systems stay in it, and so do those in one of the categories `nobodys`.
+// Empties a drive. Cartridges of other systems stay in it.
 MmsRc L8txRobot::prepare(MmsDrive& drive)
 {
     static constexpr std::uint16_t nobodys[] = {0xFFF4, 0xFFFD, 0xFFFE};
@@ -144,7 +143,7 @@ MmsRc FlagInitializeLibrary(const std::string& library)
 
 // ---- Displays ------------------------------------------------------------------------------------------------------
 
-// Shows the drive's number and contents. A drive in use is not opened, so they stay unknown.
+// Shows the drive's number and contents. A drive in use is not opened.
 void FlagShowDrive(outStreamDesc* out, const Drive& drive)
 {
     DriveView now;

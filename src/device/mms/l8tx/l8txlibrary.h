@@ -1,6 +1,5 @@
-// Libraries of the type L8TX. Their own manager knows all cartridges and moves them; the server only names a volume. A
-// volume's category tells which system owns it. The server's rows say in which category each of its volumes should be,
-// and an audit sets that category.
+// Libraries of the type L8TX, whose own manager knows all cartridges and moves them. A volume's category tells which
+// system owns it.
 #pragma once
 
 #include "device/mms/mmsmanaged.h"
@@ -42,14 +41,14 @@ bool FlagWaitAWhile(); // a pause before another try; false: the work was cancel
 // ---- Categories ----------------------------------------------------------------------------------------------------
 
 std::uint16_t FlagCategoryOf(const Library& library, LibVolumeStatus status, bool isWorm);
-bool FlagIsOwn(const Library& library, std::uint16_t category); // whether the category is one of this server's
+bool FlagIsOwn(const Library& library, std::uint16_t category);
 void FlagFollowStatus(const LibVolume& row);
 
 // ---- Operations of the library type --------------------------------------------------------------------------------
 
 std::unique_ptr<MmsRobot> FlagRobot();
 void FlagShowDrive(outStreamDesc* out, const Drive& drive);
-[[nodiscard]] MmsRc FlagInitializeLibrary(const std::string& library); // before any other work in the library
+[[nodiscard]] MmsRc FlagInitializeLibrary(const std::string& library);
 [[nodiscard]] MmsRc FlagCheckinVolumes(MmsCheckin& request);
 [[nodiscard]] MmsRc FlagCheckoutVolume(MmsCheckout& request);
 [[nodiscard]] MmsRc FlagLabelVolume(MmsLabel& request);

@@ -23,7 +23,7 @@ bool FlagWaitAWhile()
 
 namespace
 {
-struct SharedPath { // the path to a library's manager, for all present requests
+struct SharedPath {
     int users = 0;
     std::string device{};
     std::shared_ptr<void> held{};
@@ -132,7 +132,7 @@ void L8txLink::report(const L8txRecord& record, bool tells) const
     outMountMsgf(MMS_LIB_OPERATION_FAILED, library, function, text);
 }
 
-// Demounts another cartridge, which the drive has ejected but still holds. True: the cartridge is on its way.
+// Demounts another cartridge, which the drive has ejected but still holds.
 bool L8txLink::emptyDrive(const L8txRecord& mount)
 {
     L8txRecord demount(managerDemount);
@@ -195,7 +195,7 @@ MmsRc L8txLink::await(const L8txRecord& request, std::uint32_t drive)
             outMountMsgf(MMS_LIB_NO_COMPLETION, library, request.requestId(), hex(request.kind.code, 8));
             return mmsLibraryIoError;
         }
-        if (waits++ % tellsEvery == usualWaits) outMountMsgf(MMS_LIB_INTERVENTION, library); // perhaps to empty a port
+        if (waits++ % tellsEvery == usualWaits) outMountMsgf(MMS_LIB_INTERVENTION, library);
         if (!FlagWaitAWhile()) return mmsCancelled;
     }
 }

@@ -14,7 +14,7 @@
 
 inline constexpr std::size_t l8txLongestName = 6; // of a volume
 
-class L8txRecord // the record of a request
+class L8txRecord
 {
 public:
     explicit L8txRecord(const ManagerRequest& kind) : kind(kind), bytes(kind.size()) {}
@@ -38,7 +38,7 @@ public:
 
     unsigned byteAt(std::size_t at) const { return std::to_integer<unsigned>(bytes[at]); }
     std::uint16_t categoryAt(std::size_t at) const { return be16(&bytes[at]); }
-    std::string nameAt(std::size_t at) const // up to the first blank
+    std::string nameAt(std::size_t at) const
     {
         std::string_view text(reinterpret_cast<const char*>(&bytes[at]), l8txLongestName);
         return std::string(text.substr(0, text.find_first_of(std::string_view(" \0", 2))));
@@ -80,7 +80,7 @@ public:
     explicit L8txLink(const std::string& name) : path(name) {}
     [[nodiscard]] MmsRc open(); // both routines report their errors
     [[nodiscard]] MmsRc open(const std::string& device);
-    // Sends the request, whose record then has the answer, too. Reports errors, with l8txIsQuiet only some of them.
+    // Sends the request, whose record then has the answer. Reports errors, with l8txIsQuiet only some of them.
     [[nodiscard]] MmsRc execute(L8txRecord& record, unsigned how = l8txAsksOnce);
     [[nodiscard]] MmsRc await(const L8txRecord& request, std::uint32_t drive); // waits until the request is done
 

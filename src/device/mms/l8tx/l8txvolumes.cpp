@@ -92,7 +92,7 @@ static MmsRc reconcile(const Library& library, const LibVolume& row, const L8txV
 }
 
 // Makes the library's rows and the manager's categories agree. Volumes without a row in the server's own categories
-// become private, since their data may be needed.
+// become private.
 MmsRc FlagPerformAudit(const std::string& name)
 {
     const LibraryPointer library = MmsFindLibDesc(name);

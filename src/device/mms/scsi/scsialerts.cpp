@@ -26,7 +26,6 @@ static std::string textOf(std::size_t flag)
     return outGetMsgText(Message<>{static_cast<std::uint16_t>(LIB_TAPEALERT_1.number + flag - 1)});
 }
 
-// Reports the flags in the changer's log page, which has a parameter of five bytes for each; the last byte is the flag.
 void ScsiReportTapeAlerts(Changer& changer, const std::string& device)
 {
     static constexpr std::size_t header = 4, parameter = 5, mostFlags = 64;

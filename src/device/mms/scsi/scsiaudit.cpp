@@ -1,5 +1,5 @@
-// AUDIT LIBRARY: corrects the rows of a SCSI library by the contents of its slots. Labels are read in all drives at
-// once. No row is deleted before the contents of all slots are known.
+// AUDIT LIBRARY: corrects the rows of a SCSI library by the contents of its slots. No row is deleted before the
+// contents of all slots are known.
 #include <map>
 
 #include "device/mms/mmsmanaged.h"
@@ -13,7 +13,7 @@ namespace
 {
 struct Found { // in a slot
     Element at{};
-    std::string name{}; // empty: not known
+    std::string name{};
     bool isRead = false;
 };
 } // namespace
@@ -51,7 +51,7 @@ Found* Readers::next()
     return one;
 }
 
-// Reads a label. It is no failure if the cartridge has none. If the drive fails, another drive tries again.
+// Reads a label. If the drive fails, another drive tries again.
 MmsRc Readers::read(ScsiVisit& visit, Found& one, bool isAgain)
 {
     if (!request.checksLabels) outMsgf(MMS_SCSI_NO_BARCODE_READ, int{one.at.address}, request.library);
@@ -97,7 +97,7 @@ MmsRc Readers::run()
         if (!pkCreateThread(
                 "AuditWorkerThread",
                 [this, process = pkGetThreadContext().process] {
-                    pkSetThreadProcess(process); // a cancel of the process ends the threads, too
+                    pkSetThreadProcess(process); // a cancel of the process ends the threads
                     return work();
                 },
                 &thread))

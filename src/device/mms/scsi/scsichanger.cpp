@@ -1,4 +1,4 @@
-// Sends requests to the changers of SCSI libraries, one at a time, with retries before a request counts as failed.
+// Sends requests to the changers of SCSI libraries, one at a time.
 #include <set>
 
 #include "db/tmwaits.h"
@@ -56,8 +56,7 @@ private:
 };
 } // namespace
 
-// Waits until no other thread uses the changer. False: the work was cancelled, or this thread serves all libraries and
-// the changer's user waits for a person.
+// Waits until no other thread uses the changer.
 bool ScsiChanger::awaitTurn()
 {
     static constexpr std::uint32_t lookAgainMs = 500;
@@ -82,7 +81,7 @@ MmsRc ScsiChanger::open()
     return openDevice(std::string(device)); // `device` becomes the one that answers
 }
 
-// Opens the first of the path's devices that leads to the defined library; if none does, perhaps the last one.
+// Opens the first of the path's devices that leads to the defined library.
 int ScsiChanger::openAny(std::string_view devices)
 {
     int error = 0;
@@ -110,7 +109,7 @@ MmsRc ScsiChanger::openDevice(const std::string& devices)
     return mmsLibraryIoError;
 }
 
-// Whether the device leads to the defined library, and not to another one with other cartridges.
+// Whether the device leads to the defined library.
 bool ScsiChanger::isDefinedOne() const
 {
     const LibraryPointer defined = MmsFindLibDesc(library);
@@ -120,7 +119,7 @@ bool ScsiChanger::isDefinedOne() const
 
 // ---- Requests ------------------------------------------------------------------------------------------------------
 
-// Asks people to do something at the library, such as to close its door: every ten minutes, for a day.
+// Asks people to do something at the library, such as to close its door.
 bool ScsiChanger::callsOperator(std::uint64_t& toldNs, std::uint64_t beganNs) const
 {
     static constexpr std::uint64_t second = 1'000'000'000, again = 600 * second, longest = 86'400 * second;
@@ -259,7 +258,7 @@ static void unload(const std::string& device)
     if (!MediumDrive::open(device, drive)) (void)drive->unload();
 }
 
-// Moves a cartridge back that did not get into a drive properly, since nobody would look for it in that drive.
+// Moves a cartridge back that did not get into a drive properly.
 static int retrieve(ScsiChanger& changer, std::uint16_t from, std::uint16_t to, const std::string& device, int code)
 {
     ScsiElements now;

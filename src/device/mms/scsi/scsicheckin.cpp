@@ -1,5 +1,4 @@
-// Check-in: unknown cartridges become volumes of the library. A cartridge from a port is moved to its slot before it
-// gets a row.
+// Check-in: unknown cartridges become volumes of the library.
 #include "device/mms/mmsshared.h"
 #include "device/mms/scsi/scsilibrary.h"
 #include "kernel/bytes.h"
@@ -27,7 +26,7 @@ struct Checkin {
 
 static bool isRightKind(const Checkin& work, const Element& at)
 {
-    if (work.isForCleaners()) return ScsiIsCleaner(at) || at.mediaType < 0; // unknown type: the administrator decides
+    if (work.isForCleaners()) return ScsiIsCleaner(at) || at.mediaType < 0; // unknown type
     if (ScsiIsCleaner(at)) outMountMsgf(MMS_ILLEGAL_CLEANER_STATUS, int{at.address}, work.request.library);
     return !ScsiIsCleaner(at);
 }
@@ -65,7 +64,6 @@ static LibVolume rowOf(const Checkin& work, const std::string& name)
     return row;
 }
 
-// Adds a row for a cartridge in its slot. If that fails, the cartridge goes back to the port from which it came.
 static MmsRc add(Checkin& work, const std::string& name, const Element& from, std::uint16_t home,
                  std::optional<std::uint16_t> mediaCode = {})
 {
@@ -96,7 +94,6 @@ static MmsRc takeByName(Checkin& work, const std::string& name, const Element& a
     return add(work, name, at, home);
 }
 
-// Takes a cartridge by the name on its label. If the drive fails, another drive tries again.
 static MmsRc takeByLabel(Checkin& work, const Element& at, std::uint16_t home, bool isAgain = false)
 {
     const std::string& library = work.request.library;
@@ -113,7 +110,7 @@ static MmsRc takeByLabel(Checkin& work, const Element& at, std::uint16_t home, b
     return isTaken ? add(work, label, at, home, mediaCode) : mmsFailed;
 }
 
-// Checks in the cartridge in a slot or port. mmsFailed: this cartridge is not taken, but others may be.
+// Checks in the cartridge in a slot or port. mmsFailed: this cartridge is not taken.
 static MmsRc take(Checkin& work, const Element& at, std::uint16_t home)
 {
     const std::string& library = work.request.library;
@@ -209,8 +206,7 @@ static MmsRc chooseVolumeToSwap(const std::string& library, LibVolume& chosen, M
     return mmsLibraryFull;
 }
 
-// Takes another volume out of a full library. If the request gives people no time, the new volume must lie in a port
-// already, and another port must be free.
+// Takes a volume out of a full library.
 static MmsRc swapOut(const MmsCheckin& request, LibVolume& old, std::optional<Element>& leaving)
 {
     ScsiElements now;
@@ -226,7 +222,7 @@ static MmsRc swapOut(const MmsCheckin& request, LibVolume& old, std::optional<El
     outMountMsgf(MMS_WILL_TRY_SWAP, request.library);
     MmsCheckout checkout{{request.library, request.isUnwanted}, old.name};
     checkout.checksLabel = request.identifiedBy == MmsIdentity::label;
-    checkout.waitsForPort = !ports.empty(); // else people have to empty the slot first
+    checkout.waitsForPort = !ports.empty();
     checkout.waitMinutes = request.waitMinutes;
     checkout.failsWhenFull = !request.waitMinutes;
     const MmsRc rc = ScsiTakeOut(checkout);
@@ -238,7 +234,7 @@ static MmsRc swapOut(const MmsCheckin& request, LibVolume& old, std::optional<El
     return mmsOk;
 }
 
-// Puts the old volume back if the new one has not come, and nobody has taken the old one.
+// Puts the old volume back if nobody has taken it.
 static void putBack(Checkin& work, const LibVolume& old, const Element& leaving)
 {
     const std::string& library = work.request.library;
@@ -254,7 +250,7 @@ static void putBack(Checkin& work, const LibVolume& old, const Element& leaving)
 
 static MmsRc awaitOne(Checkin& work, const std::optional<Element>& leaving = {})
 {
-    ScsiSlot slot; // the volume's home; if the library has no port, people put it there
+    ScsiSlot slot;
     if (const MmsRc rc = slot.allocate(work.request.library)) return rc;
     Element found;
     if (const MmsRc rc = ScsiRequestUserAction(work.request, work.ports, work.request.volume, work.request.waitMinutes,

@@ -1,5 +1,4 @@
-// Check-out: a volume leaves the library. Its row is deleted when its cartridge lies where it can be taken out. If the
-// row cannot be deleted, the cartridge is moved back.
+// Check-out: a volume leaves the library.
 #include "device/mms/mmsrequest.h"
 #include "device/mms/scsi/scsilibrary.h"
 #include "messages/device.h"
@@ -17,7 +16,6 @@ struct Checkout {
 
 // ---- The volume's label --------------------------------------------------------------------------------------------
 
-// Checks the volume's label, so that no volume leaves under a wrong name.
 static MmsRc verify(const Checkout& work)
 {
     const MmsCheckout& request = work.request;
@@ -40,7 +38,7 @@ static MmsRc verify(const Checkout& work)
 
 // ---- Moving the volume out -----------------------------------------------------------------------------------------
 
-// Moves the volume to a free port. mmsPortsFull: there is none, and the volume is still in its slot.
+// Moves the volume to a free port. mmsPortsFull: there is none.
 static MmsRc moveToPort(Checkout& work, const std::vector<Element>& ports)
 {
     const std::string& library = work.request.library;
@@ -105,7 +103,7 @@ static MmsRc forget(Checkout& work)
     return rc;
 }
 
-// Tells people where the volume lies. With REMOVE=YES, waits until they reply that they have taken it.
+// Tells people where the volume lies. With REMOVE=YES, waits for their reply.
 static void tellWhere(Checkout& work)
 {
     const MmsCheckout& request = work.request;
@@ -120,7 +118,7 @@ static void tellWhere(Checkout& work)
                      .minutes = mmsNoTimeLimit});
     while (!asked.reply() && !request.isUnwanted() && !asked.await()) {
     }
-    if (!request.port) work.ports.close(); // people have reached into the slots
+    if (!request.port) work.ports.close();
 }
 
 MmsRc ScsiCheckoutVolume(MmsCheckout& request)

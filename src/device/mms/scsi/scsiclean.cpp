@@ -1,4 +1,4 @@
-// Cleaning the drives of SCSI libraries by cartridges that the library holds for that.
+// Cleaning the drives of SCSI libraries.
 #include "device/mms/scsi/scsilibrary.h"
 #include "kernel/bytes.h"
 #include "messages/device.h"
@@ -6,14 +6,13 @@
 #include "platform/clock.h"
 #include "platform/point.h"
 
-static constexpr std::size_t leftAt = 4; // where the use data have the number of cleanings that are left
+static constexpr std::size_t leftAt = 4;
 
 static std::uint32_t cleaningsLeft(const LibVolume& row)
 {
     return row.useData.size() < leftAt + 4 ? 0 : le32(row.useData.data() + leftAt);
 }
 
-// Whether a cleaning cartridge fits the drive, by its device type, or else by its medium type.
 static bool fits(const LibVolume& cleaner, const Drive& drive)
 {
     struct Kind {
@@ -62,7 +61,7 @@ static bool isReady(const std::string& device)
 }
 
 // Waits until the drive is clean, and moves the cartridge home. Some drives give it back before they have begun, if
-// they are asked too early. A cartridge that the drive can read is no cleaning cartridge.
+// they are asked too early.
 static MmsRc awaitEnd(const MmsDrive& drive, std::uint16_t element, std::uint16_t home)
 {
     static constexpr std::uint64_t longestNs = 300'000'000'000;
@@ -83,7 +82,7 @@ static void tellNoCleaner(MmsDrive& drive, const LibVolume& cleaner, std::uint16
     const std::string& library = drive.definition().library;
     outMsgf(MMS_NOT_A_CLEANER, int{home}, library);
     if (ScsiMoveMedium(library, element, home, &drive)) ScsiReportStuckVolume(cleaner.name, element, home);
-    // The cartridge becomes private, so that nothing is written on it until an administrator says what it is.
+    // The cartridge becomes private, so that nothing is written on it.
     ScsiEndVolumeUse(library, cleaner.name, [](LibVolume& row) { row.status = LibVolumeStatus::inPrivate; });
     outMsgf(MMS_LIB_AUDIT_NEEDED, library);
 }

@@ -1,5 +1,4 @@
-// The definition of SCSI libraries and their drives. A drive belongs to one element of the changer, which is found by
-// the drive's serial number if the library knows that.
+// The definition of SCSI libraries and their drives.
 #include "device/mms/scsi/scsilibrary.h"
 #include "messages/device.h"
 #include "output/outmsg.h"
@@ -31,7 +30,6 @@ static bool tellsSerials(const std::vector<MmsDriveElement>& drives)
     return std::any_of(drives.begin(), drives.end(), [](const MmsDriveElement& one) { return !one.serial.empty(); });
 }
 
-// Checks the drive's element. It may be missing if the drive is the only one, or if the library tells serial numbers.
 static MmsRc checkDrive(const Drive& drive, const std::vector<MmsDriveElement>& drives, const char*& keyword)
 {
     const auto isGiven = [&drive](const MmsDriveElement& one) { return one.address == drive.element; };

@@ -4,7 +4,7 @@
 #include "device/optical/loadeddisk.h"
 #include "output/stream.h"
 
-// Does the work on one volume after the other, each in a drive, until one cannot be moved.
+// Does the work on one volume after the other, each in a drive.
 static void visitAll(outStreamDesc* out, const std::string& library, const std::vector<LibVolume>& volumes,
                      const std::function<void(ScsiVisit& visit, const std::string& volume)>& work)
 {

@@ -1,5 +1,4 @@
-// The drives of SCSI libraries, and the volumes in them. A volume's row names the drive before a mount moves the
-// cartridge, so that a cartridge left in a drive by a crash is known when the library is used again.
+// The drives of SCSI libraries. A volume's row names the drive before a mount moves the cartridge.
 #include <cerrno>
 
 #include "device/mms/scsi/scsilibrary.h"
@@ -130,7 +129,7 @@ MmsRc ScsiEmptyDrive(MmsDrive& drive)
     if (!element) outMountMsgf(MMS_DRIVE_UNINITIALIZED, definition.name, definition.library);
     if (!element) return mmsNoElement;
     const LibraryPointer library = MmsFindLibDesc(definition.library);
-    const bool isManager = mmsHasTables() && library && library->isShared.value_or(0); // may take clients' drives
+    const bool isManager = mmsHasTables() && library && library->isShared.value_or(0);
     if (element->isFull && !isManager && scsiTestDrive(drive.device()) == EBUSY) return mmsDriveAway;
     if (element->isFull) {
         LibVolume volume;
@@ -154,7 +153,6 @@ ScsiVisit::~ScsiVisit()
     if (isLoaded) (void)end();
 }
 
-// Keeps the previous cartridge's drive if that takes this one, too; else borrows another drive.
 MmsRc ScsiVisit::findDrive(std::uint16_t from)
 {
     ScsiElements elements;
@@ -219,7 +217,7 @@ static MmsRc endOldUses(const std::string& library)
 }
 
 // Puts away the cartridges in drives that nobody uses. Without its tables the server does not know which drives the
-// clients of a shared library use, so it lifts no reservation in such a library.
+// clients of a shared library use.
 MmsRc ScsiPrepareLibrary(const std::string& library)
 {
     const LibraryPointer defined = MmsFindLibDesc(library);

@@ -1,4 +1,4 @@
-// LABEL LIBVOLUME: labels cartridges, and checks them in if wanted. Volumes with data of this server are left alone.
+// LABEL LIBVOLUME: labels cartridges, and checks them in if wanted.
 #include "device/mms/mmsrequest.h"
 #include "device/mms/scsi/scsilibrary.h"
 #include "kernel/strings.h"
@@ -16,10 +16,10 @@ struct Labelling {
     MmsLabel& request;
     ScsiPorts ports{request.library};
     ScsiVisit visit;
-    std::uint64_t nextName = 0; // index in the request's list of names
+    std::uint64_t nextName = 0;
     std::size_t withoutName = 0;
     bool hasFailed = false;
-    bool hasBarcodes = false; // some cartridge has a barcode
+    bool hasBarcodes = false;
 };
 } // namespace
 
@@ -52,7 +52,7 @@ static bool isFree(const Labelling& work, const std::string& name)
     return false;
 }
 
-// Finds the name for the cartridge's label. mmsFailed: there is none for this cartridge.
+// Finds the name for the cartridge's label. mmsFailed: there is none.
 static MmsRc findName(Labelling& work, const Element& at, std::string& name)
 {
     MmsLabel& request = work.request;
@@ -114,7 +114,7 @@ static void tellToRemove(const Labelling& work, const std::string& name, const E
         outMountMsgf(OPER_REMOVE_VOLUME_FROM_SLOT_NOWAIT, name, int{at.address}, work.request.library);
 }
 
-// Labels a cartridge. `home`: the slot that it gets if it is checked in. If the drive fails, another one is tried.
+// Labels a cartridge. `home`: the slot that it gets if it is checked in.
 static MmsRc label(Labelling& work, const Element& at, std::uint16_t home, bool isAgain = false)
 {
     const MmsLabel& request = work.request;
@@ -184,7 +184,7 @@ static void tellNames(const Labelling& work)
 
 static MmsRc labelOne(Labelling& work)
 {
-    ScsiSlot slot; // the volume's new home, or the slot into which people put it
+    ScsiSlot slot;
     if (work.request.checksInAs || !ScsiHasPorts(work.request.library))
         if (const MmsRc rc = slot.allocate(work.request.library)) return rc;
     Element found;

@@ -1,6 +1,5 @@
-// Libraries of the type SCSI: a changer moves cartridges between its elements, which are slots, ports and drives. Only
-// the changer knows what they hold, and it is asked each time; a volume's row names its home slot. So a cartridge that
-// was left in a drive, for example by a crash, is found there and put away.
+// Libraries of the type SCSI: a changer moves cartridges between its elements, which are slots, ports and drives. A
+// volume's row names its home slot.
 #pragma once
 
 #include <set>
@@ -17,9 +16,9 @@ public:
     enum class Anew { nothing, ports, all }; // what is scanned anew; `all` can take minutes
     // Reads the elements from the changer. Errors are reported.
     [[nodiscard]] MmsRc read(const std::string& library, Anew barcodes = Anew::nothing);
-    const Element* at(std::uint16_t address) const; // null: there is none
+    const Element* at(std::uint16_t address) const;
     std::vector<Element> of(ElementKind kind) const;
-    // Finds a drive's element by its address or, if the drive has none, by the drive's serial number. Null: not found.
+    // Finds a drive's element by its address, or else by the drive's serial number.
     const Element* of(const Drive& drive) const;
 
     std::vector<Element> all{};
@@ -27,8 +26,8 @@ public:
 bool ScsiIsCleaner(const Element& element);
 bool ScsiIsWorm(const Element& element);
 
-// Moves a cartridge, after unloading it if `drive` still holds it. If `drive` does not load it properly, moves it back.
-// Returns a completion code, such as compSourceEmpty, and reports it unless isQuiet is set.
+// Moves a cartridge, after unloading it if `drive` still holds it. If `drive` does not load it, moves it back. Returns
+// a completion code, and reports it unless isQuiet is set.
 [[nodiscard]] int ScsiMoveMedium(const std::string& library, std::uint16_t from, std::uint16_t to,
                                  const MmsDrive* drive = nullptr, bool isQuiet = false, bool turns = false);
 void ScsiReportStuckVolume(const std::string& volume, std::uint16_t from, std::uint16_t to);
@@ -61,7 +60,7 @@ public:
     ~ScsiSlot() { release(); }
     ScsiSlot(const ScsiSlot&) = delete;
     ScsiSlot& operator=(const ScsiSlot&) = delete;
-    [[nodiscard]] MmsRc allocate(const std::string& library); // mmsLibraryFull after a message
+    [[nodiscard]] MmsRc allocate(const std::string& library);
     void release();
     std::uint16_t address = 0;
 
@@ -71,7 +70,7 @@ private:
 
 // ---- Volumes -------------------------------------------------------------------------------------------------------
 
-struct ScsiPlace { // the place in a volume's row: little-endian, 8 bytes
+struct ScsiPlace { // the place in a volume's row
     std::uint16_t home = 0, drive = 0;
     bool isInDrive = false;
 };
@@ -83,16 +82,15 @@ void ScsiPutPlace(LibVolume& volume, const ScsiPlace& place);
                                        const std::function<void(LibVolume&)>& change = {});
 void ScsiEndVolumeUse(const std::string& library, const std::string& volume,
                       const std::function<void(LibVolume&)>& change = {});
-// Adds the volume's row. False: that has failed, or there is one already.
 [[nodiscard]] bool ScsiAddLibVolume(const char* operation, LibVolume volume, const Element& at, std::uint16_t home);
 
 // ---- Drives --------------------------------------------------------------------------------------------------------
 
-// Finds the element address of the drive. False after a message.
+// Finds the element address of the drive. Errors are reported.
 [[nodiscard]] bool ScsiFindDrive(const MmsDrive& drive, std::uint16_t& element);
 // Puts away the drive's cartridge. mmsDriveAway: another system has the drive.
 [[nodiscard]] MmsRc ScsiEmptyDrive(MmsDrive& drive);
-[[nodiscard]] MmsRc ScsiCleanDrive(MmsDrive& drive, bool isAsked); // without isAsked, only when it is due
+[[nodiscard]] MmsRc ScsiCleanDrive(MmsDrive& drive, bool isAsked); // without isAsked, only when cleaning is due
 class ScsiVisit                                                    // a cartridge in a drive, to read or write its label
 {
 public:
@@ -103,10 +101,10 @@ public:
     ~ScsiVisit();
     ScsiVisit(const ScsiVisit&) = delete;
     ScsiVisit& operator=(const ScsiVisit&) = delete;
-    // Moves the cartridge into a drive, which is kept for the next one. mmsVolumeIsNotThere: the element is empty.
+    // Moves the cartridge into a drive. mmsVolumeIsNotThere: the element is empty.
     [[nodiscard]] MmsRc begin(std::uint16_t from, const std::string& volume = {});
     PvrRc readLabel(std::string& label) { return MmsReadLabel(drive, label); }
-    [[nodiscard]] MmsRc end(std::uint16_t to); // moves the cartridge to this element; errors are reported
+    [[nodiscard]] MmsRc end(std::uint16_t to); // moves the cartridge to this element
     MmsRc end() { return end(source); }
     bool hasFailed() const { return drive && !drive.works(); } // the next cartridge gets another drive
     const MmsDrive& where() const { return drive; }
@@ -116,7 +114,7 @@ private:
     MmsRc findDrive(std::uint16_t from);
 
     const std::string library;
-    const bool writes; // whether labels are written
+    const bool writes;
     const DeviceType type;
     MmsDrive drive{};
     std::uint16_t source = 0, element = 0;
@@ -130,7 +128,7 @@ std::unique_ptr<MmsRobot> ScsiMakeRobot();
 [[nodiscard]] MmsRc ScsiPrepareLibrary(const std::string& library); // puts away cartridges in unused drives
 [[nodiscard]] MmsRc ScsiCheckinVolumes(MmsCheckin& request);
 [[nodiscard]] MmsRc ScsiCheckoutVolume(MmsCheckout& request);
-[[nodiscard]] MmsRc ScsiTakeOut(MmsCheckout& request); // the same, when the caller has begun an MmsActivity
+[[nodiscard]] MmsRc ScsiTakeOut(MmsCheckout& request); // ScsiCheckoutVolume for callers that have begun an MmsActivity
 [[nodiscard]] MmsRc ScsiLabelVolume(MmsLabel& request);
 void ScsiRelabelScratch(const std::string& library, const std::string& volume); // starts a process
 [[nodiscard]] MmsRc ScsiAuditLibrary(MmsAudit& request);
@@ -139,16 +137,16 @@ void ScsiRelabelScratch(const std::string& library, const std::string& volume); 
 // ---- Shared by these operations ------------------------------------------------------------------------------------
 
 bool ScsiHasPorts(const std::string& library);
-std::string ScsiMediaType(const std::string& library); // for requests to people; "ANY": several, or not known
-// The home slots of the library's volumes. A cartridge in any other slot is no volume of the library.
+std::string ScsiMediaType(const std::string& library); // for requests to people
+// The home slots of the library's volumes.
 [[nodiscard]] MmsRc ScsiListHomes(const std::string& library, std::set<std::uint16_t>& homes);
-// Has people put a volume into a port, or into `slot` if there are no ports, and then closes the ports.
-// mmsVolumeIsNotThere: nobody has put one in. `leaving`: a volume that people have to take out first.
+// Has people put a volume into a port, or into `slot` if there are no ports. mmsVolumeIsNotThere: nobody has put one
+// in. `leaving`: a volume that people have to take out first.
 [[nodiscard]] MmsRc ScsiRequestUserAction(const MmsRequest& request, ScsiPorts& ports, const std::string& volume,
                                           std::uint32_t minutes, std::uint16_t slot, Element& found,
                                           const std::optional<Element>& leaving = {});
-// Reports cartridges that the robot cannot reach now, except volumes in their home slots; returns their number.
+// Reports cartridges that the robot cannot reach, except volumes in their home slots; returns their number.
 int ScsiTellInaccessible(const std::string& library, const std::vector<Element>& elements,
                          const std::set<std::uint16_t>& homes);
-// Has people put any number of cartridges into the ports, and then closes the ports. `minutes` 0: asks nobody.
+// Has people put cartridges into the ports. `minutes` 0: asks nobody.
 [[nodiscard]] MmsRc ScsiRequestPorts(const MmsRequest& request, ScsiPorts& ports, std::uint32_t minutes);

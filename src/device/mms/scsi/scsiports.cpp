@@ -1,4 +1,4 @@
-// Asks people to put cartridges into SCSI libraries, and finds what they have put in.
+// Asks people to put cartridges into SCSI libraries.
 #include "device/mms/mmsrequest.h"
 #include "device/mms/scsi/scsilibrary.h"
 #include "messages/device.h"
@@ -36,7 +36,7 @@ static bool isStillThere(const Element& leaving, const Element& port, bool hasRe
     return port.address == leaving.address && port.barcode == leaving.barcode && (!hasReplied || !port.barcode.empty());
 }
 
-// Finds the cartridge that people have put in. False: there is none.
+// Finds the cartridge that people have put in.
 static bool findPutIn(const std::string& library, std::uint16_t slot, const std::optional<Element>& leaving,
                       bool hasReplied, Element& found)
 {
@@ -69,7 +69,6 @@ std::string ScsiMediaType(const std::string& library)
     return type ? type->name : "ANY";
 }
 
-// Waits for the operator. After a reply nobody reaches into the ports any more, and they are closed.
 static MmsRc await(OpRequest& request, const MmsRequest& of, ScsiPorts& ports)
 {
     if (of.isUnwanted()) return mmsCancelled;
@@ -108,7 +107,6 @@ MmsRc ScsiRequestUserAction(const MmsRequest& request, ScsiPorts& ports, const s
 
 // ---- All ports -----------------------------------------------------------------------------------------------------
 
-// Only a reply tells that people have put in all cartridges that they want to.
 MmsRc ScsiRequestPorts(const MmsRequest& request, ScsiPorts& ports, std::uint32_t minutes)
 {
     if (!ScsiHasPorts(request.library)) {

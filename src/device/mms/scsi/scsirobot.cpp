@@ -1,4 +1,4 @@
-// Mounts volumes in SCSI libraries: the changer moves cartridges between the slots that their rows name and the drives.
+// Mounts volumes in SCSI libraries.
 #include "device/mms/mms_private.h"
 #include "device/mms/scsi/scsilibrary.h"
 #include "messages/device.h"
@@ -29,8 +29,8 @@ public:
     bool isNamed(const MmsDrive& drive, const std::string& volume) override;
 
 private:
-    std::uint16_t element = 0; // of the drive
-    std::uint16_t home = 0;    // of the volume
+    std::uint16_t element = 0;
+    std::uint16_t home = 0;
 };
 } // namespace
 

@@ -1,4 +1,4 @@
-// AUDIT LIBRARY for a library of another server: both sides agree again on which of its volumes are this server's.
+// AUDIT LIBRARY for a library of another server: which of its volumes are this server's.
 #include <set>
 
 #include "command/admsettings.h"
@@ -19,7 +19,7 @@ struct Activity {
 
 static pkMutex mutex("audits of shared libraries");
 static pkCondition changed;
-static std::map<std::string, Activity> activities GUARDED_BY(mutex); // by library
+static std::map<std::string, Activity> activities GUARDED_BY(mutex);
 
 ShareMounting::ShareMounting(const std::string& library) : library(library)
 {
@@ -61,7 +61,7 @@ static void endAudit(const std::string& library)
 
 // ---- Comparing -----------------------------------------------------------------------------------------------------
 
-// Whether this server needs the volume. A volume in a drive here may be so new that no pool has it yet.
+// Whether this server needs the volume. A volume in a drive may be so new that no pool has it yet.
 bool shareIsNeeded(const ShareVolumeKey& volume)
 {
     {

@@ -1,4 +1,4 @@
-// The definition of SHARED libraries, and commands for them, which their manager carries out.
+// The definition of SHARED libraries, and commands for them.
 #include "command/admserver.h"
 #include "command/admsettings.h"
 #include "device/mms/share/sharelibrary.h"
@@ -17,7 +17,7 @@ static bool isDefined(const std::string& server)
     return true;
 }
 
-// Checks that the library also exists at its manager.
+// Checks that the library exists at its manager.
 static MmsRc checkLibrary(const Library& library)
 {
     const std::string manager = library.primaryManager.value_or("");
@@ -42,7 +42,7 @@ static MmsRc checkLibrary(const Library& library)
 
 static MmsRc checkUpdate(const Library&, const Library& changed, const char*&) { return checkLibrary(changed); }
 
-// Whether a storage agent reaches the library. Answers are kept for a minute, since each stored object asks for them.
+// Whether a storage agent reaches the library. Answers are kept for a minute.
 static bool isReachedBy(const Library& library, const std::string& agent)
 {
     static constexpr std::uint64_t validNs = 60'000'000'000;
@@ -51,7 +51,7 @@ static bool isReachedBy(const Library& library, const std::string& agent)
         std::uint64_t untilNs = 0;
     };
     static pkMutex mutex("paths of agents");
-    static std::map<std::pair<std::string, std::string>, Answer> answers GUARDED_BY(mutex); // by library and agent
+    static std::map<std::pair<std::string, std::string>, Answer> answers GUARDED_BY(mutex);
     const std::pair key(library.name, agent);
     {
         const Locked lock(mutex);
@@ -70,7 +70,7 @@ static bool isReachedBy(const Library& library, const std::string& agent)
 
 // ---- Volumes of a shared library -----------------------------------------------------------------------------------
 
-// Gives this server a volume that is just being defined, unless another server has it.
+// Gives this server a volume, unless another server has it.
 static MmsRc acquire(const std::string& name, const std::string& volume)
 {
     const LibraryPointer library = MmsFindLibDesc(name);
@@ -103,7 +103,7 @@ public:
         isInLibrary = !known.empty();
         return mmsOk;
     }
-    MmsRc eject(const std::string&, const std::string&) override { return mmsNotForType; } // checkOut ejects volumes
+    MmsRc eject(const std::string&, const std::string&) override { return mmsNotForType; }
 
 private:
     const std::string library;

@@ -1,9 +1,5 @@
 // Libraries of the type SHARED: another server, the library manager, has the library. The manager tells in which drive
-// a volume is, and this server reads and writes the volume there itself. Only the manager moves cartridges.
-//
-// This server tells the manager when a volume is idle. Then the manager can take the volume back at any time, and is
-// asked again before the volume's next use. The manager also takes back mount points that are not confirmed for a
-// while: their volumes must not be written any more.
+// a volume is, and this server reads and writes the volume there itself.
 #pragma once
 
 #include <atomic>
@@ -18,7 +14,7 @@
 
 // ---- Sessions with managers ----------------------------------------------------------------------------------------
 
-class ShareManager // a session with a library manager; can stay open for the next request
+class ShareManager // a session with a library manager
 {
 public:
     // Connects to the first reachable manager of the library. If there is none, reports that, and has no session.
@@ -47,18 +43,18 @@ private:
     ServerSession session;
 };
 void shareEndIdleSessions();
-// Looks for broken idle sessions: their managers may have restarted, so both sides must agree anew.
+// Looks for broken idle sessions: their managers may have restarted.
 void shareNoticeRestarts();
 bool shareEndUnwantedWaits(); // ends the waits of cancelled work; false: no thread waits
-void shareWakePolling();      // called when a thread begins to wait
+void shareWakePolling();
 
 // ---- Whether both sides agree --------------------------------------------------------------------------------------
 
-// Agrees with the manager on this server's mount points and volumes. False after a message: it is tried again later.
+// Agrees with the manager on this server's mount points and volumes. False: it is tried again later.
 bool ShareInitializeSharedLibrary(const Library& library);
 bool shareIsReady(const std::string& library);
 void shareNoteManagerLost(const std::string& library); // both sides have to agree anew before the next mount
-void shareSynchronizeSoon(const std::string& library); // agrees with the manager anew, after a cancelled request
+void shareSynchronizeSoon(const std::string& library); // agrees with the manager anew
 
 // ---- Mount points --------------------------------------------------------------------------------------------------
 
@@ -72,8 +68,8 @@ struct ShareMountPoint { // a mount point that the manager has granted
     const LibShareClass devClass;
     const LibShareToken token;
     const ThreadContext user = pkGetThreadContext();
-    std::atomic<bool> isLost{false};                            // it must not be used any more, nor given back
-    std::atomic<std::uint64_t> confirmedNs{clockMonotonicNs()}; // when the manager last knew of the mount point
+    std::atomic<bool> isLost{false}; // it must not be used any more, nor given back
+    std::atomic<std::uint64_t> confirmedNs{clockMonotonicNs()};
 };
 using ShareMountPointer = std::shared_ptr<ShareMountPoint>;
 
@@ -81,7 +77,7 @@ struct ShareVolume { // a volume in a drive for this server
     std::string drive{}, device{};
     DeviceType type = DeviceType::none;
     ShareMountPointer mountPoint{}; // null: the manager knows that the volume is idle
-    bool isTakenBack = false;       // by the manager
+    bool isTakenBack = false;
 };
 using ShareVolumeKey = std::pair<std::string, std::string>; // library and volume
 
@@ -90,7 +86,7 @@ extern std::map<ShareVolumeKey, ShareVolume> shareVolumes GUARDED_BY(shareMutex)
 std::vector<ShareMountPointer> shareMountPoints(const std::string& library);
 
 void shareForgetIdleVolumes(const std::string& library); // dismounts the library's idle volumes on this server
-// Ends the use of a mount point that the manager has taken back, or will soon: its volume must not be used any more.
+// Ends the use of a mount point that the manager has taken back, or will soon.
 void shareGiveUp(ShareMountPoint& mountPoint);
 
 class ShareMounting // while one exists, no audit of the library begins

@@ -17,7 +17,7 @@
 #include "platform/clock.h"
 #include "platform/scsidevices.h"
 
-// This mutex is never held when a mount point ends, since the mount point then informs the manager.
+// This mutex is never held when a mount point ends.
 pkMutex shareMutex("volumes in shared drives", LockRank::mounted);
 std::map<ShareVolumeKey, ShareVolume> shareVolumes;
 static std::vector<std::weak_ptr<ShareMountPoint>> mountPoints GUARDED_BY(shareMutex);
@@ -48,7 +48,6 @@ ShareMountPoint::ShareMountPoint(const Library& library, const DevClassPointer& 
 {
 }
 
-// Gives the mount point back. A manager that cannot be reached takes it back when it is not confirmed any more.
 ShareMountPoint::~ShareMountPoint()
 {
     if (isLost || !shareIsReady(library.name)) return;
@@ -170,7 +169,7 @@ void shareForgetIdleVolumes(const std::string& library)
     forgetAll(library, [](const std::string&, const ShareVolume& one) { return !one.mountPoint; });
 }
 
-// Forgets earlier uses of this volume and of this drive: the manager may have moved cartridges unannounced.
+// Forgets earlier uses of this volume and of this drive.
 static void forgetBefore(const std::string& library, const LibShareOpen& now)
 {
     forgetAll(library, [&now](const std::string& volume, const ShareVolume& one) {
@@ -194,8 +193,7 @@ struct Mounting {
 
 static const char* nameOf(const MmsMount& mount) { return mount.volume.empty() ? "*SCRATCH*" : mount.volume.c_str(); }
 
-// The result of a mount that has failed at the manager. mmsDriveAway: the manager no longer knows the mount point, and
-// the mount is tried again on another one.
+// The result of a mount that has failed at the manager. mmsDriveAway: the manager no longer knows the mount point.
 static MmsRc refuse(const Mounting& one, int result)
 {
     enum { noVolume = 3, unknown = 46, noMountPoint = 50 };
@@ -219,12 +217,11 @@ static MmsRc askForVolume(Mounting& one)
     int result = 0;
     const ShareManager::Wait wait(manager);
     const int rc = smOpenVol(*manager, one.mountPoint->devClass, one.mountPoint->token, one.open, result);
-    if (one.mount.devClass->type == DeviceType::file) // the manager sends only the file's directory on this server
+    if (one.mount.devClass->type == DeviceType::file) // the manager sends only the file's directory
         one.open.device += one.open.volume.substr(std::min(one.open.volume.rfind('/'), one.open.volume.size()));
     return rc || result ? refuse(one, result) : mmsOk;
 }
 
-// Closes a volume at the manager, and reports what the manager should know of its drive.
 static bool closeAtManager(const Library& library, const ShareMountPoint& mountPoint, const std::string& drive,
                            LibShareClose close)
 {
@@ -240,8 +237,6 @@ static bool closeAtManager(const Library& library, const ShareMountPoint& mountP
     return !smCloseVol(*manager, close, token);
 }
 
-// Tells the manager that the volume is closed. If that fails, the manager counts the mount point as in use with this
-// volume until both sides agree again.
 static bool tellClosed(const Library& library, ShareMountPoint& mountPoint, const std::string& drive,
                        const LibShareClose& how)
 {
@@ -252,7 +247,7 @@ static bool tellClosed(const Library& library, ShareMountPoint& mountPoint, cons
     return false;
 }
 
-// Gives back a volume that cannot be used here; a scratch volume becomes scratch again.
+// Gives back a volume that cannot be used.
 static void giveBack(const Mounting& one)
 {
     const LibShareClose close{.volume = one.open.volume, .dismounts = true, .waits = true};
@@ -260,7 +255,7 @@ static void giveBack(const Mounting& one)
     if (one.mount.volume.empty()) ShareDeleteVolume(one.library.name, one.open.volume);
 }
 
-// Finds the drive's device by serial number: after a reconnection it can have another name than the manager knows.
+// Finds the drive's device by serial number: it can have another name than the manager knows.
 static MmsRc findDevice(Mounting& one)
 {
     const std::string& serial = one.open.serial;
@@ -281,7 +276,7 @@ static MmsRc findDevice(Mounting& one)
     return mmsFailed;
 }
 
-// Checks the volume's label. Waits for that if need be: the manager may still have the drive open for a moment.
+// Checks the volume's label. Waits if the manager still has the drive open.
 static MmsRc awaitLabel(const Mounting& one)
 {
     static constexpr std::uint64_t longestNs = 360'000'000'000;
@@ -352,7 +347,7 @@ static MmsRc mountOnce(Mounting& one)
 {
     one.open = {};
     if (const MmsRc rc = askForVolume(one)) {
-        forget(one.library, one.mount.volume); // so that its dismount here is not reported to the manager
+        forget(one.library, one.mount.volume); // so that its dismount is not reported to the manager
         return rc;
     }
     const bool isIt = one.mount.volume.empty() || one.mount.volume == one.open.volume;
@@ -368,7 +363,7 @@ MmsRc ShareMountVolume(const Library& library, MmsMount& mount, MmsDrive& drive)
     static constexpr int mostDrives = 5;
     const PvrTypeRow* const type = pvrTypeOf(*mount.devClass);
     if (!type || !type->readLabel) return mmsNoMount;
-    if (!shareIsReady(library.name)) drive.release(); // both sides agree anew, which ends the use of idle volumes
+    if (!shareIsReady(library.name)) drive.release();
     if (!ShareInitializeSharedLibrary(library)) return mmsFailed;
     const ShareMounting mounting(library.name);
     Mounting one{library, mount, drive, *type};
@@ -388,7 +383,7 @@ MmsRc ShareMountVolume(const Library& library, MmsMount& mount, MmsDrive& drive)
 
 // ---- Idle volumes --------------------------------------------------------------------------------------------------
 
-// Tells the manager that the volume is idle. False: that has failed.
+// Tells the manager that the volume is idle.
 bool ShareRestVolume(const MmsDrive& drive, const std::string& volume, std::uint32_t retentionMinutes)
 {
     const LibraryPointer library = MmsFindLibDesc(drive.definition().library);

@@ -1,5 +1,5 @@
 // Confirms this server's mount points to their managers every few minutes. A manager takes back mount points that were
-// not confirmed for a while, so this server gives them up before that.
+// not confirmed for a while.
 #include "device/mms/share/sharelibrary.h"
 #include "messages/device.h"
 #include "output/outmsg.h"
@@ -16,7 +16,7 @@ struct ShareState {
 
 static pkMutex mutex("agreement with library managers", LockRank::mounted);
 static pkCondition changed;
-static std::map<std::string, ShareState> states GUARDED_BY(mutex); // by library
+static std::map<std::string, ShareState> states GUARDED_BY(mutex);
 static std::uint64_t nextPollNs GUARDED_BY(mutex) = 0;
 static bool halts GUARDED_BY(mutex) = true;
 static ThreadIndex thread = -1;

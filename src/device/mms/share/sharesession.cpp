@@ -1,5 +1,4 @@
-// Keeps sessions with library managers open, since each volume needs several requests. While the server halts, no new
-// sessions can be opened, and volumes are given back over those that are open.
+// Keeps sessions with library managers open, since each volume needs several requests.
 #include <list>
 
 #include "device/mms/share/sharelibrary.h"
@@ -8,7 +7,7 @@
 #include "process/process.h"
 
 static pkMutex mutex("sessions with library managers");
-static std::multimap<std::string, ServerSession> idle GUARDED_BY(mutex); // by the manager's name
+static std::multimap<std::string, ServerSession> idle GUARDED_BY(mutex);
 
 // ---- Taking and giving back ----------------------------------------------------------------------------------------
 
@@ -77,7 +76,7 @@ ShareManager::~ShareManager()
     static constexpr std::size_t most = 4;
     if (!session) return;
     const std::string manager = session->request.server;
-    const bool isCancelled = session->sess->termReason == TermReason::cancelled; // by this server
+    const bool isCancelled = session->sess->termReason == TermReason::cancelled;
     if (session->isLost) {
         isCancelled ? shareSynchronizeSoon(library) : loseManager(manager);
         return;
