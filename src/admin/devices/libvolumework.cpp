@@ -268,7 +268,7 @@ static bool checkOutEach(LibraryWork<ManyCheckouts>& work)
     bool isDone = true;
     for (const std::string& volume : all.volumes) all.each.leaving->all.emplace_back(all.library, volume);
     for (const std::string& volume : all.volumes) {
-        if (work.isCancelled() && !all.each.leaving->isOut(all.library, volume)) break; // the volume is still inside
+        if (work.isCancelled() && !all.each.leaving->isOut(all.library, volume)) continue; // the volume is still inside
         all.now = static_cast<std::size_t>(&volume - all.volumes.data());
         MmsCheckout one = all.each;
         one.volume = volume;

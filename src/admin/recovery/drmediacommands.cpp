@@ -248,7 +248,7 @@ bool MediaMove::run()
         if (media.state == State::mountable && drmNextMediaState(media.state, to) != State::none)
             checkout.how.leaving->all.emplace_back(media.library, media.name);
     for (M media : found)
-        if ((isCancelled() && !checkout.how.leaving->isOut(media.library, media.name)) || !move(media)) break;
+        if ((!isCancelled() || checkout.how.leaving->isOut(media.library, media.name)) && !move(media)) break;
     outTextLogf(cmd.out, DRM_ORM_VOLUMES_PROCESSED, cmd.name, static_cast<int>(items.load()));
     file.tellWritten(cmd);
     if (isCancelled())

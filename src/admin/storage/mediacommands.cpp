@@ -267,7 +267,7 @@ bool MediaMove::run()
     for (M medium : found)
         if (medium.state == MediaState::inLibrary) checkout.how.leaving->all.emplace_back(medium.library, medium.name);
     for (M medium : found)
-        if ((isCancelled() && !checkout.how.leaving->isOut(medium.library, medium.name)) || !move(medium)) break;
+        if ((!isCancelled() || checkout.how.leaving->isOut(medium.library, medium.name)) && !move(medium)) break;
     outMsgf(DRM_ORM_VOLUMES_PROCESSED, cmd.name, static_cast<int>(items.load()));
     file.tellWritten(cmd);
     if (isCancelled())
