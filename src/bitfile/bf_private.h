@@ -254,7 +254,7 @@ void DfQueueLastRtrv(const BfCopy& copy); // the row is updated later, by anothe
 
 struct BfLayer { // the operations on copies in pools of one strategy
     Strategy strategy;
-    // Inserts the rows of a copy: its own row after those of its segments, so that readers need no lock.
+    // Inserts a copy's rows: first its segments, then the copy itself, so that readers need no lock.
     BfRc (*add)(tmTxnDesc* txn, const BfCopy& copy);
     BfRc (*find)(tmTxnDesc* txn, std::uint64_t id, std::vector<BfCopy>& copies); // adds the strategy's copies
     BfRc (*erase)(tmTxnDesc* txn, const BfCopy& copy, bool keepsData); // `keepsData`: the data keeps its space
@@ -290,7 +290,7 @@ bool BfMeansDamage(BfRc rc); // the copy is damaged, unless it was moved or dele
 // Marks the copy as damaged, in its own transaction. False: the copy may no longer exist.
 bool BfMarkDamaged(const BfCopy& copy);
 void bfTellDamaged(tmTxnDesc* txn, std::int32_t pool, const BfObjectNames& names);
-// The volumes that have this part of the copy; length 0: those of the whole copy.
+// The ids of the copy's volumes. With `place`, only the volumes that hold this part of the copy.
 std::set<std::uint32_t> BfVolumesOf(const BfCopy& copy, const AggregatedFile& place = {});
 bool BfAreVolumesReadable(tmTxnDesc* txn, const BfCopy& copy, const AggregatedFile& place = {});
 bool bfCanReadCopy(tmTxnDesc* txn, const BfCopy& copy); // false if the copy is marked as damaged

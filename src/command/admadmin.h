@@ -16,7 +16,7 @@ inline constexpr const char* serverConsole = "SERVER_CONSOLE"; // the server's o
 
 struct AdminOpen {
     std::uint32_t id = 0;
-    std::string password; // the caller wipes it; empty: nobody can sign on with this name
+    std::string password; // to be wiped by the caller; empty: none is set
     bool passwordExpired = false;
     Date passwordDate, lastAccess;
     std::string managedBy; // the configuration manager that alone may change the administrator; empty: none

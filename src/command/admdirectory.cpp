@@ -139,7 +139,7 @@ static int readNode(tmTxnDesc* txn, const std::string& name, std::shared_ptr<con
     return orGone(rc);
 }
 
-// Reads the rights of one administrator, or without an id those of all, into the entries that rightsOf(id) gives.
+// Reads the rights of one administrator, or without an id the rights of all, into the entries that rightsOf(id) gives.
 template <typename RightsOf, typename... Id>
 static int readRights(tmTxnDesc* txn, const RightsOf& rightsOf, const Id&... id)
 {

@@ -1,5 +1,5 @@
 // Locks on the names of objects, and new ids. A transaction that needs several locks takes them in this order: nodes,
-// administrators, option sets, servers, and those of one kind by name.
+// administrators, option sets, servers. Several locks of one type are taken in the order of the names.
 #pragma once
 
 #include <cstdint>

@@ -1,4 +1,4 @@
-// Compares the names in a command with those of existing objects.
+// Compares the names in a command with the names of existing objects.
 #include "command/admnames.h"
 
 #include <algorithm>

@@ -19,7 +19,7 @@ enum class NodeType : std::uint32_t { client = 1, server = 3, nas = 4 }; // fixe
 
 struct NodeOpen {
     std::uint32_t id = 0;
-    std::string password; // the caller wipes it; empty: nobody can sign on with this name
+    std::string password; // to be wiped by the caller; empty: none is set
     bool passwordExpired = false;
     Date passwordDate, lastAccess;
     NodeType type = NodeType::client;

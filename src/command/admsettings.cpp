@@ -144,7 +144,7 @@ template <typename Settings, typename Column> static void forEachColumn(Settings
     column(27, settings.activityLogBySize);
 }
 
-// All columns but those of the password.
+// The settings as a row of their table. The password's columns stay empty.
 static std::array<tbColValue, attributeColumns> columnsOf(const ServerSettings& settings)
 {
     std::array<tbColValue, attributeColumns> row{settingsKey};

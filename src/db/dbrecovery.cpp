@@ -1,4 +1,5 @@
-// Recovery: repeats all logged changes that did not reach the volumes, then undoes those of uncommitted transactions.
+// Database recovery: repeats the logged changes that are missing on the volumes, then undoes the changes of uncommitted
+// transactions.
 #include <algorithm>
 #include <map>
 #include <set>

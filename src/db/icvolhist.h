@@ -47,8 +47,8 @@ VolHistType icVolHistTypeOf(IcBackupType type);
 [[nodiscard]] int icInsertVolHist(tmTxnDesc* txn, VolHistRow entry); // TbRc; an equal key gets the next `unique`
 
 // Locks the volume history until the transaction's end; LockRc. Needed exclusively to change or remove entries or to
-// add those of a database backup, and shared to rely on existing entries. Take it after locks on volume names and
-// before those on libraries.
+// add a database backup's entries, and shared to rely on existing entries. Take it after locks on volume names and
+// before locks on libraries.
 [[nodiscard]] int icLockVolHist(tmTxnDesc* txn, LockMode mode = LockMode::exclusive);
 void icUnlockVolHist(tmTxnDesc* txn); // after shared use
 [[nodiscard]] int icAddBackup(tmTxnDesc* txn, const IcBackupId& id, const std::string& deviceClass,
@@ -90,8 +90,8 @@ std::string icHistoryLine(const VolHistRow& entry);
 // Read a volume history file, or the first complete one that the option names. False after a message.
 [[nodiscard]] bool icReadHistoryFile(const std::string& file, std::vector<VolHistRow>& entries);
 [[nodiscard]] bool icReadHistoryFiles(std::vector<VolHistRow>& entries);
-// Finds the volumes that hold data according to these entries, also those of storage pools. Returns for each volume's
-// name the entry that tells its use.
+// Finds the volumes that hold data according to these entries, including storage pool volumes. Returns for each
+// volume's name the entry that tells its use.
 std::map<std::string, VolHistRow> icUsedVolumes(const std::vector<VolHistRow>& entries);
 void icStartHistoryFiles(); // call it when tables can be read, and icEndHistoryFiles before the database ends
 void icEndHistoryFiles();

@@ -1,4 +1,4 @@
-// How the components above see the waits for locks, and end work that nobody wants any more.
+// Callbacks for lock waits: other components watch the waits, and end abandoned work.
 #pragma once
 
 #include <cstdint>

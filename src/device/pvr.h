@@ -178,7 +178,7 @@ public:
     [[nodiscard]] virtual PvrRc readAhead(std::uint64_t, std::span<std::byte>, std::size_t&) { return pvrFailed; }
     virtual bool canReadAhead() const { return false; }
     // For a volume that is to be written from its beginning: the bytes that fit on it (0: see its class), and the
-    // attributes to keep with it, if they differ from those of its type.
+    // attributes to keep with it, if they differ from its type's attributes.
     virtual std::uint64_t capacity() const { return 0; }
     virtual std::string attributes() const { return {}; }
     virtual bool isTwoSided() const { return false; }

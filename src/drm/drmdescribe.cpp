@@ -90,7 +90,7 @@ static std::string describe(const Places& places)
     return text;
 }
 
-// Finds the volumes of the newest full backup and its incremental backups, or those of the newest snapshot.
+// Finds the volumes of the newest full backup and its incremental backups, or the volumes of the newest snapshot.
 static DrmPrRc drmPrQueryDbBackupVolumes(DrmPlan& plan, tmTxnDesc* txn, Places& places)
 {
     const VolHistType first = plan.parms.isSnapshot ? VolHistType::dbSnapshot : VolHistType::backupFull;

@@ -1,4 +1,4 @@
-// Media that are carried out of the building and back: the volumes of copy pools, and those of database backups.
+// Media that are carried out of the building and back: the volumes of copy pools and of database backups.
 #pragma once
 
 #include <memory>
@@ -49,7 +49,7 @@ struct DrmMediaWanted {
     bool withRemote = true;
     std::shared_ptr<MmsBatches> batches = std::make_shared<MmsBatches>();
 };
-// Lists volumes of copy pools first, then those of backups. Returns a TbRc.
+// Lists volumes of copy pools first, then volumes of database backups. Returns a TbRc.
 [[nodiscard]] int drmListMedia(tmTxnDesc* txn, const DrmMediaWanted& wanted, std::vector<DrmMedia>& found);
 
 // The state into which a command brings a volume: `to`, or the usual next one. none: there is no way from `now`.

@@ -1,5 +1,5 @@
-// The records of definitions, filespaces and access rules, as exports write and imports read them. Numbers that stand
-// for words are those of the streams, not of the tables.
+// The records of definitions, filespaces and access rules, as exports write and imports read them. Enumerated values
+// have the numbers of the streams, not of the tables.
 #pragma once
 
 #include "export/xi.h"

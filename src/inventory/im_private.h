@@ -185,7 +185,7 @@ ImObject imPartnerOf(ImObject type); // image bases and differences share names;
 // The variable part of an object's information. imInternal: the information is damaged.
 [[nodiscard]] ImRc imTakeDependentAttribs(const std::string& info, std::string& attributes);
 
-// An inactive version's rank among those of its file.
+// An inactive version's rank among the inactive versions of its file.
 enum class ImRank { older, lastOfSeveral, only };
 [[nodiscard]] ImRc imRankOf(tmTxnDesc* txn, const BackupObject& version, ImRank& rank);
 

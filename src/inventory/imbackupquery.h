@@ -17,7 +17,7 @@
 #include "inventory/imfs.h"
 #include "inventory/imlock.h"
 
-enum class ImBackupTypes : std::uint8_t { // fixed: sent; other values are those of a single ImObject
+enum class ImBackupTypes : std::uint8_t { // fixed: sent; other values are those of ImObject, for a single type
     files = 0,                            // also directories
     groups = 97,
     images = 98,

@@ -187,8 +187,8 @@ private:
 
 // ---- Single changes ------------------------------------------------------------------------------------------------
 
-// The caller has locked the filespaces. Long names of backups are given as references to the name tree, except those of
-// imported backups and the new names in renames, which are complete.
+// The caller has locked the filespaces. Long names of backups are given as references to the name tree. Names of
+// imported backups and new names in renames are given complete.
 [[nodiscard]] ImRc imInsertBackup(tmTxnDesc* txn, const ImRequester& requester, ImBackupInsert backup);
 [[nodiscard]] ImRc imImportBackup(tmTxnDesc* txn, const ImRequester& requester, ImBackupImport change);
 [[nodiscard]] ImRc imRebindBackup(tmTxnDesc* txn, const ImRequester& requester, const ImBackupRebind& change);

@@ -8,7 +8,7 @@
 
 enum class Phase : std::uint8_t { at = 1, behind = 2, finished = 3 }; // fixed: stored; where a search goes on
 
-// LockRestoreSession locks all restores, LockObjects those of one filespace.
+// LockRestoreSession locks the restores of all filespaces, LockObjects the restores of one filespace.
 [[nodiscard]] ImRc LockRestoreSession(tmTxnDesc* txn, LockMode mode);
 [[nodiscard]] ImRc LockObjects(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, LockMode mode);
 

@@ -6,5 +6,5 @@
 // Converts what can be converted. Must succeed before the inventory is used.
 [[nodiscard]] ImRc imUpgrade();
 
-// Deletes the groups that could not be converted, and those of their objects that are in no other group.
+// Deletes the groups that could not be converted, and their objects that are in no other group.
 ImRc imRemoveOldGroups();

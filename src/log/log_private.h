@@ -48,8 +48,8 @@ public:
     void setLastRec(std::uint16_t offset) { putLe16(bytes + 10, offset); }
     std::uint8_t status() const { return std::uint8_t(bytes[12]) & (logContinues | logAfterMount); }
     void setStatus(std::uint8_t status) { bytes[12] = std::byte{status}; }
-    // The number of the first page in this page's batch. All pages before that one were on the volume when the batch
-    // was written. For a page of an older version, the lowest possible number.
+    // The number of the first page in this page's batch. All earlier pages were on the volume when the batch was
+    // written. For a page of an older version, the lowest possible number.
     std::uint64_t batchBegin() const { return logPageNumber(pageLsn()) - (std::uint8_t(bytes[12]) - 1U) % lvmMaxBatch; }
     void setPlaceInBatch(std::size_t before) { bytes[12] |= static_cast<std::byte>((before + 1) % lvmMaxBatch); }
     bool hasMarkers() const { return (std::uint8_t(bytes[13]) & 4) != 0; }

@@ -169,7 +169,7 @@ struct lvmPhysical { // a page's number in the logical volume and on the volumes
 [[nodiscard]] LvmRc lvmMirrorWrite(lvmCopySet& set, std::span<const lvmPhysical> pages, bool asTheyAre = false);
 [[nodiscard]] LvmRc lvmDiskWrite(lvmDisk& disk, std::span<const lvmPhysical> pages, bool asTheyAre = false);
 // Reads from a good copy and repairs bad ones. With `asTheyAre` only unreadable pages are an error, and the bytes are
-// those of the volume.
+// returned as stored.
 [[nodiscard]] LvmRc LvmNormalRead(lvmCopySet& set, std::span<const lvmPhysical> pages, bool asTheyAre = false);
 
 // Holds the latch of a partition for a scope.

@@ -33,8 +33,8 @@ private:
     std::vector<std::size_t> pieces; // sizes of the pieces in the file
 };
 
-// Sends all that a query finds. Answers are kept until the query has released its lock, so that a slow client keeps
-// nobody waiting.
+// Sends all that a query finds. Answers are kept until the query has released its lock, so that a slow client does not
+// block other sessions.
 template <typename Query, typename Send>
 int nodeAnswerAll(NodeSession& node, Query& query, bool mayBeEmpty, const Send& send)
 {

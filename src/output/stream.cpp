@@ -330,7 +330,7 @@ void outWriteQuestion(outStreamDesc& stream, std::string_view text)
 }
 
 // Formats a text. Line ends in inserts become blanks. The text is formatted twice, with different line ends, to find
-// those of the format.
+// the line ends of the format.
 static std::string formatLines(const char* format, std::va_list arguments)
 {
     std::va_list again;

@@ -1,4 +1,5 @@
-// All lines are kept as they were read, except those of changed values. The case of keys and names does not matter.
+// The registry file. Lines stay as they were read, unless their values change. The case of keys and names does not
+// matter.
 #include "platform/registry.h"
 
 #include <strings.h>

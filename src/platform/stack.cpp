@@ -1,4 +1,4 @@
-// Stack traces. Names of exported routines come from the dynamic linker, those of static routines from the program
+// Stack traces. Names of exported routines come from the dynamic linker, names of static routines from the program
 // file's symbol table.
 #include "platform/stack.h"
 

@@ -1,4 +1,5 @@
-// Requests for mount points and their volumes: those of library clients, and two of a library manager to its client.
+// Verbs for mount points and their volumes: requests of library clients, and two requests of a library manager to its
+// client.
 #include "device/mms/mmsrequest.h"
 #include "device/mms/mmsshared.h"
 #include "device/pvrmanager.h"

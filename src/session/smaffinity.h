@@ -1,5 +1,5 @@
-// Affinity clusters: the sessions that a client opens for one run. What they did is added up, so that one of them can
-// write one summary for all.
+// Affinity clusters: the sessions that a client opens for one run. Their work is added up, so that one session can
+// write the summary for all.
 #pragma once
 
 #include <cstdint>

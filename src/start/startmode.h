@@ -20,7 +20,7 @@ int runCommandFile(StartRequest& request);
 bool readCommandLine(const std::vector<std::string>& arguments, StartRequest& request);
 int runStartMode(StartRequest& request);
 
-// Reads the operands of a start mode as if they were those of a command. The caller has set cmd.name.
+// Reads the operands of a start mode like the operands of a command. The caller has set cmd.name.
 AdmRc readModeCommand(const StartRequest& request, admCmdDesc& cmd);
 // As above, for modes whose name has a second word, which can be shortened to `leastObject` letters.
 AdmRc readModeCommand(const StartRequest& request, admCmdDesc& cmd, unsigned leastObject);

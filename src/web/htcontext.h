@@ -19,7 +19,7 @@ struct HtElement {
 struct HtView {
     std::string find{};   // words that all shown rows contain
     std::string order{};  // the number of a column; with "-" before it: descending
-    std::string day{};    // for events, only those of this day: "2031-05-17"
+    std::string day{};    // for events: the day to show, as "2031-05-17"
     std::size_t skip = 0; // rows on the pages before
 };
 std::string HtViewToUrl(const HtView& view);

@@ -159,8 +159,8 @@ int ActivityLogTable::open()
 
 // ---- Adding --------------------------------------------------------------------------------------------------------
 
-// Messages have the time at which they were begun, so they may come out of order. An entry that is at most this much
-// older than the previous one gets that one's date.
+// How late a message may arrive, in seconds, and still be stored with the previous entry's date. Messages carry the
+// time at which they were begun, so they can arrive out of order.
 static constexpr std::int64_t disorderSeconds = 5;
 
 // Whether enough of the database remains free for other work.

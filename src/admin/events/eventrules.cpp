@@ -216,7 +216,8 @@ static void setOwnVectors()
     }
 }
 
-// The events that a client must report. Those of its applications, KVJ4991 to KVJ4994, are always among them.
+// A node's event vector: one bit for each event that its client must report. The bits of the application events KVJ4991
+// to KVJ4994 are always set.
 static std::vector<std::byte> clientVector(std::string_view node)
 {
     (void)admElFollowServer(); // on failure uses the last known rules

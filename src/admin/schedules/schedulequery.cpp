@@ -22,7 +22,7 @@ namespace
 {
 struct ScheduleView : Schedule {
     bool isActive = false;
-    std::vector<std::string> nodes{}; // those of the schedule's nodes that the query names
+    std::vector<std::string> nodes{}; // the schedule's nodes that match the operand NODES
     std::string command{};
 };
 } // namespace

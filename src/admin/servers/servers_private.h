@@ -38,7 +38,8 @@ inline constexpr int admValidatesAll = 2;             // fixed: stored
 [[nodiscard]] AdmAnswer admDeleteServerGroupObj(tmTxnDesc* txn, const std::string& name, CcDeletion reason,
                                                 CcFate& fate);
 
-// Lists the servers that `items` names, and those of the groups that it names. Reports unknown names and skips them.
+// Resolves a list of servers and server groups into the names of single servers. Unknown names are reported and
+// skipped.
 [[nodiscard]] AdmRc admResolveServers(const admCmdDesc& cmd, std::string_view items, std::vector<std::string>& servers);
 
 AdmRc AdmDefineServer(admCmdDesc& cmd);

@@ -12,7 +12,7 @@
 // The server is given the folder's `changer`, `drive0`, `drive1`... as devices. Drives, `slot0`... and `port0`... are
 // folders for one cartridge each: a file whose name is the barcode. People move cartridges by renaming the files. A new
 // cartridge is an empty file, or one with a text: "megabytes 20", "worm". A barcode may end in the medium type (L5; LV:
-// write-once); those of cleaning cartridges begin with CLN. A file without write permission is a write-protected
+// write-once); barcodes of cleaning cartridges begin with CLN. A file without write permission is a write-protected
 // cartridge. What lies in the folder `drive0.next` is in the drive's own loader. A disk lies with its side B up while
 // its file's name ends in .B.
 //

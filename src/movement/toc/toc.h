@@ -158,7 +158,7 @@ struct TocRequest {
     std::uint32_t fs = imObjectSetFs; // the filespace of images
     std::string filespace = tocFilespaceOfSets;
 };
-// Begins to load the tables, or shares those of an earlier request. An older handle in `handle` is given up.
+// Begins to load the tables, or shares the tables of an earlier request. An older handle in `handle` is given up.
 [[nodiscard]] TocRc tocLoadTocSet(const TocRequest& request, outStreamDesc* out, std::uint32_t& handle);
 
 struct TocStatus {

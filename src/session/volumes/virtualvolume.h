@@ -6,7 +6,7 @@
 //     if (int rc = volume.EndVirtualVolumeObject()) return rc; // now the other server has all of it
 //
 // If the session is lost while a volume is open, the volume goes on in a new session: the caller only has to wait.
-// Results are those of ServRc.
+// Results are ServRc values.
 #pragma once
 
 #include <cstddef>

@@ -37,7 +37,7 @@ struct VolumeObject {
 
 // ---- A session -----------------------------------------------------------------------------------------------------
 
-class VolumeSession // results are those of ServRc
+class VolumeSession // results are ServRc values
 {
 public:
     explicit VolumeSession(ServerSession server) : server(std::move(server)) {}

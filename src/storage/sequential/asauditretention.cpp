@@ -41,7 +41,7 @@ bool RetentionAudit::isKept(std::int32_t id)
     return tables.find(storagePools, pool) && pool.reclamationType;
 }
 
-// Corrects a volume's dates: those of reclaimPeriods replace missing or wrong ones.
+// Corrects a volume's retention dates: the dates of reclaimPeriods replace missing or wrong dates.
 void RetentionAudit::checkVolume(const SequentialVolume& row)
 {
     SequentialVolume right = row;

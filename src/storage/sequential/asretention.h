@@ -1,5 +1,5 @@
-// Volumes under retention: those of pools with RECLAMATIONTYPE=SNAPLOCK. Once full, a volume cannot be changed or
-// deleted until a certain date.
+// Volumes under retention, in pools with RECLAMATIONTYPE=SNAPLOCK. Once full, a volume cannot be changed or deleted
+// until a certain date.
 #pragma once
 
 #include "storage/ss.h"
