@@ -54,6 +54,8 @@ static std::string comment(std::string text)
     return "* " + text.substr(0, 1500) + "\n";
 }
 
+static constexpr std::size_t classWidth = 30; // of the column with the device class
+
 std::string icHistoryLine(const VolHistRow& entry)
 {
     std::string text;
@@ -66,7 +68,7 @@ std::string icHistoryLine(const VolHistRow& entry)
                   date.day, date.hour, date.minute, date.second, icVolHistTypeName(entry.type),
                   isSet ? 0 : entry.series, isSet ? 0 : entry.number, entry.sequence);
     const bool isQuoted = entry.volume.find(' ') != std::string::npos;
-    return text + line + PadString(entry.deviceClass.empty() ? "-" : entry.deviceClass, 30, Pad::left) + " " +
+    return text + line + PadString(entry.deviceClass, classWidth, Pad::left) + " " +
            (isQuoted ? psQuoteString(entry.volume) : entry.volume) + "\n";
 }
 
@@ -150,8 +152,7 @@ static bool readLine(std::string_view line, VolHistRow& entry)
         !readNumber(line, entry.number) || !readNumber(line, entry.sequence))
         return false;
     entry.stream = 1;
-    entry.deviceClass = strUpper(strNextWord(line));
-    if (entry.deviceClass == "-") entry.deviceClass.clear();
+    if (line.find_first_not_of(' ') <= classWidth) entry.deviceClass = strUpper(strNextWord(line)); // else blank
     entry.volume = strNextToken(line);
     return !entry.volume.empty();
 }

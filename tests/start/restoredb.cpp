@@ -52,8 +52,7 @@ void storeMuch(std::uint32_t time = 1'000'000'000, std::uint32_t rows = 2000) //
     VolHistRow entry;
     entry.time = time;
     entry.type = VolHistType::stgNew;
-    entry.volume = "a volume";
-    entry.deviceClass = "FILES";
+    entry.volume = "a volume"; // without a device class, as a library manager notes it
     entry.location = std::string(1000, 'x');
     for (entry.sequence = 0; entry.sequence < rows; entry.sequence++) ASSERT_EQ(icInsertVolHist(txn, entry), tbOk);
     ASSERT_EQ(txn.end(), tmOk);
