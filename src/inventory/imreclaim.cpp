@@ -149,10 +149,9 @@ static ImRc isStillLost(tmTxnDesc* txn, const DamagedReclamation& suspect, bool&
     return rc == bfNotFound ? imOk : imRcOf(rc);
 }
 
-static ImRc removeSuspect(const DamagedReclamation& suspect, const procStatus& status)
+static ImRc removeSuspect(const DamagedReclamation& suspect, const procStatus& status, bool& isLost)
 {
     tmSteps steps(HERE);
-    bool isLost = true;
     std::uint32_t deleted = 0;
     if (!steps.txn()) return imNoMemory;
     if (const ImRc rc = isStillLost(steps.txn(), suspect, isLost)) return rc;
@@ -174,7 +173,7 @@ static bool deleteSuspects(const ImReclaimDeletion& wanted, procStatus& status)
             bool is = false;
             if (status.isCancelled()) return false;
             rc = isWanted(txn, suspect, wanted, is);
-            if (!rc && is) rc = removeSuspect(suspect, status);
+            if (!rc && is) rc = removeSuspect(suspect, status, is);
             if (rc == imCancelled) return false;
             if (rc == imRetained) {
                 rc = imOk;

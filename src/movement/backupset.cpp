@@ -294,7 +294,6 @@ bool BackupSet::isLeftOut(const BackupSetNode& node, const BackupObject& backup)
     if (imResolveObject(txn, backup.id, names)) names.object = outDisplayName(backup.low);
     outTextLogf(procListener(), IM_OBJSET_GEN_SKIP_SHREDDABLE, node.name, request.name, dataTypeOf(node), fsName,
                 static_cast<int>(backup.fs), names.object);
-    set.nodes.back().lacksFiles = true;
     return true;
 }
 

@@ -57,8 +57,8 @@ static std::string encodeDomain(const Policy& policy)
 
 static std::string encodeGroup(const CopyGroup& group, const PoolPaths& paths)
 {
-    const PoolPath path = paths(group.pool);
     const bool isBackup = group.type == CopyType::backup;
+    const PoolPath path = paths(group.pool, isBackup);
     Fields fields;
     fields.text(4010, group.name);
     fields.number32(4020, group.id);
@@ -88,7 +88,7 @@ static std::string encodeGroup(const CopyGroup& group, const PoolPaths& paths)
 
 static std::string encodeClass(const PolicyClass& one, const PoolPaths& paths)
 {
-    const PoolPath path = paths(one.migrationPool);
+    const PoolPath path = paths(one.migrationPool, false);
     Fields fields, whole;
     fields.text(3010, one.name);
     fields.text(3030, one.description);

@@ -78,6 +78,7 @@ static bool receive(SESSDESC& sess, std::string& request)
     static constexpr std::size_t longest = 1'024'000;
     std::vector<std::byte> sent(longest), clear;
     std::size_t size = 0;
+    clear.reserve(longest); // growing would leave copies behind
     const bool isReceived = transfer(sess, SessState::idleWait, [&] {
         do {
             const std::size_t more = sess.connection->receiveSome(std::span(sent).subspan(size));
@@ -89,9 +90,9 @@ static bool receive(SESSDESC& sess, std::string& request)
                  (size % desKeySize || !isWhole({reinterpret_cast<const char*>(clear.data()), clear.size()})));
         return true;
     });
-    if (!isReceived) return false;
-    request.assign(reinterpret_cast<const char*>(clear.data()), clear.size());
+    if (isReceived) request.assign(reinterpret_cast<const char*>(clear.data()), clear.size());
     wipeMemory(clear);
+    if (!isReceived) return false;
     request.resize(std::min(request.find('\0'), request.size()));
     while (request.ends_with('\n') || request.ends_with('\r')) request.pop_back();
     return true;

@@ -126,7 +126,7 @@ public:
 private:
     bool move(M listed);
     MmsRc takeOut(M media, const std::string& newPlace);
-    bool commit(M media, State next, const std::string& newPlace);
+    bool commit(M media, State next, const std::string& newPlace, const std::string& lines);
     bool lookAgain(tmTxnDesc* txn, M listed, DrmMedia& media) const;
     bool report(M media, SsRc rc, State next);
 
@@ -179,12 +179,12 @@ bool MediaMove::report(M media, SsRc rc, State next)
 }
 
 // Stores the volume's new state, and writes its command. If the command cannot be written, the old state stays.
-bool MediaMove::commit(M media, State next, const std::string& newPlace)
+bool MediaMove::commit(M media, State next, const std::string& newPlace, const std::string& lines)
 {
     tmTxn txn(HERE);
     const SsRc rc = txn ? drmMoveMedia(txn, cmd.administrator, media, next, newPlace) : ssNoMemory;
     if (rc && rc != ssVolDeleted) return report(media, rc, next);
-    if (!request.text.empty() && file.write(cmd, request.text, describe(media, newPlace))) {
+    if (!request.text.empty() && file.write(cmd, lines, media.name)) {
         hasFailed = true;
         return false;
     }
@@ -220,12 +220,17 @@ bool MediaMove::move(M listed)
         return true;
     }
     const std::string newPlace = place.value_or(drmMediaPlace(settings, next));
+    std::string lines; // a command that is too long is refused while the volume is still inside
+    if (!request.text.empty() && admAddCommand(cmd, request.text, describe(media, newPlace), lines)) {
+        hasFailed = true;
+        return false;
+    }
     if (media.state == State::mountable && !media.library.empty())
         if (const MmsRc rc = takeOut(media, newPlace)) {
             hasFailed |= rc != mmsCancelled;
             return rc != mmsPortsFull;
         }
-    return commit(media, next, newPlace);
+    return commit(media, next, newPlace, lines);
 }
 
 bool MediaMove::run()

@@ -84,11 +84,14 @@ static AdmValue anEnd(std::optional<Date>& to)
 
 static AdmRc readOperands(admCmdDesc& cmd, EventOperands& given)
 {
+    const auto aBeginTime = [&given](std::string_view text) { // a relative one can fall on another day
+        return ParseTime(text, given.beginTime.emplace(given.beginDate.value_or(LocalDate()))) == 0;
+    };
     if (const AdmRc rc = admOperands(cmd, 1, {aPattern(given.names.first), aPattern(given.names.second)},
                                      {csTypeKeyword(given.type),
                                       {"NODES", aPatternList(given.nodes)},
                                       {"BEGINDATE", csMoment(given.beginDate, ParseDate), CS_INV_BEGINDATE},
-                                      {"BEGINTIME", csMoment(given.beginTime, ParseTime), CS_INV_BEGINTIME},
+                                      {"BEGINTIME", aBeginTime, CS_INV_BEGINTIME},
                                       {"ENDDATE", csMoment(given.endDate, ParseDate), CS_INV_ENDDATE},
                                       {"ENDTIME", anEnd(given.endTime), CS_INV_ENDTIME},
                                       {"EXCEPTIONSONLY", aYesNo(given.onlyExceptions), CS_INV_EXCEPTIONSONLY},
@@ -111,7 +114,7 @@ static AdmRc makeQuestion(const admCmdDesc& cmd, const EventOperands& given, Eve
 {
     static constexpr Date dayBegin{}, dayEnd{0, 0, 0, 23, 59, 59};
     const Date beginDay = given.beginDate.value_or(LocalDate());
-    question.begin = dayOf(beginDay, given.beginTime, dayBegin);
+    question.begin = given.beginTime.value_or(dayOf(beginDay, {}, dayBegin));
     question.end = dayOf(given.endDate.value_or(beginDay), given.endTime, dayEnd);
     if (question.begin > question.end)
         return admRefuse(cmd, RC_SYNTAX, CS_INV_TIMERANGE, DateTimeStr(question.begin), DateTimeStr(question.end));

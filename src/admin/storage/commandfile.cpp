@@ -118,12 +118,10 @@ AdmRc AdmCommandFile::open(const admCmdDesc& cmd, const std::string& wanted, boo
     return RC_OK;
 }
 
-AdmRc AdmCommandFile::write(const admCmdDesc& cmd, std::string_view text, const AdmCommandVolume& volume)
+AdmRc AdmCommandFile::write(const admCmdDesc& cmd, const std::string& lines, const std::string& volume)
 {
-    std::string lines;
-    if (const AdmRc rc = admAddCommand(cmd, text, volume, lines)) return rc;
     if ((std::exchange(replaces, false) && file.resize(0)) || file.write(std::as_bytes(std::span(lines)))) {
-        outTextLogf(cmd.out, DRM_CMD_FILE_WRITE_ERROR, cmd.name, name, volume.name);
+        outTextLogf(cmd.out, DRM_CMD_FILE_WRITE_ERROR, cmd.name, name, volume);
         return RC_IOERROR;
     }
     hasLines = true;
@@ -151,9 +149,12 @@ AdmRc admWriteCommands(const admCmdDesc& cmd, std::string_view text, const std::
     AdmCommandFile written;
     if (!file.empty())
         if (const AdmRc rc = written.open(cmd, file, appends)) return rc;
-    for (const AdmCommandVolume& volume : volumes)
-        if (const AdmRc rc = file.empty() ? admAddCommand(cmd, text, volume, lines) : written.write(cmd, text, volume))
-            return rc;
+    for (const AdmCommandVolume& volume : volumes) {
+        if (const AdmRc rc = admAddCommand(cmd, text, volume, lines)) return rc;
+        if (file.empty()) continue;
+        if (const AdmRc rc = written.write(cmd, lines, volume.name)) return rc;
+        lines.clear();
+    }
     if (file.empty()) outWriteText(cmd.out, lines);
     written.tellWritten(cmd);
     return RC_OK;

@@ -2,7 +2,8 @@
 //
 //     AdmCommandFile file;
 //     if (AdmRc rc = file.open(cmd, name, append)) return rc;
-//     if (AdmRc rc = file.write(cmd, "checkout libvolume lib &VOL", {.name = volume})) return rc;
+//     if (AdmRc rc = admAddCommand(cmd, "checkout libvolume lib &VOL", {.name = volume}, lines)) return rc;
+//     if (AdmRc rc = file.write(cmd, lines, volume)) return rc;
 //
 // The template can contain &VOL for the volume, &LOC for its location, &VOLDSN for its data set and &NL for a line end.
 #pragma once
@@ -43,7 +44,7 @@ public:
 
     // open() and write() report errors. Unless `appends`, the first write() replaces what the file had.
     [[nodiscard]] AdmRc open(const admCmdDesc& cmd, const std::string& name, bool appends);
-    [[nodiscard]] AdmRc write(const admCmdDesc& cmd, std::string_view text, const AdmCommandVolume& volume);
+    [[nodiscard]] AdmRc write(const admCmdDesc& cmd, const std::string& lines, const std::string& volume);
     bool isOpen() const { return file.isOpen(); }
     void tellWritten(const admCmdDesc& cmd) const; // reports the file if commands were written
 

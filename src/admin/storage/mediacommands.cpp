@@ -227,13 +227,15 @@ MmsRc MediaMove::takeOut(M medium, const std::string& newPlace)
 
 bool MediaMove::move(M medium)
 {
-    if (!request.text.empty() && !file.isOpen() && file.open(cmd, fileOf(request), request.appends)) {
-        hasFailed = true;
-        return false;
-    }
     const bool leaves = medium.state == MediaState::inLibrary;
     const std::string newPlace = placeFor(medium);
     const MediaState next = leaves ? MediaState::outside : MediaState::checkin;
+    std::string lines; // what cannot be written is refused while the volume is still inside
+    if (!request.text.empty() && ((!file.isOpen() && file.open(cmd, fileOf(request), request.appends)) ||
+                                  admAddCommand(cmd, request.text, describe(medium, newPlace), lines))) {
+        hasFailed = true;
+        return false;
+    }
     if (leaves)
         if (const MmsRc rc = takeOut(medium, newPlace)) {
             hasFailed |= rc != mmsCancelled;
@@ -245,7 +247,7 @@ bool MediaMove::move(M medium)
     tmTxn txn(HERE);
     const SsRc rc = txn ? ssUpdateVolume(txn, cmd.administrator, medium.name, change) : ssNoMemory;
     if (rc && rc != ssVolDeleted) return fail(medium, rc);
-    if (!request.text.empty() && file.write(cmd, request.text, describe(medium, newPlace))) {
+    if (!request.text.empty() && file.write(cmd, lines, medium.name)) {
         hasFailed = true;
         return false;
     }

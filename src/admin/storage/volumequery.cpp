@@ -98,10 +98,9 @@ AdmRc ssFindVolumes(const admCmdDesc& cmd, std::string name, const VolumeFilter&
                 name);
     const VolumeNames names(name);
     int rc;
-    for (const PoolVolume& volume : poolVolumes.scan(txn, rc)) {
+    for (const PoolVolume& volume : isOne ? poolVolumes.scan(txn, rc, name) : poolVolumes.scan(txn, rc)) {
         VolumeView view;
-        const bool isNamed = isOne ? volume.name == name : names.fits(volume.name);
-        if (isNamed && look(txn, volume, view) && fits(view, filter)) found.push_back(view);
+        if ((isOne || names.fits(volume.name)) && look(txn, volume, view) && fits(view, filter)) found.push_back(view);
     }
     return admReply(cmd, admAnswerOfTable(rc));
 }
