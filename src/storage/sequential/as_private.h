@@ -279,7 +279,7 @@ public:
 private:
     AsTxn(tmTxnDesc* txn, AsTxn* whole) : txn(txn), whole(whole) {}
     SsRc flushOutput();
-    bool keepWritten(const Mark& before);
+    bool keepWritten(Mark& before);
     SsRc closeOutput();
     SsRc leaveOutput(std::int32_t nextPool);
     void awaitForce();

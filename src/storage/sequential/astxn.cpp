@@ -147,12 +147,13 @@ AsTxn::Mark AsTxn::mark()
 }
 
 // Flushes data written before the mark, since the transaction does not return to these volumes.
-bool AsTxn::keepWritten(const Mark& before)
+bool AsTxn::keepWritten(Mark& before)
 {
-    for (const auto& [id, one] : before) {
+    for (auto& [id, one] : before) {
         const bool isSafe = volumes.at(id).flushed >= one.added || flushes.contains(id);
         const bool isOpen = open && written->row.id == id;
         if (!isSafe && (!isOpen || open->flush())) return false;
+        one.flushed = one.added;
     }
     return true;
 }
