@@ -103,7 +103,6 @@ BfRc Restore::look(Image& image)
 
 BfRc Restore::bringBack(const Image& image)
 {
-    if (image.files.empty() && isOfFiles(*restore)) return bfNotFound;
     NdmpRestore what;
     what.sourcePath = restore->source.path();
     what.targetPath = restore->place.path();
