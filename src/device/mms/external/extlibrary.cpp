@@ -193,15 +193,12 @@ static void dismountVolume(MmsDrive& drive, const std::string& volume)
 
 // ---- Volumes that nobody needs any more ----------------------------------------------------------------------------
 
-// Gives up the volume on another thread, as a transaction's end must not wait.
 static void deleteVolume(const std::string& library, const std::string& volume)
 {
-    MmsDoLater([library, volume] {
-        if (ExtMarkForRelease({library, volume}))
-            (void)MmsDismountIdleVolume(library, volume); // if it is in use, its user dismounts it
-        else if (!MmsIsVolumeUsed(volume))
-            ExtReleaseScratchVolume(library, volume);
-    });
+    if (ExtMarkForRelease({library, volume}))
+        (void)MmsDismountIdleVolume(library, volume); // if it is in use, its user dismounts it
+    else
+        ExtReleaseScratchVolume(library, volume);
 }
 
 // ---- Batches -------------------------------------------------------------------------------------------------------
