@@ -121,8 +121,8 @@ std::vector<LvmImage> lvmReadImages(LvId volume, std::uint32_t page);
 // Changes a page's stamp in memory. Call it when a copy of the page is written, or before a write that keeps the stamp.
 inline void lvmToggleStamp(std::byte* page) { page[4092] ^= std::byte{1}; }
 
-// How pages are read: `verify` compares all copies, `normal` reads from the copies in turn, `noSwap` keeps to one copy.
-enum class LvmReadMode { verify = 0, normal = 1, noSwap = 2 };
+// How pages are read: `verify` compares all copies, `normal` reads from the copies in turn.
+enum class LvmReadMode { verify = 0, normal = 1 };
 enum class LvmWriteMode { parallel = 0, sequential = 1 };
 void lvmSetReadMode(LvId volume, LvmReadMode mode);
 void lvmSetWriteMode(LvId volume, LvmWriteMode mode);

@@ -370,13 +370,12 @@ LvmRc lvmDiskWrite(lvmDisk& disk, std::span<const lvmPhysical> pages, bool asThe
 
 // ---- Reading: the first look ---------------------------------------------------------------------------------------
 
-static lvmDisk* copyToRead(const lvmCopySet& set, bool isInTurns)
+static lvmDisk* copyToRead(const lvmCopySet& set)
 {
     lvmDisk* chosen = nullptr;
     for (std::size_t slot = 0; slot < lvmMaxCopies; slot++) {
         lvmDisk* const disk = diskAt(set, slot);
-        if (!isSynced(disk)) continue;
-        if (!chosen || (isInTurns ? disk->lastUse < chosen->lastUse : disk->lastUse > chosen->lastUse)) chosen = disk;
+        if (isSynced(disk) && (!chosen || disk->lastUse < chosen->lastUse)) chosen = disk;
     }
     return chosen;
 }
@@ -384,9 +383,8 @@ static lvmDisk* copyToRead(const lvmCopySet& set, bool isInTurns)
 static void latchToRead(Copies& copies, const lvmCopySet& set) REQUIRES(LVMV->mutex)
 {
     static std::uint64_t selections; // guarded by the mutex
-    const LvmReadMode mode = LVMV->volumes[set.volume]->readMode;
-    if (mode == LvmReadMode::verify) return latchCopies(copies, set, isSynced);
-    while (lvmDisk* const disk = copyToRead(set, mode == LvmReadMode::normal)) {
+    if (LVMV->volumes[set.volume]->readMode == LvmReadMode::verify) return latchCopies(copies, set, isSynced);
+    while (lvmDisk* const disk = copyToRead(set)) {
         if (!latchCopy(copies[0], disk, isSynced)) continue;
         disk->lastUse = ++selections;
         return;
@@ -881,7 +879,7 @@ void lvmSetReadMode(LvId id, LvmReadMode mode)
 {
     const Locked lock(LVMV->mutex);
     lvmLogicalVolume* const volume = lvmGetLV(id);
-    if (!volume || (mode == LvmReadMode::noSwap && volume->readMode == LvmReadMode::verify)) return; // verify does more
+    if (!volume) return;
     volume->readMode = mode;
     TRACE(LVM, "The read mode of %s is %d.\n", lvmLVName(id), static_cast<int>(mode));
 }

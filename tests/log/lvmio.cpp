@@ -145,7 +145,7 @@ TEST_F(LvmIo, EveryCopyHoldsWhatWasWritten)
         }
         ASSERT_EQ(lvmBatchWrite(lvLog, pages), lvmOk);
         EXPECT_EQ(le64(pages[0].buffer + 512 * 7 + 8), version + (512 * 7 + 8) * 5000) << "the caller's bytes";
-        for (const LvmReadMode mode : {LvmReadMode::verify, LvmReadMode::normal, LvmReadMode::noSwap}) {
+        for (const LvmReadMode mode : {LvmReadMode::verify, LvmReadMode::normal}) {
             lvmSetReadMode(lvLog, mode);
             for (const std::uint32_t page : numbers) EXPECT_EQ(read(page), version) << page;
         }
@@ -171,8 +171,6 @@ TEST_F(LvmIo, ReadModesChooseTheCopy)
     };
     EXPECT_EQ(readsOf(LvmReadMode::verify), std::pair(4u, 4u));
     EXPECT_EQ(readsOf(LvmReadMode::normal), std::pair(2u, 2u));
-    const auto last = readsOf(LvmReadMode::noSwap);
-    EXPECT_TRUE(last == std::pair(4u, 0u) || last == std::pair(0u, 4u));
 }
 
 TEST_F(LvmIo, EightThreadsUseTheVolumesAtOnce)
