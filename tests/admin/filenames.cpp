@@ -78,6 +78,6 @@ TEST_F(FileNames, CostNobodyAFileWhenAListIsWrittenThere)
         EXPECT_EQ(contentOf("letter"), "Dear Joe\n") << command;
         ASSERT_EQ(fileReplace(psInInstance("list"), ""), 0);
         for (int time = 0; time < 2; time++) EXPECT_EQ(run(command + "list"), RC_OK) << command << time;
-        EXPECT_TRUE(isOfAnyText || !contentOf("list").empty()) << command;
+        EXPECT_NE(contentOf("list"), "") << command;
     }
 }

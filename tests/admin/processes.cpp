@@ -89,7 +89,7 @@ TEST_F(ProcessAnswers, TellTheNumberWhenNobodyCanWait)
 }
 
 // A command with WAIT=YES waits for a process that already does the same work.
-TEST_F(ProcessAnswers, ComeAfterTheWorkOfAnotherProcessToWhoWaits)
+TEST_F(ProcessAnswers, WithWaitComeWhenAnotherProcessHasDoneTheWork)
 {
     for (const std::string command :
          {"BACKUP DB DEVCLASS=FILES TYPE=FULL", "EXPIRE INVENTORY", "MIGRATE STGPOOL BACKUPPOOL LOWMIG=0"}) {

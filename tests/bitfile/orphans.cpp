@@ -66,7 +66,7 @@ struct Orphans : PoolFixture, testing::Test {
 };
 } // namespace
 
-TEST_F(Orphans, GoAndOthersStay)
+TEST_F(Orphans, AreDeletedAndOtherCopiesStay)
 {
     storeFrom(1);
     storeFrom(11);

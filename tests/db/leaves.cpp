@@ -97,7 +97,7 @@ TEST_F(Leaves, AreFreeWhenTheLogHasRoomAgain)
     EXPECT_EQ(dbVerify(nullptr), 0);
 }
 
-TEST_F(Leaves, ThatAStopHasLeftBehindAreFreeWhenAScanHasMetThem)
+TEST_F(Leaves, LeftEmptyByAHaltAreFreedByTheNextScan)
 {
     removeAll();
     pointsForget();
@@ -129,7 +129,7 @@ TEST_F(Leaves, GoWithTheirTableAndComeBackWithIt)
     EXPECT_EQ(dbVerify(nullptr), 0);
 }
 
-TEST_F(Leaves, OfATableThatIsTakenBackAreFreeAlsoWithoutJoins)
+TEST_F(Leaves, OfATableWhoseCreationIsUndoneAreFreedWithoutMerging)
 {
     {
         tmTxn txn(HERE);

@@ -119,7 +119,7 @@ TEST_F(DatabaseRecovery, DoesNotMistakeNewPagesForThoseThatWereGivenBack)
     expectRows(0, 10);
 }
 
-TEST_F(DatabaseRecovery, OfSpaceThatNobodyHas)
+TEST_F(DatabaseRecovery, AfterARefusedExtensionFindsTheOldSize)
 {
     for (const std::uint32_t megabytes : {25u, 16'777'213u, 16'777'216u, ~0u})
         EXPECT_EQ(dbExtend(megabytes), dbNoVolumeSpace) << megabytes;

@@ -232,7 +232,7 @@ TEST_P(Rows, AreScannedBothWaysWhileTheyComeAndGo)
     }
 }
 
-TEST_P(Rows, ThatAreWantedComeWhateverElseAScanLeavesOut)
+TEST_P(Rows, WithinTheLimitsOfAScanAreAllFound)
 {
     constexpr std::uint32_t count = 1200;
     tmTxn txn(HERE);
@@ -541,7 +541,7 @@ TEST(Full, WhoeverHoldsTheLogIsEndedWhenItMustBeEmptied)
 
 // ---- Concurrent changes ---------------------------------------------------------------------------------------------
 
-TEST_P(Rows, OfEightThreadsChangeAtOnceAndNobodySeesAnothers)
+TEST_P(Rows, OfEightThreadsChangeAtOnceAndStayApart)
 {
     const int rounds = agent ? 15 : 150; // an agent sends requests to its server in each round
     std::vector<ThreadIndex> threads(8);

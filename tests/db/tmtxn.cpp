@@ -110,7 +110,7 @@ TEST_P(Txns, HaveOutcomesByTheParticipantsVotes)
     }
 }
 
-TEST_P(Txns, AskWhoJoinsWhileOthersPrepare)
+TEST_P(Txns, PrepareParticipantsThatJoinWhileOthersPrepare)
 {
     struct Inviting : Participant {
         using Participant::Participant;

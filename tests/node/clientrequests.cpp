@@ -509,7 +509,7 @@ TEST_F(NodeRequests, AtTheSignOnOnlyHisPasswordGivesAnAdministratorHisRights)
     EXPECT_EQ(ann.texts(vb::QryNodesResp::node), "ANN ");
 }
 
-TEST_F(NodeRequests, WhoMayOnlySeeAndRestoreChangesNothing)
+TEST_F(NodeRequests, WithTheRightToReadCannotChangeAnything)
 {
     server.add(AdminRegistration{.name = "EVE", .password = "eves"});
     command("grant authority eve classes=node node=ann authority=access");

@@ -195,7 +195,7 @@ static int runWaiting(const Connection& connection)
     return 0;
 }
 
-TEST_P(Tcp, whoWaitsForSomethingElseSeesThatAPeerIsGoneWhichWasSending)
+TEST_P(Tcp, aWaitForAnotherEventEndsWhenTheSendingPeerIsGone)
 {
     kind.runSession = runWaiting;
     port = TcpPort::open(kind, 0);
