@@ -1,5 +1,5 @@
-// Commands of administrators per second, and bare exchanges of verbs on the same sessions. The difference is the cost
-// of the command itself.
+// Administrators' commands per second, compared with pings on the same sessions. The difference is the cost of the
+// commands themselves.
 #include <cstdio>
 #include <thread>
 
@@ -11,7 +11,7 @@
 
 using Clients = std::vector<std::unique_ptr<AdminClient>>;
 
-static constexpr int total = 20'000; // of all sessions together
+static constexpr int total = 20'000; // commands of all sessions together
 
 static double perSecond(const Clients& clients, const std::function<bool(AdminClient&)>& exchange)
 {

@@ -1,5 +1,5 @@
 // Rows that a storage agent writes and reads in its server's database, compared with the same work in a server. A trip
-// is one question and its answer on an open session, which each row would cost without the queue.
+// is one request and its answer on an open session. Inserts cost less than a trip, since many are sent together.
 #include <cstdio>
 
 #include "bench.h"
@@ -32,7 +32,7 @@ static void demand(bool isGood)
 
 struct SecondsARow {
     double insert = 0, fetch = 0, scan = 0;
-    double atEnd = 0;    // time per insert for the end of the transaction, with the write to the log
+    double atEnd = 0;    // time of the commit, divided by the transaction's inserts
     double shortTxn = 0; // a transaction that reads one row
 };
 

@@ -5,10 +5,9 @@
 // A table with a key of two numbers and 100 bytes of data is filled in transactions of 100 rows, each synced before its
 // answer: first in the order of the keys, then at 100 places of the range in turn, as many clients would write. Then
 // every row is read by its key, and the whole table in a scan. All this is done with one thread and with eight. The
-// time to the first read after a kill during the load is measured, too. With "undo" as store: the time that the
-// database needs to start when it was killed in a single transaction with all these rows, and must roll it back. With
-// "scattered": the pages per second of a scan when none is in memory and all are spread over the volume, compared with
-// the disk itself.
+// time to the first read after a kill during the load is measured, too. Two words in place of a store measure only the
+// database: "undo" a start that must roll back a transaction with all rows, and "scattered" a scan whose pages are
+// spread over the volume, compared with random reads of the disk.
 #include <db.h>
 #include <lmdb.h>
 #include <sqlite3.h>
@@ -251,7 +250,7 @@ struct Lmdb final : Store {
 
 struct Berkeley final : Store {
     Berkeley() : Store("berkeley") {}
-    bool takesThreads() const override { return false; } // they would need its deadlock detector
+    bool takesThreads() const override { return false; } // several threads would need its deadlock detector
     struct Mine final : Session {
         explicit Mine(Berkeley& store) : store(store) {}
         void begin(bool writes) override
@@ -392,7 +391,7 @@ struct Figures {
     double insert = 0, fetch = 0, scan = 0, restartMs = 0;
 };
 
-// Kills a process after it has handled so many rows.
+// Runs `task` in a process, and kills it after this many rows. Returns how many it has handled.
 static std::uint64_t killAt(std::uint64_t rows, Store& store,
                             const std::function<void(Session&, volatile std::uint64_t* done)>& task)
 {

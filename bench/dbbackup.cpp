@@ -5,8 +5,7 @@
 //
 // The restore reads and checks the whole backup before it writes. dd writes to the same volume of the database, since
 // the place of a file on a disk affects its speed. The clients store ten files in each transaction, as fast as the
-// server can. The log has space for all their records during a backup, since a backup that is short of log space is
-// made faster.
+// server can. The log has space for all their records, since a backup no longer pauses for clients when the log fills.
 #include <filesystem>
 
 #include "buildfolder.h"
@@ -67,7 +66,7 @@ static double storeForSeconds(double seconds)
     return done * 1e9 / static_cast<double>(clockMonotonicNs() - start);
 }
 
-// The same while `work` is repeated in another thread.
+// As storeForSeconds(), while another thread repeats `work`.
 static double storeBeside(double seconds, const std::function<void()>& work)
 {
     std::atomic<bool> ends{false};
@@ -83,7 +82,7 @@ static double storeBeside(double seconds, const std::function<void()>& work)
     return stored;
 }
 
-// Measures both in turns, since the speed of a disk varies.
+// Measures `korb` and `dd` in turns, since the speed of a disk varies.
 static void measureBesideDd(const char* what, std::uint64_t bytes, const std::function<void()>& prepare,
                             const std::function<void()>& korb, const std::function<void()>& dd)
 {

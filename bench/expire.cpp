@@ -3,7 +3,7 @@
 //     bench-expire [thousands of files]
 //
 // Each file is stored four times, in transactions of 200 as by clients. Policy keeps two versions, so two are deleted,
-// and another one a hundred days later. The same is measured with 100 bytes of data in each. First one node has all
+// and another one 40 days later. The files have no data at first, and then 100 bytes each. First one node has all
 // files, then they are spread over four nodes, since each filespace can have its own thread.
 #include <cstdlib>
 

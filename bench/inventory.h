@@ -21,7 +21,7 @@ inline void must(bool holds, const char* what)
     std::_Exit(1);
 }
 
-// Measures a new node with a thousand, one with many, and another one with a thousand.
+// Calls `measure` with the names of three new nodes, and how many files or filespaces each gets.
 inline int measureInventory(const EngineVolumes& volumes, int poolMegabytes,
                             void (*measure)(const char*, std::uint32_t), std::uint32_t many = 1'000'000)
 {

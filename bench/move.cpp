@@ -99,7 +99,7 @@ void Bench::remove(std::size_t each)
     for (std::size_t i = 0; i < stored.size();) {
         tmTxn txn(HERE);
         for (int some = 0; some < 1000 && i < stored.size(); some++, i++)
-            if (i / nodes % each) // the same share of all nodes
+            if (i / nodes % each) // each node keeps the same share of its files
                 left.push_back(stored[i]);
             else
                 must(bfDestroy(txn, stored[i], false) == bfOk, "delete");

@@ -57,7 +57,7 @@ static double tcpSeconds(std::size_t size)
     });
 }
 
-// For connections on this machine: the server's session receives all data, and confirms the end.
+// The size of the pieces that receiveLocally() gets.
 static std::size_t localSize;
 
 static int receiveLocally(const Connection& connection)

@@ -25,7 +25,7 @@ static ImObjectDesc file(std::uint32_t node, std::uint32_t number, std::uint32_t
     return object;
 }
 
-// Returns the median time for one, in transactions of a hundred, so that other work of the disk hardly counts.
+// Returns the median time per object. `work` handles a hundred objects in each transaction.
 template <typename Work> static double microsecondsEach(std::uint32_t times, Work work)
 {
     constexpr std::uint32_t together = 100;
@@ -131,7 +131,7 @@ static void measure(const char* name, std::uint32_t count)
     };
     const double again = store(node, std::min(count, 20'000u), 1, anyFile);
     const double byId = onAny(10'000, [&](tmTxnDesc* txn, std::uint32_t number) {
-        BackupObject row; // some ids belong to rows of the tree
+        BackupObject row; // some ids belong to long names
         const ImRc rc = ImGetBackupRow(txn, number < stored ? before + 1 + number : firstFilledId + number, row);
         must(rc == imOk || number < stored, "an object is not found");
     });

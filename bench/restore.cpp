@@ -149,7 +149,7 @@ public:
         verb.set(restartMode, ends ? 2 : 1).set(txnByteLimit, 1 << 30).set(confirmSize, 1 << 30);
         return send(std::move(verb));
     }
-    // Receives up to so many files. Returns the server's result, or -1.
+    // Receives at most `most` files. Returns the server's result; -1: the restore has not ended.
     int receiveFiles(std::uint32_t most = UINT32_MAX)
     {
         for (Verb verb = receive(); verb; verb = receive()) {

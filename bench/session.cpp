@@ -1,6 +1,6 @@
 // The costs of a session: sign-ons and small verbs per second, and the data of objects compared with a plain copy
-// between two sockets, or with the encryption alone. The other side is always a plain socket, so that only one session
-// works. The two are measured in turns.
+// between two sockets, or with the encryption alone. The client's end is a plain socket when data is measured, so that
+// only the server's session costs time.
 #include <atomic>
 #include <cstdio>
 
@@ -66,7 +66,7 @@ static void append(std::vector<std::byte>& bytes, std::span<const std::byte> mor
     bytes.insert(bytes.end(), more.begin(), more.end());
 }
 
-// Sends the same verb many times as a client does, and at the end another one.
+// Sends the same verb `count` times, as a client does, and then the end of the transaction.
 static void sendVerbs(Socket& socket, const Mode& mode, std::vector<std::byte> verb, std::size_t count)
 {
     std::vector<std::byte> bytes;
@@ -91,7 +91,7 @@ static std::vector<std::byte> dataVerb(const Mode& mode)
     return verb;
 }
 
-// The client does the same in both cases.
+// The client sends the same verbs to a plain socket and to a session.
 static void receiveObject(const Mode& mode, bool isPlain)
 {
     Ends ends = connect();
@@ -154,7 +154,8 @@ static void compareCipher()
     SecretKey key;
     require(smRandomKey(true, key));
     std::vector<std::byte> clear(storagePiece), cipher, body;
-    require(smEncrypt(key, std::span(clear).first(storagePiece - 1), cipher)); // the padding makes it the same size
+    // With its padding, `cipher` is as large as `clear`.
+    require(smEncrypt(key, std::span(clear).first(storagePiece - 1), cipher));
     std::vector<std::byte> verb(longVerbHeader + cipher.size());
     verbWriteHeader(verb.data(), VB_TbOp, verb.size());
     std::copy(cipher.begin(), cipher.end(), verb.begin() + longVerbHeader);

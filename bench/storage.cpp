@@ -104,7 +104,7 @@ int main(int count, char** arguments)
     const auto dd = [&](const std::string& operands) {
         must(std::system(("dd status=none bs=256k count=" + blocks + " " + operands).c_str()) == 0, "dd");
     };
-    const std::string source = engine.makeVolume("source", megabytes); // some disks write zeros faster
+    const std::string source = engine.makeVolume("source", megabytes); // not zeros, which some disks write faster
     must(std::system(
              ("yes korb | dd status=none iflag=fullblock bs=256k count=" + blocks + " of='" + source + "'").c_str()) ==
              0,
@@ -125,7 +125,7 @@ int main(int count, char** arguments)
         print(name, "read", megabytes, read, ddRead);
     };
     measure("DISK", makeDiskPool(engine, megabytes), "conv=notrunc,fdatasync", "iflag=direct");
-    measure("FILE", makeFilePool(engine), "conv=fdatasync", ""); // also a new file
+    measure("FILE", makeFilePool(engine), "conv=fdatasync", ""); // dd begins with an empty file, too
     ssHalt();
     return 0;
 }

@@ -1,5 +1,5 @@
-// The cost of a trace call while its class is off, compared with the same loop without it; and the number of lines per
-// second that eight threads write while it is on. It must be at least 100,000.
+// The cost of a trace call while its class is off, compared with the same loop without the call. Then the number of
+// lines per second that eight threads write while the class is on, which must be at least 100,000.
 #include "output/trace.h"
 
 #include <cstdio>

@@ -46,11 +46,13 @@ private:
     ClientSession& session;
     Folder folder;
     Outcome outcome;
-    std::map<std::string, Attributes> files; // by name within the folder; after compare() only those to be sent
+    std::map<std::string, Attributes> files; // by name within the folder; compare() leaves only the files to send
     std::set<std::string> unseen;            // paths that were not read: nothing at or below them counts as deleted
     std::set<std::string> told;
     std::vector<Version> gone;
-    std::vector<std::string> inTxn, awaited, alone; // files of the open transaction, of the ended one, to be sent alone
+    // Files sent in the open transaction, files of the ended transaction until the server answers, and files to retry
+    // alone.
+    std::vector<std::string> inTxn, awaited, alone;
     std::uint64_t bytesInTxn = 0;
     int readError = 0;
     std::vector<std::byte> buffer = std::vector<std::byte>(512 * 1024);
@@ -166,7 +168,7 @@ int Backup::open(const std::string& name, Attributes& attributes)
     return file;
 }
 
-// Sends as many bytes as the server was told. False: a read error.
+// Sends exactly `size` bytes, because the server was told that size. False: the file could not be read.
 bool Backup::sendContents(int file, const std::string& name, std::uint64_t size)
 {
     bool isShort = false;
@@ -225,7 +227,7 @@ void Backup::send(const std::string& name)
         endTxn(commits);
 }
 
-// Ends the transaction, but does not wait for its answer.
+// Ends the transaction, but does not wait for the server's answer.
 void Backup::endTxn(Vote vote)
 {
     if (inTxn.empty()) return;
@@ -236,7 +238,6 @@ void Backup::endTxn(Vote vote)
     outcome.bytes += std::exchange(bytesInTxn, 0);
 }
 
-// Takes the server's answer to the ended transaction.
 void Backup::awaitAnswer()
 {
     if (awaited.empty()) return;

@@ -9,5 +9,6 @@ struct Outcome {
 };
 
 Outcome backUp(ClientSession& session, const std::string& folder);
-// Restores a file, or what is in a folder, into the folder `to`, as it was at that time. noDate: as in the last backup.
+// Restores a file, or the contents of a folder, into the folder `to`, as it was at the time `at`. noDate: as in the
+// last backup.
 Outcome restore(ClientSession& session, const std::string& path, const std::string& to, Date at);

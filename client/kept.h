@@ -22,7 +22,7 @@ struct Attributes { // kept with each version
 struct Folder {
     std::string name;
     std::uint32_t number = 0;
-    Date lastBackup{};                                           // its end
+    Date lastBackup{};                                           // when the last backup ended
     std::string root() const { return name == "/" ? "" : name; } // root() + the name of a file is its path
 };
 std::vector<Folder> keptFolders(ClientSession& session);
@@ -31,7 +31,7 @@ struct Version {
     std::string name;
     bool isFolder = false;
     std::uint64_t id = 0;
-    std::array<std::uint64_t, 3> place{}; // on the server's volumes: versions are read fastest in this order
+    std::array<std::uint64_t, 3> place{}; // where the server stores the data; restoring in this order is fastest
     std::uint32_t copyGroup = 0;
     Date stored, until;
     std::string attributes;
@@ -39,8 +39,8 @@ struct Version {
 struct VersionsWanted {
     std::string high{anyCharacters}, low{anyCharacters}; // patterns
     bool all = false;                                    // also versions that were replaced or deleted
-    Date at{};                                           // the versions of that time; none: the present ones
-    bool hasPlaces = false;                              // fills in Version::place
+    Date at{};              // finds the versions of this time; noDate: the current versions
+    bool hasPlaces = false; // fills in Version::place
 };
 void keptVersions(ClientSession& session, const Folder& folder, const VersionsWanted& wanted,
                   const std::function<void(Version)>& take);

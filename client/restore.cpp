@@ -88,8 +88,9 @@ void Restore::find(const Folder& folder, const std::string& name, Date at)
                      {.high = name.substr(0, end), .low = name.substr(end), .at = at, .hasPlaces = true}, take);
 }
 
-// A path can lie in several folders that were backed up, such as /home and /home/ann. It is restored from the one with
-// the newest version of the path or of what is in it. A folder backed up by itself is as new as its last backup.
+// A path can lie in several folders that were backed up, such as /home and /home/ann. It is restored from the folder
+// whose backups have its newest version. A backup of exactly this path counts as a new version, even if no file had
+// changed.
 void Restore::find(const std::string& path, Date at)
 {
     std::vector<Version> latest;
@@ -262,7 +263,7 @@ Outcome Restore::run(const std::string& path, Date at)
     while (writers.left()) {
     }
     std::sort(folders.begin(), folders.end(), [](auto& one, auto& other) { return one.name > other.name; });
-    for (const Version& folder : folders) // a folder's time changes with what is put into it
+    for (const Version& folder : folders) // last, because writing files into a folder changes its time
         setAttributes(to + folder.name, Attributes::of(folder.attributes));
     return {versions.size() - std::min(versions.size(), troubles.load()), troubles, bytes};
 }

@@ -115,7 +115,7 @@ void ClientSession::send(VerbCode code)
 
 void ClientSession::sendData(std::span<const std::byte> data)
 {
-    static constexpr std::size_t together = 64 * 1024; // from this size on copying costs more than another call
+    static constexpr std::size_t together = 64 * 1024; // above this size, copying costs more than another write
     std::byte header[longVerbHeader];
     verbWriteHeader(header, VB_ExtendedData, sizeof header + data.size());
     sent.insert(sent.end(), header, header + sizeof header);
@@ -215,10 +215,10 @@ void ClientSession::signOn(const std::string& name, const std::string& password)
         prove(password);
     else
         receive();
-    (void)socket.setReceiveTimeout(0); // a volume may have to be mounted
+    (void)socket.setReceiveTimeout(0); // no time limit: the server may have to mount a volume
 }
 
-// Each side shows the other one that it knows the password.
+// Client and server prove to each other that they know the password.
 void ClientSession::prove(const std::string& password)
 {
     SecretKey passwordKey, key, challenge;

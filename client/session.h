@@ -18,8 +18,8 @@ struct Failure : std::runtime_error {
 class ClientSession
 {
 public:
-    // The certificate is a file: the server's own one, or that of the authority that signed it. Without it everything
-    // but the password travels in clear text.
+    // `certificate` is a file with the server's certificate, or that of the authority that signed it. Without a
+    // certificate, everything but the password travels in clear text.
     ClientSession(const std::string& host, const std::string& port, const std::string& certificate);
     void signOn(const std::string& node, const std::string& password);
 
@@ -29,8 +29,8 @@ public:
     Verb receive();   // valid until the next receive()
     void stayAwake(); // keeps the session open during long work between transactions
 
-    void ask(VerbBuilder& question); // begins a transaction with the question
-    Verb answer();                   // the next answer to ask(); none: there are no more
+    void ask(VerbBuilder& question); // begins a transaction that asks the server a question
+    Verb answer();                   // the next answer to the question; empty after the last one
     int endTxn();                    // waits for the answer to VB_EndTxn: 0, or why the transaction was undone
 
     void flush();

@@ -1,16 +1,19 @@
 #!/usr/bin/env python3
-"""Turns the catalogue of commands, src/command/commands.tsv, into what the system needs of it:
+"""Turns the catalogue of commands, src/command/commands.tsv, into:
 
-  include/command/commandtable.h   the table in which the command processor looks
+  include/command/commandtable.h   the table of the command processor
   commands.txt                     a section for each command, for HELP
 
 Usage: commands.py CATALOGUE OUTPUT_FOLDER
-Where shortened words fit several commands, the first one runs, so their order counts. Operands are written as name!
-(required), name(value that it has when it is not given), KEYWORD/shortest=kind or A|B. Each word of a list of values
-can have a shortest form too: A/2|B. HELP does not show a keyword behind a minus. Kinds with a meaning of their own:
-file and program, which are of the server's machine, and |FILE:file behind a list that can stand in a file.
-words.tsv has the form of keywords that several commands take, and what they mean. A command names these, with its own
-default: WAIT(NO). A keyword in a form or with a meaning of this command's own has a row below it.
+When a shortened command fits several rows, the first one runs, so the order of the rows counts. Operands:
+  name!               required
+  name(value)         has this default
+  KEYWORD/3=kind      can be shortened to 3 letters; "file" and "program" are names on the server's machine
+  KEYWORD/3=A/2|B     takes one of these words, which can be shortened, too
+  KEYWORD/3=kind,...|FILE:file   takes a list, or the name of a file with the list
+  -KEYWORD/3=kind     is not shown by HELP
+words.tsv has the form and meaning of keywords that several commands take. A command only names these keywords, with its
+own default: WAIT(NO). Rows without a command have more operands of the command above them.
 """
 import pathlib
 import re
@@ -56,7 +59,7 @@ class Command:
         return "of" + self.name.title().replace(" ", "")
 
     def keywords(self):
-        """A table of those that the command takes."""
+        """Returns the C++ table of the keywords that the command takes."""
         rows = ""
         for name, least, kind, usual in re.findall(r"(\w+)/(\d+)=([^ !(]+)(?:\((\S*)\))?", " ".join(operand for operand, _ in self.operands)):
             value = re.sub(r"/\d+", "", kind).removesuffix(",...")
@@ -70,7 +73,7 @@ class Command:
                 (not self.object or (len(name) >= int(self.least_object) and self.object.startswith(name))))
 
     def shortest(self, commands):
-        """The shortest words that reach it: rows before it may take shorter ones, but never its full name."""
+        """Returns the shortest form of the command that does not run an earlier row."""
         forms = [(self.verb[:i], self.object[:j]) for i in range(int(self.least_verb), len(self.verb) + 1)
                  for j in range(int(self.least_object), len(self.object) + 1)]
         forms.sort(key=lambda form: len(form[0]) + len(form[1]))

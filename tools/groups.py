@@ -1,9 +1,9 @@
-"""Finds files that can be compiled as one, so that what they share is read and instantiated once.
+"""Finds source files that can be compiled as one, so that the headers that they share are compiled once.
 
     groups.py FOLDER MOST    prints "group file" for each file that shares a group with others, at most MOST a group
 
-No name that a file keeps to itself is declared or called by another one of its group, or declared by its headers. So each
-word means the same as when the file is compiled alone.
+A file's local names are not used by the other files of its group, nor declared in their headers. So each name means the
+same as when the file is compiled alone.
 """
 import functools
 import pathlib
@@ -25,7 +25,7 @@ def plain(text):
 
 
 def statements(text):
-    "what stands outside of all braces, a declaration each; enumerators count as declarations"
+    "the declarations outside of all braces; enumerators count as declarations"
     text = ENUM.sub(lambda enum: "".join(f"enum {n};" for n in LISTED.findall(f",{enum[1]},{enum[2]}")), plain(text))
     for pattern, rest in INNERMOST:
         changes = 1

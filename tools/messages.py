@@ -1,5 +1,5 @@
 #!/usr/bin/env python3
-"""Turns the files in messages/ into what the system needs of them:
+"""Turns the tables of messages in messages/ into:
 
   include/messages/COMPONENT.h   the typed constants
   qvtameng.txt                   the repository that the server loads
@@ -15,7 +15,7 @@ import textwrap
 
 COLUMNS = "number\tname\tseverity\tinserts\ttext\texplanation"
 TYPES = {"s": "Text", "d": "Int", "u": "UInt", "x": "Hex"}
-SOURCE_PLACE = "file:%s, line:%d"  # as the first inserts: the place in the source, given as HERE
+SOURCE_PLACE = "file:%s, line:%d"  # two inserts for a place in the source, which callers give as HERE
 
 # Texts that programs read again: first and last number, and the form that the texts must keep.
 FIXED = [
@@ -90,7 +90,7 @@ class Row:
 
 
 def read(path, faults):
-    """The rows of a component; what is wrong with one goes to the faults."""
+    """Returns the rows of a component, and adds what is wrong with them to `faults`."""
     lines = path.read_text().splitlines()
     if lines[0] != COLUMNS:
         faults.append(f"{path}:1: the columns must be {COLUMNS.split()}")
@@ -118,7 +118,7 @@ def find_doubles(rows, faults):
 
 
 def help_sections(text):
-    """The sections behind a list of their headings."""
+    """Returns the sections, with a list of their headings before them."""
     headings = re.findall(r"^\d.*\n", text, re.MULTILINE)
     return "".join(headings) + "\n" + text
 

@@ -1,11 +1,11 @@
 #!/usr/bin/env python3
-"""Turns the list of SQL tables, src/admin/sql/sqltables.tsv, into the arrays that the catalogue is filled from:
+"""Turns the list of SQL tables, src/admin/sql/sqltables.tsv, into C++ arrays for the SQL catalogue:
 
   include/admin/sql/sqltabledefs.h
 
 Usage: sqltables.py LIST MESSAGES_FOLDER OUTPUT_FOLDER
-The list has three kinds of lines under headings of their own: enumerated types with their values, tables, and below each
-table its columns, which begin with a tab.
+The list has enumerated types with their values, and then tables. The lines below a table that begin with a tab are its
+columns. The lines "type", "table" and "column" are headings.
 """
 import pathlib
 import re

@@ -1,20 +1,20 @@
 #!/usr/bin/env python3
-"""Turns the catalogue of verbs, src/session/verbs/verbs.tsv, into C++:
+"""Turns the catalogue of verbs, the records of the network protocol, from src/session/verbs/verbs.tsv into C++:
 
   include/session/verbs/verbs.h       the codes, VB_SignOn, and the fields of each verb, vb::SignOn::id
   include/session/verbs/verbtable.h   the catalogue as constant tables, for checks and displays
 
 Usage: verbs.py CATALOGUE OUTPUT_FOLDER
-The catalogue begins with the words: names of fields that mean the same in all verbs. Then each verb has a row: name,
-code, fixed length (with the header, up to the variable area), marks and who sends it to whom. The marks:
+The catalogue begins with names of fields that mean the same in all verbs. Then each verb has a row: name, code, length
+of the fixed part with the header, marks, and who sends it to whom. The marks:
   unnamed      displays show no name
   zero-ended   one zero byte ends the verb
-  enciphered   travels so
-  secret       may hold secrets also outside its fields: displays show its fields only
-  checked      its fields are checked even when the option VERBCHECK is off: it changes what is stored, or who may
-Below it stands a row for each field: offset, type, name, greatest length (512/256: by what the peer can do), the name
-under which a bad one is reported, the condition under which it is checked, and its meaning, unless the name is one of
-the words. Displays show only the length of a field of a secret type. Fields are checked in the order of their rows.
+  enciphered   is sent encrypted
+  secret       displays show only its fields, since the rest can hold secrets
+  checked      its fields are checked even when the option VERBCHECK is off, since it changes stored data or rights
+A row for each field follows: offset, type, name, greatest length (512/256 depends on the peer), name in error messages,
+condition for the check, and meaning, unless the name stands at the beginning of the catalogue. Displays show only the
+length of a field of a secret type. Fields are checked in the order of their rows.
 """
 import pathlib
 import re

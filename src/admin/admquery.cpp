@@ -17,7 +17,7 @@ Cell admNameList(const std::vector<std::string>& names)
 static int daysSince(Date date)
 {
     const Date today = LocalDate();
-    return date < today ? DaysBetween(today, date) : 0; // the clock may have been ahead
+    return date < today ? DaysBetween(today, date) : 0; // a future date counts as today: the clock may have been ahead
 }
 
 Cell admDaysSince(const std::optional<Date>& date)

@@ -57,4 +57,4 @@ Cell admTextOrNone(const std::string& text);
 Cell admNameList(const std::vector<std::string>& names);
 Cell admDaysSince(const std::optional<Date>& date);         // for people: "<1" for today
 Cell admDaysSinceNumber(const std::optional<Date>& date);   // for programs
-Cell admPasswordDays(std::optional<std::uint32_t> ownDays); // how many days a password lasts; none: as on the server
+Cell admPasswordDays(std::optional<std::uint32_t> ownDays); // days a password is valid; null: the server's setting

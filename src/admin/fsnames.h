@@ -36,10 +36,10 @@ double admFsPercentUsed(const Filespace& fs);
 // Turns a name into its stored form, or reports why that fails. `keyword`: the operand that asks for Unicode.
 [[nodiscard]] AdmRc admStoredFsName(const admCmdDesc& cmd, const char* keyword, bool isUnicode, std::string& name);
 
-// Calls `work` for each filespace of the node that matches, until it answers false.
+// Calls `work` for each matching filespace of the node, until `work` returns false.
 [[nodiscard]] ImRc admForEachFs(tmTxnDesc* txn, std::uint32_t node, const AdmFsNames& names,
                                 const std::function<bool(const Filespace&)>& work);
 
-// As admReply, for answers of the inventory.
+// Like admReply, but for result codes of the inventory.
 AdmRc admReplyIm(const admCmdDesc& cmd, ImRc answer, std::initializer_list<AdmReply> replies = {},
                  std::string_view object = {});

@@ -1,13 +1,13 @@
-// The tables that SELECT can name. Their columns stand in one list, sqltables.tsv; a component says where the rows come
-// from, and what of a row stands in each column:
+// The tables that SELECT can read. sqltables.tsv lists their columns. A component declares where a table's rows come
+// from, and what each column shows:
 //
 //     static const SqlRecords<PolicySet> sets{"POLICYSETS", policySets,
 //         {{"DOMAIN_NAME", &PolicySet::domain}, {"SET_NAME", &PolicySet::name}, {"CHG_TIME", &PolicySet::changed},
 //         ...}};
 //     return sets.declare(db);
 //
-// An empty date is null, and so is an empty text in a column that can be null. No column shows a password, enciphered
-// or not.
+// An empty date is null, and so is an empty text in a column that can be null. No column shows a password, encrypted or
+// not.
 #pragma once
 
 #include <functional>
@@ -64,7 +64,7 @@ std::string sqlNameList(const std::vector<std::string>& names, std::size_t room)
 // For columns that are always null.
 inline constexpr auto sqlNothingYet = [](const auto&) { return nullptr; };
 
-// For fields that need other tables. The transaction is only for the current row. A field sets `hasFailed` if it cannot
+// For fields that read other tables. The transaction ends with the current row. A field sets `hasFailed` if it cannot
 // read a table.
 struct SqlMore {
     tmTxnDesc* txn;
@@ -76,29 +76,30 @@ struct SqlMore {
 struct SqlFrom { // start of a scan: at or after these values of the first key columns
     std::span<const SqlValue> key;
     bool isInclusive = true;
-    const SqlValue* last = nullptr;      // no row with a higher first column is needed
+    const SqlValue* last = nullptr;      // rows whose first key column is above this value are not needed
     std::span<const SqlLimits> limits{}; // limits on other columns
 
-    SqlFrom inFirst(std::size_t columns) const // the same start in a table whose key has only so many columns
+    SqlFrom inFirst(std::size_t columns) const // the same start for a table whose key has only `columns` columns
     {
         return {key.first(std::min(key.size(), columns)), isInclusive || key.size() > columns, last};
     }
 };
 
-// Delivers rows in the order of the SQL table's key. Results: sqlOk, a code below 0, or, behind the last row, sqlEnd.
+// Delivers rows in the order of the SQL table's key. Results: sqlOk, sqlEnd after the last row, or an error below 0.
 template <typename Row> class SqlReader
 {
 public:
     virtual ~SqlReader() = default;
     virtual int reset(const SqlFrom& from) = 0; // positions before the first row
     virtual int next(const Row*& row) = 0;      // valid until the next call
-    virtual void readOnly(std::uint64_t) {}     // called before the first next(): bits for the stored columns needed
+    virtual void readOnly(std::uint64_t) {}     // before the first next(): which stored columns to read, as bits
 };
 
 class SqlTableKey // the search key for a table of the database
 {
 public:
-    // The key refers to the texts in `from`. Numbers can be found only if the types of the key columns are given.
+    // The key refers to the texts in `from`. `types` has the types of the table's key columns. Without `types`, the
+    // key has only the columns before the first number.
     explicit SqlTableKey(const SqlFrom& from, std::span<const tbColType> types = {});
     operator tbBounds() const { return {low, {}, isExclusive}; }
 
@@ -142,7 +143,7 @@ private:
     std::optional<typename TableScan<Row>::Iterator> at;
 };
 
-// Reads the entries of a directory in portions of growing size.
+// Reads the entries of a Directory in portions of growing size.
 template <typename Entry> class SqlDirectoryReader final : public SqlReader<Entry>
 {
 public:
@@ -204,11 +205,12 @@ private:
 
 // ---- Declaring tables ----------------------------------------------------------------------------------------------
 
-// The table's description from the list, without a source of rows. Its name is empty if the list lacks the table.
+// The table's description from sqltables.tsv, without a source of rows. Its name is empty if there is no such table.
 SqlTableDesc sqlListedTable(std::string_view name);
-bool sqlCheckFields(const SqlTableDesc& table, std::span<const char* const> fields); // false: they are not the columns
-// Sets by how many columns of its key a table can be searched. Rows are stored by the first `commonColumns` of them.
-// False, after a diagnostic: the rows do not come in the order of the whole key. Filtered tables are not checked.
+// False, after a diagnostic: the fields differ from the table's columns.
+bool sqlCheckFields(const SqlTableDesc& table, std::span<const char* const> fields);
+// Sets how many key columns a search in the table can use. The stored rows are sorted by the first `commonColumns` key
+// columns. False, after a diagnostic: the rows are not sorted by the whole key. Filtered tables are not checked.
 bool sqlSetSeekColumns(SqlTableDesc& table, std::size_t commonColumns, bool isFiltered);
 int sqlDeclareListed(SqlDb& db, SqlTableDesc table); // 0, or an error after a diagnostic
 
@@ -231,7 +233,7 @@ public:
         std::uint64_t reads; // the stored columns that the field needs
         bool readsMore;
         std::function<void(const Row&, SqlMore*, SqlValue&)> give;
-        std::function<const void*(const Row&)> placeIn{}; // set if the column shows a field unchanged
+        std::function<const void*(const Row&)> placeIn{}; // where a row has the value; null if the column is computed
     };
     using Fields = std::vector<Field>; // in the order of the columns
     using Open = std::function<std::unique_ptr<SqlReader<Row>>(tmTxnDesc*)>;
@@ -268,7 +270,7 @@ public:
     {
         seeks = false;
     }
-    // For rows that a special reader composes. If the table has a key, the reader must be able to start at any value.
+    // For tables with a reader of their own. If the table has a key, the reader must be able to start at any key value.
     SqlRecords(const char* name, Open open, Fields fields, std::vector<int> limited = {})
         : name(name), open(std::move(open)), fields(std::move(fields)), limited(std::move(limited))
     {
@@ -359,10 +361,10 @@ private:
     const char* const name;
     const Open open;
     const Fields fields;
-    const std::vector<int> limited{}; // columns whose limits the reader observes
+    const std::vector<int> limited{}; // columns whose limits the reader applies
     bool (*isWanted)(const Row&) = nullptr;
-    MayRead* mayRead = nullptr;                           // null: every administrator
-    std::function<bool(const Field&, int)> isKeyColumn{}; // whether the field is this column of the stored key, if any
+    MayRead* mayRead = nullptr;                           // null: every administrator may read the table
+    std::function<bool(const Field&, int)> isKeyColumn{}; // whether the field is this column of the stored key
     bool seeks = true;
 };
 

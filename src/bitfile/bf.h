@@ -156,12 +156,12 @@ struct BfOrder {              // objects are read fastest in this order
 
 // ---- Active-data pools ---------------------------------------------------------------------------------------------
 
-// Takes a backup version that is no longer active out of the active-data pools, if other pools have it.
-// AfIncrActiveLogOcc: the version becomes active again.
+// Call AfDecrInactiveLogOcc when a backup version becomes inactive, and AfIncrActiveLogOcc when it becomes active
+// again. Active-data pools need only active versions, and delete the others if other pools have them.
 [[nodiscard]] BfRc AfDecrInactiveLogOcc(tmTxnDesc* txn, std::uint64_t id);
 [[nodiscard]] BfRc AfIncrActiveLogOcc(tmTxnDesc* txn, std::uint64_t id);
 
 // ---- Deleting ------------------------------------------------------------------------------------------------------
 
-// Deletes an object with all its copies. Forced: ignores missing or inconsistent rows.
+// Deletes an object with all its copies. `isForced`: ignores missing or inconsistent rows.
 [[nodiscard]] BfRc bfDestroy(tmTxnDesc* txn, std::uint64_t id, bool isForced);

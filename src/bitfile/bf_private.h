@@ -107,7 +107,7 @@ public:
         bool isActive = false;    // active-data pools may get a copy
     } open;
 
-    std::map<std::uint64_t, BfUsage> deletedFrom{}; // by aggregate: its deleted objects
+    std::map<std::uint64_t, BfUsage> deletedFrom{}; // the deleted objects of each aggregate
     struct Change {
         BfUsage more{}, less{};
         std::map<std::uint32_t, std::int64_t> bytesOnVolumes{}; // on sequential volumes
@@ -116,7 +116,7 @@ public:
     std::map<BfCluster, Change> clusters{};
     DfAddedBitfiles newOnDisk{};
 };
-BfTxn* BfParticipate(tmTxnDesc* txn); // null: refused, after a message; callers answer bfNoMemory
+BfTxn* BfParticipate(tmTxnDesc* txn); // null, after a message: callers then return bfNoMemory
 
 [[nodiscard]] BfRc BfCloseOpenAggr(BfTxn& part);
 [[nodiscard]] BfRc BfUpdateAggrAttributes(BfTxn& part); // after objects in aggregates were deleted
@@ -143,7 +143,7 @@ void bfUnlockId(tmTxnDesc* txn, BfLock lock, std::uint64_t id);
 
 // ---- Collocation ---------------------------------------------------------------------------------------------------
 
-// Has the pool prefer volumes with data of the same collocation unit. Called before data of the cluster is stored.
+// Makes the pool prefer volumes with data of the same collocation unit. Call it before data of the cluster is stored.
 void bfCollocate(tmTxnDesc* txn, const StoragePool& pool, const BfCluster& in);
 
 // ---- Answers -------------------------------------------------------------------------------------------------------
@@ -166,8 +166,9 @@ template <typename Row> [[nodiscard]] BfRc bfFetch(tmTxnDesc* txn, const Table<R
 
 // ---- Objects in aggregates -----------------------------------------------------------------------------------------
 
-// The aggregates that list an object, with its place in each. bfNotFound: none does, and `places` has one entry for the
-// object as a bitfile of its own. In exclusive mode, the object and these bitfiles stay locked; else no lock remains.
+// Finds the aggregates that contain an object, and its place in each. bfNotFound: the object is in no aggregate, and
+// `places` has one entry for its own bitfile. In exclusive mode, the object and its bitfiles stay locked; otherwise no
+// lock remains.
 [[nodiscard]] BfRc bfGetSubBitfileInfo(tmTxnDesc* txn, std::uint64_t id, LockMode mode,
                                        std::vector<AggregatedFile>& places);
 // The places of an object's data, without locks.
@@ -184,7 +185,7 @@ double bfDeadPart(const Aggregate& row); // the deleted objects' part of its dat
 
 // ---- Rows of copies ------------------------------------------------------------------------------------------------
 
-// The rows of a strategy that record where copies lie.
+// The rows that record where copies lie in the pools of one strategy.
 class BfPlaces
 {
 public:
@@ -193,8 +194,8 @@ public:
     const Table<DamagedCopy>& damaged;
 
     BfRc add(tmTxnDesc* txn, const BfCopy& copy) const;
-    // Reads the `count` segments of the copy, and its mark of damage. If a segment is missing, the answer is bfNotFound
-    // with `mayChange`; without it, the copy counts as damaged.
+    // Reads the `count` segments of the copy, and its mark of damage. If a segment is missing, the copy counts as
+    // damaged; with `mayChange`, the result is bfNotFound instead.
     BfRc read(tmTxnDesc* txn, std::uint32_t count, BfCopy& copy, bool mayChange = false) const;
     // Adds the copies that have a row in `rows`. Callers need no lock.
     template <typename Row>
@@ -261,14 +262,14 @@ struct BfLayer { // the operations on copies in pools of one strategy
     BfRc (*setDamaged)(tmTxnDesc* txn, const BfCopy& copy, bool isDamaged);
     BfRc (*changeCluster)(tmTxnDesc* txn, const BfCluster& cluster, const BfTxn::Change& change);
     BfRc (*eraseByForce)(tmTxnDesc* txn, std::uint64_t id);
-    // The deleted files' part of the copy changes from `before` to `now`, both 0 to 1.
+    // Notes that the deleted files' part of the copy has changed from `before` to `now`, both 0 to 1.
     BfRc (*changeDeadPart)(tmTxnDesc* txn, const BfCopy& copy, double before, double now);
 };
 inline constexpr std::int32_t bfAnyActivePool = INT32_MIN;
-// Lets the next backup into these pools examine all volumes from their beginning.
+// Makes the next backup to these pools examine all volumes from their beginning.
 [[nodiscard]] BfRc AfResetBackupOptimization(tmTxnDesc* txn, const std::set<std::int32_t>& pools);
 bool AfIsActive(tmTxnDesc* txn, std::uint64_t id); // the object is the active version of a backup
-// Updates how much of the volumes' data is wanted when a copy comes to an active-data pool or leaves it.
+// When a copy comes to an active-data pool or leaves it, updates how much of the data on its volumes is still wanted.
 [[nodiscard]] BfRc AfNoteInactive(tmTxnDesc* txn, const BfCopy& copy, bool comes);
 
 extern const BfLayer dfLayer, afLayer;
@@ -281,7 +282,7 @@ struct BfCandidate {
     AggregatedFile place{};
     BfCopy copy{};
 };
-// All copies that have an object, in the order in which they should be read.
+// Finds all copies that contain an object, in the order in which they should be read.
 [[nodiscard]] BfRc bfFindCandidates(tmTxnDesc* txn, const std::vector<AggregatedFile>& places,
                                     std::vector<BfCandidate>& found, bool waits = true);
 // The committed copies: waits for a transaction that is changing the bitfile, or answers bfLockConflict.
@@ -313,10 +314,11 @@ struct BfPlaceWanted {
     std::uint64_t together = 0;                      // pools with this much free space are preferred
     const std::set<std::int32_t>* without = nullptr; // pools that ran out of space during the transfer
 };
-// Opens a store in the first pool that takes the bitfile; `cluster` gets the pool. bfNoSpace, bfTooLarge: none does.
+// Opens a store in the first pool that takes the bitfile; `cluster` gets the pool. bfNoSpace, bfTooLarge: no pool takes
+// it.
 [[nodiscard]] BfRc BfOpenStore(tmTxnDesc* txn, const BfPlaceWanted& wanted, BfCluster& cluster,
                                std::unique_ptr<SsStore>& store);
-// Extends the retention of the new copy's volumes.
+// Call it before a bitfile is copied: declares how long the archives in the bitfile must still be kept.
 [[nodiscard]] BfRc BfKeepCopied(tmTxnDesc* txn, std::uint64_t bitfile);
 
 // ---- Restoring -----------------------------------------------------------------------------------------------------
@@ -329,8 +331,8 @@ bool BfIsSource(tmTxnDesc* txn, const BfCopy& copy, const BfLost& lost); // lost
 // Whether a restore may leave out this file.
 bool BfMaySkipFile(tmTxnDesc* txn, const BfCopy& copy, const BfLost& lost, const AggregatedFile& file);
 bool BfIsLost(const BfCopy& copy, const BfLost& lost);
-bool BfLiesOnLost(const BfCopy& copy, const BfLost& lost); // on a lost volume
-// The pool's own copy, not a cached one; null: it has none.
+bool BfLiesOnLost(const BfCopy& copy, const BfLost& lost); // whether the copy is on a lost volume
+// The pool's own copy, which is not a cached one. Null: the pool has none.
 const BfCopy* BfPrimaryIn(const std::vector<BfCopy>& copies, std::int32_t pool);
 
 // ---- Disk pools ----------------------------------------------------------------------------------------------------

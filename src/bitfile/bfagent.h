@@ -30,11 +30,11 @@ public:
 };
 
 enum class BfObstacle { none, noPool, disk, retention, copies, noPath };
-// Tells why a storage agent cannot write to a pool itself. `pool` has the name, and gets the other fields.
+// Tells why a storage agent cannot write to a pool itself. `pool` has the pool's name, and gets the other fields.
 [[nodiscard]] BfObstacle bfFindObstacle(tmTxnDesc* txn, const std::string& agent, bool hasActivePools,
                                         StoragePool& pool);
 
-// As bfCreate, but the storage agent writes the object. No value: it cannot, and the caller stores the object by
-// bfCreate. `isTaken`: the agent was asked to store the object.
+// Like bfCreate, but the storage agent writes the object. Null: the agent cannot do this, and the caller uses bfCreate.
+// `isTaken`: the agent was asked to store the object.
 [[nodiscard]] std::optional<BfRc> bfCreateByAgent(BfSession& session, tmTxnDesc* txn, const BfNewObject& object,
                                                   std::span<const std::byte> header, BfAgent& agent, bool& isTaken);

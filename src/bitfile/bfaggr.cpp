@@ -26,7 +26,7 @@ bool bfAreSamePlaces(const std::vector<AggregatedFile>& some, const std::vector<
                       [](const auto& one, const auto& other) { return one.aggregate == other.aggregate; });
 }
 
-// Locks the bitfiles that have an object.
+// Locks the bitfiles that contain an object.
 static BfRc lockBitfiles(tmTxnDesc* txn, std::uint64_t id, std::vector<AggregatedFile>& places)
 {
     if (places.empty()) return bfLockId(txn, BfLock::bitfile, id, LockMode::exclusive);

@@ -10,7 +10,7 @@ enum class BfHealth : std::uint8_t { good, wrongHeaderSize, damaged, unreadable,
 struct BfAudited {
     std::uint64_t id = 0;
     BfHealth health = BfHealth::good;
-    std::uint16_t headerSize = 0;                              // the correct one, if the inventory's is wrong
+    std::uint16_t headerSize = 0;                              // the correct size, if the inventory has a wrong one
     bool isBad() const { return health >= BfHealth::damaged; } // including objects unknown to the inventory
 };
 struct BfAuditDepth {

@@ -29,7 +29,8 @@ public:
         : control(control), tables(tables), owners(owners), removeCopies(removeCopies), id(id)
     {
     }
-    // `members`: the files that the aggregate lists. `strangers`: places in it of files that it does not list.
+    // `members`: the files that the aggregate lists. `strangers`: places in the aggregate for files that it does not
+    // list.
     void run(const std::vector<AggregateMember>& members, const Places& strangers);
 
 private:
@@ -137,7 +138,7 @@ bool AggregateAudit::admit(const Places& strangers)
     return true;
 }
 
-// Finds the only gap between the places. False: there is not exactly one, or places overlap.
+// Finds the gap between the places. False: there is no gap or more than one, or places overlap.
 static bool findGap(const Places& places, std::uint64_t size, AggregatedFile& gap)
 {
     std::uint64_t end = 0;
@@ -226,7 +227,8 @@ void AggregateAudit::remove()
 
 // ---- Places of files in aggregates ---------------------------------------------------------------------------------
 
-// Corrects the only place for which all other places leave a single gap with the same offset or the same length.
+// A place counts as wrong if the other places leave a single gap that has the same offset or the same length. If
+// exactly one place is wrong, it is moved to the gap.
 bool AggregateAudit::correctPlace()
 {
     std::vector<std::pair<std::size_t, AggregatedFile>> candidates;

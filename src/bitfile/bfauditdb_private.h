@@ -17,7 +17,7 @@ void bfAuditAggregates(AuditControl& control, AuditTables& tables, AuditOwners& 
 void bfAuditCollocation(AuditControl& control, AuditTables& tables);
 void dfAuditShredList(AuditControl& control, AuditTables& tables);
 
-template <typename Row> struct FileTables { // the tables of one strategy
+template <typename Row> struct FileTables { // the tables for either disk pools or sequential pools
     Strategy strategy;
     const Table<Row>& files;
     const Table<BitfileSegment>& segments;
@@ -34,7 +34,7 @@ public:
     }
     void restore(); // restores rows of files and of segments from each other
     void checkFiles();
-    void checkClusters(); // the pools' totals; needs correct aggregates
+    void checkClusters(); // checks the pools' totals; aggregates must be correct already
     void checkReferences();
     void removeRows(const Row& row);
 

@@ -9,7 +9,7 @@ namespace
 {
 struct Rank {
     bool isDamaged = false;
-    VolumeAccess access = VolumeAccess::readWrite; // the worst of its pool and its sequential volumes
+    VolumeAccess access = VolumeAccess::readWrite; // most restricted access of the pool and the sequential volumes
     int speed = 0;
     std::size_t volumes = 0;
     bool isInCopyPool = false;

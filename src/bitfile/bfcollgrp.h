@@ -31,7 +31,7 @@ struct CollocatedNode {
 };
 extern const Table<CollocatedNode> collocatedNodes;
 
-struct CollocationMember { // a node's membership, found by the group
+struct CollocationMember { // a node's membership; the key begins with the group
     std::uint32_t group = 0, node = 0;
 };
 extern const Table<CollocationMember> collocationMembers;

@@ -56,7 +56,8 @@ static bool isRefusal(SsRc rc)
     return std::find(std::begin(refusals), std::end(refusals), rc) != std::end(refusals);
 }
 
-// Opens the store in one pool. MAXSIZE limits the files as clients store them.
+// Opens the store in one pool. For the copy of an aggregate, the pool's MAXSIZE limits the single files, not the
+// aggregate.
 static SsRc openIn(tmTxnDesc* txn, const StoragePool& pool, const BfPlaceWanted& wanted, const SsWish& wish,
                    SsStore& store)
 {
@@ -100,7 +101,8 @@ static BfRc openFirst(tmTxnDesc* txn, const BfPlaceWanted& wanted, const SsWish&
     }
 }
 
-// Tries pools with room for the whole group of objects, then for this bitfile alone. At last waits for volumes in use.
+// First tries pools with room for the whole group of objects, then pools with room for this bitfile alone. Finally
+// waits for volumes that are in use.
 BfRc BfOpenStore(tmTxnDesc* txn, const BfPlaceWanted& wanted, BfCluster& cluster, std::unique_ptr<SsStore>& store)
 {
     BfRc rc = bfNoSpace;
@@ -117,7 +119,7 @@ static bool hasGoodCopy(const std::vector<BfCopy>& copies, const BfIsAsked& isAs
                        [&](const BfCopy& copy) { return isAsked(copy) && !copy.isDamaged; });
 }
 
-// Whether an undamaged copy accepted by `isAsked` has the file.
+// Whether an undamaged copy that `isAsked` accepts has the file.
 static BfRc hasFile(tmTxnDesc* txn, std::uint64_t file, const BfIsAsked& isAsked, bool& has)
 {
     int rc;
@@ -202,7 +204,7 @@ struct Made {
     std::vector<AggregatedFile> files{};  // the files of a rebuilt aggregate, with their places in the old one
     bool isUnwanted = false;              // no file remains to be written
     std::vector<AggregatedFile> unread{}; // files of the old aggregate that cannot be read from any copy
-    std::set<std::uint64_t> staying{};    // of the old aggregate: unread, or already in the target pool
+    std::set<std::uint64_t> staying{};    // files that stay in the old aggregate: unread, or already in the target pool
     std::size_t copies = 0;               // number of copies of the old bitfile
     bool hasCached = false;
     bool isRebuilt() const { return isUnwanted || !files.empty(); }
@@ -298,7 +300,7 @@ static BfRc liesElsewhere(tmTxnDesc* txn, const AggregatedFile& file, bool& does
     return bfTableRc(HERE, rc, DIAG_TB_FETCH, aggregatedFiles);
 }
 
-// Removes inactive versions from the list. An active-data pool keeps those that no other pool has.
+// Removes inactive versions from the list. An active-data pool keeps inactive versions that no other pool has.
 BfRc BfMover::State::dropInactive(std::vector<AggregatedFile>& files) const
 {
     const bool isForActive = poolTypeOf(order.to) == PoolType::activeData;
@@ -574,7 +576,8 @@ BfRc BfMover::copy(std::uint64_t id)
 
 BfRc BfMover::State::giveBack(const BfCopy& copy) const { return bfStorageRc(ssGiveBack(txn, copy.stored.segments)); }
 
-// The files that the old aggregate has and the new one does not. bfNotFound: the new one cannot replace the old one.
+// Finds the files of the old aggregate that the new one lacks. bfNotFound: the new aggregate cannot replace the old
+// one.
 BfRc BfMover::State::findMissingFiles(const Made& one, std::vector<AggregatedFile>& behind) const
 {
     std::vector<AggregatedFile> now;
@@ -619,7 +622,8 @@ BfRc BfMover::State::replaceAggregate(const Made& one, const Aggregate& old, con
     return bfForgetAggregate(txn, old, files);
 }
 
-// Adds to `leaving` the files that were not copied, except those that a restore from active-data pools deletes.
+// Adds to `leaving` the files in `behind` that other copies still have. A restore from active-data pools deletes the
+// remaining files from the inventory.
 BfRc BfMover::State::removeMissingFiles(const std::vector<AggregatedFile>& behind,
                                         std::vector<AggregatedFile>& leaving) const
 {
@@ -657,9 +661,8 @@ BfRc BfMover::State::change(const Made& one, const std::vector<BfCopy>& copies, 
     return one.isRebuilt() ? replaceAggregate(one, *aggregate, behind, left == 0) : BfAddCopy(*part, one.to, aggregate);
 }
 
-// Separates the files that could be read from those that could not, which stay in their place. The readable files are
-// removed from the aggregate. But if other pools have copies of the aggregate, what is left in this pool becomes an
-// aggregate of its own.
+// Separates the unreadable files of the old aggregate from the files that were moved. If only this pool has the
+// aggregate, the moved files are removed from it. Otherwise the unreadable files become an aggregate of their own.
 BfRc BfMover::State::separateUnreadFiles(const Made& one, const BfCopy& old, const Aggregate& aggregate,
                                          bool isElsewhere, std::uint64_t& bitfile) const
 {
@@ -709,7 +712,7 @@ BfRc BfMover::State::takeOver(const Made& one, BfMoved& moved) const
     }
     std::vector<AggregatedFile> behind;
     const bool takesAll = !order.lost && poolTypeOf(order.to) != PoolType::activeData;
-    const bool hasAll = takesAll && row.files == one.files.size(); // sufficient: aggregates never get new files
+    const bool hasAll = takesAll && row.files == one.files.size(); // comparing counts is enough: files are never added
     if (one.isRebuilt() && (found || !hasAll))
         if (const BfRc rc = found ? found : findMissingFiles(one, behind)) return rc;
 

@@ -28,7 +28,7 @@ bool bfCanReadVolume(tmTxnDesc* txn, std::uint32_t volume);
 enum class BfOldCopy { goes, isCached, stays }; // isCached: kept in a disk pool until the space is needed
 
 struct BfMoveOrder {
-    std::int32_t from = 0, to = 0; // pools; `to` also stands for its next pools. Equal: to other volumes of the pool
+    std::int32_t from = 0, to = 0; // pools; `to` includes its next pools. If equal, the data goes to other volumes
     BfOldCopy oldCopy = BfOldCopy::goes;
     bool rebuilds = false;        // aggregates are written without their deleted files
     const BfLost* lost = nullptr; // only moves lost copies; must outlive the BfMover
@@ -105,8 +105,8 @@ std::uint64_t bfMigratableBytes(std::int32_t pool);
 // The fill level that decides about migration. For tapes it is the share of volumes in use.
 double bfMigratablePct(const StoragePool& pool, const SpaceStatus& space);
 
-// Calls `take` with nodes that have data to migrate, those with the largest filespaces first, until it accepts one.
-// `take` may get a node several times. bfNotFound: it accepted none.
+// Calls `take` with nodes that have data to migrate, until `take` accepts a node. Nodes with the largest filespaces
+// come first; a node can come several times. bfNotFound: `take` has accepted none.
 [[nodiscard]] BfRc bfFindMigratable(tmTxnDesc* txn, std::int32_t pool, const std::function<bool(std::uint32_t)>& take);
 
 // Reads a node's bitfiles in a disk pool, filespace by filespace, until `take` answers false. Begins behind `last`, and

@@ -187,7 +187,7 @@ std::optional<BfRc> bfCreateByAgent(BfSession& session, tmTxnDesc* txn, const Bf
 
 void bfExpect(BfSession& session, std::uint64_t bytes) { session.state->together = bytes; }
 
-// Ends a group of objects, and estimates from it how large the next one will be.
+// Ends a group of objects, and estimates from it how large the next group will be.
 BfRc BfEndObject(BfSession& session, tmTxnDesc* txn)
 {
     static constexpr std::uint64_t large = 25 << 20, middle = 2 << 20;

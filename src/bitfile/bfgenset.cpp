@@ -1,5 +1,5 @@
-// Most verbs of a backup set have a checksum in five bytes that clients ignore: a 1, and the CRC-32 of the stream up to
-// the end of the verb, calculated with these bytes as zeros.
+// Writes and reads backup sets. Most of their verbs have a checksum in five bytes that clients ignore: the byte 1, and
+// the CRC-32 of the stream up to the end of the verb, calculated with zeros in these five bytes.
 #include "bitfile/bfgenset.h"
 
 #include "bitfile/bf_private.h"
@@ -119,7 +119,7 @@ SsRc BfSetOutput::writeIndex(VerbCode code, std::uint64_t length)
     return put(verb);
 }
 
-// Writes the data of one object as frames. Stored data begins with the verb that describes it.
+// Writes the data of one object as frames. Stored data begins with the verb that describes the object.
 class BfSetFrames
 {
 public:
@@ -251,7 +251,7 @@ static bool isOfSet(const VerbHeader& header)
     return header.size >= form->fixedSize && header.size <= longVerbLimit;
 }
 
-// Compares the verb's checksum. On a mismatch the written checksum is used from here on.
+// Checks the verb's checksum. The checksums of later verbs are calculated from the written one, even if it is wrong.
 static bool isSound(std::span<std::byte> verb, std::uint32_t& crc)
 {
     const std::size_t place = checkPlace(verbReadHeader(verb.data()).code);

@@ -59,7 +59,7 @@ private:
     SsRc failed = ssOk;
 };
 
-enum class BfSetDamage { none, inObject, ofObjects }; // ofObjects: in front of the verb, objects may be missing
+enum class BfSetDamage { none, inObject, ofObjects }; // ofObjects: objects may be missing before the verb that was read
 
 class BfSetInput
 {

@@ -31,8 +31,8 @@ public:
     // Whether the inventory has the object. `headerSize`: size of the stored header; 0: not recorded.
     virtual BfRc find(tmTxnDesc* txn, std::uint64_t id, std::uint16_t* headerSize = nullptr) = 0;
     virtual BfRc describe(tmTxnDesc* txn, std::uint64_t id, BfObjectNames& names) = 0;
-    virtual bool isActive(tmTxnDesc* txn, std::uint64_t id) = 0; // the active version of a backup
-    virtual BfRc remove(tmTxnDesc* txn, std::uint64_t id) = 0;   // the entry of an object that has lost its data
+    virtual bool isActive(tmTxnDesc* txn, std::uint64_t id) = 0; // whether it is the active version of a backup
+    virtual BfRc remove(tmTxnDesc* txn, std::uint64_t id) = 0;   // deletes the entry of an object that lost its data
 
     // Whether the object may be deleted. bfRetained: no.
     virtual BfRc checkRetention(tmTxnDesc* txn, std::uint64_t id) = 0;

@@ -146,7 +146,7 @@ BfRc OrphanStep::lockAll(const std::vector<std::uint64_t>& bitfiles) const
     return bfOk;
 }
 
-// Whether the other aggregate has all files of this one.
+// Whether the aggregate `other` has all files of the aggregate `one`.
 static BfRc isWithin(tmTxnDesc* txn, std::uint64_t one, std::uint64_t other, bool& is)
 {
     std::vector<AggregatedFile> files;
@@ -162,7 +162,7 @@ static BfRc isWithin(tmTxnDesc* txn, std::uint64_t one, std::uint64_t other, boo
     return bfOk;
 }
 
-// Finds a better copy of all the data in the same pool.
+// Finds a better copy in the same pool that has all data of `copy`.
 BfRc OrphanStep::findBetter(const BfCopy& copy, const std::vector<BfCopy>& copies, const BfCopy*& better) const
 {
     better = nullptr;

@@ -1,5 +1,5 @@
-// Finds superfluous copies in sequential pools: those in deleted pools, duplicates within a copy pool, and data in copy
-// pools that neither a primary pool nor the inventory has.
+// Finds superfluous copies in sequential pools: copies in deleted pools, duplicates within a copy pool, and data in
+// copy pools that neither a primary pool nor the inventory has.
 #pragma once
 
 #include <atomic>

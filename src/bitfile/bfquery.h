@@ -62,7 +62,7 @@ private:
     std::optional<TableScan<VolumeContent>::Iterator> at{};
 };
 
-// Finds a primary pool that has the bitfile's first object. bfNotFound: none has it.
+// Finds a primary pool that has the bitfile's first object. bfNotFound: no primary pool has it.
 [[nodiscard]] BfRc bfGetPrimaryPool(tmTxnDesc* txn, std::uint64_t id, std::int32_t& pool, bool& isDamaged);
 // Lists the objects in an aggregate. bfNotFound: `id` is not an aggregate, and the list has only `id` itself.
 [[nodiscard]] BfRc bfResolveSuperBitfile(tmTxnDesc* txn, std::uint64_t id, std::vector<std::uint64_t>& objects);

@@ -16,7 +16,7 @@ class BfReadTest
 {
 public:
     // With `isAsked`, only copies that it accepts are read, each from the object's beginning. Without it, the next copy
-    // continues when one fails. `marks`: copies that turn out to be damaged are marked.
+    // continues where the failed copy ended. `marks`: copies that turn out to be damaged are marked.
     BfReadTest(BfSession& session, tmTxnDesc* txn, BfIsAsked isAsked, bool marks = true);
     ~BfReadTest();
     BfReadTest(const BfReadTest&) = delete;

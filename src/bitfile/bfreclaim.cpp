@@ -118,7 +118,7 @@ BfRc bfIsLogicalFileDamaged(tmTxnDesc* txn, std::uint64_t id, bool& isDamaged)
 
 namespace
 {
-struct Tail { // of a cut aggregate: files that reach `lost` are lost, those that only reach `doubtful` may be
+struct Tail { // of a cut aggregate: files that reach offset `lost` are lost, others that reach `doubtful` may be lost
     std::uint64_t lost = 0, doubtful = 0;
     bool isLost = false;
 };

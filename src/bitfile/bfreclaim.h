@@ -39,8 +39,8 @@ enum class BfReclaimAuditRc { ok, runs, notNeeded, completeNeeded, shortNeeded, 
 BfReclaimAuditRc bfBeginReclaimAudit(const BfReclaimAudit& wanted, ProcessNumber& process);
 bool bfIsAuditReclaimRunning();
 
-// Whether all primary copies of the object are marked as damaged. bfNotFound: it has none.
+// Whether all primary copies of the object are marked as damaged. bfNotFound: it has no primary copy.
 [[nodiscard]] BfRc bfIsLogicalFileDamaged(tmTxnDesc* txn, std::uint64_t id, bool& isDamaged);
 
-// Prints what the audit finds about each copy of a bitfile. bfNotFound: it has none.
+// Prints what the audit finds about each copy of a bitfile. bfNotFound: the bitfile has no copy.
 [[nodiscard]] BfRc bfShowReclaimAudit(outStreamDesc* out, std::uint64_t id);

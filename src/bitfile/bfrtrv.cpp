@@ -168,7 +168,8 @@ static BfRc readAny(BfReads& reads, std::uint64_t id, const std::vector<Aggregat
     return result;
 }
 
-// Finds the aggregates that have the object. bfNotFound: none; `places` then has the object's own bitfile.
+// Finds the aggregates that have the object. bfNotFound: the object is in no aggregate, and `places` has its own
+// bitfile.
 static BfRc findPlaces(BfReads& reads, std::uint64_t id, std::vector<AggregatedFile>& places)
 {
     const BfRc rc = bfGetSubBitfileInfo(reads.txn, id, LockMode::shared, places);

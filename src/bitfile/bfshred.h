@@ -7,9 +7,9 @@
 #include "bitfile/bftables.h"
 
 struct ShredEntry {
-    std::uint32_t seconds = 0;  // time of the deletion, since 1970; the key, up to the volume
-    std::uint64_t file = 0;     // 0: the whole bitfile was deleted; else files of an aggregate
-    std::uint64_t id = 0;       // the bitfile; UINT64_MAX, also in `file`: a volume that is to be deleted
+    std::uint32_t seconds = 0;  // time of the deletion, since 1970; the key: the fields up to `volume`
+    std::uint64_t file = 0;     // 0: the whole bitfile was deleted; equal to `id`: files of an aggregate were deleted
+    std::uint64_t id = 0;       // the bitfile; UINT64_MAX, also in `file`: a volume that must be deleted
     std::uint32_t strategy = 0; // always disk
     std::int32_t pool = 0;
     std::uint32_t volume = 0, offset = 0;

@@ -43,7 +43,7 @@ static bool isFor(const BfNewObject& object, std::int32_t pool)
     return poolTypeOf(pool) != PoolType::activeData || std::find(active.begin(), active.end(), pool) != active.end();
 }
 
-// Stores the object in a copy pool, even if that has no room for the objects expected after it.
+// Stores the object in a copy pool, even if the pool has no room for the objects that are expected after it.
 static SsRc addCopy(SsStore& store, std::int32_t pool, std::uint64_t size, std::uint64_t together)
 {
     const SsRc rc = store.addCopy(pool, size, {together});

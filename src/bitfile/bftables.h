@@ -15,7 +15,7 @@ struct AggregatedFile {                    // an object's place in an aggregate;
 };
 extern const Table<AggregatedFile> aggregatedFiles;
 
-struct AggregateMember { // an object in an aggregate, found by the aggregate
+struct AggregateMember { // the same relation, with the aggregate first in the key
     std::uint64_t aggregate = 0, file = 0;
 };
 extern const Table<AggregateMember> aggregateMembers;
@@ -30,7 +30,7 @@ extern const Table<Aggregate> aggregates;
 // ---- Copies in all pools --------------------------------------------------------------------------------------------
 
 struct BitfileSegment {    // a part of a copy, on one volume
-    std::int32_t pool = 0; // the key, up to the number
+    std::int32_t pool = 0; // the key: the fields up to `number`
     std::uint64_t id = 0;
     std::uint32_t number = 0;
     std::uint32_t volume = 0, start = 0, offset = 0;
@@ -38,7 +38,7 @@ struct BitfileSegment {    // a part of a copy, on one volume
 };
 extern const Table<BitfileSegment> diskFileSegments, sequentialFileSegments;
 
-struct VolumeContent { // a segment, found by its place
+struct VolumeContent { // a segment, with its place on the volume as the key
     std::uint32_t volume = 0, start = 0, offset = 0;
     std::int32_t pool = 0;
     std::uint64_t id = 0;
@@ -58,7 +58,7 @@ extern const Table<DamagedCopy> damagedDiskCopies, damagedSequentialCopies;
 enum class DiskCopy : std::uint16_t { primary = 1, cached = 2 }; // fixed: stored
 
 struct DiskBitfile {
-    std::uint64_t id = 0; // the key, up to the pool
+    std::uint64_t id = 0; // the key: the fields up to `pool`
     std::int32_t pool = 0;
     std::uint32_t node = 0;
     std::uint32_t group = 0; // see bfGroupOf
@@ -73,7 +73,7 @@ struct DiskBitfile {
 extern const Table<DiskBitfile> diskBitfiles;
 
 struct DiskCluster {       // a pool's data of one node and group
-    std::int32_t pool = 0; // the key, up to the group
+    std::int32_t pool = 0; // the key: the fields up to `group`
     std::uint32_t node = 0, group = 0;
     std::uint32_t files = 0;
     std::uint64_t bytes = 0;
@@ -106,7 +106,7 @@ extern const Table<CachedBitfile> cachedBitfiles;
 // ---- Copies in sequential pools -------------------------------------------------------------------------------------
 
 struct SequentialBitfile {
-    std::uint64_t id = 0; // the key, up to the pool
+    std::uint64_t id = 0; // the key: the fields up to `pool`
     std::int32_t pool = 0;
     std::uint32_t node = 0, group = 0;
     std::uint32_t format = 0; // SsFormat

@@ -1,5 +1,5 @@
-// The bitfile services' part of a transaction. The usage of pools is recorded at its end, since that locks their
-// clusters until the commit.
+// The bitfile services' part of a transaction. The usage of pools is recorded only at the end of the transaction,
+// because this locks the pools' clusters until the commit.
 #include "bitfile/bf_private.h"
 
 #include "db/tbanswer.h"

@@ -70,12 +70,12 @@ bool admIsName(std::string_view name);
 
 // Whether a password has expired. `ownDays`: its owner's password period; null: the server's applies.
 bool admHasExpired(const std::optional<Date>& passwordDate, std::optional<std::uint32_t> ownDays);
-// Counts a wrong password, up to the limit or to 100, whichever is more. False: the count was that high already.
+// Counts a wrong password, up to the limit or to 100, whichever is more. False: the count had this maximum already.
 bool admCountMistake(std::uint16_t& badPasswords);
 bool admCountMistake(std::uint16_t& badPasswords, std::optional<Date>& lockedUntil); // counts from 1 after a lock
 inline constexpr int admLockMinutes = 10;
 inline Date admLockEnd() { return AddSeconds(LocalDate(), admLockMinutes * 60); }
-// Checks a new password and enciphers it in capitals; an empty one is stored as none.
+// Checks a new password and encrypts it in capitals. An empty password is stored as none.
 [[nodiscard]] AdmAnswer admNewPassword(std::string_view password, std::uint32_t seed, StoredPassword& stored);
 
 [[nodiscard]] int admInstallAdmins(tmTxnDesc* txn, const Date& today); // creates the built-in administrators; TbRc

@@ -30,8 +30,8 @@ void admCloseAdmin(std::string_view name);
 
 [[nodiscard]] AdmAnswer admSetAdminPassword(tmTxnDesc* txn, std::string_view name, std::string_view password);
 
-// Whether only administrators in `names` can sign on with system authority. To be asked before an administrator is
-// locked, removed or loses this authority. Other transactions that ask it wait until this one has ended.
+// Whether only administrators in `names` can sign on with system authority. Call it before an administrator is locked,
+// removed or loses this authority. Other transactions that call it wait until this one has ended.
 using AdminNames = std::set<std::string, std::less<>>;
 [[nodiscard]] AdmAnswer admAreLastSystemAdmins(tmTxnDesc* txn, const AdminNames& names, bool& areLast);
 

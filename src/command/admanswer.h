@@ -9,7 +9,7 @@ enum AdmAnswer : int { // fixed: storage agents get these numbers from their ser
     admNoAdmin = 4,
     admAdminLocked = 5,
     admBadName = 6,
-    admBadPassword = 7, // not usable: against the rules, or cannot be deciphered
+    admBadPassword = 7, // not usable: against the rules, or cannot be decrypted
     admNoDomain = 8,
     admNoPolicySet = 9,
     admLockConflict = 10,

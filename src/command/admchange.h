@@ -48,7 +48,7 @@ private:
     std::vector<std::function<void()>> told;
 };
 
-// Runs the work. Its changes only count if it answers RC_OK.
+// Runs the work. Its changes are kept only if it returns RC_OK.
 AdmRc admChange(const admCmdDesc& cmd, const std::function<AdmRc(AdmChange&)>& work);
 
 // Asks for confirmation, if the session wants that. RC_OK: go on; other codes end the command.

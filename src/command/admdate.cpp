@@ -81,7 +81,9 @@ static AdmAnswer note(int column, Date date)
                     [=](tmTxnDesc* txn) { return admAnswerOfTable(admUpdateAttribute(txn, notedKey, column, date)); });
 }
 
-int admLoadServerDate(tmTxnDesc* txn) // valid dates: a day before the confirmed one to 30 days after the noted one
+// Reads the dates for the check of the clock. The clock is right from a day before the confirmed date to 30 days after
+// the noted date.
+int admLoadServerDate(tmTxnDesc* txn)
 {
     Date local, gmt;
     tbRow row;
@@ -105,7 +107,8 @@ AdmAnswer admAcceptServerDate()
     return admOk;
 }
 
-// Confirms the date noted last if it is an hour old, for servers that never run for an hour.
+// Notes the date of the halt. If the last right date is an hour old, also confirms it: otherwise a server that never
+// runs for an hour would confirm no date.
 void admNoteHalt()
 {
     if (!admCheckServerDate()) return;

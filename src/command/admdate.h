@@ -1,5 +1,5 @@
-// Checks whether the machine's clock can be trusted. While it differs too much from the counted time, nothing is
-// deleted by date.
+// Checks whether the machine's clock can be trusted. From a date that was right, the server counts the time that
+// passes. While the clock differs too much from the counted time, nothing is deleted by date.
 #pragma once
 
 #include "command/admanswer.h"
@@ -11,8 +11,8 @@ class tmTxnDesc;
 // Whether something may be deleted by the date.
 [[nodiscard]] bool admCheckServerDate();
 [[nodiscard]] bool admIsDateBehind(); // while the clock is behind, no new data is stored
-// Whether a date has come, or so many days have passed since it, for work that deletes or ends something. While the
-// machine's date is in doubt, no date has come.
+// Whether a date has come, or `days` days have passed since a date. Work that deletes or ends something asks this
+// first. While the machine's date is in doubt, the answer is no.
 [[nodiscard]] bool admHasCome(Date date);
 [[nodiscard]] inline bool admHavePassed(Date since, std::uint32_t days)
 {
@@ -24,4 +24,4 @@ void admWriteBadDate(outStreamDesc* to);
 [[nodiscard]] AdmAnswer admAcceptServerDate();       // declares the clock's date to be right
 [[nodiscard]] int admLoadServerDate(tmTxnDesc* txn); // at the start: reads the date that was noted last; TbRc
 void admWatchServerDate();                           // notes the date each hour while it is right
-void admNoteHalt();                                  // notes the halt, so that the next start knows its length
+void admNoteHalt();                                  // notes when the server halted, for the check at the next start

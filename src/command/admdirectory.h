@@ -31,7 +31,7 @@
 [[nodiscard]] AdmAnswer admMoveNode(tmTxnDesc* txn, Node& node, const std::string& newName);
 [[nodiscard]] AdmAnswer admMoveAdmin(tmTxnDesc* txn, Administrator& admin, const std::string& newName);
 
-// Puts a password into the record in memory, not yet into the table. An empty one means none.
+// Puts a password into the record in memory, not yet into the table. An empty password means none.
 [[nodiscard]] AdmAnswer admPutPassword(Node& node, std::string_view password);
 [[nodiscard]] AdmAnswer admPutPassword(Administrator& admin, std::string_view password);
 // Puts a password into the record of a locked node, not yet into the table. Administrators who own only this node and
@@ -71,9 +71,9 @@ using AdmOwnEntries = std::map<std::string, std::shared_ptr<const void>, std::le
 using AdmOwnView = std::map<const void*, AdmOwnEntries>;
 const AdmOwnEntries& admOwnEntries(const void* place); // of the transaction of this thread's command
 
-// For a routine that follows a table (tbFollow): `refresh` is called for each changed name just before the commit, and
-// by admRefreshOwnView(). It reads the name's rows, and sets `show`: show(nullptr) publishes them to all after the
-// commit, show(&own) only to the transaction's own commands. The result is a TbRc.
+// Routines that follow a table (see tbFollow) call admRefreshAtCommit for each changed name. Just before the commit,
+// `refresh` reads the name's rows, returns a TbRc, and sets `show`. After the commit, show(nullptr) publishes the entry
+// to all. admRefreshOwnView() calls `refresh`, too, and then show(&own) for the transaction's own commands.
 using AdmShow = std::function<void(AdmOwnView* own)>;
 using AdmRefresh = int (*)(tmTxnDesc* txn, const std::string& name, AdmShow& show);
 void admRefreshAtCommit(tmTxnDesc* txn, AdmRefresh refresh, std::string_view name);
@@ -107,7 +107,7 @@ struct AdminEntry : Administrator {
     bool isSystem = false, isAnalyst = false, isOperator = false;
     AdminScope policy{}, storage{};
     std::map<std::uint32_t, bool> nodes{};       // by node id; true: owner, false: access
-    std::optional<std::uint32_t> passwordDays{}; // null: the server's; 0: it never expires
+    std::optional<std::uint32_t> passwordDays{}; // null: the server's setting; 0: it never expires
 };
 struct ServerEntry : ServerConnect {
     std::uint32_t id = 0;
@@ -151,7 +151,7 @@ public:
         (void)look(name, entry);
         return entry;
     }
-    // As find(). Other answers than admOk: it is unknown whether there is an entry.
+    // Like find(). After an answer other than admOk, it is unknown whether the entry exists.
     [[nodiscard]] AdmAnswer look(std::string_view name, Pointer& entry) const
     {
         const AdmOwnEntries& own = admOwnEntries(this);
@@ -178,7 +178,7 @@ public:
         return at == byId.end() || own.contains(at->second->name) ? nullptr : at->second;
     }
     std::vector<Pointer> all() const { return from({}, SIZE_MAX); } // by name
-    // At most so many entries from this name on.
+    // At most `most` entries in the order of their names, starting at `name`.
     std::vector<Pointer> from(std::string_view name, std::size_t most) const
     {
         std::vector<Pointer> entries;

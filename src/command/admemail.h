@@ -4,7 +4,7 @@
 #include "command/admtables.h"
 #include "command/operands.h"
 
-// Reads addresses that are divided by commas, and converts them to small letters. Reports errors.
+// Reads addresses that are separated by commas, and converts them to lower case. Reports errors.
 [[nodiscard]] AdmRc AdmParseEmails(const admCmdDesc& cmd, std::string_view text, std::vector<std::string>& addresses);
 
 [[nodiscard]] AdmAnswer AdmSetEmailAddrs(tmTxnDesc* txn, const Table<EmailAddress>& table, std::uint32_t id,

@@ -79,8 +79,8 @@ static std::string summaryOf(Line section, Line end)
     return text.substr(0, text.find(". ") + 1);
 }
 
-// Shows a line for each command that begins with the verb, or for COMMANDS, each command except SHOW. False: fewer than
-// two commands fit.
+// Shows a line for each command that begins with the verb. For the verb COMMANDS, shows all commands except SHOW.
+// False: fewer than two commands were found.
 static bool listCommands(outStreamDesc* out, const Lines& sections, const std::string& verb)
 {
     std::vector<std::string> found;

@@ -1,4 +1,4 @@
-// The key database that an administrator has given the server for its enciphered connections, with its password.
+// The key database that an administrator has given the server for its encrypted connections, with its password.
 #pragma once
 
 #include <string>

@@ -1,5 +1,5 @@
-// Locks on names, and new ids. The mark above which no id was used is raised in a transaction of its own before the ids
-// below it are given out.
+// Locks on names, and new ids. New ids come from a block below a stored mark. The mark is raised in a transaction of
+// its own before the next block is used.
 #include "command/admlock.h"
 
 #include "command/adm_private.h"

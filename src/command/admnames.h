@@ -24,7 +24,7 @@ AdmNames admNames(const std::string& item);
 // Reports a name that no object has. Scripts and schedules see a failure.
 void admReportUnknownName(const admCmdDesc& cmd, Message<Text, Text> message, const std::string& name);
 
-// Calls the work for each fitting entry, by name, until it answers false. No latch is held meanwhile.
+// Calls `work` for each matching entry, sorted by name, until `work` returns false. No latch is held during the calls.
 template <typename Entry, typename Work>
 void admForEach(const Directory<Entry>& directory, const AdmNames& wanted, Work work)
 {
@@ -48,8 +48,8 @@ void admForEach(const Directory<Entry>& directory, const AdmNames& wanted, Work 
 
 AdmRc admNothingFits(const admCmdDesc& cmd); // reports that no object matches; RC_NOTFOUND
 
-// Finds the names of the fitting entries. RC_NOTFOUND after a message: none fits, or a name in the list has no entry,
-// which `missing` reports.
+// Finds the names of the matching entries. RC_NOTFOUND, after a message: no entry matches, or a name in the list has no
+// entry, which `missing` reports.
 template <typename Entry>
 [[nodiscard]] AdmRc admFind(const admCmdDesc& cmd, const Directory<Entry>& directory, const AdmNames& wanted,
                             Message<Text, Text> missing, std::vector<std::string>& found)

@@ -17,7 +17,7 @@ AdmAnswer admLockNode(tmTxnDesc* txn, std::string_view name, Node& node)
     return rc == tbNotFound ? admNoNode : admAnswerOfTable(rc);
 }
 
-// Reads a node, changes it and writes these fields: in the given transaction, or if it is null in one of its own.
+// Reads a node, changes it and writes these fields. Without a given transaction, uses one of its own.
 template <typename Change, typename... Field>
 static AdmAnswer changeNode(tmTxnDesc* txn, std::string_view name, Change change, Field Node::*... fields)
 {
@@ -249,8 +249,8 @@ template <typename Row> static bool hasPassword(const Row& row, std::string_view
            equalSecrets(std::as_bytes(std::span(own.text)), std::as_bytes(std::span(wanted)));
 }
 
-// Gives an owner of the node the new password, too, if the old ones were the same. An owner with more rights keeps the
-// old one.
+// Gives the node's new password to an administrator who owns the node, if both had the same old password. An
+// administrator with further rights keeps the old one.
 static AdmAnswer followPassword(tmTxnDesc* txn, const Node& node, const std::string& owner, std::string_view before,
                                 std::string_view password)
 {

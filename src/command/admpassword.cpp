@@ -1,5 +1,5 @@
-// Stored passwords, and the rules for new ones. A password is enciphered with a number from its row and the server's
-// key, which the option PASSWORDKEY or the file password.key has.
+// Stored passwords, and the rules for new ones. A password is encrypted with a number from its row and with the
+// server's key, which is in the option PASSWORDKEY or the file password.key.
 #include <array>
 
 #include "command/adm_private.h"
@@ -140,8 +140,8 @@ AdmAnswer AdmEncryptPassword(std::string_view password, std::uint32_t seed, Stor
     return admOk;
 }
 
-// Tries all keys. Returns the index of the one that gives a valid password; if none does, the count of the keys, and
-// the first text that any of them gave.
+// Tries all keys, and returns the index of the key that gives a valid password. If no key does, returns the number of
+// keys, and `password` gets the first text that any key gave.
 static std::size_t tryKeys(const StoredPassword& stored, std::uint32_t seed, std::string& password)
 {
     const std::vector<std::string> keys = keysOf(stored.cipher);
@@ -237,7 +237,7 @@ template <typename Entry> void PasswordCount::add(const Directory<Entry>& direct
     }
 }
 
-// Puts the key that opens this server's passwords first, so that new ones get it.
+// Puts the key that opens this server's passwords first, so that new passwords are encrypted with it.
 static void preferOwnKeys(std::size_t first)
 {
     std::vector<std::string> keys = secretOptions.passwordKeys.get();

@@ -1,5 +1,5 @@
-// The list of the waits that RESOURCETIMEOUT limits. Waits are ended without the list's mutex: their abort routines
-// take locks whose holders may just be leaving the list.
+// The list of the waits that RESOURCETIMEOUT limits. A wait's abort routine is called without the list's mutex, because
+// it takes locks whose holders may need the mutex.
 #include "command/admres.h"
 
 #include <map>

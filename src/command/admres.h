@@ -39,8 +39,8 @@ private:
     const std::uint64_t number;
 };
 
-// Restarts the time of a session's waits after a sign of life. For a session of a storage agent, also that of the waits
-// for the agent's next steps in any session. False: there are none.
+// Restarts the time of a session's waits after a sign of life. With `agent`, also restarts the time of all waits for
+// this storage agent's next steps. False: there are no such waits.
 bool admResUpdateSess(std::uint32_t session, std::string_view agent = {});
 void admResCheckStatus(std::uint64_t nowNs = clockMonotonicNs()); // ends waits that last too long
 void admResShowWaiters(outStreamDesc* out);

@@ -16,8 +16,8 @@
 
 // ---- Keys of a storage agent ---------------------------------------------------------------------------------------
 
-// A storage agent reads the definitions of other servers from its own server, but not their keys. It agrees with each
-// on a key of its own.
+// A storage agent reads the definitions of other servers from its own server, but not their keys. The agent agrees on a
+// separate key with each of these servers.
 static pkMutex agentKeysMutex("keys of agents");
 static std::map<std::string, std::string, std::less<>> agentKeys GUARDED_BY(agentKeysMutex);
 

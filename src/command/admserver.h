@@ -48,7 +48,7 @@ struct ServerSessionStats {
 void admRecordServerStats(std::string_view name, const ServerSessionStats& stats);
 [[nodiscard]] AdmAnswer admSetServerPassword(std::string_view name, std::string_view password, bool ofNode);
 
-// Passwords in files are enciphered.
+// Encrypt a password for a file, and decrypt it.
 std::string admFilePassword(std::string_view password, std::string_view server);
 [[nodiscard]] AdmAnswer admReadFilePassword(std::string_view text, std::string_view server, std::string& password);
 

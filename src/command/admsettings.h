@@ -68,12 +68,12 @@ struct AdmSecret { // a password that is wiped from memory at the end of its sco
     ~AdmSecret();
 };
 std::string admCheckPassword(std::string_view password); // empty, or what is wrong with it
-// A password as a row keeps it. It is read with the seed that it was enciphered with.
+// A password as it is stored. It can only be decrypted with the seed with which it was encrypted.
 struct StoredPassword {
     std::string bytes;
     std::uint8_t cipher = 0; // 1 DES, 2 to 4 AES
 };
-// Enciphers a password. With `forFile`, other servers can decipher it, too.
+// Encrypts a password. With `forFile`, other servers can decrypt it, too.
 [[nodiscard]] AdmAnswer AdmEncryptPassword(std::string_view password, std::uint32_t seed, StoredPassword& stored,
                                            bool forFile = false);
 [[nodiscard]] AdmAnswer AdmDecryptPassword(const StoredPassword& stored, std::uint32_t seed, std::string& password);

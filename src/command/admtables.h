@@ -13,7 +13,7 @@ struct Node {
     std::string name{};
     std::uint32_t id = 0;
     std::string platform{}, contact{}, registeredBy{};
-    std::string password{}; // enciphered, with the id as the seed
+    std::string password{}; // encrypted, with the id as the seed
     std::uint8_t cipher = 0;
     std::optional<Date> passwordDate{};
     std::uint16_t badPasswords = 0;
@@ -23,7 +23,7 @@ struct Node {
     NodeType type = NodeType::client;
     std::optional<Date> lastAccess{};
     Date registered{};
-    std::optional<std::uint16_t> passwordDays{}; // null: the server's; 0: it never expires
+    std::optional<std::uint16_t> passwordDays{}; // null: the server's setting; 0: it never expires
     std::uint16_t conversionState = 0;
     std::string optionSet{};
     bool aggregates = true;
@@ -59,7 +59,7 @@ struct Administrator {
     std::string name{};
     std::uint32_t id = 0;
     std::string contact{};
-    std::string password{}; // enciphered, with the id as the seed
+    std::string password{}; // encrypted, with the id as the seed
     std::uint8_t cipher = 0;
     std::optional<Date> passwordDate{}, lastAccess{};
     bool isLocked = false;
@@ -163,7 +163,7 @@ extern const Table<ClientOption> clientOptions;
 struct ServerConnect {
     std::string name{};
     std::string method{}, highAddress{}, lowAddress{};
-    std::string password{}; // enciphered, with admNameSum of the name as the seed
+    std::string password{}; // encrypted, with admNameSum of the name as the seed
     std::optional<Date> passwordDate{};
     std::uint16_t badPasswords = 0;
     std::string definedBy{};

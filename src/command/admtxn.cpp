@@ -1,5 +1,5 @@
-// The transactions of commands. One that a session keeps open counts as failed while a command runs in it, so that half
-// of a command is never committed.
+// The transactions of commands. A transaction that a session keeps open counts as failed while a command runs in it, so
+// that half of a command is never committed.
 #include "command/admtxn.h"
 
 #include <utility>

@@ -23,7 +23,8 @@ private:
 void admOnDeviceChange(void (*write)());
 void admTellDeviceChange();
 
-// Joins a command to its session's open transaction, or without `impliedCommit` begins one.
+// Joins a command to its session's open transaction. Without an open transaction, begins one, unless the command has
+// `impliedCommit`.
 [[nodiscard]] AdmRc admJoinTxn(admCmdDesc& cmd);
 // Called when the command has ended with this code; returns the code for its issuer.
 [[nodiscard]] AdmRc admLeaveTxn(admCmdDesc& cmd, AdmRc rc);

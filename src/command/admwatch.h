@@ -1,4 +1,5 @@
-// The component for configuration profiles is asked before each change by a command, and told of it.
+// The component for configuration profiles is asked before each change that a command makes, and told of the change
+// afterwards.
 #pragma once
 
 #include "command/command.h"

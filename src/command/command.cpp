@@ -258,7 +258,7 @@ static void echo(const admCmdDesc& cmd, const std::string& text)
     const bool isQuery = cmd.name.starts_with("QUERY ") || cmd.name == "HELP";
     const bool isForPage =
         (AdmAutoRefresh::isAutoRefreshed() && isQuery) || cmd.name == "HTML" || cmd.name == "GETFILE";
-    const bool isAtStart = cmd.administrator.empty(); // HELP of the program
+    const bool isAtStart = cmd.administrator.empty(); // HELP on the program's command line
     if (!isForPage && !isAtStart) outMsgf(ADM_CMD_ECHO, cmd.administrator, admMaskPasswords(text));
 }
 
@@ -292,8 +292,8 @@ static AdmRc checkDate(const admCmdDesc& cmd)
     return RC_NOAUTH;
 }
 
-// Whether the command stays outside of the session's transaction: SHOW, and commands given by a command that has joined
-// it.
+// Whether the command stays outside of the session's transaction. This holds for SHOW, and for commands that are run by
+// a command in that transaction.
 static bool standsApart(const admCmdDesc& cmd)
 {
     const std::shared_ptr<AdmCmdTxn>& txn = cmd.session->txn;

@@ -21,12 +21,13 @@ struct admToken {
     bool isKeyword = false;
 };
 
-// The state of a session between its commands. Only one command at a time works with it.
+// The state of a session between its commands. The commands of a session run one at a time.
 struct AdmSessionState {
     std::shared_ptr<AdmCmdTxn> txn{};     // the open transaction; null: none
-    std::shared_ptr<AdmSqlSession> sql{}; // its SELECT settings and cursors; null: default settings
-    bool mustAcceptDate = false;          // the session began with the server's date in doubt, and has not accepted it
-    bool mayWait = false;                 // allows WAIT=YES to the server's console
+    std::shared_ptr<AdmSqlSession> sql{}; // the session's SELECT settings and cursors; null: default settings
+    // The server's date was in doubt when the session began, and is not accepted yet.
+    bool mustAcceptDate = false;
+    bool mayWait = false; // WAIT=YES is allowed even for the server's console
 };
 
 struct admCmdDesc {
@@ -35,13 +36,13 @@ struct admCmdDesc {
     std::string text;
     std::string name;             // as messages call the command: "QUERY NODE"
     std::vector<admToken> tokens; // at least one, the verb
-    bool impliedCommit = true;    // false: its transaction stays open for the next command
-    bool confirms = false;        // a command that must be confirmed asks, and does nothing yet
-    bool isRegistration = false;  // the administrator is a server, which may define itself and nothing else
+    bool impliedCommit = true;    // false: the command's transaction stays open for the next one
+    bool confirms = false;        // true: a command that needs a confirmation only asks for it
+    bool isRegistration = false;  // the administrator is another server, which may only define itself
     std::shared_ptr<AdmSessionState> session = std::make_shared<AdmSessionState>();
 };
 
-inline constexpr int admCommandLimit = 1500; // characters, with single blanks and without quotes
+inline constexpr int admCommandLimit = 1500; // in characters; quotes and repeated blanks do not count
 enum class TokenRc { ok, noClosingQuote, missingValue, missingKeyword, tooLong, tooManyTokens };
 
 // Splits a command line. Of a SELECT statement only the first word is a token.
@@ -51,29 +52,31 @@ std::string admQuote(std::string_view text, char quote = '"'); // makes the text
 // Runs one command line.
 AdmRc admCommand(admCmdDesc& cmd);
 
-// Checks a command that a schedule is to give later. RC_UNKNOWN: it does not exist, which the caller reports.
+// Checks a command that a schedule will run later. RC_UNKNOWN: the command does not exist; the caller must report it.
 AdmRc admCheckCommand(admCmdDesc& cmd, bool& maySchedule);
 
 struct AdmCommandRow {
     const char* name;
     AdmRc (*handler)(admCmdDesc&); // the tokens begin with the words of the command
 };
-void admRegisterCommands(std::span<const AdmCommandRow> rows); // before any command runs; the rows are not copied
+// Call this before any command runs. The rows are not copied.
+void admRegisterCommands(std::span<const AdmCommandRow> rows);
 
-// The full name of a command that is available; empty: there is none.
+// The full name of a command. Empty: no such command is available.
 std::string admResolveCmdName(std::string_view verb, std::string_view object);
 
-// The full name of the command that a line gives; empty: there is none.
+// The full name of the command in a line. Empty: the line has no known command.
 std::string admNameOfLine(std::string_view text);
 
-// Runs a command on other servers.
-extern AdmRc (*const admRunElsewhere)(admCmdDesc& cmd, std::string_view servers); // cmd.text is without their names
+// Runs a command on other servers. `cmd.text` does not contain their names.
+extern AdmRc (*const admRunElsewhere)(admCmdDesc& cmd, std::string_view servers);
 AdmRc admRoute(admCmdDesc& cmd, const std::string& servers);
-std::string admTakeServers(std::string& text); // takes the servers' names off the command; empty: it has none
+std::string admTakeServers(std::string& text); // takes the servers' names out of the command, and returns them
 
-// Checks a right of the command's administrator, such as admAuthOperator: RC_OK, or another code after a message.
+// Checks whether the command's administrator has a right, such as admAuthOperator. If not, reports it and returns
+// another code than RC_OK.
 [[nodiscard]] AdmRc admDemand(const admCmdDesc& cmd, AdmAnswer (*right)(std::string_view administrator));
-// Whether the command comes from the server's console or the administrator in SERVICEADMIN.
+// Whether the command comes from the server's console or from the administrator whom the option SERVICEADMIN names.
 bool admIsService(const admCmdDesc& cmd);
 
 std::string admMaskPasswords(std::string_view text);

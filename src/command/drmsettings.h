@@ -6,7 +6,7 @@
 
 #include "db/table.h"
 
-struct DrmAttribute { // a setting; a list has a row for each item
+struct DrmAttribute { // a setting, or one item of a setting that is a list
     std::string name{};
     std::uint32_t number = 1;
     TableValue value{};
@@ -16,22 +16,22 @@ inline constexpr const char *drmNextMachine = "DRM.HWM.MACH.ID", *drmNextMedia =
 
 struct DrmSettings {
     std::string planPrefix{}, instructionsPrefix{};
-    std::string replacementMark = "@"; // follows the names of volumes that replace lost ones
+    std::string replacementMark = "@"; // is appended to the name of a volume that replaces a lost one
     std::vector<std::string> primaryPools{}, copyPools{};
     std::string notMountableName = "NOTMOUNTABLE", courierName = "COURIER", vaultName = "VAULT";
     std::uint32_t dbBackupDays = 60, planDays = 60;
     bool checksLabels = true, movesFileVolumes = false;
     std::string commandFile{};
 };
-[[nodiscard]] int drmReadSettings(tmTxnDesc* txn, DrmSettings& settings); // TbRc
+[[nodiscard]] int drmReadSettings(tmTxnDesc* txn, DrmSettings& settings); // returns a TbRc
 
-// Replaces the rows of a setting, one for each value. TbRc
+// Replaces the rows of a setting by one row for each value. Returns a TbRc.
 [[nodiscard]] int drmWriteSetting(tmTxnDesc* txn, const std::string& name, const std::vector<TableValue>& values);
-// Renames a storage pool in the lists of pools for the recovery plan. TbRc
+// Renames a storage pool in the lists of pools for the recovery plan. Returns a TbRc.
 [[nodiscard]] int drmRenamePool(tmTxnDesc* txn, const std::string& from, const std::string& to);
-bool drmIsSetting(const std::string& name); // whether the server uses rows of this name
+bool drmIsSetting(const std::string& name); // whether a setting has this name
 
-// Removes all rows that fit. TbRc
+// Removes all rows for which fits(row) is true. Returns a TbRc.
 template <typename Row, typename Fits> [[nodiscard]] int drmRemoveIf(tmTxnDesc* txn, const Table<Row>& table, Fits fits)
 {
     int rc;

@@ -1,4 +1,4 @@
-// The server's controlled end. A request returns at once.
+// Halts the server in a controlled way. The call does not wait for the end.
 #pragma once
 
 #include "kernel/message.h"

@@ -81,7 +81,7 @@ AdmRc admOperands(admCmdDesc& cmd, std::size_t required, std::initializer_list<A
         if (hasControls(token->text) || hasControls(token->value)) return isInvalid(cmd, token->text);
     for (auto token = begin; token != firstKeyword; ++token)
         if (!positional.begin()[token - begin](token->text)) return isInvalid(cmd, token->text);
-    for (const bool areTimes : {false, true}) // a time can be relative to its date
+    for (const bool areTimes : {false, true}) // dates are read first, since a time can be relative to its date
         for (auto token = firstKeyword; token != cmd.tokens.end(); ++token)
             if (const AdmRc rc = takeKeyword(cmd, *token, keywords, areTimes)) return rc;
     return RC_OK;

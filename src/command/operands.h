@@ -61,8 +61,8 @@ bool admIsObjectName(std::string_view name, std::size_t longest); // `name` is i
 
 AdmValue aText(std::string& to, std::size_t longest); // as it was typed
 AdmValue aText(std::optional<std::string>& to, std::size_t longest);
-AdmValue aName(std::string& to, std::size_t longest = 64); // of an object
-AdmValue aPattern(std::string& to);                        // a name, perhaps with the wildcards * and ?; in capitals
+AdmValue aName(std::string& to, std::size_t longest = 64); // an object's name, converted to capitals
+AdmValue aPattern(std::string& to);                        // a name in capitals, perhaps with the wildcards * and ?
 AdmValue aPatternList(std::vector<std::string>& to);
 AdmValue aNameList(std::vector<std::string>& to, std::size_t longest = 64);
 AdmValue aDate(Date& to);     // leaves the time as it is
@@ -108,7 +108,7 @@ AdmValue aFormat(AdmFormat& to);
 
 // ---- Answers -------------------------------------------------------------------------------------------------------
 
-// The message and the return code for an answer of a component; the inserts are the command's name and the object.
+// The message and the return code for a component's answer. The message gets the command's name and the object.
 struct AdmReply {
     constexpr AdmReply(int answer, Message<Text, Text> message, AdmRc rc) : answer(answer), message(message), rc(rc) {}
     constexpr AdmReply(int answer, Message<Text> message, AdmRc rc) : answer(answer), shortMessage(message), rc(rc) {}
@@ -117,11 +117,11 @@ struct AdmReply {
     Message<Text> shortMessage{0}; // does not name the object
     AdmRc rc;
 };
-// Reports a component's answer. Answers not in the list are reported as an AdmAnswer.
+// Reports a component's answer. An answer that is not in the list is taken as an AdmAnswer.
 AdmRc admReply(const admCmdDesc& cmd, int answer, std::initializer_list<AdmReply> replies, std::string_view object);
 AdmRc admReply(const admCmdDesc& cmd, int answer);
 
 // Refuses WAIT=YES to a person at the server's own console.
 [[nodiscard]] AdmRc admMayWait(const admCmdDesc& cmd, bool waits);
-// The answer of a command that has started a process, or waited for its end. With a number, reports the new process.
+// Ends a command that has started a process or waited for its end. Reports the process if its number is given.
 [[nodiscard]] AdmRc admReplyProcess(const admCmdDesc& cmd, ProcRc rc, ProcessNumber process = 0);

@@ -26,7 +26,7 @@ void optOnChange(const NumberOption& option, std::function<int(std::int64_t)> ro
 static const OptionRow* findRow(std::string_view name)
 {
     const OptionRow* const row = optFindRow(name);
-    return name.empty() ? row : nullptr; // nothing may stand behind the keyword
+    return name.empty() ? row : nullptr; // text after the option's name is not allowed
 }
 
 static int tellComponent(const OptionRow& row, std::string_view value) REQUIRES(changeMutex)

@@ -9,7 +9,7 @@
 
 enum class OptChange {
     done,
-    doneForNow, // changed until the halt, not in the file
+    doneForNow, // changed until the server halts; the options file keeps the old value
     unknown,
     noEffect,
     badValue,
@@ -18,10 +18,11 @@ enum class OptChange {
     notInFile,
 };
 
-// All of these take the option's name as it was typed, also shortened.
+// These functions also accept a shortened name.
 OptChange optCheckValue(std::string_view name, std::string_view value);
-OptChange optSetValue(std::string_view name, std::string_view value);  // only in this process
-OptChange optSetInFile(std::string_view name, std::string_view value); // for the next starts too
+OptChange optSetValue(std::string_view name, std::string_view value);  // does not change the options file
+OptChange optSetInFile(std::string_view name, std::string_view value); // also changes the options file
 
-// Has a component's routine called before the option gets a new value.
+// Has `routine` called with each new value before the option changes. If it returns an error, the option keeps its
+// value.
 void optOnChange(const NumberOption& option, std::function<int(std::int64_t)> routine);

@@ -32,7 +32,7 @@ static std::string_view withoutQuotes(std::string_view value)
 
 static bool isComment(std::string_view line) { return line.empty() || line[0] == '*'; }
 
-// Splits the text into the lines that name an option. False.
+// Finds the lines that name an option. False: a line names an unknown option, which has been reported.
 static bool splitLines(const std::string& name, std::string_view text, std::vector<OptionLine>& lines)
 {
     bool isRight = true;
@@ -74,7 +74,7 @@ static void addKey(std::string_view key, std::vector<std::string>& keys)
     if (!key.empty() && std::find(keys.begin(), keys.end(), key) == keys.end()) keys.emplace_back(key);
 }
 
-// The key in a statement, behind its first `before` characters.
+// The password key in a statement. The key follows the first `before` characters.
 static std::string keyOf(std::string_view statement, std::size_t before)
 {
     std::vector<admToken> tokens;
@@ -91,7 +91,7 @@ int optReadKeys(const std::string& name, std::string_view before, std::vector<st
         rest.remove_prefix(std::min(line.size() + 1, rest.size()));
         if (before.empty()) {
             addKey(strTrim(line), keys);
-            addKey(line, keys); // older servers used the whole line
+            addKey(line, keys); // older servers did not remove the blanks around a key
         } else if (strUpper(line.substr(0, before.size())) == before) {
             addKey(keyOf(line, before.size()), keys);
         }
@@ -99,7 +99,7 @@ int optReadKeys(const std::string& name, std::string_view before, std::vector<st
     return 0;
 }
 
-// Collects the keys for stored passwords from all files with keys.
+// Collects the keys of stored passwords from the options, the device configuration files and the file `name`.
 static int readPasswordKeys(const std::string& name)
 {
     std::vector<std::string> keys;

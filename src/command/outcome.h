@@ -1,11 +1,12 @@
-// How commands wait for a process that is in their way, and whether they have failed.
+// Waits for a process that is in a command's way, and tells whether a command has failed.
 #pragma once
 
 class outStreamDesc;
 
-// Called when another process keeps a command from beginning. With WAIT=YES, waits for a second; true: try again.
+// For a command that cannot begin because of another process. With WAIT=YES, waits for a second. True: the command
+// should try again.
 [[nodiscard]] bool admAwaitTurn(const outStreamDesc* out, bool waits);
 
-// Whether a command has failed: it has reported an error since the last call, or has another code than RC_OK and
+// Whether a command has failed: it has reported an error since the last call, or its return code is neither RC_OK nor
 // RC_NOTFOUND.
 bool admHasFailed(outStreamDesc* out, int returnCode);

@@ -17,7 +17,7 @@ enum Capability : std::uint8_t {
     wantsUnicode = 6,
     canExtendedData = 7,
     canEnhancedSignOn = 8,
-    takesWholeOrder = 9, // gets three numbers for where an object's data lies, instead of one
+    takesWholeOrder = 9, // gets the position of an object's data as three numbers, not as one
     canUserId = 10,      // can sign on as a node with an administrator's name and password
     canSkipMissingObjects = 10,
     canSubfileOffers = 12,
@@ -30,7 +30,7 @@ enum Capability : std::uint8_t {
     canNas = 16,
     canCrc = 17,
     canLongNames = 18,
-    knowsDataPaths = 19, // knows that a node's rules can forbid to send its data through the server
+    knowsDataPaths = 19, // knows that a node may be forbidden to send its data through the server
     canRetentionAnswer = 20,
     takesParts = 20, // can recall a part of a migrated file
     canRetention = 21,
@@ -40,7 +40,7 @@ enum Capability : std::uint8_t {
     canDaySets = 24,
     knowsKeys = 24,
     canAes = 25,
-    takesNewSets = 26, // with takesNewerSets: takes the verbs of a backup set in their current forms
+    takesNewSets = 26, // with takesNewerSets: takes the current messages for backup sets
     sendsSeveralSetRequests = 28,
     isTrustedAdmin = 28,
     takesNewerSets = 29,

@@ -18,7 +18,7 @@ std::string admTakeServers(std::string& text)
 AdmRc admRoute(admCmdDesc& cmd, const std::string& servers)
 {
     std::string command = cmd.text;
-    if (!admTakeServers(command).empty()) { // the other server would have to route the command on
+    if (!admTakeServers(command).empty()) { // a second list of servers
         outTextf(cmd.out, ADM_INV_ROUTE_PREFIX, servers, admMaskPasswords(command));
         return RC_SYNTAX;
     }

@@ -11,7 +11,7 @@
 struct ScriptCommand {
     int line = 0;
     std::string text{};
-    bool isOpen = false; // its last line ends in "-"
+    bool isOpen = false; // the command continues in the next line
 };
 
 // Gets the lines of a script in their order, leaves out comments and joins commands that go on in the next line.
@@ -36,11 +36,11 @@ struct ScriptLine {
     bool isConditional = false;
     std::string condition{};
     ScriptVerb verb = ScriptVerb::command;
-    std::string text{}; // the command; of a GOTO its label
+    std::string text{}; // the command, or the label of a GOTO
 };
 ScriptLine admReadScriptLine(std::string_view text);
 
-// The numbers of the parameters in a line: 2 for $2.
+// The numbers of the parameters in a line, such as 2 for $2.
 std::vector<std::size_t> admScriptParameters(std::string_view text);
-// Puts the parameters into a line. Each stays part of one word, whatever it contains.
+// Replaces $1, $2 and so on by the parameters. A parameter stays part of one word, whatever it contains.
 std::string admFillIn(std::string_view text, std::span<const std::string> parameters);

@@ -27,7 +27,7 @@ static bool takeQuoted(std::string_view text, std::size_t& position, std::string
     return false;
 }
 
-// Takes at least one character, and all others up to the first that is in `ends`.
+// Takes the characters before the next one that is in `ends`, but at least one character.
 static void takePlain(std::string_view text, std::size_t& position, std::string& out, std::string_view ends)
 {
     const std::size_t end = std::min(text.find_first_of(ends, position + 1), text.size());

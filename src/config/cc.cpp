@@ -4,7 +4,7 @@
 
 LockRc ccLockUniverse(tmTxnDesc* txn, LockMode mode)
 {
-    static constexpr std::uint32_t universe = 300000; // fixed
+    static constexpr std::uint32_t universe = 300000;
     return tmLock(HERE, txn, universe, 0, {}, mode);
 }
 

@@ -27,18 +27,18 @@ struct CcRole {
                                 std::vector<ProfileObject>& found);
 [[nodiscard]] int ccAddObject(tmTxnDesc* txn, const ProfileObject& object);    // tbExists: the profile has it
 [[nodiscard]] int ccRemoveObject(tmTxnDesc* txn, const ProfileObject& object); // tbNotFound: the profile lacks it
-// Notes an object that its profile has lost, but that could not be deleted here.
+// Records an object that was removed from its profile but could not be deleted on this server.
 [[nodiscard]] int ccNoteUndeletedObject(tmTxnDesc* txn, ProfileObject object);
 
 // ---- Objects -------------------------------------------------------------------------------------------------------
 
-// After a change of an object: gives new versions to this server's profiles that have it.
+// Call this after a change of an object. It raises the version of each profile on this server that contains the object.
 enum class CcChange { defined, updated, deleted };
 [[nodiscard]] int ccChangeObject(tmTxnDesc* txn, CcType type, const std::string& name, CcChange change);
 // The profiles that manage the object on this server.
 [[nodiscard]] int ccManagingProfiles(tmTxnDesc* txn, CcType type, const std::string& name,
                                      std::vector<std::string>& found);
-// This server's own profiles that name the object. Profiles with all objects of its type are left out.
+// The profiles of this server that list the object by name. Profiles that contain all objects of its type are left out.
 [[nodiscard]] int ccNamingProfiles(tmTxnDesc* txn, CcType type, const std::string& name,
                                    std::vector<std::string>& found);
 [[nodiscard]] int ccListExisting(tmTxnDesc* txn, CcType type, std::vector<std::string>& names);

@@ -1,4 +1,4 @@
-// Checks whether profiles, their objects and subscriptions fit each other.
+// Checks whether profiles, their objects and subscriptions match each other.
 #include "config/ccaudit.h"
 
 #include <algorithm>
@@ -96,7 +96,7 @@ void ProfileAudit::checkVersions(std::map<std::string, std::uint64_t> highest)
 
 void ProfileAudit::checkObjects()
 {
-    std::map<std::string, std::uint64_t> highest; // version, by profile
+    std::map<std::string, std::uint64_t> highest; // the highest version of an object, by profile
     for (const ProfileObject& object : tables.all(profileObjects)) {
         Profile profile{object.manager, object.profile};
         const bool isOwn = object.manager == ccLocalServer, isAll = object.name == ccAllObjects;

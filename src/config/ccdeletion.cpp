@@ -1,4 +1,4 @@
-// Deletes objects that profiles from the configuration manager have lost.
+// Deletes objects that the configuration manager has removed from its profiles.
 #include "command/admtxn.h"
 #include "config/cc.h"
 #include "config/ccobjects.h"

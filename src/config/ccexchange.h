@@ -24,7 +24,7 @@ struct CcRemoteProfile {
     bool isLocked = false;
     std::vector<std::pair<CcType, std::string>> objects{};
 };
-inline constexpr int ccNoManager = 100; // result of ccQueryRemote: that server is no configuration manager
+inline constexpr int ccNoManager = 100; // result of ccQueryRemote: `manager` is not a configuration manager
 [[nodiscard]] int ccQueryRemote(const std::string& manager, const std::string& profile, bool withObjects,
                                 std::vector<CcRemoteProfile>& found);
 

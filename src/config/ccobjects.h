@@ -9,37 +9,38 @@
 #include "config/cctables.h"
 #include "session/signon/outbound.h"
 
-struct CcReceived { // an object from the configuration manager, which is taken piece by piece
+struct CcReceived { // an object that arrives from the configuration manager in several pieces
     tmTxnDesc* txn = nullptr;
     const SmServSess& from;
     std::string name{};
     bool isFirst = true;              // the next piece is the object's first one
     std::set<std::string> received{}; // of a domain: the schedules received so far
-    CcFate fate = ccAbsent;           // of this server's object of that name
+    CcFate fate = ccAbsent;           // what has become of this server's object with the same name
 };
 
 struct CcObjectKind {
     CcType type;
-    int (*list)(tmTxnDesc* txn, std::vector<std::string>& names); // TbRc
+    int (*list)(tmTxnDesc* txn, std::vector<std::string>& names); // returns a TbRc
     int (*findChanger)(tmTxnDesc* txn, const std::string& name,
-                       std::string& changer); // who has changed the object last; TbRc
+                       std::string& changer); // who has changed the object last; returns a TbRc
     // Sends the object's definition; 0, or -1.
     int (*send)(tmTxnDesc* txn, SESSDESC& sess, const std::string& name);
-    // Deletes this server's object of that name, or gets it ready to be replaced.
+    // Deletes this server's object with that name, or prepares it to be replaced.
     AdmAnswer (*remove)(tmTxnDesc* txn, const std::string& name, CcDeletion reason, CcFate& fate);
-    AdmAnswer (*take)(CcReceived& object, const Verb& verb); // takes one piece; admNoRow: the piece does not fit here
+    // Takes one piece; admNoRow: the object cannot have this piece.
+    AdmAnswer (*take)(CcReceived& object, const Verb& verb);
     AdmAnswer (*end)(CcReceived& object) = nullptr;
 };
 extern const std::span<const CcObjectKind> ccObjectKinds; // in the order of CcType
 const CcObjectKind& ccObjectKind(CcType type);
 
-// Whether the object has come from a configuration manager and was not changed here since.
-[[nodiscard]] int ccIsFromManager(tmTxnDesc* txn, CcType type, const std::string& name, bool& isFrom); // TbRc
+// Whether the object has come from a configuration manager and was not changed here since. Returns a TbRc.
+[[nodiscard]] int ccIsFromManager(tmTxnDesc* txn, CcType type, const std::string& name, bool& isFrom);
 
-// Report what has become of an object, or why it could not be changed: to the stream or, without one, to the log.
+// These report what has become of an object, or why it could not be changed. If `out` is null, they write to the log.
 void ccTellFate(outStreamDesc* out, CcType type, CcDeletion reason, CcFate fate, const std::string& name);
 void ccTellFailure(outStreamDesc* out, AdmAnswer answer, const std::string& name);
 
-// Deletes an object that its profile has lost, unless another profile has it or it is this server's own. False: it
-// could not be deleted, which has been reported.
+// Deletes an object that was removed from its profile, unless another profile contains it or it belongs to this server.
+// False: the object could not be deleted, which has been reported.
 [[nodiscard]] bool ccDropObject(outStreamDesc* out, const ProfileObject& object, CcDeletion reason);

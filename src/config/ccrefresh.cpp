@@ -81,7 +81,7 @@ static void call(const std::string& name) REQUIRES(mutex)
     }
     if (rc == servUnreachable && one.mapped().retries++ < mostRetries) {
         one.mapped().atNs = clockMonotonicNs() + retryMinutes * minuteNs;
-        calls.insert(std::move(one)); // unless the server is to be called again already
+        calls.insert(std::move(one)); // does nothing if there is a newer call to the server
         return outMsgf(CC_NOTIFY_FAILED_RETRY, name, retryMinutes);
     }
     if (rc) outMsgf(CC_NOTIFY_FAILED, name);

@@ -4,11 +4,12 @@
 #include <string>
 #include <vector>
 
-int ccStartRefresh(); // start step
+int ccStartRefresh();
 void ccHaltRefresh();
-void ccDoRefresh(); // starts a refresh, or has the running one repeated
+void ccDoRefresh(); // starts a refresh; if one is running, repeats it afterwards
 
-// Held by commands that delete objects which a refresh would fetch again. Meanwhile no refresh begins.
+// While this object exists, no refresh begins. Commands hold it when they delete objects that a refresh would fetch
+// again.
 class CcRefreshPause
 {
 public:

@@ -32,7 +32,7 @@ static int noteSubscription(tmTxnDesc* txn, const std::string& subscriber, const
     return rc == tbNotFound ? subscriptions.insert(txn, row) : rc;
 }
 
-// Notes the subscriptions that the managed server names, and forgets all others of that server.
+// Stores the subscriptions that the managed server sends, and deletes its other subscriptions.
 static int takeSubscriptions(SESSDESC& sess, bool& hasAny)
 {
     std::map<std::string, std::uint64_t> wanted;
@@ -93,7 +93,7 @@ static int makeOffers(const std::string& subscriber, const std::string& only, st
 static int sendObject(SESSDESC& sess, const ProfileObject& object, bool withDefinition)
 {
     const auto type = static_cast<std::uint16_t>(static_cast<int>(object.type) - 1);
-    const auto frame = [&](VerbCode code) { // the verbs before and after an object have the same fields
+    const auto frame = [&](VerbCode code) { // the messages before and after an object have the same fields
         VerbBuilder verb(code);
         verb.set(vb::AssocObject::profile, object.profile).set(vb::AssocObject::object, object.name);
         return SmSendVerb(sess, verb.set(vb::AssocObject::objectType, type));

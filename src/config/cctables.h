@@ -11,7 +11,7 @@ inline constexpr const char* ccLocalServer = "$$LOCALSERVER$$"; // fixed: stored
 inline constexpr const char* ccDefaultProfile = "DEFAULT_PROFILE";
 inline const std::string ccAllObjects(1, '\x18'); // the name that stands for all objects of a type; fixed: stored
 
-enum class CcType : std::uint16_t { // fixed: stored; sent as one less
+enum class CcType : std::uint16_t { // fixed: stored; the number that is sent is one less
     administrator = 1,
     domain = 2,
     adminSchedule = 3,
@@ -46,19 +46,19 @@ struct ProfileObject {
     std::string name{};
     // The profile's version at the object's last change. In a profile from another server: 0, or `left`.
     std::uint64_t version = 0;
-    static constexpr std::uint64_t left = 1; // the profile no longer has the object, which could not be deleted here
+    static constexpr std::uint64_t left = 1; // the object was removed from the profile, but could not be deleted here
     bool hasLeft() const { return manager != ccLocalServer && version == left; }
 };
 extern const Table<ProfileObject> profileObjects;
 
-struct ObjectProfile { // finds the profiles that have an object
+struct ObjectProfile { // an index: the profiles that contain an object
     std::string manager = ccLocalServer, name{};
     CcType type = CcType::administrator;
     std::string profile{};
 };
 extern const Table<ObjectProfile> objectProfiles;
 
-struct Subscription { // of this server to another server's profile, or the other way round
+struct Subscription { // of this server to another server's profile, or of another server to a profile of this one
     std::string manager = ccLocalServer, subscriber = ccLocalServer, profile{};
     std::uint64_t version = 0; // 0: the profile is still to be received
     Date updated{};

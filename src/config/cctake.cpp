@@ -1,5 +1,4 @@
-// Refreshes the profiles of a managed server. The new version of a profile is noted only when all of its objects have
-// come.
+// Refreshes the profiles of a managed server. The new version of a profile is stored last, after all of its objects.
 #include <set>
 
 #include "command/admsettings.h"
@@ -21,7 +20,7 @@ int ccOpenSession(const std::string& server, ServerSession& session)
 
 namespace
 {
-using Pieces = std::vector<std::vector<std::byte>>; // verbs
+using Pieces = std::vector<std::vector<std::byte>>; // the messages that describe an object
 
 class Refresh
 {
@@ -91,7 +90,7 @@ int Refresh::askFor()
 
 // ---- Objects -------------------------------------------------------------------------------------------------------
 
-// Receives all pieces of an object before anything is locked.
+// Receives all pieces of an object, so that no lock is held while the server waits for them.
 int Refresh::receivePieces(Pieces& pieces)
 {
     for (Verb piece = next(); piece.code() != VB_EndAssocObject; piece = next()) {
@@ -103,7 +102,8 @@ int Refresh::receivePieces(Pieces& pieces)
 
 static bool isLeftOut(const CcReceived& object, AdmAnswer answer) { return answer || ccStays(object.fate); }
 
-// Notes at once that the profile has the object: DELETE SUBSCRIPTION must find it even after half a refresh.
+// Records at once that the profile contains the object: if the refresh fails later, DELETE SUBSCRIPTION must still find
+// it.
 static AdmAnswer note(tmTxnDesc* txn, const Profile& profile, const ProfileObject& object)
 {
     int rc = profiles.insert(txn, profile);
@@ -133,7 +133,8 @@ int Refresh::store(const Profile& profile, CcType type, const std::string& name,
     if (!isLeftOut(object, answer)) answer = note(txn, profile, {manager, profile.name, type, name});
     if (!isLeftOut(object, answer)) answer = admAnswerOfTxn(txn.end());
     isTaken = !isLeftOut(object, answer);
-    hasFailed |= !isTaken && (answer || object.fate != ccNotReplaceable); // an object that is not replaceable may stay
+    // It is no failure if an object must not be replaced.
+    hasFailed |= !isTaken && (answer || object.fate != ccNotReplaceable);
     if (answer)
         ccTellFailure(nullptr, answer, name);
     else
@@ -162,7 +163,7 @@ int Refresh::takeObject(const Profile& profile, const Verb& head, bool& isTaken)
     return pieces.empty() ? int{servOk} : store(profile, ccAllTypes[sent], name, pieces, isTaken);
 }
 
-// Deletes objects that the profile has lost, unless another profile has them.
+// Deletes objects that were removed from the profile, unless another profile contains them.
 int Refresh::deleteRemovedObjects(const Profile& profile)
 {
     std::vector<ProfileObject> known;

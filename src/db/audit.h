@@ -34,7 +34,7 @@ struct AuditControl {
     }
 };
 
-// Sets a wrong value to the standard one; true: the value was wrong.
+// Replaces a wrong value by the standard one. True: the value was wrong.
 template <typename T> bool correct(T& value, bool isGood, std::type_identity_t<T> standard)
 {
     if (isGood) return false;
@@ -46,7 +46,8 @@ inline bool isIn(std::uint64_t value, std::uint64_t least, std::uint64_t most)
     return value >= least && value <= most;
 }
 
-// Repeats the audit a few times while it corrects something. False: the audit could not continue, or faults may remain.
+// Repeats the audit a few times, as long as it corrects something. False: the audit could not continue, or faults may
+// remain.
 [[nodiscard]] bool auditUntilSound(AuditControl& control, const std::function<bool()>& audit);
 
 [[nodiscard]] int dbAudit(AuditControl& control); // audits tables and space maps; 0, or why it could not continue

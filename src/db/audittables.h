@@ -19,13 +19,13 @@ class AuditTables
 public:
     explicit AuditTables(const procStatus* process = nullptr) : process(process), rc(reads ? tbOk : tbNoMemory) {}
 
-    // Reads the row with the key in `row`. False: there is none, or the audit has failed, which hasFailed() tells.
+    // Reads the row that has the key in `row`. False: no such row exists, or the audit has failed; see hasFailed().
     template <typename Row> bool find(const Table<Row>& table, Row& row) { return look(table.fetch(reads, row)); }
     template <typename Row, typename... Key> bool findFirst(const Table<Row>& table, Row& row, const Key&... key)
     {
         return look(table.first(reads, row, key...));
     }
-    // Calls the routine for the rows that begin with these key columns, or for all rows. The routine may correct rows.
+    // Calls the routine for the rows whose keys begin with `key`, or for all rows. The routine may correct rows.
     template <typename Row, typename Work, typename... Key>
     void each(const Table<Row>& table, Work work, const Key&... key)
     {

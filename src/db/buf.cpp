@@ -206,8 +206,8 @@ bufDesc* bufFindFrame()
     return nullptr;
 }
 
-// Takes a frame for a new page. Adds one if the writer frees none: the writer may wait for a page that the caller
-// holds.
+// Takes a frame for a page that is not in memory. If the writer frees no frame, adds one: the writer may be waiting for
+// a page that the caller has latched.
 static bufDesc& takeFrame()
 {
     static constexpr int patience = 10;

@@ -72,7 +72,7 @@ class bufSeen
 {
 public:
     bufSeen() = default;
-    explicit bufSeen(const bufPage& page); // created under the same latch as the copy
+    explicit bufSeen(const bufPage& page); // create it while the page is latched for the copy
     bool isCurrent() const;                // needs no latch
 
 private:
@@ -99,10 +99,10 @@ void bufDiscardPages(PageAddr first, std::uint32_t count);
 
 // ---- Checkpoints ---------------------------------------------------------------------------------------------------
 
-// Logs a DirtyPage record for each page that is being changed or not written yet. Has the writer write those that were
-// changed before the previous checkpoint.
+// Logs a DirtyPage record for each page that is being changed or not written yet. Has the writer write the pages that
+// were changed before the previous checkpoint.
 void bufCheckpoint();
-logLsn bufMinRecLsn(); // the oldest log record that a restart would need for any page; the log's head: none
+logLsn bufMinRecLsn(); // the oldest log record that a restart would need for any page, or the log's head
 void bufFullFlush();   // every change logged before the call is on the volumes when it returns
 
 // ---- Start, size, figures ------------------------------------------------------------------------------------------
@@ -110,7 +110,8 @@ void bufFullFlush();   // every change logged before the call is on the volumes 
 [[nodiscard]] int bufInit(std::uint32_t frames); // 0, or -1 after a message
 void bufEnd();                                   // writes all logged changes and ends the pool
 
-// Changes the pool's size. 0; 3: not enough memory, the old size stays; 97: frames still in use are freed later.
+// Changes the pool's size. Returns 0; 3: not enough memory, the old size stays; 97: frames still in use are freed
+// later.
 [[nodiscard]] int bufChangeEmptyList(std::uint32_t sizeKB);
 void bufAdjustBufPoolSize(); // enlarges the pool if too many pages had to be read
 

@@ -1,9 +1,9 @@
 // Internals of the buffer pool. Descriptors exist until the pool ends, so a thread may read one without its latch
 // and check afterwards, under the latch, whether it is still the right one.
 //
-// Three fields tell what the page's copy on the volume lacks. They change under the page's latch:
+// These fields tell what the page's copy on the volume lacks. They change under the page's latch:
 //     isDirty      the page was changed since the last copy was taken for a write
-//     copy         whether that copy is being written, or is on the volume; only `written` is set without the latch
+//     copy         how far that write is; the writer sets `written` without the latch
 //     recLsn       the oldest log record that a restart would need for the page; 0: none
 #pragma once
 
@@ -22,16 +22,17 @@ enum class BufCopy : std::uint8_t { none, underway, written };
 struct alignas(64) bufDesc {
     pkRwLatch latch;
     std::atomic<PageAddr> page{dbNullPage}; // changes under the latch and its stripe's lock
-    std::atomic<std::uint32_t> pins{0};     // number of waiting threads; if any, no other page gets the frame
+    // Number of threads that wait for the latch. While there are any, no other page gets the frame.
+    std::atomic<std::uint32_t> pins{0};
     std::atomic<bufDesc*> next{nullptr};
     std::byte* frame = nullptr;
 
     std::atomic<logLsn> recLsn{0};
-    std::atomic<logLsn> nextRecLsn{0}; // recLsn of the changes that the copy does not have
+    std::atomic<logLsn> nextRecLsn{0}; // becomes recLsn when the copy is on the volume
     std::atomic<BufCopy> copy{BufCopy::none};
     std::atomic<bool> isDirty{false};
     std::atomic<bool> isTemporary{false};
-    std::atomic<std::uint8_t> uses{0};     // the clock's hand still spares the page so many times
+    std::atomic<std::uint8_t> uses{0};     // how often the clock replacement still spares the page
     std::atomic<std::uint64_t> version{0}; // changes with each change of the frame's content
 };
 static_assert(sizeof(bufDesc) == 64);
@@ -42,7 +43,7 @@ struct BufTable {
     const std::unique_ptr<std::atomic<bufDesc*>[]> buckets;
 };
 
-struct alignas(64) BufStripe { // a part of the hash table with its own lock
+struct alignas(64) BufStripe { // a part of the hash table, with its own lock
     pkRwLatch lock;
 };
 
@@ -76,7 +77,8 @@ struct BufGlobals {
     std::atomic<std::uint64_t> reads{0}, framesTaken{0}, steals{0}, waits{0};
 
     pkMutex sizeMutex{"size of the buffer pool"};
-    std::vector<std::unique_ptr<BufTable>> tables GUARDED_BY(sizeMutex); // threads may still read replaced ones
+    // The last table is used; threads may still read the older ones.
+    std::vector<std::unique_ptr<BufTable>> tables GUARDED_BY(sizeMutex);
     std::uint32_t emergencyFrames GUARDED_BY(sizeMutex) = 0, toldEmergency GUARDED_BY(sizeMutex) = 0;
     // Blocks stay until the pool ends, though their frames may be freed.
     std::array<std::unique_ptr<BufBlock>, maxFrames / BufBlock::frameCount> blocks;
@@ -90,11 +92,12 @@ extern std::unique_ptr<BufGlobals> BUFV;
 
 // ---- Pages and frames (buf.cpp) ------------------------------------------------------------------------------------
 bool bufIsInPool(PageAddr page);
-bufDesc* bufLatchIfInPool(PageAddr page);        // exclusively; can wait for the latch
+// Latches the page exclusively, and can wait for that. Null: the page is not in the pool.
+bufDesc* bufLatchIfInPool(PageAddr page);
 bufDesc* bufFindFrame();                         // a reusable frame, latched exclusively and without a page; or null
 bool bufEnterPage(bufDesc& desc, PageAddr page); // false: another thread has entered the page before
 void bufForgetPage(bufDesc& desc);               // the descriptor is latched exclusively
-bool bufClaim(bufDesc& desc);                    // takes this frame if it can be reused
+bool bufClaim(bufDesc& desc);                    // latches the frame exclusively if it can be reused
 void bufUseTable(BufTable& table);               // moves all entries to this table, which is then used
 void bufSettle(bufDesc& desc);                   // under the latch: brings `copy` and `recLsn` up to date
 

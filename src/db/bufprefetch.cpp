@@ -58,7 +58,7 @@ static bool readAhead(std::span<const PageAddr> wanted) NO_THREAD_SAFETY_ANALYSI
     return true;
 }
 
-// Takes consecutive pages, which the disk reads in one piece. The next thread takes the rest.
+// Takes consecutive pages, which the disk reads in one piece. Another thread takes the following ones.
 static std::size_t takePages(std::span<PageAddr> taken) REQUIRES(prefetch.mutex)
 {
     std::size_t count = 0;
@@ -100,7 +100,8 @@ void bufPrefetch(std::span<const PageAddr> pages)
 {
     const Locked lock(prefetch.mutex);
     prefetch.pages.insert(prefetch.pages.end(), pages.begin(), pages.end());
-    while (prefetch.pages.size() > BUFV->size / 2) prefetch.pages.pop_front(); // scans have passed the oldest
+    // The scans have already passed the oldest pages.
+    while (prefetch.pages.size() > BUFV->size / 2) prefetch.pages.pop_front();
     prefetch.wanted.signal();
 }
 

@@ -133,7 +133,7 @@ static bool start(std::uint32_t frames)
         const Locked lock(BUFV->sizeMutex);
         if (!grow(frames)) return false;
     }
-    // Touches the first large page now: otherwise each prefetching thread would fault on it.
+    // Causes the page fault for the first 2 MB of frames now, before several threads cause it at once.
     BUFV->desc(0).frame[0] = {};
     return bufStartWriter() == 0 && bufStartPrefetch() == 0;
 }

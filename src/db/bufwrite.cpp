@@ -26,7 +26,7 @@ struct Work { // the pages to write in a round
     bool everything = false;
     bool logged = false;    // for a flush: all pages with logged changes, waiting for their latches
     logLsn before = 0;      // pages whose oldest unwritten change is before this LSN
-    bool leftovers = false; // begun after a pause, without a request
+    bool leftovers = false; // not requested: too many pages are still dirty, or there are surplus frames
 
     explicit operator bool() const { return everything || logged || before != 0 || leftovers; }
 };
@@ -187,7 +187,7 @@ static void writeRound(const Work& work, Batch& batch) REQUIRES(writer.mutex)
     while (writer.underway > 0) writer.progress.wait(writer.mutex);
 }
 
-// Waits for work; none: the pool ends.
+// Waits for work. The result is empty only when the pool ends.
 static Work awaitWork(bool isFruitful) REQUIRES(writer.mutex)
 {
     static constexpr std::uint32_t restMs = 100;
@@ -333,7 +333,7 @@ logLsn bufMinRecLsn()
 // Whether a temporary page still has logged changes from before it became temporary.
 static bool hasUnwrittenLoggedChanges(const bufDesc& desc) { return desc.isTemporary && desc.recLsn != 0; }
 
-// Discards a page, unless it must be written. Not null: the page stays until its present write has ended.
+// Discards a page, unless it must be written. Not null: the page is still being written; call this again afterwards.
 static bufDesc* discard(PageAddr page) NO_THREAD_SAFETY_ANALYSIS
 {
     bufDesc* const desc = bufLatchIfInPool(page);

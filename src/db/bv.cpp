@@ -84,7 +84,7 @@ struct Vector {
     std::uint32_t capacity = 0;                  // never changes
     std::vector<PageAddr> pages;                 // never changes
     std::uint32_t allocated = 0;                 // number of set bits, by committed transactions
-    std::uint32_t reserved = 0;                  // reserved bits, with those that open transactions have allocated
+    std::uint32_t reserved = 0;                  // reserved bits, including those that open transactions have allocated
     std::map<std::uint32_t, std::uint32_t> free; // free ranges, by start; adjacent ones are merged
     std::set<std::uint32_t> large;               // starts of the ranges of at least `wholeRun` bits
 
@@ -171,7 +171,7 @@ try {
         range = {range.start + count, range.count - count};
     }
     return bvOk;
-} catch (const DbPageLost&) { // earlier pages may have been changed
+} catch (const DbPageLost&) { // pages before the lost one may have been changed
     tmCondemn(txn.tid);
     return bvInvalid;
 }

@@ -35,10 +35,10 @@ class bvHandle; // a vector that is open in one transaction, until the transacti
 [[nodiscard]] BvRc bvReserve(bvHandle& vector, std::uint32_t wanted, std::uint32_t& granted);
 void bvUnreserve(bvHandle& vector);
 [[nodiscard]] BvRc bvAlloc(bvHandle& vector, std::uint32_t wanted, std::vector<std::uint32_t>& bits);
-[[nodiscard]] BvRc bvDealloc(bvHandle& vector, BvRange range); // free for other transactions after the commit
+[[nodiscard]] BvRc bvDealloc(bvHandle& vector, BvRange range); // other transactions can use the blocks after the commit
 [[nodiscard]] BvRc bvDeallocAll(bvHandle& vector);
 
-// These work on the bits alone, not on the vector's state in memory.
+// These use only the bits in the database, not the vector's state in memory.
 [[nodiscard]] BvRc bvSetBits(bvHandle& vector, BvRange range);
 [[nodiscard]] BvRc bvResetBits(bvHandle& vector, BvRange range);
 [[nodiscard]] BvRc bvTestBits(bvHandle& vector, BvRange range, bool& allSet);

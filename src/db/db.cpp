@@ -30,7 +30,7 @@ static bool writeMap(std::byte* page, std::uint32_t group)
     return false;
 }
 
-// Writes a new space map, whose creation is not logged. A restart repeats only later changes than `lsn` on it.
+// Writes a new space map, whose creation is not logged. A restart repeats only changes later than `lsn` on the map.
 static bool writeNewMap(std::byte* page, std::uint32_t group, logLsn lsn)
 {
     dbFormatSmp(page, group);
@@ -143,7 +143,7 @@ bool dbFormatMaps(std::uint32_t first, std::uint32_t last)
     return true;
 }
 
-// Has the caller bring the restored pages to one state.
+// Lets the caller bring the restored pages to one consistent state.
 static bool bringForward(const std::function<bool()>& restore)
 {
     DBV->inRecovery = true;
@@ -154,7 +154,7 @@ static bool bringForward(const std::function<bool()>& restore)
 
 // ---- Start and end -------------------------------------------------------------------------------------------------
 
-// Settles an interrupted change of size by the restart record: an extension is undone, a reduction completed.
+// Settles a change of size that was interrupted: an extension is undone, a reduction completed.
 static bool settleResize(DbRestart& record)
 {
     const std::uint32_t wanted = std::min(record.capacity, record.newCapacity), volumes = lvmGetAllocatedPages(lvDb);
@@ -303,7 +303,7 @@ static void setCapacity(std::uint32_t capacity, std::uint32_t newCapacity)
     DBV->capacity = capacity;
 }
 
-// The number of groups for so many megabytes; 64 bits, since any number can be requested.
+// The number of groups for a size. The result has 64 bits, since any size can be requested.
 static std::uint64_t groupsOf(std::uint32_t megabytes) { return (std::uint64_t{megabytes} + 3) / 4; }
 
 static DbRc answer(LvmRc rc, const char* step)
@@ -314,7 +314,7 @@ static DbRc answer(LvmRc rc, const char* step)
     return dbInternal;
 }
 
-// Extends the database. The caller has checked the volumes' space and required a full backup.
+// Extends the database. The caller has checked the volumes' space, and noted that the next backup must be full.
 static DbRc extendBy(std::uint32_t groups)
 {
     const std::uint32_t old = DBV->capacity, larger = old + groups * dbSmpPages;

@@ -12,8 +12,8 @@ class outStreamDesc;
 // Starts the engine, and recovers the data with the log. 0, or -1 after a message. After a restore of pages, `restore`
 // must bring them to one consistent state.
 [[nodiscard]] int dbStart(const std::function<bool()>& restore = {});
-// For reading a database that is not started, while writes to its volumes are redirected: repeats the log on all valid
-// pages, and undoes uncommitted changes. 0, or -1 after a message.
+// Repeats the log on all valid pages and undoes uncommitted changes, so that a database can be read without a start.
+// Writes to its volumes must be redirected. 0, or -1 after a message.
 [[nodiscard]] int dbBringForward();
 void dbEnd(); // ends the engine after the last transaction
 
@@ -25,7 +25,7 @@ void dbEnd(); // ends the engine after the last transaction
 void dbFormatRestored(std::uint32_t installId, std::uint32_t pages); // gives the restored database a new log
 void dbEndRestore();                                                 // call it when the database is open and complete
 // Loading a dump begins and ends like a restore. `dump` identifies the load.
-std::uint32_t dbDumpBegun(); // `dump` of the load that was interrupted; 0: none. Call it with the volumes open
+std::uint32_t dbDumpBegun(); // `dump` of an interrupted load; 0: no load was interrupted. Call it with the volumes open
 [[nodiscard]] bool dbBeginLoad(std::uint32_t dump, std::uint32_t installId);
 void dbEndLoad();
 

@@ -77,7 +77,7 @@ enum DbAction : std::uint16_t { // fixed: stored
 };
 inline constexpr std::size_t dbRecordHeader = 56;
 
-struct DbLogRecord { // a parsed record, whose bytes stay where they were
+struct DbLogRecord { // a parsed record, which refers to the original's bytes
     logLsn lsn = 0;
     DbRecordType type = recUpdate;
     std::uint8_t flags = 0;
@@ -92,7 +92,7 @@ struct DbLogRecord { // a parsed record, whose bytes stay where they were
 };
 
 void dbPutTsn(std::byte* at, const Tsn& tsn); // writes 12 bytes of a record
-// Repeats a record's change on its latched, older page. False: the page lacks an earlier change.
+// Repeats a logged change on a latched page that lacks it. False: the page lacks an earlier change, too.
 [[nodiscard]] bool dbRedoOnPage(const DbLogRecord& record, bufPage& page);
 
 struct dbTxnDesc;
@@ -100,7 +100,7 @@ struct dbTxnDesc;
 struct DbActionRow {
     const char* name = nullptr; // null: no such action
     void (*redo)(const DbLogRecord& record, std::byte* page) = nullptr;
-    // Undoes the change and logs that as a compensation. Latches the pages that it needs.
+    // Undoes the change, and logs this as a compensation. Latches the pages that it needs.
     void (*undo)(dbTxnDesc& txn, const DbLogRecord& record) = nullptr;
     std::string (*describe)(const DbLogRecord& record) = nullptr;
 };
@@ -173,11 +173,11 @@ struct dbTxnDesc final : tmParticipant {
     struct Removed { // deleted and replaced rows and their leaves, from which the pages for a rollback are estimated
         std::atomic<std::uint32_t> rows{0}, leafCount{0}, leavesWithGaps{0};
         std::atomic<std::uint64_t> structureBefore{0};
-        std::unordered_set<std::uint64_t> leaves; // page number times 2; plus 1 if the leaf has got a gap
+        std::unordered_set<std::uint64_t> leaves; // page number times 2; plus 1 if space was freed in the leaf
         std::uint64_t lastLeaf = 0;
     } removed;
     logLsn undoNextLsn = 0;         // at a restart: the next record to undo
-    logLsn takenBackLsn = 0;        // the deletion part of an update that was undone together with its insertion
+    logLsn takenBackLsn = 0;        // a deletion that is undone already, with the insertion of the same update
     std::vector<logLsn> savePoints; // the LSN before each open save point or nested action
     struct ObjectChange {
         int savePoint;
@@ -209,7 +209,7 @@ void dbUndoTo(dbTxnDesc& txn, logLsn savePoint);
 std::uint32_t dbMegabytesToUndo(dbTxnDesc& txn);
 void dbWriteEnd(dbTxnDesc& txn);
 void dbLogUndone(dbTxnDesc& txn, logLsn undoNext); // logs that the rollback continues with record `undoNext`
-// Logs the commit, or the end of a nested action with the record at which a rollback continues.
+// Logs the commit or, for a nested action, its end. A rollback continues with the record `undoNext`.
 void dbWriteEndOf(dbTxnDesc& txn, int savePoint, logLsn undoNext);
 [[nodiscard]] int dbReadLogRecord(dbTxnDesc& txn, logLsn lsn, LogRecord& record); // also finds records that were moved
 
@@ -227,7 +227,7 @@ logLsn dbMinTxnLsn(); // the first record of the oldest transaction; the log's h
 // Call it before a transaction's first change: waits while a DbHold exists. False: the transaction may change nothing.
 [[nodiscard]] bool dbMayChange(dbTxnDesc& txn, bool waits = true);
 
-// Holds back new changes, and waits for those that have begun.
+// Holds back new changes, and waits for the end of changes that have begun.
 void dbSuspendLogWrites();
 void dbResumeLogWrites();
 void dbSetTxnDelay(int milliseconds); // delay before a transaction gets more log space, while the log is nearly full
@@ -277,8 +277,8 @@ private:
     bool isOpen = true;
 };
 
-// Changes of a tree's structure, which are kept when the transaction is rolled back. Log space and new pages are
-// reserved, and all other pages are latched before. The changed pages stay latched until the action has ended.
+// An action that changes a tree's structure, and is kept when the transaction is rolled back. Before it begins, log
+// space and new pages must be reserved, and all other pages latched. Changed pages stay latched until it has ended.
 class DbNestedAction
 {
 public:
@@ -293,8 +293,8 @@ private:
     const int exceptions = std::uncaught_exceptions();
 };
 
-// Reserves log space for so many bytes of the transaction's records and for their rollback; false: no change may begin.
-// Can wait for checkpoints and backups.
+// Reserves log space for `bytes` of the transaction's records, and for their rollback. Can wait for checkpoints and
+// backups. False: no change may begin.
 [[nodiscard]] bool dbLogRoom(dbTxnDesc& txn, std::size_t bytes);
 class DbSpareLog // log space for optional work, also during a rollback; never waits
 {
@@ -329,7 +329,7 @@ void dbMarkChanged(dbTxnDesc& txn, bufPage& page);  // for the next incremental 
 // Latches a group's map page exclusively. A lost map is replaced; all pages of its group then count as taken.
 bufPage dbLatchMap(dbTxnDesc& txn, std::uint32_t group);
 void dbLogMap(dbTxnDesc& txn, bufPage& map); // logs the whole map, and counts its free pages anew
-void dbSetAuditNeeded(bool isNeeded);        // noted on the volumes
+void dbSetAuditNeeded(bool isNeeded);        // stored on the volumes
 [[nodiscard]] bool dbIsAuditNeeded();
 
 struct DbSpace {
@@ -363,17 +363,18 @@ std::uint64_t dbFreePages(); // free pages outside the groups of temporary table
 std::uint64_t dbReservedPages();      // a fast estimate, which is never too low
 std::uint64_t dbCountReservedPages(); // exact
 [[nodiscard]] bool dbHasUnreservedPages();
-// Whether a transaction that deletes rows may still insert some, or let them grow, when the database is full.
+// Whether a transaction that deletes rows may still insert rows, or make them longer, when the database is full.
 [[nodiscard]] bool dbLendPages(const dbTxnDesc& txn, bool isForSplit);
-void dbNoteRemoved(dbTxnDesc& txn, PageAddr leaf, bool leavesGap); // call it before the deletion; the leaf is latched
+// Call it before a row is deleted or replaced, with the leaf latched. leavesGap: the change frees space in the leaf.
+void dbNoteRemoved(dbTxnDesc& txn, PageAddr leaf, bool leavesGap);
 void dbNoteLeafSplit();
 void dbNoteLeafJoin();
 void dbReturnReserved(dbTxnDesc& txn); // call it at the transaction's end
-// Joins a nearly empty leaf with a neighbour. When pages or log space are scarce, the join is postponed. The key leads
-// to the leaf.
+// Joins a nearly empty leaf with a neighbour. When pages or log space are scarce, the join is postponed. A search for
+// `key` ends at the leaf.
 void dbJoinLeaf(dbTxnDesc& txn, dbObjDesc& table, PageAddr leaf, std::span<const std::byte> key);
 void dbJoinLater(const std::string& table, PageAddr leaf, std::span<const std::byte> key);
-void dbJoinWaiting();  // joins some of the waiting leaves
+void dbJoinWaiting();  // joins some of the leaves whose join was postponed
 void dbStartJoining(); // joins leaves that the restart has emptied
 void dbStopJoining();
 void dbForgetJoins();
@@ -400,7 +401,7 @@ public:
     ~DbTempPages();
     DbTempPages(const DbTempPages&) = delete;
     DbTempPages& operator=(const DbTempPages&) = delete;
-    [[nodiscard]] bool reserve(std::uint32_t pages); // so many pages can then be taken; false: the database is full
+    [[nodiscard]] bool reserve(std::uint32_t pages); // for calls of take(); false: the database is full
     PageAddr take();
     std::uint32_t count() const;
 
@@ -427,7 +428,7 @@ struct dbObjDesc {
     bool created = false, destroyed = false;
     int opens = 0;
 
-    // For tables only, up to `temporaryPages`. All except `columns` stay as they are once they are known.
+    // The members up to `temporaryPages` are for tables only. Once they are known, only `columns` changes.
     std::uint8_t keyColumns = 0, partitionColumns = 0;
     std::atomic<std::uint8_t> columns{0}; // can increase
     std::unique_ptr<DbTempPages> temporaryPages;
@@ -447,7 +448,8 @@ std::shared_ptr<dbObjDesc> dbOpenObject(Tsn tsn, const std::string& name);
 void dbCloseObject(dbObjDesc& object);
 std::shared_ptr<dbObjDesc> dbFindObject(const std::string& name); // also an object that is being created or destroyed
 bool dbIsSettled(const dbObjDesc& object, Tsn tsn);               // false: another transaction creates or destroys it
-// At the end of a save point or, with 0, of the transaction: keep or take back what it has created and destroyed.
+// Call these at the end of a save point or, with 0, of the transaction. They confirm or undo the creation and
+// destruction of objects.
 void dbCommitObjects(dbTxnDesc& txn, int savePoint);
 void dbRollbackObjects(dbTxnDesc& txn, int savePoint);
 void dbKeepOpen(dbTxnDesc& txn, std::unique_ptr<DbOpen> object);
@@ -497,10 +499,11 @@ template <typename Step> void dbRecover(const Step& step)
 void dbRestartRecovery();               // before any other use of the database; throws DbPageLost and LogLost
 void dbReportNeededPage(PageAddr page); // reports that the database cannot start without the page
 std::string dbVolumesOf(PageAddr page);
-// Whether repeating the record gives the page its whole content.
+// Whether the record can be repeated without the page's old content. A space map's old content is needed to count its
+// free pages.
 inline bool dbIsWholePage(const DbLogRecord& record)
 {
-    const bool isMap = record.page % dbSmpPages == 0; // its free pages are counted by the difference to the old map
+    const bool isMap = record.page % dbSmpPages == 0;
     return (record.action == actInitPage || record.action == actResetPage) && !isMap;
 }
 [[nodiscard]] int dbStartCheckpoints();

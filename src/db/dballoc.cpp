@@ -229,7 +229,8 @@ DbPageReserve::~DbPageReserve()
 
 // ---- Taking and giving ---------------------------------------------------------------------------------------------
 
-// From 80 percent on, warns at each step of 2, and again after the use has decreased.
+// Warns when 80 percent of the pages are in use, and at each further 2 percent. Warns again if the use has decreased
+// meanwhile.
 static void warnOfUse(int& warnedPercent, std::uint64_t freePages, int& toTell) REQUIRES(space.mutex)
 {
     const std::uint64_t all = DBV->capacity;
@@ -270,7 +271,7 @@ int dbAllocPage(dbTxnDesc& txn, PageAddr& page)
         bufPage map = dbLatchMap(txn, group);
         DbSmp smp(map.data());
         const int bit = smp.firstClear();
-        if (bit < 0) continue; // the map was replaced after the promise
+        if (bit < 0) continue; // the map has been replaced since promisePage
         dbLogChange(txn, map, {actAllocPage, static_cast<std::uint32_t>(bit)});
         smp.allocate(bit);
         page = group * dbSmpPages + static_cast<std::uint32_t>(bit);
@@ -408,7 +409,7 @@ std::string dbDescribeImage(const DbLogRecord& record)
 
 // ---- Temporary pages -----------------------------------------------------------------------------------------------
 
-// Takes a slot from the last empty groups.
+// Takes a slot from the last groups that are empty.
 static bool takeSlot(std::uint64_t owed, PageAddr& first, std::uint32_t& size) REQUIRES(space.mutex)
 {
     auto it =
@@ -540,7 +541,8 @@ static bool isEnoughLeft()
     return space.canSpare(0, owed);
 }
 
-// Removes groups from the database's end, then checks reserved pages again: rows may have been deleted meanwhile.
+// Removes groups from the database's end. Deleted rows reserve pages, so the remaining space is checked again
+// afterwards.
 bool dbRemoveGroups(std::uint32_t groups)
 {
     if (!removeGroups(groups, dbCountReservedPages())) return false;

@@ -14,7 +14,7 @@ namespace
 struct Checkpoints {
     pkMutex mutex{"checkpoints"};
     pkCondition wanted, done;
-    std::uint64_t asked = 0, finished = 0; // counters, so that a request during a checkpoint gets the next one
+    std::uint64_t asked = 0, finished = 0; // counters, so that a request during a checkpoint leads to another one
     bool ending = false;
     ThreadIndex thread = -1;
 };
@@ -67,7 +67,8 @@ static void writeTxn(dbTxnDesc& txn)
     putLe64(record + 32, txn.lastLsn);
     logWriteRecord(logDb, record);
     for (const dbTxnDesc::LsnMove& move : txn.moves) writeMove(txn.tsn, move);
-    for (const dbTxnDesc::Dealloc& dealloc : txn.deallocs) // a rollback still needs the other pages
+    // Logs only pages that are certain to be freed: a rollback may still need the others.
+    for (const dbTxnDesc::Dealloc& dealloc : txn.deallocs)
         if (dealloc.isCertain) dbLogDealloc(txn, dealloc.page, true);
 }
 
@@ -80,7 +81,8 @@ static std::uint64_t bytesBetween()
 
 static logLsn oldestNeeded() { return std::min({bufMinRecLsn(), dbMinTxnLsn(), icGetLogPinLsn()}); }
 
-// Whether a checkpoint is worth its log space. When the log is full, all changed pages are written first.
+// Whether to take a checkpoint. When the log is full, a checkpoint must free space, so all changed pages are written
+// first.
 static bool wouldAllowTruncation()
 {
     if (logCanSpare(0)) return true;
@@ -229,7 +231,7 @@ static bool isKeptForBackups()
     return !isNeeded && (isForRunning || icGetLogMode() == LogMode::rollForward);
 }
 
-// Waits for the end of a backup, which frees log space. True: a backup has ended since `wasExpected` was read.
+// Waits for the end of a backup, which frees log space. True: a backup has ended since the caller read `wasExpected`.
 static bool awaitBackup(dbTxnDesc& txn, bool wasExpected)
 {
     static constexpr int patienceMs = 60'000, stepMs = 20, lookMs = 1000;
@@ -238,10 +240,10 @@ static bool awaitBackup(dbTxnDesc& txn, bool wasExpected)
     if (isKept && !wasExpected) dbCheckpointAndWait();
     if (!icIsBackupExpected()) return wasExpected;
     if (!isKept) return false;
-    const DbWorkPause pause(txn); // since the backup waits for all work
+    const DbWorkPause pause(txn); // otherwise the backup would wait for this thread
     for (int ms = 0; icIsBackupExpected(); ms += stepMs) {
         if (ms >= patienceMs || tmIsCondemned(txn.tid) || pkDelayThread(stepMs)) return false;
-        if (ms % lookMs == 0) dbRequestCheckpoint(); // its listeners cancel a backup that makes no progress
+        if (ms % lookMs == 0) dbRequestCheckpoint(); // a checkpoint's listeners cancel a backup without progress
     }
     return true;
 }

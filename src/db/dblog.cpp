@@ -28,11 +28,12 @@ static void convertOldRecord(std::span<const std::byte> old, std::vector<std::by
     std::memcpy(to + 48, &old[36], 4);
 }
 
-// Long records are packed. After type and flags there is a bit for each of the first bytes, the lowest bit first, set
-// if the byte is not zero; then the non-zero bytes, and the rest unchanged.
+// Long records are packed. Type and flags are followed by a bit for each of the first `packedBytes` bytes, the lowest
+// bit first, which is set if the byte is not zero. Then come the bytes that are not zero, and the unchanged end of the
+// record.
 static constexpr std::size_t packedBytes = 104, typeAndFlags = 2, packedHead = typeAndFlags + packedBytes / 8;
 
-// Packs the first bytes; the pieces keep the rest.
+// Packs the first `packedBytes` bytes and removes them from the pieces.
 static std::size_t pack(std::span<std::span<const std::byte>> pieces, std::byte* to)
 {
     std::byte from[packedBytes];
@@ -170,7 +171,7 @@ void dbLogChange(dbTxnDesc& txn, bufPage& page, const DbChange& change, LogPiece
     putLe32(header + 48, change.value);
     const Locked lock(txn.latch);
     page.changed(writeRecord(txn, header, body));
-    if (change.action == actDeallocPage && !change.undone) txn.deallocs.pop_back(); // the record replaces the entry
+    if (change.action == actDeallocPage && !change.undone) txn.deallocs.pop_back(); // its last page is free now
 }
 
 void dbLogPageImage(dbTxnDesc& txn, bufPage& page, DbAction action, const DbLogRecord* undone)

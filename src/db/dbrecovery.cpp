@@ -222,7 +222,7 @@ void Recovery::freePages()
 {
     for (auto& [tsn, opened] : txns) {
         dbTxnDesc& txn = *opened.txn;
-        // Only pages whose work is complete are freed.
+        // Frees a page only if the log says that its transaction no longer needs it.
         std::erase_if(txn.deallocs, [](const auto& dealloc) { return !dealloc.isCertain; });
         dbRecover([&txn] { dbFreeDeallocs(txn, 0); });
     }

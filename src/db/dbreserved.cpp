@@ -11,7 +11,8 @@
 
 // An upper limit for the sum of all reservations.
 static std::atomic<std::uint64_t> owed{0};
-// All pages added for splits and joins of leaves.
+// After each split or join of leaves, every transaction that has deleted rows reserves more pages. The sum of these
+// increases since the start.
 static std::atomic<std::uint64_t> owedForStructure{0};
 static std::atomic<std::uint64_t> removingTxns{0};
 
@@ -68,7 +69,7 @@ std::uint64_t dbCountReservedPages()
     static pkMutex counting("owed pages");
     const Locked lock(counting);
     const std::uint64_t before = owed, now = dbSumOfTxns(owedTo);
-    owed -= before - now; // keeps what was added meanwhile
+    owed -= before - now; // keeps reservations that were added meanwhile
     return now;
 }
 
@@ -78,7 +79,7 @@ std::uint64_t dbReservedPages()
     return most <= dbFreePages() / 2 ? most : dbCountReservedPages();
 }
 
-// Transactions that delete rows may also insert some. This many pages beyond the reserved ones are left for that.
+// Transactions that delete rows may also insert rows. These pages are kept free for them, beyond the reserved ones.
 static constexpr std::uint64_t forRemoving = 128;
 static std::atomic<std::uint64_t> lent{0};
 
@@ -140,7 +141,7 @@ namespace
 {
 struct Join {
     std::string table;
-    std::vector<std::byte> key; // leads to the leaf
+    std::vector<std::byte> key; // a search for it ends at the leaf
 };
 } // namespace
 
@@ -179,7 +180,7 @@ static std::pair<PageAddr, Join> takeWaiting()
 
 void dbJoinLeaf(dbTxnDesc& txn, dbObjDesc& table, PageAddr leaf, std::span<const std::byte> key)
 {
-    const bool isPossible = !dbInRecovery() && hasUnreservedPages(); // a restart may need the rest of the log
+    const bool isPossible = !dbInRecovery() && hasUnreservedPages(); // a restart may need all log space
     if (!isPossible || tbJoinNodes(txn, table, key) == TbJoined::noRoom) dbJoinLater(table.name, leaf, key);
 }
 
@@ -193,12 +194,12 @@ static TbJoined joinNow(dbTxnDesc& txn, const Join& join, int& most)
     return joined;
 }
 
-// Joins some leaves. False: none is left, or the rest must wait.
+// Joins some of the waiting leaves. False: no leaf waits, or there is no room to join more.
 static bool joinSome()
 try {
-    int most = 5000; // some 20 ms
+    int most = 5000; // takes some 20 ms
     if (!anyWaits || !hasUnreservedPages() || !DbSpareLog(dbStructureBytes)) return false;
-    tmTxn txn(HERE); // ends with an abort, which keeps the joins
+    tmTxn txn(HERE); // ends with an abort, which does not undo joins
     dbTxnDesc* const participant = txn ? dbParticipate(txn) : nullptr;
     if (!participant) return false;
     while (most > 0) {

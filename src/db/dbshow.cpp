@@ -348,7 +348,7 @@ int dbPatchPage(outStreamDesc* out, PageAddr address, std::uint32_t offset, Page
                   word(found).c_str(), word(expected).c_str());
         return -1;
     }
-    (void)txn.end(); // the change stays, whatever the result
+    (void)txn.end(); // the page stays changed, whatever the result
     bufFullFlush();
     outPrintf(out, "(Node %u, Offset %.3X): value (%s) changed to (%s)~", address, offset, word(expected).c_str(),
               word(value).c_str());

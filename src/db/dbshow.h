@@ -51,7 +51,7 @@ void dbShowTxnStats(outStreamDesc* out);
 void dbTxnContextReport(outStreamDesc* out); // transactions of the calling thread and of its session
 void dbShowGlobals(outStreamDesc* out);
 
-enum LogPin { // fixed: results of the display
+enum LogPin { // the numbers are fixed
     logNotPinned = 90,
     pinnedByLastBackup = 91,
     pinnedByRunningBackup = 92,
@@ -61,10 +61,10 @@ enum LogPin { // fixed: results of the display
     pinCancelStarted = 96,
     pinCancelPending = 97,
 };
-// Shows what keeps the oldest part of the recovery log from being reused. If it is a transaction, `cancels` condemns
-// it.
+// Shows what keeps the oldest part of the recovery log from being reused. If it is a transaction, `cancels` marks it
+// for rollback.
 LogPin dbShowLogPinned(outStreamDesc* out, bool cancels);
-// Condemns a transaction that keeps the log from truncation past `keptFrom`. True: it was condemned.
+// Marks a transaction for rollback if it keeps the log from truncation past `keptFrom`. True: one was marked.
 bool dbCancelLogPinning(logLsn keptFrom = logKeptFrom());
 
 // ---- State of database backups (dbshowtxn.cpp) ---------------------------------------------------------------------

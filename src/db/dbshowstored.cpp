@@ -8,12 +8,12 @@
 #include "db/tbcol.h"
 #include "db/tbnode.h"
 #include "kernel/format.h"
-#include "log/log_private.h" // LogPage: a log that has not been started can only be read page by page
+#include "log/log_private.h" // for LogPage: a log that has not been started can only be read page by page
 #include "output/stream.h"
 
 using Visit = std::function<void(std::uint32_t address, std::byte* page)>;
 
-// Visits all readable pages, even those without a good copy.
+// Visits all pages that can be read, even damaged ones.
 static void forEachPage(outStreamDesc* out, LvId volume, const Visit& visit)
 {
     const std::uint32_t pages = lvmGetAllocatedPages(volume);

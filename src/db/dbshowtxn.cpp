@@ -131,7 +131,7 @@ void dbShowGlobals(outStreamDesc* out)
 
 namespace
 {
-struct Holders { // what keeps the log
+struct Holders { // what keeps the log from being truncated
     const logLsn keptFrom, head = logGetHeadLsn();
     logLsn lastBackup = 0, runningBackup = 0; // the oldest record that each backup needs; 0: none
     std::optional<TxnFigures> txn;
@@ -145,7 +145,7 @@ struct Holders { // what keeps the log
         else if (icIsBackupRunning())
             runningBackup = icGetLogPinLsn();
     }
-    // Space is freed by segments.
+    // The log is truncated by whole segments.
     bool pins(logLsn lsn) const { return lsn != 0 && logSegmentOf(lsn) <= logSegmentOf(keptFrom); }
     bool isPinned() const { return logSegmentOf(keptFrom) < logSegmentOf(head); }
 

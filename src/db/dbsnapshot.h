@@ -17,8 +17,8 @@ public:
     DbSnapshot(const DbSnapshot&) = delete;
     DbSnapshot& operator=(const DbSnapshot&) = delete;
 
-    // Call it after reading a page: replaces the content in the buffer if the page has been written since the snapshot.
-    // False: nothing was replaced.
+    // Call it after reading a page. If the page has been written since the snapshot, puts the old content into the
+    // buffer. False: nothing was replaced.
     bool fetch(std::uint32_t page, std::byte* buffer);
     bool isWhole(); // false after a message
 

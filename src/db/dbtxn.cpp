@@ -197,7 +197,7 @@ DbWork::~DbWork() NO_THREAD_SAFETY_ANALYSIS
 DbWorkPause::DbWorkPause(dbTxnDesc& txn) NO_THREAD_SAFETY_ANALYSIS
 {
     const Locked lock(txn.latch);
-    isWorking = txn.worker == me(); // another session can work in the transaction
+    isWorking = txn.worker == me(); // another thread may be working for the transaction
     if (isWorking) DBV->works.releaseShared();
 }
 

@@ -33,7 +33,7 @@ void DlPages::skip(PageAddr page)
     badPages++;
 }
 
-// Reads many pages at once. A page that was not good is read again alone.
+// Reads many pages at once. A page that could not be read is tried again alone.
 bool DlPages::visitEach(std::span<const PageAddr> pages, const Visit& visit)
 {
     while (!pages.empty()) {

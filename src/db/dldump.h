@@ -48,7 +48,7 @@ private:
 class DlDump final : public DlPages
 {
 public:
-    // isUpToDate: the pages are complete without the log. table: only this table; empty: all.
+    // isUpToDate: the pages are complete without the log. table: only this table is written; empty: all tables.
     DlDump(IcOutput& output, const char* command, bool isUpToDate, std::string table = {},
            DbSnapshot* moment = nullptr);
 

@@ -1,4 +1,4 @@
-// Loads dumps. A bit vector is created with all bits set, and the records clear bits.
+// Loads dumps. A bit vector is created with all bits set, and the dump's records clear bits.
 #include "db/dlload.h"
 
 #include <algorithm>
@@ -76,7 +76,7 @@ std::shared_ptr<dbObjDesc> DlLoad::openTable(const DlReader& record, int& rc)
     return rc ? nullptr : table;
 }
 
-// Inserts a row. A dump can have a row twice.
+// Inserts a row. It may exist already, since a dump can contain a row twice.
 int DlLoad::addRow(dbObjDesc& table, TbBytes data)
 {
     const int keyColumns = tbCheckEncodedRow(key), others = data.empty() ? 0 : tbCheckEncodedRow(data);

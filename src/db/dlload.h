@@ -37,5 +37,6 @@ private:
     dbTxnDesc* participant = nullptr;
     std::vector<std::byte> key;
 };
-// The name of a table with rows or of a bit vector, or a lost page, as text for a message. Empty: the database is new.
+// Text for a message: the name of a table with rows or of a bit vector, or a lost page. Empty: the database has no
+// data.
 std::string dlFindContent();

@@ -31,7 +31,7 @@ public:
     // isConsistent: the dump is complete and has no uncommitted changes.
     DlWriter(IcOutput& output, bool isConsistent) : output(output), isConsistent(isConsistent) {}
 
-    // The put routines return false when the output has failed. Pages that they get must be valid.
+    // The put routines return false when the output has failed. The pages that they write must be valid.
     [[nodiscard]] bool putHeader();
     [[nodiscard]] bool putRows(const TbNode& leaf);
     [[nodiscard]] bool putBits(const std::byte* page);

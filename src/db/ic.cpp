@@ -1,6 +1,6 @@
 // The marks of changed pages, in the space maps, and the header page of database backups.
 //
-// A page whose LSN is not below the last reset of the marks has changed since then and is marked already.
+// A page is marked already if its LSN is not below the LSN of the last reset of the marks.
 #include "db/ic.h"
 
 #include <cstdio>
@@ -24,7 +24,7 @@ static void mark(dbTxnDesc& txn, bufPage& map, int bit)
     if (mapOf(map).isChanged(bit)) return;
     DBV->changedPages += 1 + (bit != 0 && !mapOf(map).isChanged(0));
     mapOf(map).setChanged(bit, true);
-    mapOf(map).setChanged(0, true); // set first, since the record below is a change of the map page
+    mapOf(map).setChanged(0, true); // otherwise dbLogChange would log another mark for the map page
     dbLogChange(txn, map, {actSetIcb, static_cast<std::uint32_t>(bit), false});
 }
 
@@ -477,7 +477,7 @@ try {
     {
         const Locked lock(state.mutex);
         if (le32(&state.record[28]) == 0) return;
-        // The header page is one of normal mode if it has no dumpTailLsn and requires no full backup.
+        // If the header page has no dumpTailLsn and requires no full backup, the log's mode is normal.
         if (header.dumpTailLsn == 0 && !header.fullRequired)
             putLe32(&state.record[4], static_cast<std::uint32_t>(LogMode::normal));
         putLe32(&state.record[28], 0);

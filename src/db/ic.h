@@ -21,7 +21,7 @@ struct dbTxnDesc;
 // Opens or creates the volume history, and settles an interrupted change of the log mode. Call it when tables can be
 // read.
 void icStart();
-Date icGetLastBackupDate();        // without snapshots; noDate: there is none
+Date icGetLastBackupDate();        // of the last full or incremental backup; noDate: there was no backup
 std::uint32_t icGetChangedPages(); // since the last full or incremental backup
 std::uint32_t icGetIncrementalCount();
 bool icIsFullRequired();
@@ -40,12 +40,12 @@ enum IcRc {
 };
 [[nodiscard]] IcRc icSetLogMode(LogMode mode);
 [[nodiscard]] IcRc icRequireFullBackup();
-void icSettleLogMode(); // if a change is under way, finishes it in the restart record
+void icSettleLogMode(); // completes a change of the log mode that has begun
 bool icRollForwardBackupExists();
 enum class IcBackupType : std::uint32_t { full = 1, incremental = 2, snapshot = 3 }; // fixed: stored
 std::optional<IcBackupType> icGetRunningBackup();
 inline bool icIsBackupRunning() { return icGetRunningBackup().has_value(); }
-void icExpectBackup(bool isCalledFor); // true: the caller will start a backup; false: no longer
+void icExpectBackup(bool isCalledFor); // says whether the caller will start a backup soon
 bool icIsBackupExpected();             // also true while a backup runs
 logLsn icGetLogPinLsn();               // the oldest record that a backup still needs; the log's head when there is none
 
@@ -65,7 +65,8 @@ logLsn icLogBackups(dbTxnDesc& txn, const std::vector<IcLoggedBackup>& backups);
 [[nodiscard]] bool icReadLoggedBackups(logLsn list, std::vector<IcLoggedBackup>& backups);
 logLsn icGetLoggedBackups(); // LSN of the list, read from the volumes before the database is open; 0: none
 
-// The header page. A rollback undoes changes of backupDate, and those by an IcField that ends with Undo.
+// The content of the header page. A rollback undoes only changes of backupDate and of fields that end with Undo in
+// IcField.
 struct IcHeader {
     bool fullRequired;
     logLsn icbuLsn, dumpTailLsn, volHistLsn;

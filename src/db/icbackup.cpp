@@ -21,7 +21,7 @@
 
 static constexpr std::uint32_t mostIncrementals = 32;
 
-// Holds back new changes and waits for current ones, first for rollbacks.
+// Waits up to a minute for running rollbacks to end, then suspends all changes.
 static void suspendChanges()
 {
     static constexpr int patience = 6000; // in hundredths of a second
@@ -78,7 +78,7 @@ IcBackup::~IcBackup()
     dbEndMaintenance(); // last, since the end of the database waits for this
 }
 
-// Logs the list of backups, with this one at its end. 0 instead of an incomplete list.
+// Logs the series' list of backups, which ends with this one. 0: the list would be incomplete.
 logLsn IcBackup::addToLog(const IcLoggedBackup& backup)
 {
     std::vector<IcLoggedBackup> series;
@@ -158,8 +158,8 @@ IcRc IcBackup::choosePages()
         DBV->icbuLsn = header.icbuLsn;
         return icOk;
     }
-    // A change may have set its mark before the reset, and be logged only now. Such changes are awaited: the LSNs of
-    // their pages must be below icbuLsn.
+    // Waits for changes that have set their mark before the reset but are not logged yet. The LSNs of their pages must
+    // be below icbuLsn.
     suspendChanges();
     header.icbuLsn = logGetHeadLsn();
     dbResumeLogWrites();
@@ -338,7 +338,7 @@ IcRc IcBackup::copyPages(IcRecordWriter& writer, IcPace& pace)
 
 // ---- Log records ---------------------------------------------------------------------------------------------------
 
-// Finds a moment without half-finished changes and without a transaction between its commit and freeing its pages.
+// Finds a moment at which no change is half done and no committed transaction still has to free its pages.
 void IcBackup::findEnd()
 {
     for (bool isBetween = true; isBetween;) {

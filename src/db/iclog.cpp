@@ -9,8 +9,8 @@
 
 // ---- Repeating -----------------------------------------------------------------------------------------------------
 
-// Whether the record is the first change of a new space map. The log does not have the creation of maps that an
-// extension has added.
+// Whether the record is the first change of a new space map. When the database is extended, the creation of its new
+// maps is not logged.
 static bool isOfNewMap(const DbLogRecord& record, const bufPage& page)
 {
     return record.page % dbSmpPages == 0 && page.lsn() == 0;

@@ -130,7 +130,7 @@ static bool moveRow(tmTxnDesc* txn, tbHandle& old, const tbRow& row)
            tell(icInsertVolHist(txn, entry), DIAG_TB_INSERT, volumeHistory.name);
 }
 
-// Moves some rows, and drops the table when it is empty. False: finished or failed.
+// Moves some rows to the new table, and drops the old table when it is empty. False: finished or failed.
 static bool moveRows(tmTxn& txn)
 {
     tbHandle* old;

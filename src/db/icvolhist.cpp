@@ -52,7 +52,7 @@ int icInsertVolHist(tmTxnDesc* txn, VolHistRow entry)
     return rc;
 }
 
-static constexpr std::uint32_t universe = 77777; // fixed: the name of the lock
+static constexpr std::uint32_t universe = 77777; // the type of the lock
 
 int icLockVolHist(tmTxnDesc* txn, LockMode mode) { return tmLock(HERE, txn, universe, 0, {}, mode); }
 void icUnlockVolHist(tmTxnDesc* txn) { tmUnlock(txn, universe, 0, {}); }

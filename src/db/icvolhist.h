@@ -39,23 +39,24 @@ struct VolHistRow {
     std::uint16_t mediaState = 0;
 };
 extern const Table<VolHistRow> volumeHistory;
-const char* icVolHistTypeName(VolHistType type); // "BACKUPFULL"
+const char* icVolHistTypeName(VolHistType type); // such as "BACKUPFULL"
 bool icHoldsData(VolHistType type);              // the entry's volume has data that must not be overwritten
 VolHistType icVolHistTypeOf(IcBackupType type);
 
 [[nodiscard]] int icCreateVolHistTable(tmTxnDesc* txn);              // 0, or -1 after a message
-[[nodiscard]] int icInsertVolHist(tmTxnDesc* txn, VolHistRow entry); // TbRc; an equal key gets the next `unique`
+[[nodiscard]] int icInsertVolHist(tmTxnDesc* txn, VolHistRow entry); // TbRc; raises `unique` until the key is new
 
-// Locks the volume history until the transaction's end; LockRc. Needed exclusively to change or remove entries or to
-// add a database backup's entries, and shared to rely on existing entries. Take it after locks on volume names and
-// before locks on libraries.
+// Locks the volume history until the transaction's end. Take the lock exclusively to change or remove entries or to add
+// a database backup's entries, and shared to rely on existing entries. Take it after locks on volume names and before
+// locks on libraries. Returns a LockRc.
 [[nodiscard]] int icLockVolHist(tmTxnDesc* txn, LockMode mode = LockMode::exclusive);
 void icUnlockVolHist(tmTxnDesc* txn); // after shared use
 [[nodiscard]] int icAddBackup(tmTxnDesc* txn, const IcBackupId& id, const std::string& deviceClass,
-                              const std::vector<std::string>& volumes, const std::string& location = {}); // as TbRc
+                              const std::vector<std::string>& volumes,
+                              const std::string& location = {}); // returns a TbRc
 void icNoteLastBackup(std::uint32_t time);
-// Whether a volume has data that must not be overwritten. TbRc; after a failure the volume counts as used. Without a
-// transaction, a readable volume history file decides.
+// Whether a volume has data that must not be overwritten. Returns a TbRc; after a failure the volume counts as used. If
+// `txn` is null, a volume history file is read instead of the table; without a readable file the volume counts as free.
 [[nodiscard]] int icIsVolumeUsed(tmTxnDesc* txn, const std::string& volume, bool& isUsed);
 
 bool icIsDatabaseBackup(VolHistType type); // also true for a snapshot
@@ -63,7 +64,7 @@ bool icIsRecoveryPlan(VolHistType type);
 
 // Sorts backups by series and number. Snapshots come last.
 void icSortBackups(std::vector<VolHistRow>& entries);
-[[nodiscard]] int icReadBackups(tmTxnDesc* txn, std::vector<VolHistRow>& backups); // as TbRc
+[[nodiscard]] int icReadBackups(tmTxnDesc* txn, std::vector<VolHistRow>& backups); // returns a TbRc
 
 // The newest backups and recovery plans, which must not be deleted.
 class IcNewestBackups
@@ -82,9 +83,10 @@ private:
 //
 // The option VOLUMEHISTORY names text files with the whole volume history.
 
-void icNoteHistoryChange(tmTxnDesc* txn); // the transaction changes entries: the files are written after it
+// Call it when the transaction has changed entries; the files are written after its end.
+void icNoteHistoryChange(tmTxnDesc* txn);
 [[nodiscard]] int icMakeHistory(tmTxnDesc* txn, std::string& text);             // TbRc
-[[nodiscard]] bool icWriteHistoryFile(tmTxnDesc* txn, const std::string& file); // false: failed; reported once
+[[nodiscard]] bool icWriteHistoryFile(tmTxnDesc* txn, const std::string& file); // false: an error, reported only once
 [[nodiscard]] bool icWriteHistoryFiles(tmTxnDesc* txn);
 std::string icHistoryLine(const VolHistRow& entry);
 // Read a volume history file, or the first complete one that the option names. False after a message.
@@ -98,7 +100,8 @@ void icEndHistoryFiles();
 
 // ---- Backup sets ---------------------------------------------------------------------------------------------------
 
-// Releases the volumes of a backup set, identified by its entries' time and its object's number. 0; 1: no room in the
-// database, 2: in the log; 6: other failures; 19: `deviceClass` names a class that does not exist; 26: no volumes.
+// Releases the volumes of a backup set, identified by its entries' time and its object's number. Returns 0; 1: the
+// database is full; 2: the log is full; 6: other failures; 19: `deviceClass` names a class that does not exist; 26: the
+// backup set has no volumes.
 [[nodiscard]] int icDelObjectSetVols(tmTxnDesc* txn, std::uint32_t time, std::uint64_t object,
                                      std::string& deviceClass);

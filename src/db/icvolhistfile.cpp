@@ -84,7 +84,8 @@ static bool readLine(std::string_view line, VolHistRow& entry);
 
 static bool isHistory(std::string_view start)
 {
-    VolHistRow entry; // the header may have been removed by hand
+    // If people have removed the header, the file begins with an entry.
+    VolHistRow entry;
     return start.starts_with("***") || readLine(strTrim(start.substr(0, start.find('\n'))), entry);
 }
 
@@ -152,7 +153,8 @@ static bool readLine(std::string_view line, VolHistRow& entry)
         !readNumber(line, entry.number) || !readNumber(line, entry.sequence))
         return false;
     entry.stream = 1;
-    if (line.find_first_not_of(' ') <= classWidth) entry.deviceClass = strUpper(strNextWord(line)); // else blank
+    // The column is blank if the entry has no device class.
+    if (line.find_first_not_of(' ') <= classWidth) entry.deviceClass = strUpper(strNextWord(line));
     entry.volume = strNextToken(line);
     return !entry.volume.empty();
 }
@@ -190,7 +192,7 @@ bool icReadHistoryFiles(std::vector<VolHistRow>& entries)
     return false;
 }
 
-// An entry that means data is deleted when the volume is released. The entries of storage pools remain.
+// When a volume with data is released, its entry is deleted. Storage pools add another entry instead.
 std::map<std::string, VolHistRow> icUsedVolumes(const std::vector<VolHistRow>& entries)
 {
     std::map<std::string, VolHistRow> used;

@@ -11,7 +11,7 @@
 using PageAddr = std::uint32_t;
 inline constexpr PageAddr dbNullPage = 0xFFFFFFFF;
 
-inline constexpr PageAddr dbSmpPages = 1024;   // a space map page and the pages that it maps
+inline constexpr PageAddr dbSmpPages = 1024;   // pages of a group: a space map page and the pages that it maps
 inline constexpr PageAddr dbIchpPage = 1;      // the header page of database backups
 inline constexpr PageAddr dbDirectoryRoot = 2; // the root page of the table "$Object_Directory$"
 inline constexpr std::size_t dbMaxObjectName = 29;

@@ -68,7 +68,7 @@ struct Triggers {
     SpcTrigger triggers[lvLog + 1] GUARDED_BY(mutex);
     bool grows GUARDED_BY(mutex) = false;
     bool changed GUARDED_BY(mutex) = false; // since the last check
-    Held held[lvLog + 1] = {};              // the last reported reason; once checkpoints run, only they use it
+    Held held[lvLog + 1] = {};              // the last reported reason; once checkpoints run, only their thread uses it
 };
 Triggers& SPCV = *new Triggers; // never destroyed: a growth may run until the very end
 } // namespace
@@ -175,7 +175,7 @@ static bool addVolume(const Kind& kind, const SpcTrigger& trigger, std::uint32_t
 static bool grow(const Kind& kind, psVolumeGrowth& growth)
 {
     const SpcTrigger trigger = triggerOf(kind.volume);
-    if (!isActive(trigger)) return true; // removed meanwhile
+    if (!isActive(trigger)) return true; // the trigger was removed meanwhile
     const std::uint32_t needed = neededMegabytes(kind, trigger);
     const std::uint32_t free = (lvmGetDefinedPages(kind.volume) - lvmGetAllocatedPages(kind.volume)) / pagesPerMB;
     if (free > 0 && !kind.extend(std::min(needed, free))) return false;

@@ -11,7 +11,7 @@ struct SpcTrigger { // off while one of the percentages is 0
     int fullPct = 0;
     int expansionPct = 0;                    // size of a growth, in percent of the volumes' space
     std::string prefix;                      // folder and start of the names of new volumes
-    std::array<std::string, 2> copyPrefixes; // for the volumes' copies; empty: like the previous one
+    std::array<std::string, 2> copyPrefixes; // for the volumes' copies; empty: the same as the previous prefix
     std::uint32_t maxMegabytes = 0;          // no growth from this size on; 0: no limit
 };
 

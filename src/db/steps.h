@@ -21,7 +21,7 @@ public:
     explicit tmSteps(SourceLine creator, std::uint32_t most = 64) : creator(creator), most(most) {}
 
     bool isOpen() const { return open && *open; }
-    tmTxn& txn() // the open transaction, or a new one without locks; false: none can be begun
+    tmTxn& txn() // the open transaction, or a new one without locks; false: no transaction can begin
     {
         if (!isOpen()) {
             open.emplace(creator);

@@ -82,7 +82,7 @@ template <typename T> tbColValue get(const T& field)
 }
 template <typename T> tbColValue get(const std::optional<T>& field) { return field ? get(*field) : tbColValue(); }
 
-// For a field that cannot be null, a null column leaves the field's declared value.
+// A null column does not change a field that cannot be null.
 template <typename T> void set(T& field, const tbColValue& value)
 {
     if (value.isNull()) return;
@@ -255,10 +255,11 @@ public:
     {
         for (std::size_t i = 0; i < columns.size(); i++)
             if (columns[i].is(field)) return static_cast<int>(i);
-        return -1; // refused by the table
+        return -1; // the table refuses this column
     }
 
-    template <typename... Field> std::uint64_t bitsOf(Field Row::*... fields) const // for a scan that reads only these
+    // The fields as bits, for TableScan::readOnly().
+    template <typename... Field> std::uint64_t bitsOf(Field Row::*... fields) const
     {
         return ((std::uint64_t{1} << columnOf(fields)) | ...);
     }
@@ -270,7 +271,7 @@ public:
         return true;
     }
 
-    // Reads the row with the key in `row`. tbNotFound: there is none.
+    // Reads the row with the key in `row`. tbNotFound: no such row exists.
     [[nodiscard]] int fetch(tmTxnDesc* txn, Row& row) const
     {
         tbHandle* handle;
@@ -312,7 +313,7 @@ public:
         return remove(*handle, row);
     }
 
-    // Reads the first row that begins with these key columns. tbNotFound: there is none.
+    // Reads the first row that begins with these key columns. tbNotFound: no such row exists.
     template <typename... Key> [[nodiscard]] int first(tmTxnDesc* txn, Row& row, const Key&... key) const
     {
         tbHandle* handle;
@@ -320,7 +321,7 @@ public:
         return first(*handle, row, key...);
     }
 
-    // For tables that the caller has opened, and for temporary ones.
+    // These are for tables that the caller has opened, and for temporary tables.
     [[nodiscard]] TbRc createTemporary(std::unique_ptr<tbHandle>& table) const
     {
         return tbCreateTempTable({counts.columns, counts.keyColumns, 0}, table);

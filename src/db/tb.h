@@ -117,7 +117,7 @@ struct tbBounds {
     tbColumns low{}, high{};
     bool lowExclusive = false, highExclusive = false;
 };
-// Positions the scan before its first row, for tbFetchNext, and behind its last row, for tbFetchPrev.
+// Begins a scan: tbFetchNext then returns its first row, and tbFetchPrev its last row.
 [[nodiscard]] inline TbRc tbSearchBounds(tbHandle& table, const tbBounds& bounds) { return table.bounds(bounds); }
 [[nodiscard]] inline TbRc tbFetchNext(tbHandle& table, tbRow& row) { return table.next(row); }
 [[nodiscard]] inline TbRc tbFetchPrev(tbHandle& table, tbRow& row) { return table.previous(row); }
@@ -153,7 +153,7 @@ struct tbBounds {
 // Opens another scan of the same temporary table.
 [[nodiscard]] TbRc tbOpenTempClone(tbHandle& table, std::unique_ptr<tbHandle>& clone);
 
-// Registers a table that a component declares, with its number of columns. The look-up returns this number; 0: unknown.
+// Registers a table that a component declares, with its number of columns. tbLookupTableName returns this number, or 0.
 void tbRegisterTableName(const char* name, int columns);
 int tbLookupTableName(std::string_view name);
 
@@ -161,8 +161,9 @@ int tbLookupTableName(std::string_view name);
 // for each column that it has written. The transaction can still be rolled back.
 inline constexpr int tbWholeRow = -1; // the follower's `column` for an inserted or removed row
 using TbFollower = void (*)(tmTxnDesc* txn, tbColumns key, int column);
-void tbFollow(const char* table, TbFollower follower); // one for each table; at the start, before any change
-TbFollower tbFollowerOf(std::string_view table);       // null: none
+// At most one for each table; call it at the start, before any change.
+void tbFollow(const char* table, TbFollower follower);
+TbFollower tbFollowerOf(std::string_view table); // null: the table has no follower
 
 // Marks a column with passwords or keys. Commands that show whole tables leave it out.
 void tbHideColumn(const char* table, int column);

@@ -1,10 +1,10 @@
 // Parses columns in the compact encoding.
 //
-// The first byte of a column in the compact encoding, fixed:
+// The first byte of a column in the compact encoding, in hexadecimal; n is the length of the value. Fixed:
 //   00, 05, 06     null, high marker, low marker
-//   n1 to n4       a number of 8, 16, 32 or 64 bits: its magnitude in n bytes without zeros at the top, the lowest byte
-//                  first; + 08: it is negative. With 64 bits, 0 takes one byte and n = 0 stands for 8 bytes; when there
-//                  are more than 4, the upper half stands before the lower one, which then has all its 4 bytes
+//   n1, n2, n3     a number of 8, 16 or 32 bits: its magnitude in n bytes, the lowest first; + 08: it is negative
+//   n4             a number of 64 bits in 1 to 8 bytes, the lowest first; n = 0 stands for 8. If there are more than 4,
+//                  the bytes of the upper half come first, then the 4 bytes of the lower half
 //   07, then 01    a real number in 8 bytes, the lowest first
 //   n7, then 02    a packed decimal of n bytes, its last half byte empty; + 08: it is negative; n = 0: the next byte
 //                  tells its length
@@ -33,7 +33,7 @@ struct Column {
 };
 
 struct Head {
-    Kind kind = Kind::damaged; // damaged, or a column whose length is not in the first byte
+    Kind kind = Kind::damaged; // `damaged` also stands for a column whose length is not in the first byte
     std::uint8_t valueSize = 0;
 };
 

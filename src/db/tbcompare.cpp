@@ -135,7 +135,7 @@ int tbCompareKeys(std::span<const std::byte> a, std::span<const std::byte> b, in
 static std::uint64_t hashValue(const Column& column)
 {
     if (column.kind == Kind::number) return magnitude(column);
-    if (column.kind != Kind::text) return 0; // rare in keys
+    if (column.kind != Kind::text) return 0; // other kinds are rare in keys
     return std::hash<std::string_view>()({reinterpret_cast<const char*>(column.value.data()), column.value.size()});
 }
 

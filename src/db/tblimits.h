@@ -1,4 +1,4 @@
-// Limits for single columns, beside a scan's bounds.
+// Limits for single columns, in addition to a scan's bounds.
 #pragma once
 
 #include "db/tb.h"

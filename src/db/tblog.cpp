@@ -2,7 +2,8 @@
 //
 //     a row        0 table (30), 30 index (2), 32 root (4), 36 length of the partition's key (2), 38 of the rest of the
 //                  key (2), 40 of the data (2), 42 columns (1), 44 the bytes
-//     records      0 first index (2), 2 columns (1), 4 a pair of lengths for each (2, 2), then their bytes
+//     records      0 first index (2), 2 columns (1), 4 for each record the lengths of its key and data (2, 2); then
+//                  the keys and data
 //     a link       0 after (4), 4 before (4)        a level   0 after (1), 1 before (1)
 //     a partition  its key
 //

@@ -3,7 +3,8 @@
 
 #include "db/tbtree.h"
 
-// Latches the node at `level` on the way to the key, or the root of a lower tree. An empty key leads to the first node.
+// Latches the node at `level` on the way to the key, or the root of a tree with fewer levels. An empty key leads to the
+// first node.
 bufPage tbLatchNode(dbObjDesc& table, TbBytes key, int level);
 
 inline constexpr int tbPrefetchLeaves = 32;

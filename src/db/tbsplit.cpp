@@ -27,7 +27,7 @@ public:
 
     // Latches the nodes on the way to the key exclusively, from `fromLevel` down, and neighbours that a split changes.
     Level& latchPath(TbBytes key, int fromLevel);
-    [[nodiscard]] bool makeRoom(Level& leaf, TbBytes key, std::size_t dataSize); // false: more levels are needed
+    [[nodiscard]] bool makeRoom(Level& leaf, TbBytes key, std::size_t dataSize); // false: more levels must be latched
     bool join(Level& leaf);
 
 private:
@@ -197,7 +197,7 @@ static int entryOf(const TbNode& node, PageAddr child)
     pkLogicAbort("the parent knows its child", HERE, "TBINS082");
 }
 
-// Replaces the parent's entry for the left node by two.
+// Replaces the parent's entry for the left node by entries for both nodes.
 void Tree::addRight(Level& left, const Bytes& separator, Level& right)
 {
     Level& parent = withRoom(*left.above, separator.size(), left.page.address());
@@ -281,7 +281,7 @@ tbColValue oneBelow(const tbColValue& value)
     }
 }
 
-// The highest key below the next row's. Empty: there is none, or the new key is above it.
+// The highest key below `next`, the key of the next row. Empty: there is no such key, or the new key is above it.
 Bytes endBefore(const Bytes& next, TbBytes key, const dbObjDesc& table)
 {
     const auto shared = static_cast<std::size_t>(tbEncodedLen(next, table.keyColumns - 1));
@@ -326,7 +326,7 @@ static LeafSplit planSplit(const TbNode& leaf, TbBytes key, const dbObjDesc& tab
         if (!split.separator.empty()) return split;
         split.at = middleOf(leaf);
     } else {
-        // Rows inserted in descending order, not a row that grows.
+        // Whether rows are inserted in descending order. An old row that grows does not count.
         const bool isDescending = place == 0 && leaf.isNewest(0) && !found.equal;
         split.at = isDescending || records == 1 ? place : middleOf(leaf);
     }

@@ -7,12 +7,12 @@
 
 // Splits the nodes that have no room for a row at the key's place.
 [[nodiscard]] TbTreeRc tbMakeRoom(dbTxnDesc* txn, dbObjDesc& table, TbBytes key, std::size_t dataSize);
-// Joins the key's leaf with a neighbour if it is nearly empty and both fit into one node. Takes the tree exclusively.
+// Joins the key's leaf with a neighbour if it is nearly empty and both fit into one node. Latches the tree exclusively.
 enum class TbJoined { none, some, noRoom }; // noRoom: not now, mostly since the log is nearly full
 [[nodiscard]] TbJoined tbJoinNodes(dbTxnDesc& txn, dbObjDesc& table, TbBytes key);
 
-// Free all nodes below the given one. The first routine works within the transaction; the second one, for the rollback
-// of a table's creation, frees them permanently.
+// Both free all nodes below `node`. tbDropNodes is undone with the transaction. tbFreeNodes, for the rollback of a
+// table's creation, is permanent.
 [[nodiscard]] TbTreeRc tbDropNodes(dbTxnDesc& txn, PageAddr node);
 void tbFreeNodes(dbTxnDesc& txn, PageAddr node);
 inline bool tbIsNearlyEmpty(const TbNode& node) { return node.usedSpace() < node.capacity() / 3; }

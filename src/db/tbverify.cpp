@@ -19,7 +19,8 @@ public:
     struct Links {
         PageAddr left = dbNullPage, right = dbNullPage;
     };
-    // Checks a node and all below it. The keys must be above the first bound and not above the second; empty: no bound.
+    // Checks a node and all nodes below it. The keys must be above `above` and not above `upTo`; an empty bound is no
+    // limit.
     Links subtree(PageAddr address, int level, const Bytes& above, const Bytes& upTo);
 
     struct Fault {

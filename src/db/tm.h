@@ -1,7 +1,7 @@
 // Transactions and their locks. Changes that belong together are made in one transaction:
 //
 //     tmTxn txn(HERE);
-//     if (!txn) return ...;                 // none can be begun
+//     if (!txn) return ...;                 // no transaction can begin
 //     if (int rc = ... txn ...) return rc;  // the transaction aborts by itself
 //     return txn.end();
 #pragma once
@@ -64,7 +64,7 @@ private:
 class tmWithin
 {
 public:
-    explicit tmWithin(Tsn outer); // without an outer transaction: no effect
+    explicit tmWithin(Tsn outer); // no effect if `outer` is all 0
     ~tmWithin();
     tmWithin(const tmWithin&) = delete;
     tmWithin& operator=(const tmWithin&) = delete;
@@ -89,7 +89,7 @@ enum TmPart { // the database votes last
     tmPartNa = 10,
     tmPartCount = 11
 };
-enum class TmVote { commit = 0, abort = 1, readOnly = 2 }; // readOnly: has finished, and does not get the outcome
+enum class TmVote { commit = 0, abort = 1, readOnly = 2 }; // readOnly: it has finished, and is not told the outcome
 
 class tmParticipant // a component's data for one transaction
 {
@@ -105,8 +105,9 @@ tmParticipant* tmGetAnchor(TmPart part, const tmTxnDesc* txn); // null: the comp
 // ---- One transaction -----------------------------------------------------------------------------------------------
 
 Tsn tmGetTsn(const tmTxnDesc* txn);
-std::uint64_t tmGetTmIndex(const tmTxnDesc* txn); // index of the server's transaction; on a server its own number
-void tmCondemn(tmTxnDesc* txn);                   // the transaction's end will abort it
+// On a storage agent the number of its server's transaction, else its own number.
+std::uint64_t tmGetTmIndex(const tmTxnDesc* txn);
+void tmCondemn(tmTxnDesc* txn); // the transaction's end will abort it
 bool tmIsCondemned(const tmTxnDesc* txn);
 // For a participant whose changes cannot be undone now. The transaction keeps its locks until the database ends; the
 // next start undoes it.
@@ -134,7 +135,8 @@ enum LockRc {
     lockServerRefused = 4, // a storage agent's request is not valid
     lockServerFailed = 7,
 };
-// A lock lasts until its transaction ends, or unlocks it as often as locked. Locks of one transaction never conflict.
+// A lock lasts until its transaction ends, or has unlocked it as often as it has locked it. Locks of one transaction
+// never conflict.
 [[nodiscard]] LockRc tmLock(SourceLine requester, tmTxnDesc* txn, std::uint32_t type, std::uint32_t nameSpace,
                             std::string_view key, LockMode mode, bool waits = true);
 void tmUnlock(tmTxnDesc* txn, std::uint32_t type, std::uint32_t nameSpace, std::string_view key);
@@ -145,7 +147,7 @@ struct LockType {
     const char* name;
     bool lasts = false; // waits for the lock have no time limit
 };
-void tmRegisterLockTypes(std::span<const LockType> types); // for each component's start
+void tmRegisterLockTypes(std::span<const LockType> types); // called at each component's start
 const char* tmLockTypeName(std::uint32_t type);
 const char* tmLockModeName(LockMode mode);
 
@@ -168,7 +170,7 @@ void tmFormat();               // writes the first restart record of a new datab
 [[nodiscard]] int tmInit();    // for this server's own transactions and locks; 0, or -1 after a message
 void tmInit(tmRemote* remote); // for a storage agent
 void tmStartDetector();        // searches for deadlocks periodically
-void tmEndService();           // after the last transaction
+void tmEndService();           // call it after the last transaction
 
 // For a recovery: restores a transaction that had not ended.
 [[nodiscard]] TmRc tmResurrectTxn(Tsn tsn, tmTxnDesc*& txn);

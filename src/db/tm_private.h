@@ -1,4 +1,4 @@
-// Shared by the transaction manager's files. The mutex is not held during calls to participants or to a storage agent's
+// Shared by the transaction manager's files. tmMutex is not held during calls to participants or to a storage agent's
 // server, nor while restart records or messages are written.
 #pragma once
 
@@ -60,7 +60,7 @@ public:
     tmTxnDesc* outer GUARDED_BY(tmMutex) = nullptr;   // the transaction that waits for this one's end
     std::vector<tmTxnDesc*> inner GUARDED_BY(tmMutex);
 
-    // The last search for deadlocks that has reached this transaction, and the wait by which it did.
+    // The last search for deadlocks that has reached this transaction, and the wait that led to it.
     std::uint64_t reachedIn GUARDED_BY(tmMutex) = 0;
     LockWait* reachedBy GUARDED_BY(tmMutex) = nullptr;
 };
@@ -68,7 +68,7 @@ public:
 tmTxnDesc* TmFindTxn(Tsn tsn) REQUIRES(tmMutex);
 bool tmIsOfThread(const tmTxnDesc& txn); // begun by the calling thread, or for the same session
 
-// Condemns a transaction that keeps the recovery log from being emptied. False: this was done before.
+// Marks a transaction for rollback because it keeps the recovery log from being emptied. False: it was marked before.
 bool tmEvict(tmTxnDesc& txn);
 
 inline constexpr std::uint32_t tmLookAgainMs = 500;
@@ -123,8 +123,8 @@ LockMode tmSummaryMode(const tmLockDesc& lock) REQUIRES(tmMutex);
 // ---- Transactions that wait for each other -------------------------------------------------------------------------
 
 using Deadlock = std::vector<LockWait*>;                            // a cycle of waits
-Deadlock tmFindDeadlock(tmTxnDesc& through) REQUIRES(tmMutex);      // the shortest one; empty: none
-Deadlock tmFindDeadlock() REQUIRES(tmMutex);                        // any
+Deadlock tmFindDeadlock(tmTxnDesc& through) REQUIRES(tmMutex);      // the shortest cycle; empty: no deadlock
+Deadlock tmFindDeadlock() REQUIRES(tmMutex);                        // any cycle
 void tmResolveDeadlock(const Deadlock& deadlock) REQUIRES(tmMutex); // releases the mutex for a message
 
 struct DetectorTimes { // in milliseconds

@@ -125,7 +125,7 @@ static void serve(tmLockDesc& lock) REQUIRES(tmMutex)
             continue;
         }
         grant(lock, *wait.txn, wait.mode, wait.requester, wait.threadId);
-        endWait(wait, lockGranted); // takes it out of the list
+        endWait(wait, lockGranted); // removes it from lock.waits
     }
     if (lock.holders.empty()) TMV->locks.erase(TMV->locks.find(*lock.name));
 }

@@ -55,7 +55,7 @@ Tsn tmNextTsn()
     return {0, ++TMV->lastNumber};
 }
 
-// Describes a log record of the transaction manager. Older logs may have some.
+// Describes a log record of the transaction manager, which only older logs have.
 std::string tmFormatLogRecord(const LogRecord& record)
 {
     static constexpr std::size_t size = 108;

@@ -11,8 +11,9 @@
 namespace
 {
 struct Failure : PvrFailure {
-    bool isAgainstDrive = !isOfCartridge, isAgainstVolume = true; // until the drive, or the volume, has worked again
-    bool isProven = false;                                        // the volume is known to be bad
+    // Whether the failure still counts against the drive, and against the volume.
+    bool isAgainstDrive = !isOfCartridge, isAgainstVolume = true;
+    bool isProven = false; // the volume is known to be bad
     bool wasAsked = false;
     std::uint64_t sinceNs = clockMonotonicNs();
 
@@ -20,7 +21,7 @@ struct Failure : PvrFailure {
     bool proves(const PvrFailure& now) const
     {
         if (volume.empty() || volume != now.volume) return false;
-        if (isProven && now.isOfCartridge) return true; // at other blocks of a bad volume one failure is enough
+        if (isProven && now.isOfCartridge) return true; // a volume that is known to be bad is to blame at once
         return isAgainstVolume && isSame(now) && (device != now.device || !(isAgainstDrive || now.hasOtherDrive));
     }
 };

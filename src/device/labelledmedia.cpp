@@ -12,7 +12,7 @@ bool pvrFitsLabel(const std::string& name)
 
 // ---- Volumes that are not open -------------------------------------------------------------------------------------
 
-// Asks the library for a volume that is being defined. pvrNoVolume: its size is unknown until it is written.
+// Makes this server the owner of a volume that is being defined. Success is pvrNoVolume: the size is not known yet.
 static PvrRc measure(const DevClass& devClass, const std::string& name, std::uint64_t& bytes)
 {
     bytes = 0;

@@ -1,5 +1,5 @@
-// A drive and its medium. The drive reports a reset once, in place of its next answer, and another medium can be in it
-// by then.
+// A drive and its medium. The drive reports a reset only once, in place of its next answer. By then another medium may
+// have been inserted.
 #pragma once
 
 #include <memory>
@@ -21,14 +21,14 @@ public:
     const std::string device;
     pkMutex mutex;
 
-    // How often data that were written, but not forced, may have been lost.
+    // How often written data may have been lost because the drive had not flushed them to the medium.
     unsigned losses() const REQUIRES(mutex) { return itsLosses; }
 
 protected:
     LoadedMedium(std::string device, const char* mutexName) : device(std::move(device)), mutex(mutexName) {}
     virtual ~LoadedMedium() = default;
 
-    virtual PvrRc verify() REQUIRES(mutex) = 0; // after a reset: whether the same medium is still there
+    virtual PvrRc verify() REQUIRES(mutex) = 0; // after a reset: checks that the same medium is still there
     virtual PvrRc fail(const char* operation, int code) REQUIRES(mutex) = 0;
 
     [[nodiscard]] PvrRc openDrive() REQUIRES(mutex)

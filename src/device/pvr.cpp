@@ -340,7 +340,7 @@ static bool hasRoom(const Waiting& me) REQUIRES(mutex)
     return hasDrives(me.needs, true);
 }
 
-// Whether the user can have its mount points now. If there is no other room, releases some that are kept unused.
+// Whether the user can have its mount points now. If too few are free, releases unused ones that are kept.
 static bool isTurnOf(const Waiting& me) REQUIRES(mutex)
 {
     for (const auto& [id, need] : me.needs)

@@ -62,7 +62,7 @@ struct PvrMount { // a mount point that is taken
     std::int64_t since = 0;              // seconds since 1970
     std::shared_ptr<void> reservation{}; // at the manager of a shared library
     std::function<bool()> endUser{};     // ends the client's work; called without a mutex
-    std::uint64_t number = 0;            // of a lent mount point
+    std::uint64_t number = 0;            // identifies a mount point that was lent to a library client
     bool isAsked = false;                // the user was asked to end
     const void* keeper = nullptr;        // the PvrKeep that keeps the returned mount point; null: it is in use
     std::uint64_t keptUntilNs = 0;       // the time from which any user can take the kept mount point
@@ -90,8 +90,8 @@ public:
     bool hasRefused = false;
 };
 
-// While it exists, the calling thread keeps the drives that it gives back. After two minutes without use any user can
-// take them; with `writesToTheEnd` not those that the thread has written to.
+// While this object exists, drives that the calling thread gives back are kept for its next use. After two minutes any
+// user can take them. With `writesToTheEnd`, drives that the thread has written to are kept until the end.
 class PvrKeep
 {
 public:
@@ -147,7 +147,7 @@ struct PvrRequest {
     std::uint64_t written = 0;  // bytes that are on the volume already
     std::string device{};       // of the volume's drive; empty: the class has no library
     MmsDrive* drive = nullptr;
-    std::string use = "BFS"; // the use of a new volume, with which its name ends; empty: not known
+    std::string use = "BFS"; // what a new volume is for; its name ends with this. Empty: not known
     std::string pool{};
     std::string attributes{}; // the attributes that were stored with the volume
     int keptDays = 0;         // for this number of days nobody may delete what is written now
@@ -192,7 +192,7 @@ public:
     // Set by pvrOpen.
     std::string name{};
     DevClassPointer devClass{};
-    PvrMountPoint mountPoint;          // none: it was lost, which the next call reports
+    PvrMountPoint mountPoint;          // empty: the mount point was lost, which the next call reports
     std::shared_ptr<MmsDrive> drive{}; // null: the class has no library
 };
 bool pvrUsesLibrary(const DevClass& devClass);
@@ -210,11 +210,12 @@ struct PvrTypeRow {
     const char* name;
     std::string_view (*attributes)(); // how volumes of the type are written; stored with each volume
     PvrRc (*open)(const DevClass& devClass, const PvrRequest& request, std::unique_ptr<PvrVolume>& volume);
-    // Makes a new volume. Until `begun` ends, a volume that is a file is removed after a crash. pvrEndOfVolume: the
-    // class has no room.
+    // Makes a new volume. If the server crashes while `begun` exists, its next start removes the volume's file.
+    // pvrEndOfVolume: the class has no room.
     PvrRc (*makeScratch)(const DevClass& devClass, std::uint32_t seed, const char* ending, std::string& name,
                          PvrBegun& begun);
-    // Gets the size of a volume that is to be defined. pvrNoVolume: not known yet; pvrInUse: it may hold data.
+    // Gets the size of a volume that is to be defined. pvrNoVolume: the size is not known yet; pvrInUse: it may hold
+    // data.
     PvrRc (*measure)(const DevClass& devClass, const std::string& name, std::uint64_t& bytes);
     // Marks a volume before anything is written, so that no other server defines it.
     void (*claim)(const std::string& name, std::uint32_t id) = nullptr;

@@ -5,7 +5,7 @@
 #include <span>
 #include <string>
 
-bool pvrTellsAlerts(); // SET TAPEALERTMSG is on
+bool pvrTellsAlerts(); // whether SET TAPEALERTMSG is on
 
 // Reports the alerts in a drive's log page, if they are wanted. True: the drive must be cleaned now.
 bool pvrReportTapeAlerts(const std::string& device, const std::string& volume, std::span<const std::byte> page);

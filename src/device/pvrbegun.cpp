@@ -24,8 +24,8 @@ PvrBegun::PvrBegun(const DevClass& devClass, const std::string& volume)
     if (!error) (void)mark.lock(); // the volume is usable without a mark
 }
 
-// Makes the mark for a new volume. Another server that starts can take a mark that is not locked yet for an old one,
-// and remove it.
+// Makes the mark for a new volume, and then checks that the mark still exists: a server that starts may have taken it
+// for an old one, and removed it before it was locked.
 int PvrBegun::reserve(const std::string& volume)
 {
     if (fileExists(volume)) return EEXIST; // with a mark, the next start would delete the file

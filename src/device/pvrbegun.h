@@ -1,5 +1,5 @@
 // Marks for volumes that are files: a second file beside a volume that is not in the database yet, or is being deleted.
-// If the server stops meanwhile, its next start deletes the volume.
+// If the server stops before it removes the mark, its next start deletes the volume.
 #pragma once
 
 #include <functional>

@@ -148,7 +148,7 @@ PvrRc FileVolume::skip(std::uint64_t blocks)
 
 static bool isDiskFull(int error) { return error == ENOSPC || error == EDQUOT || error == EFBIG; }
 
-// Cuts off the incomplete block on a full disk.
+// Cuts off the block that a full disk has left incomplete.
 PvrRc FileVolume::cutAt(std::uint64_t offset)
 {
     outMsgf(PVR_FILESYS_OUT_OF_SPACE, place.deviceType, request.name);
@@ -306,7 +306,7 @@ static PvrRc makeIn(const std::string& directory, std::uint32_t seed, const char
         File file;
         int error = mark.reserve(name);
         if (!error) error = file.open(name, fileRead | fileWrite | fileCreate | fileExclusive);
-        if (!error && (error = file.sync())) // else a power failure could take the name
+        if (!error && (error = file.sync())) // else the file's name could be lost in a power failure
             (void)fileRemove(name);
         if (error == EEXIST) continue;
         if (!error) {
@@ -368,7 +368,7 @@ static void claim(const std::string& name, std::uint32_t id)
     if (error) outDiagf(HERE, "Error %d marking the file of volume %s.", error, name.c_str());
 }
 
-// Deletes a file that the server made. Of other files only the beginning is erased.
+// Deletes a file that the server has made. Of any other file only the beginning is erased.
 static void removeVolume(const DevClass&, const std::string& name, bool isScratch)
 {
     File file;

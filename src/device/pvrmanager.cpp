@@ -186,7 +186,7 @@ static void checkNewVolumes()
     }
     for (NewVolume& one : volumes) {
         ServerSession owner;
-        bool isUsed = false; // for this server's own volumes, the release finds that out
+        bool isUsed = false; // for this server's own volumes, MmsReleaseSharedLibVol finds that out
         const bool isKnown = one.owner == admGetServerName() ||
                              (!smServOpenSession({.server = one.owner, .mode = OpenMode::librarySharing}, owner) &&
                               !smReportSharedVolumeUsed(*owner, one.name, isUsed));
@@ -211,7 +211,7 @@ static void takeDrive(Lent& one)
     }
     drive.release();
     const Locked lock(mutex);
-    one.volume.clear(); // only now: who wants the volume waits until it has left the drive
+    one.volume.clear(); // only now, since other users wait until the volume has left the drive
 }
 
 // Takes back a mount point. `isGiven`: the client has given it back.
@@ -232,7 +232,7 @@ static void recover(Claim& one, bool isGiven = false)
 // Takes back an idle volume and its drive.
 static void takeBack(Claim& one) { recover(one, askForIdleVolume(*one) == libShareOk); }
 
-// Takes back volumes from an earlier run that their clients do not use. True: a drive is free.
+// Takes back volumes that were lent in an earlier run, if their clients do not use them. True: a drive is free.
 template <typename Is> static bool takeBackForgotten(Is is)
 {
     static constexpr std::uint64_t pauseNs = 30 * secondNs;
@@ -444,7 +444,7 @@ static int open(Lent& one, const std::string& owner, const std::vector<std::stri
         outMountMsgf(MMS_SHARED_MOUNT_FAILED, isScratch ? "*SCRATCH*" : open.volume, one.client);
     else
         one.mountPoint.tellVolume(open.volume, open.writes ? PvrMode::write : PvrMode::read);
-    // Volumes for other uses than pools are recorded when they are complete.
+    // Only volumes for storage pools are checked later (checkNewVolumes): others are recorded when they are complete.
     if (!rc && isScratch && open.use == MmsLastUseOf(".BFS")) one.newFor = owner;
     one.writes = open.writes;
     one.seenNs = clockMonotonicNs();

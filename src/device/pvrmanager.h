@@ -35,18 +35,19 @@ DevClassPointer pvrFindServerClassMatch(const LibShareClass& of, const std::stri
 // Takes back a mount point and its volume if the answer did not reach the client. `scratchOf`: the owner of a new
 // volume, which becomes a scratch volume again; empty: the volume is not new.
 void pvrMgrTakeBack(const std::string& client, const LibShareToken& token, const std::string& scratchOf);
-// Ends a volume's use. `token` gets a number for the volume if it stays in its drive, idle; UINT32_MAX: it leaves.
+// Ends a volume's use. `token` gets a number for the volume if it stays idle in its drive, else UINT32_MAX.
 [[nodiscard]] int pvrMgrCloseVol(const std::string& client, const LibShareClose& close, std::uint32_t& token);
 [[nodiscard]] int pvrDismountSharedIdleVol(const std::string& client, const std::string& volume, bool waits);
-// For a client that has restarted: takes back all that it has in the library and has not confirmed since `sinceNs`.
+// For a client that has restarted: takes back its mount points in the library that it has not confirmed since
+// `sinceNs`.
 void pvrFreeSharedLibDrives(const std::string& library, const std::string& client, std::uint64_t sinceNs);
-void pvrFreeAllSharedDrives(const std::string& client); // for a client that has restarted
+void pvrFreeAllSharedDrives(const std::string& client); // the same for all libraries
 
 // The following routines are for clients that request volumes without mount points.
 struct PvrSharedMount {
     std::string library{};
     std::uint32_t deviceType = UINT32_MAX, format = 0; // UINT32_MAX: any
-    std::vector<std::string> drives{}; // the drives that the client can use; empty: decided by their paths
+    std::vector<std::string> drives{}; // the drives that the client can use; empty: those to which it has paths
 };
 [[nodiscard]] int pvrMountSharedLibVol(const std::string& client, const std::string& owner,
                                        const PvrSharedMount& wanted, LibShareOpen& open);

@@ -153,7 +153,7 @@ public:
     void leaveToOthers() override { user = -1; }
 
 private:
-    struct Use { // keeps the volume from being laid down
+    struct Use { // while this exists, the volume is not closed for a wait
         explicit Use(const PvrOpenVolume& on) : lock(on.mutex)
         {
             while (on.isDown) on.changed.wait(on.mutex);
@@ -188,10 +188,10 @@ private:
         mountPoint.release();
     }
 
-    std::atomic<ThreadIndex> user = pkGetThreadIndex(); // the thread that lays the volume down before a wait
+    std::atomic<ThreadIndex> user = pkGetThreadIndex(); // the thread that closes the volume before it waits
     PvrRequest request;
-    std::unique_ptr<PvrVolume> medium{}; // null: the volume is laid down, or is lost
-    std::string place{};                 // the position at which the volume was laid down
+    std::unique_ptr<PvrVolume> medium{}; // null: the volume is closed for a wait, or is lost
+    std::string place{};                 // the position at which the volume was closed
     PvrRc lost = pvrOk;
     mutable pkMutex mutex{"open volume"};
     mutable pkCondition changed;

@@ -1,5 +1,5 @@
-// Lets a thread wait without holding mount points. While a PvrWait exists, the volumes that the calling thread has open
-// are laid down: they are closed, and others can use their drives.
+// Lets a thread wait without holding mount points. While a PvrWait exists, the open volumes of the calling thread are
+// "laid down": they are closed, so that others can use their drives.
 #pragma once
 
 #include <optional>
@@ -12,7 +12,7 @@ bool pvrWouldDeadlock(const std::string& library, DeviceType type, std::size_t f
 
 // Whether the volume that the calling session writes to stays in its drive until the session ends.
 bool pvrKeepsForSession();
-// Releases mount points of the class that are unused, but kept for the user's next use. False: there were none.
+// Releases mount points of the class that are unused, but kept for the user's next use. False: none was kept.
 bool pvrReleaseKept(const ThreadContext& user, const std::string& devClass);
 
 class PvrWait

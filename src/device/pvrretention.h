@@ -5,8 +5,8 @@
 
 #include "kernel/date.h"
 
-// Keeps the file until the day `until`, or until a later one that was set before. `held`: the day that counts.
+// Protects the file until the day `until`, or until a later day that was set before. `held` gets the day that counts.
 [[nodiscard]] bool pvrSetArchiveRetention(const std::string& volume, const Date& until, Date& held);
-[[nodiscard]] bool pvrGetArchiveRetention(const std::string& volume, Date& held); // held: until this day
+[[nodiscard]] bool pvrGetArchiveRetention(const std::string& volume, Date& held); // protected until this day
 [[nodiscard]] bool pvrCommitWORM(const std::string& volume);                      // makes the file read-only
 bool pvrIsCommittedWORM(const std::string& volume);

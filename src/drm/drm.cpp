@@ -28,7 +28,7 @@ const Table<MachineMedia> machineMedia{
 
 LockRc drmLockUniverse(tmTxnDesc* txn, LockMode mode)
 {
-    static constexpr std::uint32_t universe = 73001; // fixed
+    static constexpr std::uint32_t universe = 73001; // fixed: displays show it
     return tmLock(HERE, txn, universe, 0, {}, mode);
 }
 

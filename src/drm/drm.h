@@ -50,7 +50,7 @@ extern const Table<MachineMedia> machineMedia;
 // Locks all these tables.
 [[nodiscard]] LockRc drmLockUniverse(tmTxnDesc* txn, LockMode mode);
 
-// Results are TbRc. The caller holds the lock.
+// The routines return a TbRc. The caller must hold the lock.
 [[nodiscard]] int drmFindMachine(tmTxnDesc* txn, const std::string& name, Machine& machine);
 [[nodiscard]] int drmNextMachineId(tmTxnDesc* txn, std::uint32_t& id);
 [[nodiscard]] int drmNextMediaId(tmTxnDesc* txn, std::uint32_t& id);

@@ -101,7 +101,8 @@ static State stateOfPool(const VolumeStatus& status, State stored, bool isEmpty,
 
 namespace
 {
-class Series // the series of the last volume that follow() got; follow() gets all backups of one kind, the newest first
+// The backup series to which the last volume belongs. Pass all backups of one kind to follow(), the newest first.
+class Series
 {
 public:
     explicit Series(std::uint32_t days) : days(days) {}
@@ -114,7 +115,7 @@ public:
         const auto stored = static_cast<State>(entry.mediaState);
         isAway = stored == State::vault || stored == State::courierRetrieve;
     }
-    // Whether the series can come back from the vault.
+    // Whether the volumes of the series can come back from the vault.
     bool isOver() const { return !isNewest && isAway && admHavePassed(last, days); }
 
 private:

@@ -19,7 +19,7 @@ enum class DrmMediaState : std::uint16_t { // fixed: stored and shown
     notMountable = 2,
     courier = 3,
     vault = 4,
-    vaultRetrieve = 5, // in the vault, and nothing on it is needed; never stored
+    vaultRetrieve = 5, // in the vault, but no longer needed; never stored
     courierRetrieve = 6,
     onsiteRetrieve = 7, // the volume is back
     remote = 10,        // another server has the volume
@@ -39,7 +39,7 @@ struct DrmMedia {
 
 struct DrmMediaWanted {
     std::string volume = "*";
-    // A pattern. Null: all volumes but the mountable ones of pools that SET DRMCOPYSTGPOOL leaves out.
+    // A pattern. Null: all copy pools, but mountable volumes only from the pools of SET DRMCOPYSTGPOOL.
     std::optional<std::string> copyPool{};
     std::optional<std::string> location{};
     Date from{}, until{}; // the earliest and the latest `since`
@@ -52,7 +52,8 @@ struct DrmMediaWanted {
 // Lists volumes of copy pools first, then volumes of database backups. Returns a TbRc.
 [[nodiscard]] int drmListMedia(tmTxnDesc* txn, const DrmMediaWanted& wanted, std::vector<DrmMedia>& found);
 
-// The state into which a command brings a volume: `to`, or the usual next one. none: there is no way from `now`.
+// The state that a command gives to a volume: `to`, or the usual state after `now`. none: the volume cannot go from
+// `now` to `to`.
 DrmMediaState drmNextMediaState(DrmMediaState now, std::optional<DrmMediaState> to);
 std::string drmMediaPlace(const DrmSettings& settings, DrmMediaState state);
 // Brings a volume into the state. ssVolDeleted is a success: the server does not know the volume any more.
@@ -63,10 +64,10 @@ class DrmCheckout // takes volumes out of libraries, one after the other
 {
 public:
     MmsCheckout how{};
-    // Takes one volume out. Messages tell any failure but mmsCancelled.
+    // Takes one volume out. Reports all failures except mmsCancelled.
     [[nodiscard]] MmsRc drmCheckOut(class outStreamDesc* out, const std::string& command, const std::string& library,
                                     const std::string& volume, const std::string& location);
-    // The progress of the command: its message `leaves` while a volume is taken out, and `between` at other times.
+    // The progress of the command: the message `leaves` while a volume is taken out, and `between` at other times.
     std::string text(std::uint64_t count, Message<Int> between, Message<Int, Text, Text> leaves);
 
 private:
@@ -74,6 +75,7 @@ private:
     pkMutex mutex{"&(moveDescP->mutex)"};
     std::string library GUARDED_BY(mutex), volume GUARDED_BY(mutex); // the volume that is being taken out
 };
-// `library` gets the class's library if it is automated and has the volume now, else "". False: an error was reported.
+// Sets `library` to the device class's library if that is automated and has the volume now, else to "". False: an error
+// was reported.
 [[nodiscard]] bool drmLibraryWith(tmTxnDesc* txn, const DevClass& devClass, const std::string& volume,
                                   MmsBatches& batches, std::string& library);

@@ -1,4 +1,4 @@
-// The recovery plan: a text file that tells people how to bring this server back on an empty machine. It is a row of
+// The recovery plan: a text file that tells people how to bring this server back on an empty machine. It consists of
 // stanzas, each between a line "begin NAME" and a line "end NAME".
 #pragma once
 
@@ -65,9 +65,9 @@ struct DrmPrPool {
     std::vector<DrmPrVolume> onsite{}, offsite{}, remote{};
 };
 
-struct DrmPlan { // keeps what one stanza has read for those that follow
+struct DrmPlan { // data that one stanza has read and later stanzas use
     DrmPrParms& parms;
-    std::string prefix, instructionsPrefix; // absolute
+    std::string prefix, instructionsPrefix; // absolute paths
     Date date = LocalDate();
     std::optional<Machine> machine{};                   // the machine that this server runs on
     std::vector<DrmPrPool> copyPools{}, primaryPools{}; // active-data pools are among the copy pools

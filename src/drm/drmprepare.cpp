@@ -40,7 +40,7 @@ std::string drmPrJoin(const std::string& prefix, const std::string& name)
     return prefix + (prefix.ends_with('/') ? "" : ".") + name;
 }
 
-// The absolute path of a prefix. An empty one means the server's folder.
+// The absolute path of a prefix. An empty prefix means the server's folder.
 static std::string qualify(const std::string& prefix)
 {
     const bool isFolder = prefix.empty() || prefix == "." || prefix.ends_with('/');
@@ -135,7 +135,7 @@ static std::string framed(const Stanza& stanza)
     return text + outGetMsgText(DRM_End_Stanza, name) + "\n\n" + drmSeparator() + "\n\n";
 }
 
-// The command that makes a file of each stanza, named as the scripts expect. umask: the files hold passwords.
+// The command that makes a file of each stanza, named as the scripts expect. umask protects the passwords in the files.
 static std::string splitPlanCommand(const DrmPlan& plan, const std::string& file)
 {
     return "umask 077; awk -v p=" + drmPrQuote(plan.fileBase()) +
@@ -229,7 +229,7 @@ static void test(const DrmPrParms& parms, const std::string& name)
     if (rc) outDiagf(HERE, "Recovery plan %s could not be read again (%d).~", name.c_str(), rc);
 }
 
-// Deletes this server's plans under the same prefix that are too old.
+// Deletes this server's old plans with the same prefix.
 static void removeOld(const DrmPlan& plan)
 {
     if (!admCheckServerDate()) return; // with a clock that is ahead, all other plans would seem old

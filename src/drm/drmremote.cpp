@@ -44,7 +44,7 @@ static std::string_view textOf(std::span<const std::byte> bytes)
     return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
 }
 
-// Makes the header of a stored plan. The platform "NT" stands for the names that the stanzas have here.
+// Makes the header of a stored plan. The platform "NT" means that the stanzas have the names used here.
 static std::string putHeader(std::uint64_t bytes)
 {
     std::string header(headerSize, '\0');
@@ -131,7 +131,8 @@ DrmPrRc DrmPrStoreRPFInVirtualVol(const DrmPlan& plan, const std::string& text, 
 
 // ---- Finding -------------------------------------------------------------------------------------------------------
 
-// The size of a plan's text in `stored` bytes. Every block has a header; the first block holds no text.
+// Computes the size of a plan's text from the plan's stored size. Every block has a header; the first block holds no
+// text.
 static std::uint64_t sizeOfText(std::uint64_t stored)
 {
     static constexpr std::uint64_t first = pvrBlockHeader + streamHeader + headerSize;
@@ -237,7 +238,7 @@ class Unpacking // unpacks the bytes of a volume as they come
 {
 public:
     explicit Unpacking(DrmPlanText& text) : text(text) {}
-    bool take(std::span<const std::byte> piece); // false: that is no plan
+    bool take(std::span<const std::byte> piece); // false: the volume is no plan
     bool isComplete() const { return hasHeader && !header.bytes && held.empty(); }
 
 private:
@@ -246,7 +247,7 @@ private:
     DrmPlanText& text;
     std::string held; // a block that has not ended
     bool hasHeader = false;
-    Header header; // `bytes`: how many of the text are still to come
+    Header header; // `bytes`: how much of the text is still to come
 };
 } // namespace
 

@@ -17,7 +17,7 @@ struct DrmStoredPlan {
     bool isMarked = false; // marked for deletion
     Date marked{};
     std::uint64_t bytes = 0;              // size of the plan's text
-    std::vector<std::uint64_t> objects{}; // with the plan's text, in their order
+    std::vector<std::uint64_t> objects{}; // the objects that hold the plan's text, in order
 };
 
 // Lists this server's plans that were stored through the class; an error can cut the list short. Result: ServRc.
@@ -27,7 +27,7 @@ struct DrmStoredPlan {
 
 // Read a plan's text. It is only complete when the result is 0.
 [[nodiscard]] SsRc drmReadPlanThere(const DevClassPointer& devClass, const std::string& name, DrmPlanText& text);
-[[nodiscard]] BfRc drmReadPlanHere(const DrmStoredPlan& plan, DrmPlanText& text); // bfDamaged: no whole plan
+[[nodiscard]] BfRc drmReadPlanHere(const DrmStoredPlan& plan, DrmPlanText& text); // bfDamaged: the plan is not complete
 
 class DrmPrParms;
 struct DrmPlan;

@@ -58,7 +58,7 @@ DrmPrRc drmPrOptions(DrmPlan& plan, tmTxnDesc*, std::string& body)
 
 // ---- Log and database ----------------------------------------------------------------------------------------------
 
-// The volumes with their sizes in megabytes. 0: a device.
+// The volumes with their sizes in megabytes. Devices have the size 0.
 static std::map<std::string, std::uint32_t> volumesOf(LvId logical)
 {
     std::map<std::string, std::uint32_t> volumes;

@@ -19,7 +19,7 @@
 #include "process/process.h"
 #include "storage/sequential/assdstream.h"
 
-enum XiRc : int { // fixed: trailers have them
+enum XiRc : int { // fixed: stored in trailers
     xiOk = 0,
     xiSuspended = 3,
     xiShreddable = 13, // the data may not leave its pool
@@ -112,7 +112,7 @@ public:
     std::string usedVolumesFile{}; // for the names of the volumes written; empty: none
     std::string server{};          // the other server; empty: the export or import uses volumes
 
-    // When one server exports to another.
+    // For exports from one server to another.
     std::string identifier{};
     bool isRestartable = false; // files go in transactions, and the export can be suspended
     bool isRestarted = false;
@@ -163,9 +163,10 @@ public:
     {
         return write(record);
     }
-    // If the export can be restarted, another server commits the files between beginTxn() and endTxn() together.
+    // In an export that can be restarted, the other server commits all files between beginTxn() and endTxn() together.
     [[nodiscard]] virtual XiRc beginTxn() { return xiOk; }
-    // xiTxnFailed: the other server has committed nothing. `leftOut`: what it has left out, as in XiTxnAnswer.
+    // xiTxnFailed: the other server has committed nothing. `leftOut`: the ids of files that it has not stored; see
+    // XiTxnAnswer.
     [[nodiscard]] virtual XiRc endTxn(std::vector<std::uint64_t>& /*leftOut*/) { return xiOk; }
     std::uint32_t mostFiles = 0; // in a transaction; 0: the usual limit
     std::uint64_t mostBytes = 0; // in a transaction; 0: the usual limit
@@ -184,7 +185,7 @@ struct XiExport {
     XiParms& parms;
     XiOutput* output = nullptr;                                                  // null: a preview
     std::map<std::pair<std::uint32_t, std::uint32_t>, XiAnnounced> filespaces{}; // by node and id
-    bool isRepeated = false; // an earlier run has counted what is written now
+    bool isRepeated = false; // an earlier run has counted the objects that are written now
 
     [[nodiscard]] XiRc write(std::span<const std::byte> record);
     const XiAnnounced* announced(std::uint32_t node, std::uint32_t filespace) const; // null: it is not exported
@@ -194,7 +195,7 @@ struct XiExport {
 [[nodiscard]] XiRc XiExportDefinitions(XiExport& run);
 
 [[nodiscard]] XiRc XiExportFileData(XiExport& run);
-// Signs on at parms.server. Null after a message.
+// Signs on at parms.server. Null: an error was reported.
 [[nodiscard]] std::unique_ptr<XiOutput> XiConnectTarget(XiParms& parms);
 // Whether the names of the used volumes may be written to this file.
 bool xiCanListVolumesIn(const std::string& file);
@@ -279,7 +280,7 @@ struct XiImport {
 struct XiRecordRow {
     XiType type;
     const char* name;
-    unsigned kinds;                 // made by xiIn()
+    unsigned kinds;                 // bits of XiKind, made by xiIn()
     XiRc (*read)(XiImport& import); // imports import.records.record(); may leave its data unread
     bool isFileData = false;        // only when FILEDATA is not NONE
 };
@@ -288,7 +289,7 @@ template <typename... Kind> constexpr unsigned xiIn(Kind... kinds)
     return (... | (1U << static_cast<unsigned>(kinds)));
 }
 inline constexpr unsigned xiInAll = xiIn(XiKind::admin, XiKind::node, XiKind::policy, XiKind::server);
-void xiRegisterRecords(std::span<const XiRecordRow> rows); // when the program starts; the rows stay where they are
+void xiRegisterRecords(std::span<const XiRecordRow> rows); // when the program starts; the rows must stay valid
 
 // Whether to import files of this node.
 [[nodiscard]] bool XiTakesNode(XiImport& import, const std::string& node);

@@ -11,7 +11,7 @@ struct XiHeader {
     std::uint16_t version = xiVersion;
     std::uint8_t kind = 0; // index in xiStreamKinds
     std::string server{};
-    std::uint8_t isProtected = 0; // under archive retention protection
+    std::uint8_t isProtected = 0; // 1: the server has archive retention protection
 };
 extern const XiLayout<XiHeader> xiHeaderLayout;
 inline constexpr XiKind xiStreamKinds[] = {XiKind::server, XiKind::policy, XiKind::admin, XiKind::node}; // fixed

@@ -202,7 +202,8 @@ private:
     int tableRc = tbOk;
     BfOrders orders;
     std::unordered_set<std::uint64_t> grouped; // ids in this filespace that takeGroups() has dealt with
-    // Files on disk get these numbers as positions: a transaction of the export takes files of one kind only.
+    // Files on disk have no position on a volume. Instead, all files of one filespace, kind and management class get
+    // the same number, so that they are read together.
     std::map<std::tuple<std::uint32_t, std::uint32_t, ImCopy, std::uint32_t>, std::uint32_t> kinds;
 };
 } // namespace
@@ -269,7 +270,8 @@ bool xiOnlyDeactivates(const XiParms& parms, const BackupObject& backup)
     return backup.inserted < parms.from && backup.type != ImObject::directory && !imGetGroupMap(backup);
 }
 
-// Whether a backup is in the export's date range. Directories always are, older files if deleted since FROMDATE.
+// Whether a backup is in the export's date range. Directories always are. Older files are, too, if they were deleted
+// since FROMDATE.
 XiRc Choice::isInRange(tmTxnDesc* txn, const BackupObject& row, bool& is) const
 {
     is = isWanted(row);
@@ -292,7 +294,7 @@ XiRc Choice::takeGroups(tmTxnDesc* txn, std::deque<std::uint64_t> pending)
         if (replaced && replaced->bases.contains(pending.front())) continue;
         if (!grouped.insert(pending.front()).second) continue;
         const ImRc found = ImGetBackupRow(txn, pending.front(), one);
-        const bool isNeeded = imGetGroupMap(one) & imDeltaLeader; // the base of a difference
+        const bool isNeeded = imGetGroupMap(one) & imDeltaLeader; // the base of a delta
         if (found == imNotFound || (!found && !isNeeded && isMarked(one))) continue;
         if (found) return answerOf(found);
         if (const XiRc rc = add(txn, one, ImCopy::backup, true)) return rc;
@@ -373,7 +375,7 @@ XiRc Choice::from(std::uint32_t owner, std::uint32_t filespace, const std::strin
     grouped.clear();
     const tmTxn txn(HERE);
     const bool isComplete =
-        txn && !imAwaitOlderTxns(txn, node, fs); // else a file with an older date could still be stored
+        txn && !imAwaitOlderTxns(txn, node, fs); // else a file with an older date could still be committed
     const ImFsLocked locked(txn, node, fs);
     if (!isComplete || !locked) {
         outMsgf(IM_OP_LOCK_CONFLICT, parms.command, nodeName);

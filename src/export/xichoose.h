@@ -21,7 +21,7 @@ public:
     [[nodiscard]] XiRc endOfChoice();
     std::uint32_t size() const { return count; }
 
-    // The next file in the order of reading. False: there are no more, or `failure` tells the error.
+    // The next file in the order of reading. False: there are no more files, or `failure` has the error.
     [[nodiscard]] bool next(ExportObject& file, XiRc& failure);
     // Marks files as committed on the other server. Files in groups are not marked, and are sent again after a restart.
     [[nodiscard]] XiRc noteExported(const std::vector<ExportObject>& files);
@@ -44,13 +44,14 @@ private:
     bool isAtEnd = false;
 };
 
-struct XiReplaced { // for exporting what has replaced expired versions
+struct XiReplaced { // for exporting the successors of versions that expired during the export
     Date since{};   // the start of the export
     std::unordered_set<std::uint64_t> sent{};
-    std::unordered_set<std::uint64_t> bases{}; // files exported as bases of differences
+    std::unordered_set<std::uint64_t> bases{}; // files exported as bases of deltas
 };
 // Chooses the export's files. With `replaced`: active files stored since the export's start that have not been sent.
 [[nodiscard]] XiRc XiChooseFiles(const XiExport& run, XiChosenFiles& files, const XiReplaced* replaced = nullptr);
 
-// Whether a backup goes without its data: it is older than FROMDATE, so the importing server has it and deactivates it.
+// Whether a backup is exported without its data: it is older than FROMDATE, so the importing server has it and
+// deactivates it.
 bool xiOnlyDeactivates(const XiParms& parms, const BackupObject& backup);

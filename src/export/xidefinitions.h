@@ -69,10 +69,10 @@ extern const XiLayout<XiAssociation> xiAssociationLayout;
 [[nodiscard]] bool xiHideCommand(XiSchedule& schedule, XiCipher cipher);
 [[nodiscard]] bool xiShowCommand(XiSchedule& schedule); // deciphers it again; both return false on a failure
 
-// The number of a unit, a day or an action in streams; 0: there is none.
+// The number of a unit, a day or an action in streams. 0: streams have no number for it.
 enum class XiWords { units, days, actions };
 std::uint32_t xiCodeOf(XiWords words, std::uint32_t value);
-const char* xiWordOf(XiWords words, std::uint32_t code); // as commands take the word; null: there is none
+const char* xiWordOf(XiWords words, std::uint32_t code); // the word in commands; null: an unknown number
 
 // ---- Nodes and administrators --------------------------------------------------------------------------------------
 
@@ -106,7 +106,7 @@ const XiLayout<XiAuthority>& xiAuthorityLayout(XiType type);
 
 struct XiNode {
     std::string name{}, domain{}, password{}, contact{}, platform{};
-    std::uint16_t compression = 2; // 0 no, 1 yes, 2 as the client likes
+    std::uint16_t compression = 2; // 0 no, 1 yes, 2 the client decides
     std::uint8_t conversionState = 0;
     std::uint16_t mayDeleteArchives = 1, mayDeleteBackups = 0, isLocked = 0;
     std::string url{}, optionSet{};

@@ -181,7 +181,7 @@ static std::vector<std::string> listOf(std::string_view text)
     return items;
 }
 
-// One of three lists of filespaces. The record begins with the offset and length of each.
+// Reads a list of filespaces. The record begins with the offset and length of each of its three lists.
 static std::vector<std::string> listAt(std::span<const std::byte> record, std::size_t at)
 {
     if (record.size() < at + 4) return {};
@@ -320,7 +320,8 @@ bool Exchange::tellDefinitions(const Verb& verb, const Run& run)
 
 // ---- Objects -------------------------------------------------------------------------------------------------------
 
-// Asks the program about each filespace. Those that it has completely, or does not want, are dropped from the export.
+// Asks the program about each filespace. A filespace that the program has completely, or does not want, is dropped from
+// the export.
 bool Exchange::dropComplete(XiExport& run)
 {
     namespace V = vb::XIRestartFsReq;

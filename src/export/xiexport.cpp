@@ -41,7 +41,7 @@ static XiRc writeHeader(XiExport& run)
     return run.write(xiHeaderLayout.put(header));
 }
 
-// Writes the trailer. An export that failed gets none, so that no import takes it for complete.
+// Writes the trailer. A failed export gets no trailer, so that no import takes it for complete.
 static XiRc writeTrailer(XiExport& run, XiRc rc)
 {
     if (rc && (rc != xiSuspended || !run.parms.isRestartable)) return rc;

@@ -9,7 +9,7 @@
 #include "messages/export.h"
 #include "messages/output.h"
 
-// Writes a definition. One that is too long for a record is reported, counted and left out.
+// Writes a definition. If it is too long for a record, it is reported, counted and left out.
 template <typename Row>
 [[nodiscard]] XiRc xiPut(XiExport& run, const XiLayout<Row>& layout, const std::type_identity_t<Row>& row,
                          const std::string& name, std::optional<XiCount> count = std::nullopt)
@@ -27,7 +27,8 @@ template <typename Row>
     return xiOk;
 }
 
-// Calls `work` for all rows whose key begins with these columns. Reads all first, since writing records can take long.
+// Calls `work` for all rows whose key begins with these columns. Reads all rows first, since writing records can take
+// long.
 template <typename Row, typename Work, typename... Key>
 [[nodiscard]] XiRc xiForEach(const Table<Row>& table, Work work, const Key&... key)
 {

@@ -219,7 +219,7 @@ static XiRc exportRules(XiExport& run, const std::vector<Node>& nodes)
             for (const auto& [copy, code] : copies)
                 if (row.copy == copy) rule.copy = code;
             if (const XiAnnounced* const fs = run.announced(node.id, row.fs)) rule.filespace = fs->filespace;
-            if (row.fs && rule.filespace.empty()) continue; // of a filespace that is not exported
+            if (row.fs && rule.filespace.empty()) continue; // its filespace is not exported
             if (const XiRc rc = xiPut(run, xiAccessRuleLayout, rule, node.name)) return rc;
         }
     }

@@ -1,4 +1,4 @@
-// The files of an export. Each is read as a client would get it, without its stored header.
+// The files of an export. Each file is read as a client would get it, without its stored header.
 #include <array>
 #include <set>
 
@@ -262,7 +262,8 @@ XiRc FileExport::skipShreddable()
     return stored.copy == ImCopy::spaceManaged ? xiShreddable : xiOk;
 }
 
-// Whether the backup is an image that a file server wrote to tape itself, without a header, or its table of contents.
+// Whether the backup is an image that a file server wrote to tape by itself, or the table of contents of such an image.
+// These objects have no header.
 bool FileExport::isOnFilerTapes(const BackupObject& row) const
 {
     StoredObject image = stored;
@@ -422,13 +423,13 @@ XiRc FileExport::exportRow(const ArchiveObject& row)
 XiRc FileExport::exportRow(const SpaceManagedObject& row)
 {
     XiSpaceMgRecord record;
-    (void)describe(row, record); // migrated files have no key
+    (void)describe(row, record); // always true: migrated files have no encryption key
     record.externalId = row.externalId;
     record.alias = row.name;
     return send(xiSpaceMgRecords, record);
 }
 
-// Has a replaced version exported as active. On the other server its successor deactivates it.
+// Marks a replaced version as active for the export. On the other server, its successor deactivates it.
 ImRc FileExport::exportAsActive(BackupObject& row, bool wasActive)
 {
     int rc = tbOk;
@@ -628,7 +629,7 @@ XiRc FileExport::exportChosen()
     return rc ? rc : endBatch();
 }
 
-// Exports what has replaced chosen versions that expired meanwhile.
+// Exports the successors of chosen versions that expired during the export.
 XiRc FileExport::exportReplaced()
 {
     while (std::exchange(haveExpired, false)) {

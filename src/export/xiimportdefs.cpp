@@ -146,7 +146,8 @@ XiRc XiDefinitions::activate()
 
 // ---- The end -------------------------------------------------------------------------------------------------------
 
-// Grants authority over nodes, and to proxy nodes. This comes last, since rights can come before their nodes.
+// Grants authority over nodes, and to proxy nodes. This comes last, since the stream may define these nodes later than
+// the rights.
 XiRc XiDefinitions::grantNodeAuthorities()
 {
     for (const auto& [node, command] : nodeAuthorities)

@@ -24,7 +24,7 @@ struct XiDefinition { // the commands that define or update an object
         return value.empty() ? *this : add(keyword, value);
     }
 };
-// refused: reported and counted; left: the object exists, and is not replaced
+// refused: the failure was reported and counted; left: the object exists, and is not replaced
 enum class XiOutcome { defined, updated, refused, left };
 
 class XiDefinitions final : public XiImportPart
@@ -34,10 +34,10 @@ public:
     static XiDefinitions& of(XiImport& import);
     XiRc end(XiRc result) override;
 
-    // Gives a command. Return codes other than RC_OK and `accepted` are reported and counted. xiRefused: no other
-    // command could succeed either.
+    // Runs a command. Return codes other than RC_OK and `accepted` are reported and counted. xiRefused: all further
+    // commands would fail, too.
     [[nodiscard]] XiRc give(const std::string& command, std::initializer_list<AdmRc> accepted = {});
-    // Gives the commands in one transaction.
+    // Runs the commands in one transaction.
     [[nodiscard]] XiRc giveTogether(const std::vector<std::string>& commands);
     // Defines an object, or updates it if it exists and definitions are to be replaced. With PREVIEW nothing changes.
     [[nodiscard]] XiRc defineOrUpdate(const XiDefinition& definition, bool exists, XiOutcome& outcome);
@@ -59,7 +59,7 @@ public:
     std::set<std::string> leftAdmins{}, leftNodes{};
     std::set<std::pair<std::string, std::string>> leftSchedules{};
     [[nodiscard]] XiRc storeOptionSet();
-    XiOptionSet optionSet{}; // the set whose options are being imported; no name: none
+    XiOptionSet optionSet{}; // the set whose options are being imported; without a name: no set
     std::vector<XiClientOption> options{};
     std::set<std::pair<std::string, std::string>> proxies{};            // target, agent
     std::vector<std::pair<std::string, std::string>> nodeAuthorities{}; // the node, and the command for the right

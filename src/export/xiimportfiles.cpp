@@ -1,4 +1,4 @@
-// The objects of an import. Each is bound to its node's policy here and gets a new id and header.
+// The objects of an import. Each object is bound to its node's policy on this server, and gets a new id and header.
 #include "export/xiimportfiles.h"
 
 #include <algorithm>
@@ -57,7 +57,8 @@ bool XiFileImport::takeKey(const XiObjectRecord& record, std::uint8_t cipher, co
     return false;
 }
 
-// Finds the place of a new file and makes room for it. False: the file is left out, or `rc` ends the import.
+// Finds the filespace of a new file, and prepares the transaction. False: the file is left out, or `rc` ends the
+// import.
 bool XiFileImport::admit(XiNewFile& file, XiRc& rc)
 {
     rc = openPlace(file.record);
@@ -177,7 +178,7 @@ static std::vector<ImSourceGroup> groupsOf(const XiBackupRecord& record, int ver
     return groups;
 }
 
-// Whether to import a backup. If only active versions are wanted, the inactive ones that they need are taken.
+// Whether to import a backup. If only active versions are wanted, inactive versions that they need are taken, too.
 static bool takesBackup(const XiParms& parms, const XiBackupRecord& record, const std::vector<ImSourceGroup>& groups)
 {
     static constexpr int firstWithGroups = 7;

@@ -41,7 +41,7 @@ public:
     explicit XiFileImport(XiImport& import);
     XiRc end(XiRc result) override;
 
-    // Has the next files imported into an existing filespace. Its files count as known.
+    // Has the next files imported into an existing filespace. Its present files count as stored before this import.
     void useFilespace(const std::string& node, const std::string& filespace);
 
     XiRc readFilespace();

@@ -232,7 +232,8 @@ void XiFileImport::warnOnce(Message<Text, Text, Text> message, const std::string
         outMsgf(message, group, className, place.policy->name);
 }
 
-// Finds the policy for a file. If its class is unknown here, or has no pool, the default class applies.
+// Finds the policy for a file. If the file's management class is unknown here, or has no pool, the default class
+// applies.
 bool XiFileImport::bind(const XiObjectRecord& record, CopyType type, XiBinding& binding)
 {
     const bool isBackup = type == CopyType::backup;

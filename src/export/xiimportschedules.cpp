@@ -18,7 +18,7 @@ static std::string timeOf(const Date& date)
 
 namespace
 {
-struct ScheduleWords { // for commands; null: an invalid number
+struct ScheduleWords { // the words for commands; null: the record has an invalid number
     explicit ScheduleWords(const XiSchedule& schedule)
         : duration(xiWordOf(XiWords::units, schedule.durationUnits)),
           period(xiWordOf(XiWords::units, schedule.periodUnits)), day(xiWordOf(XiWords::days, schedule.dayOfWeek)),

@@ -126,7 +126,7 @@ XiRc XiFileImport::end(XiRc result)
     return result;
 }
 
-// Prepares the transaction in which the file is looked for and stored.
+// Prepares the transaction in which the file is compared with existing files, and stored.
 XiRc XiFileImport::makeRoom(const XiNewFile& file)
 {
     static constexpr std::uint64_t mostBytes = 25 << 20;

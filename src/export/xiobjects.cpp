@@ -114,7 +114,7 @@ ImObject xiStreamToObjType(std::uint8_t code)
 // ---- Groups --------------------------------------------------------------------------------------------------------
 
 static constexpr std::size_t groupSize = 13;
-static constexpr ImGroup groupTypes[] = {ImGroup::delta, ImGroup::peer, ImGroup::attribute}; // as 1, 2 and 3
+static constexpr ImGroup groupTypes[] = {ImGroup::delta, ImGroup::peer, ImGroup::attribute}; // codes 1, 2 and 3
 
 std::string xiPutGroups(const std::vector<XiGroupDesc>& groups)
 {

@@ -8,8 +8,8 @@
 //     const std::vector<std::byte> record = domains.put(domain);
 //     if (!domains.get(record, version, domain)) ... // damaged
 //
-// A record has a fixed part, and behind it an area for texts. The fixed part begins with the record's length in two
-// bytes, its type and xiMagic. It has the place and length of each text.
+// A record has a fixed part, followed by an area for texts. The fixed part begins with the record's length in two
+// bytes, its type and xiMagic. It also has the offset and length of each text.
 #pragma once
 
 #include <cstdint>
@@ -73,7 +73,7 @@ public:
     void put(std::size_t offset, std::uint64_t value);
     void put(std::size_t offset, const Date& value);             // 7 bytes
     void put(std::size_t offset, std::string_view text);         // in EBCDIC or Unicode
-    void putBytes(std::size_t offset, std::string_view content); // as they are
+    void putBytes(std::size_t offset, std::string_view content); // without conversion
 
     std::vector<std::byte> finish(); // empty: the record is too long
 

@@ -228,7 +228,7 @@ static bool tellRefusal(const XiParms& parms, std::uint32_t why)
     return false;
 }
 
-// Asks the other server to read the stream that comes next.
+// Asks the other server to read the stream that follows.
 static bool request(const XiParms& parms, SmServSess& server, XiOutput& limits)
 {
     namespace V = vb::ImportServerVerb;
@@ -373,7 +373,8 @@ static bool smXiHandleImportServer(SESSDESC& sess, const Verb& verb)
         const Locked locked(sess.mutex);
         sess.userId = parms->server;
     }
-    (void)smIsPartnerThere(sess, clockMonotonicNs()); // if the exporting server answers now, later silence counts
+    // Asks whether the exporting server answers. If it does now, its later silence ends the import.
+    (void)smIsPartnerThere(sess, clockMonotonicNs());
     return runImport(sess, parms, processThere);
 }
 

@@ -186,7 +186,7 @@ XiRc xiNotePhase(const XiParms& parms, XiPhase phase)
     return rc ? xiTxnFailed : xiOk;
 }
 
-// Suspends an export that can go on; deletes any other.
+// Suspends the export if it can go on later; else deletes it.
 ExportSession xiNoteEnd(const XiParms& parms, XiRc rc)
 {
     bool goesOn = false;

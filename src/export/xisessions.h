@@ -47,9 +47,12 @@ struct ExportFilespace { // a filespace that the export has reached
 // Identifies a filespace by its own and its node's number.
 inline std::uint64_t xiPlaceOf(std::uint32_t node, std::uint32_t fs) { return std::uint64_t{node} << 32 | fs; }
 extern const Table<ExportFilespace> exportFilespaces;
-// Encodes the name that the importing server gives a filespace: unicodeTag, the number of bytes to cut off the end of
-// the filespace's name here, and the text that takes their place. unicodeTag alone: the same name. Without unicodeTag
-// in front: the whole name. Empty: that server has refused the filespace.
+// Encodes the name that the importing server gives a filespace:
+//
+//     ""                    the importing server has refused the filespace
+//     unicodeTag            the name is the same as here
+//     unicodeTag, n, text   the name here, with its last n bytes replaced by the text; n is one byte
+//     any other text        the whole name
 std::string xiNoteName(const std::string& name, const std::string& onTarget);
 std::string xiNotedName(const ExportFilespace& row);
 
@@ -91,8 +94,8 @@ ExportSession xiNoteEnd(const XiParms& parms, XiRc rc);
 
 [[nodiscard]] bool XiSuspendExport(const std::string& identifier); // false: it is not running, or is being cancelled
 
-// Start step: exports that were running become suspended ones.
+// Called at the start: exports that were running become suspended.
 int xiInit();
 
-// Restarts a suspended export that the transaction has locked. RC_OK, or a code after a message.
+// Restarts a suspended export that the transaction has locked. Failures are reported.
 [[nodiscard]] AdmRc XiRestartOperation(admCmdDesc& cmd, tmTxn& txn, const ExportSession& session);

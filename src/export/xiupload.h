@@ -24,7 +24,7 @@ private:
     std::vector<std::byte> buffer;
 };
 
-// Imports a program's objects. Reasons: NodeReason.
+// Imports a program's objects. The reasons are values of NodeReason.
 class XiUpload
 {
 public:

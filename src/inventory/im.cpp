@@ -93,7 +93,7 @@ static int imSetExpInterval(std::int64_t hours)
     std::int64_t before;
     {
         const Locked lock(IMV->mutex);
-        before = options.expirationIntervalHours.exchange(hours); // must be set before the next call
+        before = options.expirationIntervalHours.exchange(hours); // imStartExpiration() reads it
     }
     if (imStartExpiration() == 0) return 0;
     options.expirationIntervalHours = before;
@@ -102,7 +102,7 @@ static int imSetExpInterval(std::int64_t hours)
 
 static int imSetRestoreInterval(std::int64_t minutes)
 {
-    options.restoreIntervalMinutes = minutes; // must be set before the next call
+    options.restoreIntervalMinutes = minutes; // imPurgeExpiredRestores() reads it
     imPurgeExpiredRestores();
     return 0;
 }

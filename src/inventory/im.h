@@ -69,7 +69,7 @@ void imShowGlobalVars(outStreamDesc* out);
 
 // ---- All objects ---------------------------------------------------------------------------------------------------
 
-// The range set by SET OBJECTRANGE. imNotFound: there is none, or an invalid one.
+// The range set by SET OBJECTRANGE. imNotFound: no range is set, or it is invalid.
 [[nodiscard]] ImRc imGetObjectRange(outStreamDesc* out, ObjectRange& range);
 
 // ---- Nodes ---------------------------------------------------------------------------------------------------------
@@ -119,6 +119,6 @@ bool imIsArchiveDateNone(const ArchiveObject& archive); // the client has delete
 
 std::string imDataTypeName(std::uint8_t setData); // of an object set
 // An object's high-level and low-level name as one text of at most `longest` bytes. If longer, the middle of the path
-// is left out, and the text begins with `prefix`. Without a transaction, references to long names stay.
+// is left out, and the text begins with `prefix`. Without a transaction, references to long names are not replaced.
 [[nodiscard]] ImRc SetDisplayName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, StoredNames names,
                                   std::size_t longest, std::string_view prefix, std::string& shown);

@@ -68,7 +68,7 @@ struct ImVars {
     std::multiset<FsKey> deletedFs GUARDED_BY(mutex); // filespaces that are being deleted, once per deletion
 
     bool expirationRuns GUARDED_BY(mutex) = false;         // also during CLEANUP EXPTABLE
-    std::uint32_t expirationProcess GUARDED_BY(mutex) = 0; // 0: there is none to be cancelled
+    std::uint32_t expirationProcess GUARDED_BY(mutex) = 0; // 0: no process can be cancelled
     bool expirationThreadLives GUARDED_BY(mutex) = false;  // the thread of the periodic expiration
     bool isHalting GUARDED_BY(mutex) = false;
     pkCondition expirationChanges; // awaited by the periodic expiration and the halt
@@ -87,7 +87,7 @@ extern std::unique_ptr<ImVars> IMV; // null before the start and after the halt
 
 // ---- Expiration and groups -----------------------------------------------------------------------------------------
 
-// Claims the right to expire objects, which only one can hold.
+// Claims the right to expire objects, which has one holder at a time. False: another holder has it.
 [[nodiscard]] bool imClaimExpiration();
 void imReleaseExpiration();
 struct ImExpirationClaim { // releases the claim at the end of a scope
@@ -140,7 +140,7 @@ public:
 
     bool addsFs = false; // the transaction adds filespaces: what it sees of them must not be cached
 };
-// The inventory's part of a transaction. Null, after a message: it cannot take part.
+// The inventory's part of a transaction. Null: the inventory cannot take part, and an error was reported.
 ImTxn* ImParticipate(tmTxnDesc* txn);
 ImTxn* ImParticipateNoDeleteDate(tmTxnDesc* txn); // deletions do not change the filespace's deletion date
 
@@ -152,7 +152,8 @@ ImTxn* ImParticipateNoDeleteDate(tmTxnDesc* txn); // deletions do not change the
 [[nodiscard]] ImRc imPrepareUpdate(tmTxnDesc* txn, ImTxn*& part, ImCopy kind, std::uint32_t node, std::uint32_t fs,
                                    std::uint64_t id, LockMode access);
 
-// Locks and reads an archive. `node` and `owner`: whose it must be; 0 and empty match any. imIsSet: an object set.
+// Locks and reads an archive of this node and owner; 0 and an empty owner match any. imIsSet: the object is an object
+// set.
 [[nodiscard]] ImRc imLockArchive(tmTxnDesc* txn, std::uint64_t id, std::uint32_t node, std::string_view owner,
                                  ArchiveObject& archive);
 
@@ -162,16 +163,17 @@ ImTxn* ImParticipateNoDeleteDate(tmTxnDesc* txn); // deletions do not change the
 // Deletes the row of an access rule with its long pattern.
 [[nodiscard]] ImRc imRemoveAuthRule(tmTxnDesc* txn, const AccessRule& row);
 
-// Deletes objects of a filespace in several transactions, and counts them. imRetained: some had to be kept.
+// Deletes objects of a filespace in several transactions, and counts them. imRetained: some objects had to be kept.
 [[nodiscard]] ImRc ImDeleteFsObjects(const struct ImFsDeletion& deletion, std::uint32_t fs, class procStatus& status);
 
 // ---- Versions of backups -------------------------------------------------------------------------------------------
 
-// A file has at most one active version. Each inactive version has an entry for expiration unless its group keeps it. A
-// version above the limit gets the deactivation date noDate, no longer counts, and is deleted by the next expiration.
+// A file has at most one active version. Each inactive version has an entry for expiration unless its group keeps it.
+// An inactive version above the version limit gets the deactivation date noDate. It no longer counts, and the next
+// expiration deletes it.
 
 inline bool imIsKept(const BackupObject& inactive) { return !inactive.deactivated.value_or(noDate).isNone(); }
-inline bool imIsOlder(const BackupObject& a, const BackupObject& b) // by date, as imports give new ids
+inline bool imIsOlder(const BackupObject& a, const BackupObject& b) // by date, since imports assign new ids
 {
     return std::tie(a.inserted, a.id) < std::tie(b.inserted, b.id);
 }
@@ -180,7 +182,9 @@ inline bool imIsOlder(const BackupObject& a, const BackupObject& b) // by date, 
 [[nodiscard]] ImRc imReadVersions(tmTxnDesc* txn, const BackupObject& name, ImState state,
                                   std::vector<BackupObject>& versions);
 
-ImObject imPartnerOf(ImObject type); // image bases and differences share names; any: no partner
+// Image bases and image differences share names. Returns the other one of these two types, or `any` for all other
+// types.
+ImObject imPartnerOf(ImObject type);
 
 // The variable part of an object's information. imInternal: the information is damaged.
 [[nodiscard]] ImRc imTakeDependentAttribs(const std::string& info, std::string& attributes);
@@ -192,7 +196,7 @@ enum class ImRank { older, lastOfSeveral, only };
 // Notes in a file's entries for expiration that the file has no active version any more.
 [[nodiscard]] ImRc imClearHasActive(tmTxnDesc* txn, const BackupObject& active, bool isForced);
 
-// These change a version and its entry for expiration, and update `row`.
+// The following routines change a version and its entry for expiration, and update `row`.
 [[nodiscard]] ImRc Deactivate(tmTxnDesc* txn, BackupObject& row, Date date, bool hasActive);
 [[nodiscard]] ImRc ResetDeactivationDate(tmTxnDesc* txn, BackupObject& row, Date date);
 [[nodiscard]] ImRc ExpireObject(tmTxnDesc* txn, BackupObject& row);
@@ -211,12 +215,13 @@ using ImVersionLimit = std::optional<std::size_t>;
 ImVersionLimit imVersionLimit(const CopyGroup& group, bool hasActive);
 // The version limit when a client changes a file. There is no limit while an import fills the filespace.
 ImVersionLimit imLimitNow(const CopyGroup& group, const BackupObject& name, bool hasActive);
-// Marks the oldest inactive versions above the limit for expiration. `rebindTo`: new class of all inactive ones, or 0.
+// Marks the oldest inactive versions above the limit for expiration. `rebindTo`: the new management class of all
+// inactive versions, or 0.
 [[nodiscard]] ImRc ProcessInactiveVersions(tmTxnDesc* txn, const BackupObject& name, ImVersionLimit limit,
                                            std::uint32_t rebindTo = 0);
 
 // ---- Names and keys ------------------------------------------------------------------------------------------------
 
-// Encrypts a client's key with one made from the node's id.
+// Encrypts a client's key with a key that is made from the node's id.
 [[nodiscard]] int imWrapEncryptionKey(std::uint32_t node, std::string_view key, std::string& wrapped);
 [[nodiscard]] int imUnwrapEncryptionKey(std::uint32_t node, std::string_view wrapped, std::string& key);

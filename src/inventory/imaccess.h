@@ -9,8 +9,8 @@
 
 #include "inventory/im.h"
 
-// Adds a rule and assigns its number. Without an owner it applies to all owners of the node, without a filespace to all
-// filespaces.
+// Adds a rule and assigns its number. Without an owner, the rule applies to all owners of the node; without a
+// filespace, to all filespaces.
 [[nodiscard]] ImRc imAddAuthRule(tmTxnDesc* txn, AccessRule& rule);
 [[nodiscard]] ImRc imDeleteAuthRule(tmTxnDesc* txn, std::uint32_t node, const std::string& owner,
                                     std::uint32_t number); // imNotAuthorized: no such rule

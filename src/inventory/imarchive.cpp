@@ -11,7 +11,8 @@
 
 static constexpr LockMode changes = LockMode::exclusiveIntentExclusive;
 
-static bool isConverted(tmTxnDesc* txn, std::uint32_t node) // sorted by descriptions; valid after imPrepareUpdate
+// Whether the node's archives are sorted by descriptions. Valid after imPrepareUpdate.
+static bool isConverted(tmTxnDesc* txn, std::uint32_t node)
 {
     const ImTxn* const part = ImParticipate(txn);
     return part && part->archiveNode == node && part->isConverted;

@@ -160,7 +160,7 @@ ImRc Cleanup::update(const ArchiveObject& before, const ArchiveObject& after, Fi
     return asked || !isSorted ? asked : imMoveDescribed(steps.txn(), before, after, LocalDate());
 }
 
-// Whether this archive of a directory is to be kept: no newer equal one exists.
+// Whether this is the newest of a directory's equal archives.
 bool Cleanup::isNewest(const ArchiveObject& directory)
 {
     const bool anyDescription = work.action == ImCleanup::resetDescriptions;
@@ -256,7 +256,7 @@ static void tellCounts(outStreamDesc* out, const ImCleanupWork& work, const Coun
     }
 }
 
-// Removes the order by descriptions.
+// If the node's archives are sorted by descriptions, sorts them by names again.
 static ImRc undoOrder(const ImCleanupWork& work, procStatus& status, bool& isSorted)
 {
     {

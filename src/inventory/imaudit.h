@@ -4,7 +4,7 @@
 #include "process/process.h"
 
 // Audits the inventory in the database, while the server does nothing else. The audit of stored files must run first.
-// 0, or the reason why it stopped.
+// Returns 0, or the reason why the audit stopped.
 [[nodiscard]] int imAudit(AuditControl& control);
 
 // Checks in a background process whether a node's archives have correct entries under their descriptions.

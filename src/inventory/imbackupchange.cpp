@@ -225,7 +225,7 @@ static ImRc UnconditionalMerge(tmTxnDesc* txn, Merge& merge, std::uint32_t manag
     if (const ImRc rc = renameAll(txn, merge.old.inactive, merge.names)) return rc;
 
     bool found;
-    BackupObject& to = merge.to; // a long name is in the name tree now
+    BackupObject& to = merge.to; // the renames have put a long name into the name tree
     if (const ImRc rc = ImResolveLongName(txn, to.node, to.fs, to.high, to.low)) return rc;
     if (const ImRc rc = ActivateMostRecent(txn, to, found)) return rc;
     return ProcessInactiveVersions(txn, to, imVersionLimit(*merge.group, true), managementClass);

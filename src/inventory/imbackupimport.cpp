@@ -1,5 +1,5 @@
-// Imports backups from other servers. The versions arrive in any order, but finally have the same state as if stored
-// here.
+// Imports backups from other servers. The versions arrive in any order, but in the end have the same state as if they
+// had been stored here.
 #include <algorithm>
 
 #include "inventory/im_private.h"
@@ -121,7 +121,7 @@ static void setGroups(const std::vector<ImImportedGroup>& groups, BackupObject& 
             row.groupMap = joinGroup(row, group.type, group.leader);
 }
 
-// Whether the imported leaders that a restore of the backup needs still exist.
+// Whether the backup can be restored: none of the leaders that it needs has been deleted meanwhile.
 static ImRc findLeaders(tmTxnDesc* txn, const ImBackupImport& change, bool& areHere)
 {
     const ImBackupInsert& backup = change.backup;

@@ -121,7 +121,8 @@ public:
         isBehindLow = place.id;
         if (!isBehindLow) return;
         bound.push_back(tbfield::get(place.copyGroup));
-        if (place.state == ImState::inactive) bound.push_back(tbfield::get(place.id)); // an active one may be replaced
+        if (place.state == ImState::inactive)
+            bound.push_back(tbfield::get(place.id)); // not for an active version, which may be replaced
     }
     operator tbBounds() const { return {low, high, isBehindLow, false}; }
 

@@ -43,7 +43,7 @@ struct ImBackupPlace { // the position of a query
     ImObject type = ImObject::any;
     std::string high{}, low{};
     std::uint32_t copyGroup = 0;
-    std::uint64_t id = 0; // the last version returned; 0: none of this name
+    std::uint64_t id = 0; // the last version returned; 0: no version of this name yet
 };
 
 // Active versions come first; versions of equal state are sorted by type. For a point in time the order is reversed.
@@ -52,7 +52,7 @@ class ImBackupQuery
 public:
     // The transaction must outlive the query. From the first row on, the filespace cannot be changed, except in pauses.
     ImBackupQuery(tmTxnDesc* txn, ImReader reader, ImBackupsWanted wanted);
-    // To be called before the first row: starts at this name.
+    // Starts the query at this name. Call it before the first row is read.
     void goOnAt(ImBackupPlace place);
     [[nodiscard]] ImRc next();
     const BackupObject& row() const { return *current; }
@@ -100,12 +100,12 @@ private:
     const BackupObject* current = nullptr;
 };
 
-// Checks after a pause, with the filespace locked again, that it still exists. imLockConflict: it was deleted.
+// Checks after a pause that the filespace still exists. The caller has locked it again. imLockConflict: it was deleted.
 [[nodiscard]] ImRc imGoOnIn(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs);
 
 // ---- Other attributes of a backup ----------------------------------------------------------------------------------
 
-// The date on which the policy lets the version expire; noDate: there is none.
+// The date on which the policy lets the version expire; noDate: not yet known, or never.
 [[nodiscard]] ImRc imGetBackupExpiration(tmTxnDesc* txn, const BackupObject& backup, Date& expires);
 
 // Where the object's data is, for reading many objects in the fastest order; zeros: unknown. `known`: a cache.

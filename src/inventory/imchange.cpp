@@ -151,14 +151,14 @@ private:
     {
         const ImRc rc = ImResolveLongName(txn, object.node, object.fs, object.high, object.low);
         if (rc != imNotFound) return rc;
-        imMakeReference(0, object.high, object.low); // no object has this name
+        imMakeReference(0, object.high, object.low); // no name has the id 0
         return imOk;
     }
 };
 
 // ---- All changes ---------------------------------------------------------------------------------------------------
 
-// Converts answers to those that clients expect.
+// Converts results to those that clients expect.
 static ImRc answer(const ImChange& change, ImRc rc)
 {
     if (is<ImGroupAssign>(change) && (rc == imIsLeader || rc == imNotEligible)) return imIsGrouped;

@@ -187,8 +187,8 @@ private:
 
 // ---- Single changes ------------------------------------------------------------------------------------------------
 
-// The caller has locked the filespaces. Long names of backups are given as references to the name tree. Names of
-// imported backups and new names in renames are given complete.
+// The caller has locked the filespaces. Long names of backups are given as references to the name tree. Only imported
+// backups have complete names, and renames have complete new names.
 [[nodiscard]] ImRc imInsertBackup(tmTxnDesc* txn, const ImRequester& requester, ImBackupInsert backup);
 [[nodiscard]] ImRc imImportBackup(tmTxnDesc* txn, const ImRequester& requester, ImBackupImport change);
 [[nodiscard]] ImRc imRebindBackup(tmTxnDesc* txn, const ImRequester& requester, const ImBackupRebind& change);

@@ -1,5 +1,5 @@
 // Enters the archives of a node under their descriptions, in several transactions. The node counts as sorted only after
-// the last one.
+// the last transaction.
 #include "inventory/imconversion.h"
 
 #include "command/admnode.h"
@@ -74,7 +74,7 @@ template <typename Entry> ImRc Conversion::forget(const Table<Entry>& table, con
     return imTableRc(HERE, rc, DIAG_TB_FETCH, table);
 }
 
-// Leaves a description only to its object sets, or deletes it if it has none.
+// Removes the archives from a description's counts. If it has no object sets, deletes the description.
 static ImRc keepSets(tmTxnDesc* txn, ArchiveDescription description)
 {
     if (!description.sets)

@@ -60,8 +60,8 @@ ImRc imDestroyBitfile(tmTxnDesc* txn, std::uint64_t id, bool isForced)
 
 // ---- Active data ---------------------------------------------------------------------------------------------------
 
-// Sets `is` if the object is active. For the object `changed` the given state counts. An object without a row is just
-// being stored and counts as active.
+// Sets `is` if the object is active. `changed` is used instead of the stored row if it has the object's id. An object
+// without a row is being stored, and counts as active.
 static ImRc addActive(tmTxnDesc* txn, std::uint64_t id, const BackupObject& changed, bool& is)
 {
     if (is) return imOk;
@@ -71,7 +71,8 @@ static ImRc addActive(tmTxnDesc* txn, std::uint64_t id, const BackupObject& chan
     return rc == imNotFound ? imOk : rc;
 }
 
-// Whether active-data pools need the backup: it or one of its differences is active. In a peer group the leader counts.
+// Whether active-data pools need the backup: the backup or one of its differences is active. For a member of a peer
+// group, the state of the group's leader counts.
 static ImRc isNeeded(tmTxnDesc* txn, const BackupObject& row, const BackupObject& changed, bool& is)
 {
     const std::uint32_t map = imGetGroupMap(row);
@@ -262,7 +263,7 @@ ImRc imDeleteWithDependents(tmSteps& steps, const ImDeletion& deletion, std::uin
         deleted += count;
         if ((rc = imStep(HERE, steps, count))) break;
     }
-    return rc == imNotFound && ids.size() > 1 ? imOk : rc; // deleted with its group
+    return rc == imNotFound && ids.size() > 1 ? imOk : rc; // the object was deleted with its group
 }
 
 ImRc imIsGroupedWithOthers(tmTxnDesc* txn, const BackupObject& backup, std::unordered_set<std::uint64_t>& others,

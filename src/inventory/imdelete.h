@@ -16,8 +16,8 @@ struct ImDeletion {
     std::uint64_t id = 0;
     bool isForced = false; // ignores missing rows and deletes what is left
     bool ignoresRetention = false;
-    std::string setName{};               // for object sets: imSetInUse while the set is in use
-    std::optional<Date> deactivated{};   // for backups: only if deactivated at this date; else imRetained
+    std::string setName{};               // the name of an object set; imSetInUse: the set is in use
+    std::optional<Date> deactivated{};   // deletes a backup only if it was deactivated at this date; else imRetained
     const procStatus* process = nullptr; // when cancelled, ends the deletion between two steps: imCancelled
     bool givesBack = false;              // for backups, and their members: see imReactivatePrevious
 };
@@ -31,13 +31,13 @@ struct ImDeletion {
 [[nodiscard]] ImRc imIsGroupedWithOthers(tmTxnDesc* txn, const BackupObject& backup,
                                          std::unordered_set<std::uint64_t>& others, bool& does);
 
-// Deletes only the object's data. If there is none: imNotFound when forced, else imInternal, after a message.
+// Deletes only the object's data. If there are no data, returns imNotFound when forced, else reports imInternal.
 [[nodiscard]] ImRc imDestroyBitfile(tmTxnDesc* txn, std::uint64_t id, bool isForced);
 // Informs active-data pools that a backup has a new state, or that an active one is being deleted.
 [[nodiscard]] ImRc imChangeActiveData(tmTxnDesc* txn, const BackupObject& backup, ImState state);
 [[nodiscard]] ImRc imGetActiveInactiveState(tmTxnDesc* txn, std::uint64_t id, ImState& state);
 
-// Convert result codes between the inventory and the storage of bitfiles.
+// Convert result codes between the inventory and the storage of the objects' data.
 [[nodiscard]] ImRc imRcOf(BfRc rc);
 [[nodiscard]] BfRc imBfRcOf(ImRc rc);
 

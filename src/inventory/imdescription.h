@@ -10,9 +10,9 @@ template <typename Entry> Entry imDescribe(const ArchiveObject& archive, std::ui
 inline bool imIsOfSet(const DescribedArchive& entry) { return entry.setType.has_value(); }
 inline bool imIsOfSet(const DescribedObject& entry) { return imIsObjectSet(entry.type); }
 
-// Adds an archive's entry under its description. `date`: for a new description.
+// Adds an archive's entry under its description. `date`: the date for a new description.
 [[nodiscard]] ImRc imUpdateArchDescription(tmTxnDesc* txn, const ArchiveObject& archive, const Date& date);
-// Deletes an archive's entry. Forced: missing rows are ignored.
+// Deletes an archive's entry. With isForced, missing rows are ignored.
 [[nodiscard]] ImRc imDeleteArchDescriptionEntries(tmTxnDesc* txn, const ArchiveObject& archive, bool isForced);
 
 // Change an archive's entry: imRenameDescribed after a change of names, imMoveDescribed of the description or owner.

@@ -71,7 +71,7 @@ ImRc ImDescriptionQuery::State::look(std::uint64_t id, ArchiveObject& archive)
     return rc == imNotAuthorized ? imNotFound : rc;
 }
 
-// The first matching archive in a filespace behind lastFs.
+// Finds the first matching archive in the filespaces after lastFs.
 template <typename Entry> ImRc ImDescriptionQuery::State::find(const Table<Entry>& table, ArchiveObject& archive)
 {
     const std::uint32_t id = current.id.value_or(0);

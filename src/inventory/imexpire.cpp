@@ -73,14 +73,15 @@ struct ExpirationStatus : procStatus {
 
 // ---- Position of a run ---------------------------------------------------------------------------------------------
 
-enum Behind : std::size_t { nothing = 0, node = 1, filespace = 2, group = 5, entry = 7 }; // the number of key columns
-struct Place { // behind all entries that have the first `columns` of their key in common with `last`
+// What to skip, as a number of key columns.
+enum Behind : std::size_t { nothing = 0, node = 1, filespace = 2, group = 5, entry = 7 };
+struct Place { // a position: after all entries whose first `columns` key columns equal those of `last`
     ExpiringObject last{};
     std::size_t columns = Behind::nothing;
 };
 
 using Key = std::array<tbColValue, Behind::entry>;
-Key keyOf(const ExpiringObject& row) // valid as long as the row
+Key keyOf(const ExpiringObject& row) // the key is valid as long as the row
 {
     return {row.node, row.fs, tbfield::get(row.copy), row.copyGroup, row.managementClass, tbColValue(row.since),
             row.id};
@@ -120,8 +121,8 @@ ImRc keepPosition(tmTxnDesc* txn, const std::optional<std::string>& position)
     return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_UPDATE, expirationRestarts);
 }
 
-// Calls `work` for the entries behind the place, as long as their key begins with `within`. `work` answers where to go
-// on; `nothing`: it stops before the entry.
+// Calls `work` for the entries after `place`, as long as their keys begin with `within`. `work` returns what to skip
+// before the next call: at least `entry`. If it returns `nothing`, the loop stops, and the entry is not skipped.
 template <typename Work> [[nodiscard]] ImRc forEach(tmTxnDesc* txn, Place& place, tbColumns within, Work work)
 {
     int rc;
@@ -248,7 +249,7 @@ void ExpirationThread::report(tmTxnDesc* txn, const ExpiringObject& row)
             names.managementClass, row.copy == ImCopy::backup ? "BACKUP" : "ARCHIVE");
 }
 
-// Begins a new group of entries.
+// Reads the policy for a new group of entries. Returns `nothing`, or what to skip if the group cannot expire here.
 std::size_t ExpirationThread::enter(tmTxnDesc* txn, const ExpiringObject& row)
 {
     if (imIsFsBeingDeleted(row.node, row.fs)) return Behind::filespace;
@@ -454,7 +455,7 @@ void ExpirationThread::passOver(const ExpiringObject& row)
                 outDisplayName(object.low));
 }
 
-// When the recovery log is almost full, all changes become slower.
+// Frees space in the recovery log, since all changes become slower when it is almost full.
 void ExpirationThread::makeLogRoom()
 {
     static constexpr std::uint64_t mostPercent = 70;

@@ -17,7 +17,8 @@ struct ImExpiration {
 };
 enum class ImExpirationRc { ok, runsAlready, noThread, notRunning, isStarting };
 
-// Begins an expiration; with `waits` also awaits its end. procFailed, after a message: another one runs, or it failed.
+// Begins an expiration; with `waits` also awaits its end. procFailed, after a message: another expiration runs, or this
+// one failed.
 [[nodiscard]] ProcRc imBeginExpiration(const ImExpiration& wanted, ProcessNumber& process, outStreamDesc* out = nullptr,
                                        bool waits = false);
 ImExpirationRc imCancelExpiration();

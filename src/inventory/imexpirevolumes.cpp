@@ -9,7 +9,7 @@
 #include "process/process.h"
 #include "session/verbs/verb.h"
 
-// Places in the information that the other server has stored with the object.
+// Offsets in the information that the other server has stored with the object.
 static constexpr std::size_t markOffset = 10, dateOffset = 34; // fixed: stored
 static constexpr char version = 1, isMarked = 1;
 

@@ -45,7 +45,8 @@ ImRc readObject(tmTxnDesc* txn, std::uint64_t id, KnownObject& object)
     return unlessNotFound(rc);
 }
 
-// An object's correct entry, if it needs one. `unknownBegin`: the begin of an archive's retention, if its row lacks it.
+// An object's correct entry, if it needs one. `unknownBegin`: when an archive's retention begins, if its row lacks this
+// date.
 std::optional<ExpiringObject> entryOf(const BackupObject& row)
 {
     if (row.state == ImState::active || !imHasExpiringEntry(row)) return {};

@@ -26,7 +26,8 @@ ImRc imInsertFs(tmTxnDesc* txn, const Filespace& fs)
     return rc == tbExists ? imExists : imTableRc(HERE, rc, DIAG_TB_INSERT, filespaces);
 }
 
-// Deletes the filespace's name row. Two filespaces of older releases can share a name; the row is then the first one's.
+// Deletes the filespace's name row, unless it belongs to another filespace: in older releases, two filespaces could
+// have the same name.
 static int removeName(tmTxnDesc* txn, const Filespace& fs)
 {
     FilespaceName name{fs.node, fs.name};

@@ -15,7 +15,8 @@ inline constexpr std::uint16_t imUnicodeFs = 0x7000;
 // imLockConflict: also if a filespace of this name is still being deleted.
 [[nodiscard]] ImRc imAddFs(tmTxnDesc* txn, Filespace& fs);
 [[nodiscard]] ImRc imAssignFsId(tmTxnDesc* txn, std::uint32_t node, std::uint32_t& id);
-// Insert and delete the rows of a filespace and its name. The caller has locked it. imExists: the name or id is taken.
+// Insert and delete the rows of a filespace and its name. The caller has locked the filespace. imExists: the name or id
+// is taken.
 [[nodiscard]] ImRc imInsertFs(tmTxnDesc* txn, const Filespace& fs);
 [[nodiscard]] ImRc imRemoveFs(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id);
 
@@ -49,7 +50,7 @@ struct ImFsPolicy {
 
 // ---- Changes -------------------------------------------------------------------------------------------------------
 
-// Each of these changes one value, and locks the filespace until the transaction ends.
+// Each of the following routines changes one value, and locks the filespace until the transaction ends.
 [[nodiscard]] ImRc imUpdateFsType(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, const std::string& type);
 [[nodiscard]] ImRc imUpdateFsInfo(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, const std::string& info);
 [[nodiscard]] ImRc imUpdateFsDirDelimiter(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, char delimiter);
@@ -59,8 +60,8 @@ struct ImFsPolicy {
 [[nodiscard]] ImRc imUpdateFsMaxPath(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, std::uint32_t bytes);
 [[nodiscard]] ImRc imUpdateFsObjCount(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, std::uint32_t count);
 
-// Set the dates of backups to the present. A backup during which active versions were deleted is not recorded as
-// complete. An image backup gets the date saved at its beginning.
+// Record in the filespace that a backup begins or ends now. A backup during which active versions were deleted is not
+// recorded as complete. An image backup gets the date saved at its beginning.
 [[nodiscard]] ImRc imUpdateFsBackupStart(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id);
 [[nodiscard]] ImRc imUpdateFsBackupComplete(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id);
 [[nodiscard]] ImRc imSaveFsIncrImageDate(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id);

@@ -165,7 +165,7 @@ static void hide(std::uint32_t node, std::span<const std::uint32_t> ids)
     for (const std::uint32_t id : ids) IMV->deletedFs.insert({node, id});
 }
 
-// Deletes the rows of an ended deletion.
+// Deletes the record of an unfinished deletion.
 static void forget(const ImFsDeletion& deletion, std::span<const std::uint32_t> ids)
 {
     if (deletion.percent < 100) return;

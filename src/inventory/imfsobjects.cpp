@@ -91,7 +91,8 @@ ImRc FsObjects::remove(const BackupObject& row)
     return imOk;
 }
 
-// Deletes an archive or space-managed file. Its rows are found by id, so a missing row in `storedObjects` is restored.
+// Deletes an archive or space-managed file. Its rows are found by id, so a missing row in `storedObjects` is restored
+// first.
 ImRc FsObjects::removeWithData(const StoredObject& object, ImRc (*removeRows)(tmTxnDesc*, std::uint64_t, bool, bool&))
 {
     tmTxn& txn = steps.txn();
@@ -202,7 +203,7 @@ ImRc ImDeleteFsObjects(const ImFsDeletion& deletion, std::uint32_t fs, procStatu
     ImRc rc = imOk;
     for (const ImState state : {ImState::inactive, ImState::active})
         if (!rc && deletion.backups) rc = objects.removeBackups(state);
-    if (!rc && deletion.backups && deletion.percent == 100) // some may have been deactivated meanwhile
+    if (!rc && deletion.backups && deletion.percent == 100) // active backups may have been deactivated meanwhile
         rc = objects.removeBackups(ImState::inactive);
     if (!rc && deletion.archives) rc = objects.removeAll(archiveObjects);
     // space-managed files have no owner

@@ -118,7 +118,7 @@ ImRc imRemoveRelationship(tmTxnDesc* txn, const GroupLeader& row)
     return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_DELETE, groupMembers);
 }
 
-// Takes the leader's role from a backup that has no members any more. Peer leaders keep it.
+// Takes the leader's role from a backup that has no members any more. Leaders of peer groups keep the role.
 static ImRc leaveLeader(tmTxnDesc* txn, const GroupLeader& left)
 {
     GroupMember other;

@@ -96,9 +96,9 @@ ImRc Dependents::wasLeftByLeader(const GroupMember& row, bool& was) const
     return imOk;
 }
 
-// Whether a member stays when its peer group is deleted: if it is also in another one, or is active and the leader's
-// next version was stored without members. Other active members are deleted, since clients that store a group again do
-// not say which members it has lost.
+// Whether a member stays when its peer group is deleted. It stays if it is also in another group, or if it is active
+// and the leader's next version was stored without members. Other active members are deleted, since clients that store
+// a group again do not say which members it has lost.
 ImRc Dependents::isNeeded(const GroupMember& row, bool& is) const
 {
     int rc;

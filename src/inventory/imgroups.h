@@ -59,11 +59,11 @@ std::optional<ImGroup> imGroupMapType(std::uint32_t map); // the first that appl
 
 // ---- Pairs of backups ----------------------------------------------------------------------------------------------
 
-// Finds the version on which the client can base the next difference of a file: the last one with a token, if that is
-// `token`, or without `token` the last one that is no difference.
+// Finds the version on which the client can base the next difference of a file. With `token`, this is the last version
+// that has a token, which must be equal. Without `token`, it is the last version that is no difference.
 [[nodiscard]] ImRc imGetBaseObjectid(tmTxnDesc* txn, ImObjectDesc file, const std::optional<std::string>& token,
                                      std::uint64_t& base);
-// As imGetBaseObjectid, for an image: its newest base, which must be `base` if that is not 0, and the base's token.
+// Finds an image's newest base, and the base's token. If `base` is not 0, it must be the newest base.
 [[nodiscard]] ImRc imGetImageBaseObjectId(tmTxnDesc* txn, ImObjectDesc image, std::uint64_t& base, std::string& token);
 // Finds what restoring a backup needs: a difference and its base, or the backup itself as `base` and 0 as `delta`.
 [[nodiscard]] ImRc imResolveDeltaBase(tmTxnDesc* txn, std::uint64_t id, std::uint64_t& base, std::uint64_t& delta);
@@ -82,7 +82,7 @@ struct ImAttributePair {
 
 [[nodiscard]] ImRc ImSetObjectGroupMembers(tmTxnDesc* txn, const MixedGroupMember& relationship);
 [[nodiscard]] ImRc ImDeleteObjectGroupMember(tmTxnDesc* txn, const ImGroupMember& member); // from all groups
-// As ImDeleteDependents, but keeps members that are the base of another object set, and the filespaces of a set.
+// Like ImDeleteDependents, but keeps members that are the base of another object set, and the filespaces of a set.
 [[nodiscard]] ImRc ImDeleteObjectGroupDependents(tmTxnDesc* txn, const ImGroupMember& leader, bool isForced,
                                                  std::uint32_t& deleted);
 

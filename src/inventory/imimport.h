@@ -1,4 +1,4 @@
-// What imports need of the inventory.
+// Routines of the inventory for imports.
 #pragma once
 
 #include <cstdint>
@@ -10,14 +10,15 @@
 
 #include "inventory/im.h"
 
-std::uint32_t imSkipReservedFsIdBytes(std::uint32_t id); // the id, or a higher one without reserved bytes
+// Returns the id, or a higher one without reserved bytes: '*', '?', 0xFA and 0xFE, and 0 as the lowest byte.
+std::uint32_t imSkipReservedFsIdBytes(std::uint32_t id);
 // Assigns the node's next filespace id without reserved bytes.
 [[nodiscard]] ImRc imAssignImportFsId(tmTxnDesc* txn, std::uint32_t node, std::uint32_t& id);
 // Sets the id of the node's next filespace, unless that is higher already.
 [[nodiscard]] ImRc imSetNextFsId(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id);
 [[nodiscard]] ImRc imImportFs(tmTxnDesc* txn, Filespace fs); // with the id in `fs`
 
-// Whether an import can leave out an object because the same one, stored at the same time, exists already. `like` has
+// Whether an import can leave out an object, since the same object, stored at the same time, already exists. `like` has
 // full names.
 using ImIsOwn = std::function<bool(std::uint64_t id)>; // whether this import has stored the object
 [[nodiscard]] ImRc imArchiveObjectExists(tmTxnDesc* txn, ArchiveObject like, const ImIsOwn& isOwn, bool& exists);
@@ -25,7 +26,7 @@ struct ImImportDuplicate {
     bool exists = false, isActive = false;
     std::uint64_t id = 0;
 };
-// `size`: if null, size and information are not compared.
+// If `size` is null, size and information are not compared.
 [[nodiscard]] ImRc FindImportDuplicate(tmTxnDesc* txn, BackupObject like, std::optional<std::uint64_t> size,
                                        const ImIsOwn& isOwn, ImImportDuplicate& duplicate);
 
@@ -48,7 +49,7 @@ struct ImSourceGroup { // a group to which a backup belongs, as recorded by the 
 struct ImImportedGroup;
 
 // The groups in an import. Their members arrive in any order, and get new ids. At the end, incomplete groups are
-// deleted; but a complete import keeps its active groups.
+// deleted, unless the import is complete and the group's leader is active.
 class ImImportGroups
 {
 public:
@@ -62,8 +63,8 @@ public:
     // backup in the filespace expires. imAborted: an interrupted import has left objects that cannot be deleted;
     // imLockConflict: another import has held the filespace for COMMTIMEOUT.
     [[nodiscard]] ImRc fill(std::uint32_t node, std::uint32_t fs, const std::function<bool()>& isOver);
-    // Finds the groups of an imported backup. `isNew`: stored in this transaction. An existing backup joins its peer
-    // groups at the end of the import.
+    // Finds the groups of an imported backup. `isNew`: the backup was stored in this transaction. An existing backup
+    // joins its peer groups at the end of the import.
     [[nodiscard]] ImRc resolve(tmTxnDesc* txn, std::uint64_t sourceId, std::uint64_t id, bool isNew,
                                const std::vector<ImSourceGroup>& groups, std::vector<ImImportedGroup>& resolved);
     void endTxn(bool hasLasted); // false: undoes what resolve() has recorded

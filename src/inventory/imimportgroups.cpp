@@ -209,8 +209,8 @@ public:
 };
 } // namespace
 
-// Marks the filespaces with rows of ended imports; the caller has a Turn. False: some are left, or the tables could not
-// be read.
+// Marks the filespaces with rows of ended imports; the caller has a Turn. False: some rows are left, or the tables
+// could not be read.
 static bool markLeft()
 {
     std::vector<UnresolvedLeader> leaders;

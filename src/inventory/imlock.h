@@ -37,7 +37,7 @@ void imUnlockVfs(tmTxnDesc* txn, std::uint32_t node, std::string_view name);
 //     // objects with an earlier date can be seen now; objects that appear later have this date or a later one
 [[nodiscard]] ImRc imAwaitOlderTxns(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs);
 
-// A lock for a scope, for transactions that need not keep it.
+// Holds a lock for a scope, for transactions that need not keep it until their end.
 class ImNodeLocked
 {
 public:

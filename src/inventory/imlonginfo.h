@@ -11,5 +11,5 @@ inline constexpr std::size_t imLongestInfo = 1536, imLongestPathName = 8192, imL
 template <typename Row> [[nodiscard]] ImRc imStoreInfo(tmTxnDesc* txn, Row& row);
 // Replaces a reference by the information.
 template <typename Row> [[nodiscard]] ImRc imFetchInfo(tmTxnDesc* txn, Row& row);
-// As imFetchInfo, and deletes the long text.
+// Like imFetchInfo, but also deletes the long text.
 template <typename Row> [[nodiscard]] ImRc imTakeInfo(tmTxnDesc* txn, Row& row);

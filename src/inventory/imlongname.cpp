@@ -65,7 +65,8 @@ static ImRc insertNewPart(const ImNameTree& tree, NamePart& part)
     return insertPart(tree, part);
 }
 
-// Finds the last of these parts, each below the previous one. Without `inserts`: imNotFound if one is missing.
+// Follows the parts down the tree, and finds the last one. Missing parts are inserted if `inserts` is set; else the
+// result is imNotFound.
 static ImRc findParts(const ImNameTree& tree, std::vector<std::string> parts, bool inserts, NamePart& last)
 {
     last = {tree.node, tree.fs};
@@ -229,8 +230,8 @@ ImRc ImDeleteLongName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, std:
 
 // ---- Names of older releases ---------------------------------------------------------------------------------------
 
-// Joins the parts of a name as older releases stored it: a leading delimiter, if any, and each directory without
-// delimiters. In Unicode each part had the tag.
+// Joins the parts of a name from an older release: a leading delimiter if the name has one, then each directory without
+// delimiters. In Unicode names, each part has the Unicode tag.
 static StoredNames joinDirectories(const std::vector<std::string>& texts, char delimiter)
 {
     const std::string tag(hasUnicodeTag(texts.back()) ? unicodeTag : "");
@@ -254,7 +255,8 @@ static ImRc fetchOrRestore(const ImNameTree& tree, std::uint64_t id, NamePart& p
     return rc == tbNotFound ? insertPart(tree, part) : imTableRc(HERE, rc, DIAG_TB_FETCH, nameParts);
 }
 
-// Moves a name to its new place. If a later release has stored the same name there, an empty part is inserted.
+// Moves a name from an older release to its new place. If the same name was stored there since, an empty part keeps the
+// two apart.
 static ImRc moveName(const ImNameTree& tree, const NamePart& old, const StoredNames& names)
 {
     int found = tbOk;
@@ -267,7 +269,7 @@ static ImRc moveName(const ImNameTree& tree, const NamePart& old, const StoredNa
         if (found && found != tbNotFound) return imTableRc(HERE, found, DIAG_TB_FETCH, nameParts);
         if (!found && last.id == old.id) return imOk; // both forms are equal
     }
-    if (const ImRc rc = removePart(tree, old)) return rc; // must exist until here, so that its id is not reused
+    if (const ImRc rc = removePart(tree, old)) return rc; // removed only now, so that its id is not reused
     last.id = old.id;
     last.uses = old.uses;
     const int rc = namePartsById.insert(*tree.partsById, {tree.node, tree.fs, last.id, last.parent, last.text});

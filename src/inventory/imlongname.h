@@ -21,7 +21,8 @@ struct ImNameTree {
 [[nodiscard]] ImRc imOpenNameTree(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, ImNameTree& tree);
 [[nodiscard]] ImRc HasLongNames(const ImNameTree& tree, bool& has);
 
-// Replace a long name with its reference, and leave short ones unchanged. ImInsertLongName adds the name or a use.
+// Replace a long name with its reference, and leave short names unchanged. ImInsertLongName adds the name, or counts
+// one more use of it.
 [[nodiscard]] ImRc ImInsertLongName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, std::string& high,
                                     std::string& low);
 [[nodiscard]] ImRc ImResolveLongName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, std::string& high,
@@ -32,7 +33,7 @@ struct ImNameTree {
 // Ends one use of a name. Does nothing for short names.
 [[nodiscard]] ImRc ImDeleteLongName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, std::string_view high,
                                     std::string_view low);
-std::uint64_t imNameIdOf(std::string_view low);                              // `low`: of a reference
+std::uint64_t imNameIdOf(std::string_view low);                              // `low`: the low-level name in a reference
 void imMakeReference(std::uint64_t id, std::string& high, std::string& low); // replaces the names
 
 // For the temporary tables of tables of contents.

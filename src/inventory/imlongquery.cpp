@@ -19,7 +19,7 @@ std::string ImNameQuery::high() const
     return name;
 }
 
-// Goes down to the first part below the current one or, with `text`, to the first one from that text on.
+// Goes down to the first part below the current one. With `text`, skips the parts before this text.
 ImRc ImNameQuery::enter(const std::string* text, bool exclusive)
 {
     const std::uint64_t parent = path.empty() ? 0 : path.back().id;
@@ -104,7 +104,8 @@ int ImBkNameQuery::Bound::compare(tbColumns row) const
     return tbCompareKeys(encode(row), key, std::min(columns, static_cast<int>(row.size())));
 }
 
-// Where rows with these first columns lie in the query's direction: -1 before the bounds, 0 perhaps inside, 1 behind.
+// Where rows with these first columns lie in the query's direction: -1 before the bounds, 0 perhaps inside, 1 behind
+// the bounds.
 int ImBkNameQuery::sideOf(tbColumns row) const
 {
     const int count = static_cast<int>(row.size()), direction = backwards ? -1 : 1;

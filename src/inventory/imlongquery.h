@@ -37,7 +37,7 @@ private:
     std::vector<NamePart> path; // from the top to the last part of the name
 };
 
-// -1, 0 or 1, in the order of "Backup.Objects".
+// Compares the keys of two backups in the order of "Backup.Objects". Returns -1, 0 or 1.
 int imCompareBkNameKeys(const BackupObject& a, const BackupObject& b);
 
 class ImBkNameQuery

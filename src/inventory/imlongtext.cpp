@@ -1,4 +1,4 @@
-// Long texts are stored in pieces. An empty text also has one, so that its number is in use.
+// Long texts are stored in pieces. An empty text also has a piece, so that its number is in use.
 #include "inventory/imlongtext.h"
 
 #include "inventory/im_private.h"

@@ -15,7 +15,7 @@ ImRc imAddNodeIdAssignment(tmTxnDesc* txn, std::uint32_t node)
     return rc == tbExists ? imNodeExists : imTableRc(HERE, rc, DIAG_TB_INSERT, nodeCounters);
 }
 
-// Answers `answer` if the table has a row whose key begins with these columns.
+// Returns `answer` if the table has a row whose key begins with these columns.
 template <typename Row, typename... Key>
 static ImRc refuseIfFound(tmTxnDesc* txn, const Table<Row>& table, ImRc answer, const Key&... key)
 {

@@ -13,7 +13,7 @@ inline constexpr std::uint32_t imKeepSetForever = 32767; // days
 struct ImSetOfNode {
     std::uint32_t node = 0;
     std::uint64_t id = 0;
-    std::uint64_t base = 0;                            // the set on which a differential one is based
+    std::uint64_t base = 0;                            // the set on which a differential set is based
     std::string filespace{};                           // for display
     std::map<std::string, std::uint32_t> filespaces{}; // ids by their names on the volumes
     std::uint8_t data = 1;                             // see ArchiveObject::setData
@@ -25,7 +25,7 @@ struct ImObjectSet {
     std::string name{}, description{}, owner{}, info{};
     ImObject type = ImObject::objectSet;
     Date date{};
-    std::uint32_t volumeTime = 0;          // when it was made, in seconds
+    std::uint32_t volumeTime = 0;          // the time of its volumes in the volume history
     std::uint32_t days = imKeepSetForever; // retention from now on
     std::uint64_t container = 0;           // the id under which the volumes are recorded
     std::uint32_t copyGroup = 0, managementClass = 0;

@@ -122,7 +122,8 @@ ImRc ImGroupRetention::judgeBackup(tmTxnDesc* txn, const ExpiringObject& entry, 
 
 // ---- Archives ------------------------------------------------------------------------------------------------------
 
-// Adds the archives that have files with this high-level name or, unless `isWhole`, below it. Stops at `wanted`.
+// Adds the owners and descriptions of archived files to `tree`. With `isWhole`, only files with the high-level name
+// `high` count, else all files whose high-level name begins with `high`. Stops when it finds `wanted`.
 ImRc ImArchivedTrees::read(tmTxnDesc* txn, const std::string& high, bool isWhole, const std::string& wanted, Tree& tree,
                            bool& has)
 {
@@ -144,7 +145,7 @@ static std::string below(const std::string& path, char delimiter)
     return path.ends_with(delimiter) ? path : path + delimiter;
 }
 
-// The cached tree of the same directory or one above it.
+// Finds the cached tree of this directory, or of a directory above it.
 const ImArchivedTrees::Tree* ImArchivedTrees::find(const Tree& wanted) const
 {
     const auto found = std::find_if(trees.begin(), trees.end(), [&wanted](const Tree& tree) {

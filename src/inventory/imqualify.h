@@ -66,7 +66,7 @@ private:
     ImArchivedTrees trees{};
     const Date now;
     // Objects with a date before these limits have expired; noDate: no object has.
-    Date extra{}, only{};        // of backups: those with newer versions; the last one of a deleted file
+    Date extra{}, only{};        // extra: of versions that have newer ones; only: of the last version of a deleted file
     Date days{};                 // of archives
     std::optional<Date> least{}; // archives made since then are kept unless deleted by clients
 };

@@ -1,4 +1,4 @@
-// Searches the first and last object of a time span by the dates of objects.
+// Finds the first and the last object that were stored in a time span.
 #include "inventory/imrange.h"
 
 #include "inventory/im_private.h"
@@ -14,7 +14,7 @@ static ImRc readDate(tmTxnDesc* txn, const StoredObject& object, Date& inserted)
     if (object.copy == ImCopy::backup) rc = ImGetBackupRow(txn, object.id, backup);
     if (object.copy == ImCopy::archive) rc = ImGetArchiveRow(txn, object.id, archive);
     if (object.copy == ImCopy::spaceManaged) rc = ImGetSpaceMgRow(txn, object.id, spaceManaged);
-    inserted = std::max({backup.inserted, archive.inserted, spaceManaged.inserted}); // only one is set
+    inserted = std::max({backup.inserted, archive.inserted, spaceManaged.inserted}); // only one row was found
     return rc == imNotFound ? imOk : rc;
 }
 
@@ -43,12 +43,13 @@ public:
     ImRc find(const Date& begin, const Date& end, ImObjectSpan& found)
     {
         if (const ImRc rc = findEnd(true, begin, found.first)) return rc;
-        firstId = found.first.id; // if the span is empty, it gets the next object
+        firstId = found.first.id; // a span without objects yields the next object after it
         return findEnd(false, end, found.last);
     }
 
 private:
-    // Finds the first object that is not older than `date`, or the last one that is not younger; else the nearest one.
+    // Finds the first object stored at `date` or later or, if `first` is false, the last object stored at `date` or
+    // earlier. If there is no such object, finds the nearest one.
     ImRc findEnd(bool first, const Date& date, ImDatedObject& result)
     {
         std::uint64_t low = firstId, high = lastId;
@@ -70,7 +71,7 @@ private:
         return imOk;
     }
 
-    // The next object with a date. After too many objects without one the search ends with id 0.
+    // Finds the next object that has a date. Gives up after 1000 objects without a date; `found.id` is 0 then.
     ImRc next(std::uint64_t from, std::uint64_t to, bool backwards, ImDatedObject& found)
     {
         int mostPassed = 1000, rc;

@@ -12,6 +12,5 @@ struct ImDatedObject {
 struct ImObjectSpan {
     ImDatedObject first{}, last{};
 };
-// Limits some commands to the objects stored between these dates; see imGetObjectRange. imNotFound: there are no
-// objects at all.
+// Sets the range of SET OBJECTRANGE to the objects stored between these dates. imNotFound: there are no objects at all.
 [[nodiscard]] ImRc imSetObjectRange(tmTxnDesc* txn, const Date& begin, const Date& end, ImObjectSpan& found);

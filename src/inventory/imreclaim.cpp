@@ -43,7 +43,8 @@ static DamagedReclamation suspectOf(tmTxnDesc* txn, const StoredObject& object)
                                object.low,
                                object.type,
                                object.id};
-    (void)ImFetchLongName(txn, object.node, object.fs, suspect.high, suspect.low); // on failure the reference is listed
+    // If the long name cannot be read, the list shows its reference.
+    (void)ImFetchLongName(txn, object.node, object.fs, suspect.high, suspect.low);
     cut(suspect.fs, longestPath);
     cut(suspect.high, longestPath);
     return suspect;
@@ -140,7 +141,7 @@ static ImRc isWanted(tmTxnDesc* txn, const DamagedReclamation& suspect, const Im
     return is ? matchesType(txn, suspect, wanted.type, is) : imOk;
 }
 
-// `is` false: a marked object has got its data back from a copy.
+// Sets `is` to false if the object was marked as damaged, and its data has been restored from a copy since.
 static ImRc isStillLost(tmTxnDesc* txn, const DamagedReclamation& suspect, bool& is)
 {
     is = true;

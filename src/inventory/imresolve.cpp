@@ -43,7 +43,7 @@ static std::string kindOf(ImCopy copy)
     }
 }
 
-// What stands in front of a long name when it is shortened.
+// Makes the prefix that identifies the object when its long name is shortened.
 static std::string placeOf(const StoredObject& object)
 {
     if (!imIsLongNameReference(object.high)) return {};

@@ -16,7 +16,7 @@ struct ImObjectNames {
 [[nodiscard]] ImRc imResolveObject(tmTxnDesc* txn, const StoredObject& object, ImObjectNames& names);
 
 struct ImObjectInfo : ImObjectNames { // a backup's `kind` includes its state: "Backup (Active)"
-    std::uint32_t version = 0;        // 1: the active one or, without it, the last one stored
+    std::uint32_t version = 0;        // 1: the active version or, without one, the newest
     std::uint32_t versions = 0;
 };
 [[nodiscard]] ImRc imResolveObjectInfo(tmTxnDesc* txn, std::uint64_t id, ImObjectInfo& info);
@@ -28,7 +28,7 @@ struct ImPolicyNames {
 };
 ImPolicyNames imResolveMsgNames(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, std::uint32_t managementClass);
 
-// Counts a file's versions: all of them, and those that are not older than the one with this id.
+// The number of a file's versions, and how many of them are not older than the version with this id.
 struct ImVersionCounts {
     std::uint32_t notOlder = 0, all = 0;
 };

@@ -1,5 +1,5 @@
-// Running restores: sessions take the objects in batches. The restore's row has the position from which the search
-// continues after an interruption; all objects before it have been sent or listed.
+// Running restores. A search finds the objects, and sessions send them in batches. The restore's row has the position
+// from which the search continues after an interruption; all objects before it have been sent, or stored in a list.
 #include "inventory/imrestore.h"
 
 #include <algorithm>
@@ -28,10 +28,11 @@ struct RestorePoint {
     Phase phase = Phase::at;
     std::uint64_t id = 0; // the last object found; 0: none yet
     ImState state = ImState::active;
-    bool isSecond = false; // only with a point in time: the second search
+    bool isSecond = false; // the second search of a restore to a point in time
 };
 
-// An interrupted restore's position. Older servers stored no state.
+// Where the search of an interrupted restore continues. Older servers did not store this place, so the search starts
+// again.
 static RestorePoint pointOf(const RestoreSession& row)
 {
     if (!row.restartState2) return {};
@@ -44,13 +45,13 @@ struct ImRestoreBatch {
         std::optional<RestoreObject> listed{}; // the object's row in the list
     };
     std::vector<Entry> objects{};
-    RestorePoint begin{};                   // from where the search finds the batch again
+    RestorePoint begin{};                   // where the search for this batch began
     bool isListed = false;                  // its unsent objects have rows in the list
-    bool isLeft = false;                    // its session has ended before sending all
+    bool isLeft = false;                    // its session ended before it had sent all objects
     std::size_t taken = 0;                  // objects taken by the session
     std::size_t sent = 0;                   // objects in committed transactions
     bool isCommitting = false;              // a transaction that records objects as sent is being committed
-    const ImRestoreShare* holder = nullptr; // null: waits for a session
+    const ImRestoreShare* holder = nullptr; // null: the batch waits for a session
 };
 using Batch = std::shared_ptr<ImRestoreBatch>;
 
@@ -63,7 +64,8 @@ public:
     {
     }
 
-    // Gives the session the next batch. Null: it would have to wait for other sessions, and `mayWait` is false.
+    // Gives the session the next batch, perhaps after waiting for another session's search. When the search is
+    // finished, `batch` is null if the session would have to wait for others and `mayWait` is false.
     ImRc take(const ImRestoreShare& holder, bool mayWait, const std::function<bool()>& hasSessionEnded, Batch& batch);
     // Records all objects taken by the session as sent.
     ImRc record(tmTxnDesc* txn, const ImRestoreShare& holder, const std::vector<Batch>& batches);
@@ -72,13 +74,13 @@ public:
 
     const RestoreSession row;    // as stored
     const RestoreSession wanted; // with complete texts
-    const bool isStored;         // false: for lack of space; the restore cannot be continued later
+    const bool isStored;         // false: the database had no space; the restore cannot be continued later
 
     mutable pkMutex mutex{"&(ctlP->mutex)", LockRank::restore};
     pkCondition changed;
     int sessions GUARDED_BY(mutex) = 0;
     bool isGivenUp GUARDED_BY(mutex) = false, isForgotten GUARDED_BY(mutex) = false;
-    std::vector<Batch> unsent GUARDED_BY(mutex); // in the order of the search, except those from the list
+    std::vector<Batch> unsent GUARDED_BY(mutex); // in the order of the search, mixed with batches from the list
 
 private:
     struct Step {
@@ -105,7 +107,8 @@ private:
     RestorePoint pointWithout(const ImRestoreShare* holder) const REQUIRES(mutex);
     ImRc writePoint(tmTxnDesc* txn, const RestorePoint& next);
 
-    // Only the holder of the latch changes the following members; `isOpen` and `point` only with the mutex, too.
+    // Only the holder of this latch changes the following members. To change `isOpen` and `point`, it also needs the
+    // mutex.
     XLatch searching GUARDED_BY(mutex);
     std::optional<ImBackupPlace> place;
     bool hasPlace = false;
@@ -169,7 +172,7 @@ ImRc ImRestore::query(tmTxnDesc* txn, ImBackupsWanted& query) const
     return imOk;
 }
 
-// Finds the name at which to go on. If the last object found was deleted, the search starts anew.
+// Finds the name at which the search continues. If the last object found was deleted, the search starts again.
 ImRc ImRestore::findPlace(tmTxnDesc* txn)
 {
     if (hasPlace || !point.id) return imOk;
@@ -177,12 +180,13 @@ ImRc ImRestore::findPlace(tmTxnDesc* txn)
     ImRc rc = ImGetBackupRow(txn, point.id, last);
     if (!rc) rc = ImFetchLongName(txn, last.node, last.fs, last.high, last.low);
     if (rc && rc != imNotFound) return rc;
-    if (!rc) place = ImBackupPlace{point.state, last.type, last.high, last.low}; // the version may be inactive now
+    // Uses the state that the search has stored, since the version may have become inactive.
+    if (!rc) place = ImBackupPlace{point.state, last.type, last.high, last.low};
     hasPlace = true;
     return imOk;
 }
 
-// Adds a backup to the objects to be sent, and before a difference its base.
+// Adds a backup to the objects to be sent. If the backup is a delta, its base file comes first.
 static ImRc addWithBase(tmTxnDesc* txn, BackupObject&& backup, std::vector<ImRestoreBatch::Entry>& objects)
 {
     const bool isDelta = backup.type == ImObject::file && imGetGroupMap(backup) & imDeltaMember && backup.groupId;
@@ -222,8 +226,8 @@ static ImRc addInOrder(tmTxnDesc* txn, std::vector<std::pair<BfOrder, BackupObje
     return imOk;
 }
 
-// Searches the next batch. With a point in time, inactive versions are searched first. Versions that became inactive
-// during the restore are searched at the end.
+// Finds the next batch. A restore to a point in time searches inactive versions first, and once more at the end, since
+// versions may have become inactive meanwhile.
 ImRc ImRestore::find(Step& step)
 {
     tmTxn txn(HERE);
@@ -285,7 +289,7 @@ ImRc ImRestore::addById(tmTxnDesc* txn, std::uint64_t id, std::vector<ImRestoreB
 // Whether the database or its log is full. A restore must work even then.
 static bool isFull(ImRc rc) { return rc == imNoLogSpace || rc == imNoDbSpace; }
 
-// Without space to list objects: sends them at once.
+// Adds the objects on sequential volumes to the batch, as the database has no space to list them.
 ImRc ImRestore::sendUnlisted(Step& step)
 {
     const tmTxn txn(HERE);
@@ -329,7 +333,7 @@ void ImRestore::add(const Step& step)
 
 // ---- The list ------------------------------------------------------------------------------------------------------
 
-// Reads the stored list. Older releases may have left entries that do not count.
+// Reads the stored list. Entries that an older release has left for this restore are deleted.
 ImRc ImRestore::openList()
 {
     const bool counts = row.restartState1.value_or(0) != 0;
@@ -373,8 +377,8 @@ ImRc ImRestore::write(const std::vector<RestoreObject>& old, const std::vector<R
     return rc ? rc : imCommit(HERE, txn);
 }
 
-// Lists all objects that were found and not sent, so that the search can continue behind them. Those that an ended
-// session has left are listed as if on disk: a continued restore sends them first.
+// Stores all unsent objects in the list, so that the search can continue behind them. Objects that an ended session has
+// left are listed without a volume, so that a continued restore sends them first.
 ImRc ImRestore::store(const Step* step)
 {
     const tmTxn sending(HERE); // its lock keeps other sessions from committing
@@ -395,7 +399,7 @@ ImRc ImRestore::store(const Step* step)
             for (std::size_t i = batch->sent; i < batch->objects.size(); i++) {
                 ImRestoreBatch::Entry& entry = batch->objects[i];
                 const bool isInPlace = entry.listed && !(batch->isLeft && entry.listed->volume);
-                if (entry.isBase || isInPlace) continue; // a base is found by its difference
+                if (entry.isBase || isInPlace) continue; // a base file is found again by its delta
                 if (entry.listed) old.push_back(*entry.listed);
                 rows.push_back({row.stamp, 0, 0, 0, 0, entry.backup.id});
                 entries.push_back(&entry);
@@ -453,7 +457,7 @@ ImRc ImRestore::read(const ImRestoreShare& holder, ImRestoreReader& reader, Batc
 ImRc ImRestore::take(const ImRestoreShare& holder, bool mayWait, const std::function<bool()>& hasSessionEnded,
                      Batch& batch)
 {
-    static constexpr std::uint64_t lead = 8; // the search keeps this far ahead
+    static constexpr std::uint64_t lead = 8; // the search tries to list this many objects for each one read
     const Locked lock(mutex);
     for (;;) {
         if (isGivenUp || hasSessionEnded()) return imCancelled;
@@ -495,7 +499,8 @@ RestorePoint ImRestore::pointWithout(const ImRestoreShare* holder) const
     return point;
 }
 
-// Stores the position. The caller has locked the objects. After a cancellation the row may belong to another restore.
+// Stores the position. The caller has locked the objects. After a cancellation it does nothing, since the row may
+// belong to another restore.
 ImRc ImRestore::writePoint(tmTxnDesc* txn, const RestorePoint& next)
 {
     RestoreSession now = row;
@@ -614,8 +619,8 @@ void ImRestoreShare::forget()
 
 static ImRc endTransaction(SourceLine place, tmTxn& txn, ImRc rc) { return rc ? rc : imCommit(place, txn); }
 
-// Called when a session ends; the last one ends the restore. The lock on all rows keeps other sessions from joining
-// meanwhile.
+// Called when a session ends; the last session also ends the restore. The lock on all rows keeps other sessions from
+// joining meanwhile.
 static void leave(const std::shared_ptr<ImRestore>& restore)
 {
     tmTxn txn(HERE);
@@ -655,8 +660,8 @@ static std::set<Date> runningStamps()
     return stamps;
 }
 
-// Begins or continues a restore, or finds the running one to join: imExists. If the same selection is being restored,
-// an older client joins that restore if the options allow this.
+// Begins or continues a restore. imExists: `restore` is running already, and the session may join it. An older client
+// also joins a restore of the same selection, if the options allow this.
 static ImRc enter(tmTxnDesc* txn, const ImRestoreRequest& request, std::shared_ptr<ImRestore>& restore)
 {
     RestoreSession row = request.restore;
@@ -735,5 +740,5 @@ ImRc imCancelRestoreVerb(const ImRestoreClient& client, Date stamp, std::optiona
         if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, restoreSessions);
     }
     if (found) return imCancelRestore(*found);
-    return isOthers || number ? imNotFound : imOk; // a missing restore has ended
+    return isOthers || number ? imNotFound : imOk; // imOk: the restore has ended already
 }

@@ -13,7 +13,7 @@
 // ---- Known restores ------------------------------------------------------------------------------------------------
 
 inline bool imIsRestoreRunning(const RestoreSession& row) { return row.number >= 0 || row.fromActive || row.sinkCount; }
-// Reads long patterns and options, to which the row only refers. imNotFound: the restore has ended meanwhile.
+// Replaces references in the row with the long patterns and options. imNotFound: the restore has ended meanwhile.
 [[nodiscard]] ImRc imFetchRestoreTexts(tmTxnDesc* txn, RestoreSession& row);
 
 struct ImRestoreClient { // a session's node and user; without `owner`: all users
@@ -25,7 +25,8 @@ struct ImRestoreClient { // a session's node and user; without `owner`: all user
     }
 };
 
-// Cancel a restore. Its sessions end when they need more objects. imNotFound: another client's, or none with `number`.
+// Both cancel a restore; its sessions end when they need more objects. imNotFound: the restore belongs to another
+// client, or no restore has this `number`.
 [[nodiscard]] ImRc imCancelRestore(const RestoreSession& row);
 [[nodiscard]] ImRc imCancelRestoreVerb(const ImRestoreClient& client, Date stamp,
                                        std::optional<std::int32_t> number = {});
@@ -35,8 +36,8 @@ struct ImRestoreClient { // a session's node and user; without `owner`: all user
 // Deletes interrupted restores that are older than RESTOREINTERVAL. Commits at once.
 void imPurgeExpiredRestores();
 
-// Checks whether an unfinished restore needs the filespace: imLockConflict. With `names`, only the node's own restores
-// of this name count.
+// imLockConflict: an unfinished restore needs the filespace. With `names`, only the node's own restores that select
+// this name count.
 [[nodiscard]] ImRc imCheckRestores(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs,
                                    const StoredNames* names = nullptr);
 
@@ -44,7 +45,7 @@ void imPurgeExpiredRestores();
 
 struct ImRestoreObject {
     BackupObject backup{};  // with full names
-    std::uint64_t base = 0; // id of the base, in a difference and in the base itself; else 0
+    std::uint64_t base = 0; // the base file's id, if `backup` is a delta or the base file itself; else 0
     bool isBase = false;
 };
 
@@ -71,7 +72,7 @@ private:
     const std::shared_ptr<class ImRestore> restore;
     const std::function<bool()> hasSessionEnded;
     bool mayWait = false;
-    std::vector<std::shared_ptr<struct ImRestoreBatch>> batches{}; // since the last commit
+    std::vector<std::shared_ptr<struct ImRestoreBatch>> batches{}; // taken since the last commit
 };
 void imWakeRestores(); // called when a session has ended
 

@@ -1,5 +1,5 @@
-// The objects of a restore that are sent later: those on sequential volumes, and those left by an interruption. Only
-// runs are kept in memory: consecutive rows for one volume in the order of their places.
+// The list of objects that a restore sends later: those on sequential volumes, and those left by an interruption. The
+// rows are in a table. Only runs are kept in memory: ranges of rows that follow each other on one volume.
 #pragma once
 
 #include <cstdint>
@@ -19,7 +19,8 @@ class ImRestoreReader // merges the runs of one volume, for one session
 {
 public:
     explicit ImRestoreReader(Date stamp) : stamp(stamp) {}
-    // Adds rows until there are `most` or all have been read. Rows added before a failure belong to the caller, too.
+    // Adds rows until there are `most` or all have been read. After a failure the caller must give back the rows added
+    // so far.
     [[nodiscard]] ImRc read(tmTxnDesc* txn, std::size_t most, std::vector<RestoreObject>& rows);
 
     void add(const ImRestoreRun& run) { runs.push_back(run); }
@@ -43,19 +44,19 @@ class ImRestoreList
 public:
     explicit ImRestoreList(Date stamp) : stamp(stamp) {}
 
-    // Deletes the rows when no session uses them, in its own transactions.
+    // Deletes all rows, in transactions of its own. No session may use them.
     ImRc clear() const;
 
     // The following functions require the restore's mutex. Rows must be numbered, then stored, and then added.
     void number(std::vector<RestoreObject>& rows);
     void add(const RestoreObject& row);
-    // The reader for a volume that no other session is reading. It is used without the mutex, until the end of the
-    // volume or release().
+    // Returns the reader for a volume that no other session is reading, or null. The session uses it without the mutex,
+    // until the end of the volume or release().
     ImRestoreReader* take(const void* session);
     void isAtEnd(const void* session) { readers.at(session).isReading = false; }
     void giveBack(const std::vector<RestoreObject>& rows);
     void release(const void* session);
-    bool hasMore() const; // for any session
+    bool hasMore() const; // whether any session has rows to read
 
 private:
     struct Reader {
@@ -69,7 +70,7 @@ private:
     Date stamp;
     RestoreObject last{};
     std::uint32_t lastNumber = 0;
-    std::vector<ImRestoreRun> runs;        // without a reader
+    std::vector<ImRestoreRun> runs;        // not yet given to a reader
     std::map<const void*, Reader> readers; // by session
 };
 
@@ -77,5 +78,5 @@ struct ImRestoreFound {
     std::uint64_t id = 0;
     BfOrder order{};
 };
-// Adds the objects' rows, sorted by place.
+// Adds a row for each object, sorted by the places on the volumes.
 void imListFound(Date stamp, std::vector<ImRestoreFound> found, std::vector<RestoreObject>& rows);

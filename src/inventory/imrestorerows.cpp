@@ -104,8 +104,8 @@ ImRc imLeaveRestore(tmTxnDesc* txn, RestoreSession row)
     return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_UPDATE, restoreSessions);
 }
 
-// The stamp by which clients know a restore: the present second or, if it is taken, the last free one before. It is
-// never later than the date of a version that is deactivated afterwards.
+// Chooses the stamp by which clients know a restore: the present second or, if it is taken, the last free second before
+// it. It is never in the future, since the restore also searches the versions that were deactivated after its stamp.
 ImRc imFindFreeStamp(tmTxnDesc* txn, Date& stamp, std::set<Date> taken)
 {
     int rc;
@@ -143,8 +143,9 @@ ImRc imEnterRestore(tmTxnDesc* txn, RestoreSession& row, std::set<Date> taken)
     if (stored.stamp != row.stamp) {
         if (const ImRc failed = DelRestoreObjects(txn, stored)) return failed;
         row = wanted;
-        if (const ImRc failed = storeNames(txn, row)) return failed; // the shared texts may have been deleted
-        // the client may still cancel the old restore by its stamp
+        // Both rows may have used the same long texts, which are deleted now.
+        if (const ImRc failed = storeNames(txn, row)) return failed;
+        // the old stamp stays taken: the client may still cancel the old restore by it
         taken.insert(stored.stamp);
         return insertRestore(txn, row, taken);
     }
@@ -223,7 +224,7 @@ void imPurgeExpiredRestores()
 
 // ---- Filespaces in use ---------------------------------------------------------------------------------------------
 
-// Answers imLockConflict while the restore needs its filespace.
+// imLockConflict: the restore still needs its filespace.
 static ImRc checkRestore(tmTxnDesc* txn, const RestoreSession& row)
 {
     if (isExpired(row)) return imOk;

@@ -6,16 +6,17 @@
 #include "db/tm.h"
 #include "inventory/imrestore.h"
 
-enum class Phase : std::uint8_t { at = 1, behind = 2, finished = 3 }; // fixed: stored; where a search goes on
+// fixed: stored; a search continues at its last object, or behind it
+enum class Phase : std::uint8_t { at = 1, behind = 2, finished = 3 };
 
 // LockRestoreSession locks the restores of all filespaces, LockObjects the restores of one filespace.
 [[nodiscard]] ImRc LockRestoreSession(tmTxnDesc* txn, LockMode mode);
 [[nodiscard]] ImRc LockObjects(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, LockMode mode);
 
-// Inserts the row of a new restore, or marks the interrupted one with this stamp as running. Then `row` is as stored.
-// imExists: the same selection is being restored.
+// Inserts the row of a new restore, or marks the interrupted restore with this stamp as running. Then `row` has the
+// stored values. imExists: the same selection is being restored.
 [[nodiscard]] ImRc imEnterRestore(tmTxnDesc* txn, RestoreSession& row, std::set<Date> taken);
 [[nodiscard]] ImRc imFindFreeStamp(tmTxnDesc* txn, Date& stamp, std::set<Date> taken);
-bool imRunsRestore(const Date& stamp);                                           // in this process
+bool imRunsRestore(const Date& stamp);                                           // whether the restore is running
 [[nodiscard]] ImRc imLeaveRestore(tmTxnDesc* txn, RestoreSession row);           // marks it as interrupted
 [[nodiscard]] ImRc DelRestoreObjects(tmTxnDesc* txn, const RestoreSession& row); // deletes the row, but not the list

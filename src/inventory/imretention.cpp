@@ -61,7 +61,7 @@ ImRc imHasArchives(tmTxnDesc* txn, std::uint32_t node, bool& has)
 {
     has = false;
     if (ImLockInventory(txn, LockMode::intentShared) || ImLockNode(txn, node, LockMode::shared)) return imLockConflict;
-    ArchiveObject first; // object sets are sorted last
+    ArchiveObject first; // an object set only if the node has no archives
     const int rc = archiveObjects.first(txn, first, node);
     has = rc == tbOk && first.fs != imObjectSetFs;
     return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_FETCH, archiveObjects);

@@ -9,7 +9,7 @@
 
 // Whether an archive may be deleted: imOk or imRetained. imNoRetention: the policy has no copy group for the archive.
 [[nodiscard]] ImRc CheckArchiveRetention(tmTxnDesc* txn, const StoredObject& archive);
-[[nodiscard]] ImRc imCheckRetention(tmTxnDesc* txn, std::uint64_t id); // for any object
+[[nodiscard]] ImRc imCheckRetention(tmTxnDesc* txn, std::uint64_t id); // the object may be of any kind
 
 // The client that makes a request; empty fields match all.
 struct ImOwner {
@@ -22,7 +22,7 @@ bool imIsRetInitRepairNeeded(); // some archives may lack the date on which thei
 // Puts an archive on hold or releases it. imIsSet: object sets cannot be put on hold.
 [[nodiscard]] ImRc imSetArchiveHold(tmTxnDesc* txn, std::uint64_t id, bool isHeld, const ImOwner& owner);
 
-// Whether the node has archives, not counting object sets. None can be stored until the transaction ends.
+// Whether the node has archives, not counting object sets. No archive can be stored until the transaction ends.
 [[nodiscard]] ImRc imHasArchives(tmTxnDesc* txn, std::uint32_t node, bool& has);
 
 // The longest remaining retention of these archives in days.

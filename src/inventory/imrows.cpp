@@ -23,7 +23,7 @@ static ImRc removeRow(tmTxnDesc* txn, const Table<Row>& table, const Row& row, s
     return imInternal;
 }
 
-// Handles an object that only has its row by id.
+// Handles an object that has a row by id, but none in the table of its kind. Only a forced deletion removes it.
 static ImRc removeWithoutOwnRow(tmTxnDesc* txn, const StoredObject& object, ImRc found, bool isForced)
 {
     if (found != imNotFound || !object.id) return found;
@@ -110,7 +110,7 @@ ImRc ImDeleteBackupObject(tmTxnDesc* txn, std::uint64_t id, const ImRowDeletion&
     BackupObject row;
     ImTxn* const part = ImParticipate(txn);
     if (!part) return imNoMemory;
-    if (deletion.deactivated) row.state = ImState::inactive; // searched first among inactive versions
+    if (deletion.deactivated) row.state = ImState::inactive; // ImGetBackupRow looks for an inactive version first
     const ImRc found = ImGetBackupRow(txn, id, row, &object);
     hasData = object.size > 0;
     if (found) return removeWithoutOwnRow(txn, object, found, deletion.isForced);
@@ -186,7 +186,7 @@ static ImRc leaveDescriptions(tmTxnDesc* txn, const ArchiveObject& row, bool isF
 {
     ImTxn* const part = ImParticipate(txn);
     if (!part) return imNoMemory;
-    bool isConverted = imIsObjectSet(row.type); // object sets always have entries
+    bool isConverted = imIsObjectSet(row.type); // object sets are always sorted by descriptions
     if (!isConverted) {
         const ImRc rc = ImIsArchConverted(*part, row.node);
         if (rc && !isForced) return rc;
@@ -202,7 +202,7 @@ static ImRc leaveExpiration(tmTxnDesc* txn, const ArchiveObject& row)
     return rc ? unlessNotFound(rc) : removeRow(txn, expiringObjects, entry, row.id, false);
 }
 
-// Deletes what else belongs to a deleted archive.
+// Deletes an archive's group memberships, and the list of filespaces of an object set.
 static ImRc cleanUpBehind(tmTxnDesc* txn, const ArchiveObject& row)
 {
     ImRc rc = imIsObjectSet(row.type) ? removeSetFilespaces(txn, row.id) : imOk;

@@ -51,18 +51,18 @@ struct StoredObject {
     ImCopy copy = ImCopy::any;
     std::uint32_t node = 0, fs = 0;
     ImObject type = ImObject::any;
-    std::string high{}, low{}; // of space-managed files: external id and name
+    std::string high{}, low{}; // space-managed files have their external id and name here
     std::uint32_t copyGroup = 0;
     std::uint64_t size = 0;                    // on the server
     std::optional<std::uint16_t> headerSize{}; // 0xFFFF: unknown
-    std::optional<std::uint64_t> sharesWith{}; // the object whose data is used
+    std::optional<std::uint64_t> sharesWith{}; // the object whose data this one uses
     std::optional<std::uint8_t> attribute{};   // null when 0
     std::optional<std::string> clientKey{};    // encrypted
 };
 extern const Table<StoredObject> storedObjects;
 
 struct BackupObject {
-    std::uint32_t node = 0, fs = 0; // the key, up to the id
+    std::uint32_t node = 0, fs = 0; // key: the columns up to `id`
     ImState state = ImState::active;
     ImObject type = ImObject::any;
     std::string high{}, low{};
@@ -85,29 +85,29 @@ struct BackupObject {
 extern const Table<BackupObject> backupObjects;
 
 struct ArchiveObject {              // archives and object sets
-    std::uint32_t node = 0, fs = 0; // the key, up to the id
+    std::uint32_t node = 0, fs = 0; // key: the columns up to `id`
     ImObject type = ImObject::any;
-    std::string high{}, low{}; // of sets: name and filespace
+    std::string high{}, low{}; // object sets have their name and filespace here
     std::uint32_t copyGroup = 0;
     std::uint64_t id = 0;
     Date inserted{};
     std::string info{};
     std::string owner{}, description{};
     std::uint32_t managementClass = 0;
-    std::optional<std::uint8_t> attribute{}; // of sets: 1 with a table of contents
+    std::optional<std::uint8_t> attribute{}; // of sets: 1 if there is a table of contents
     std::optional<std::uint32_t> setDays{};  // retention of sets; 32767: forever
     std::optional<std::uint8_t> setData{};   // 1 or null: files, 2: images, 3: application data
     std::optional<std::uint8_t> hold{};      // 1: on hold, 0: released; of sets: see imLacksFiles
     std::optional<std::uint32_t> setTime{};  // seconds since 1970
     std::optional<std::string> clientKey{};
-    TableValue retention{};                      // when it began, or noDate: deleted; of sets: the container's id
+    TableValue retention{};                      // when it began; noDate: deleted; of sets: the container's id
     std::optional<std::uint32_t> setStream{};    // not used
     std::optional<std::string> setStreamPlace{}; // where the set begins on its volumes
 };
 extern const Table<ArchiveObject> archiveObjects;
 
 struct SpaceManagedObject {
-    std::uint32_t node = 0, fs = 0; // the key, with the next two
+    std::uint32_t node = 0, fs = 0; // key: the columns up to `externalId`
     ImState state = ImState::active;
     std::string externalId{};
     std::uint64_t id = 0;
@@ -125,10 +125,10 @@ struct ExternalId { // finds the filespace of an external id
 extern const Table<ExternalId> externalIds;
 
 struct ExpiringObject {
-    std::uint32_t node = 0, fs = 0; // the key, up to the id
+    std::uint32_t node = 0, fs = 0; // key: the columns up to `id`
     ImCopy copy = ImCopy::any;
     std::uint32_t copyGroup = 0, managementClass = 0;
-    Date since{}; // deactivation of a backup, begin of an archive's retention; noDate: expires at once
+    Date since{}; // when a backup became inactive, or an archive's retention began; noDate: expires at once
     std::uint64_t id = 0;
     std::optional<std::uint8_t> hasActive{}; // 1: the file has an active version
 };
@@ -146,18 +146,19 @@ struct Filespace {
     std::optional<std::uint16_t> localPolicy{};
     std::optional<Date> imageDate{};
     std::optional<std::uint16_t> renamePrompt{}; // null counts as 1
-    std::optional<Date> deletionDate{};          // backups begun before it do not count as complete
-    std::optional<Date> savedImageDate{};        // when a running image backup began
-    std::optional<std::uint8_t> encrypted{};     // 1: may have objects with managed client keys
+    // When objects were last deleted. A full backup that began earlier does not count as complete.
+    std::optional<Date> deletionDate{};
+    std::optional<Date> savedImageDate{};    // when a running image backup began
+    std::optional<std::uint8_t> encrypted{}; // 1: may have objects with managed client keys
     std::optional<std::uint32_t> longestPath{}, objectCount{};
-    std::optional<std::uint8_t> longNames{}; // 1: may have names in the name tree
+    std::optional<std::uint8_t> longNames{}; // 1: may have long names, see NamePart
     bool isUnicode() const { return nameCode == 0x7000; }
 };
 // Rows are only added by imInsertFs and deleted by imRemoveFs.
 extern const Table<Filespace> filespaces;
 
 struct FilespaceName {
-    std::uint32_t node = 0; // the key, with the name
+    std::uint32_t node = 0; // key: node and name
     std::string name{};
     std::uint32_t id = 0;
 };
@@ -165,7 +166,7 @@ extern const Table<FilespaceName> filespaceNames;
 
 enum class ImPath : std::uint8_t { text = 1, hexadecimal = 2 }; // fixed: stored; the notation of a path
 struct VirtualFilespace {                                       // a name for a path in a node's file system
-    std::uint32_t node = 0;                                     // the key, with the name
+    std::uint32_t node = 0;                                     // key: node and name
     std::string name{};
     std::string fsName{}, path{};
     std::optional<ImPath> pathType{}; // null: text
@@ -179,8 +180,8 @@ struct NodeCounters {
 };
 extern const Table<NodeCounters> nodeCounters;
 
-struct AccessRule {         // allows reading a node's objects; patterns are encoded
-    std::uint32_t node = 0; // the key, with the next two
+struct AccessRule {         // allows others to read a node's objects
+    std::uint32_t node = 0; // key: the columns up to `number`
     std::string owner{};    // empty: any
     std::uint32_t number = 0;
     ImCopy copy = ImCopy::any;
@@ -194,8 +195,8 @@ extern const Table<AccessRule> accessRules;
 // ---- Long names and texts ------------------------------------------------------------------------------------------
 
 struct NamePart {                   // a part of a long name, found by its parent
-    std::uint32_t node = 0, fs = 0; // the key, up to the text
-    std::uint64_t parent = 0;       // 0: none
+    std::uint32_t node = 0, fs = 0; // key: the columns up to `text`
+    std::uint64_t parent = 0;       // 0: the name begins here
     std::string text{};
     std::uint64_t id = 0;
     std::uint64_t uses = 0; // number of uses of the name that ends here
@@ -203,7 +204,7 @@ struct NamePart {                   // a part of a long name, found by its paren
 extern const Table<NamePart> nameParts;
 
 struct NamePartById {               // a part of a long name, found by its id
-    std::uint32_t node = 0, fs = 0; // the key, up to the id
+    std::uint32_t node = 0, fs = 0; // key: the columns up to `id`
     std::uint64_t id = 0;
     std::uint64_t parent = 0;
     std::string text{};
@@ -215,10 +216,10 @@ enum class ImLongText : std::uint16_t {
     restoreHigh = 2,
     restoreLow = 3,
     accessPattern = 4,
-    objectInfo = 5, // has the object's id as its number
+    objectInfo = 5, // here `number` is the object's id
 };
 struct LongText {                   // a piece of a text that is too long for its column
-    std::uint32_t node = 0, fs = 0; // the key, up to the piece
+    std::uint32_t node = 0, fs = 0; // key: the columns up to `piece`
     ImLongText kind = ImLongText::accessPattern;
     std::uint64_t number = 0;
     std::uint32_t piece = 0;
@@ -229,8 +230,8 @@ extern const Table<LongText> longTexts;
 
 // ---- Groups --------------------------------------------------------------------------------------------------------
 
-struct GroupMember {                // a relationship, found by the leader
-    std::uint32_t node = 0, fs = 0; // the key, up to the member
+struct GroupMember {                // a membership in a group, found by the leader
+    std::uint32_t node = 0, fs = 0; // key: the columns up to `member`
     std::uint64_t leader = 0;
     ImGroup type = ImGroup::delta;
     std::uint64_t member = 0;
@@ -238,7 +239,7 @@ struct GroupMember {                // a relationship, found by the leader
 };
 extern const Table<GroupMember> groupMembers;
 
-struct GroupLeader { // a relationship, found by the member
+struct GroupLeader { // a membership in a group, found by the member
     std::uint32_t node = 0, fs = 0;
     std::uint64_t member = 0;
     ImGroup type = ImGroup::delta;
@@ -246,8 +247,8 @@ struct GroupLeader { // a relationship, found by the member
 };
 extern const Table<GroupLeader> groupLeaders;
 
-struct MixedGroupMember {           // for groups with object sets
-    std::uint32_t node = 0, fs = 0; // the key, up to the member
+struct MixedGroupMember {           // as GroupMember, for groups with object sets
+    std::uint32_t node = 0, fs = 0; // key: the columns up to `member`
     std::uint64_t leader = 0;
     ImGroup type = ImGroup::delta;
     std::uint64_t member = 0;
@@ -267,16 +268,16 @@ extern const Table<MixedGroupLeader> mixedGroupLeaders;
 
 struct ObjectSetFilespace {
     std::uint64_t set = 0;
-    std::string name{};                // when the set was made
+    std::string name{};                // the filespace's name when the set was made
     std::optional<std::uint32_t> fs{}; // null: stored by an older release
 };
 extern const Table<ObjectSetFilespace> objectSetFilespaces;
 
 // ---- Descriptions of archives --------------------------------------------------------------------------------------
 
-// A row of `0 - node` is the mark that the node's archives are sorted by descriptions.
+// If a node's archives are sorted by descriptions, there is a row for the node number `0 - node`.
 struct ArchiveDescription {
-    std::uint32_t node = 0; // the key, with the texts
+    std::uint32_t node = 0; // key: node, text and owner
     std::string text{}, owner{};
     std::optional<std::uint32_t> id{};
     std::optional<std::uint32_t> objects{};
@@ -312,7 +313,7 @@ extern const Table<ArchiveCleanup> archiveCleanups;
 // ---- Restores ------------------------------------------------------------------------------------------------------
 
 struct RestoreSession {
-    std::uint32_t node = 0, fs = 0; // the key, up to sessionOwner
+    std::uint32_t node = 0, fs = 0; // key: the columns up to `sessionOwner`
     std::string owner{}, high{}, low{};
     std::uint32_t sessionNode = 0;
     std::string sessionOwner{};
@@ -334,7 +335,7 @@ struct RestoreSession {
 extern const Table<RestoreSession> restoreSessions;
 
 struct RestoreObject {
-    Date stamp{}; // the key, with the next two
+    Date stamp{}; // key: the columns up to `volume`
     std::uint32_t sequence = 0;
     std::uint32_t volume = 0; // 0: on disk
     std::uint32_t start = 0;  // this and `bitfile` ascend with the place on the volume
@@ -346,7 +347,7 @@ extern const Table<RestoreObject> restoreObjects;
 
 // ---- Imports and maintenance ---------------------------------------------------------------------------------------
 
-struct UnresolvedObject { // an imported member that waits for its leader
+struct UnresolvedObject { // an imported group member whose leader has not been imported yet
     std::string import{};
     std::uint64_t sourceLeader = 0, id = 0;
 };

@@ -1,4 +1,5 @@
-// Loaded tables of contents. Their temporary tables have the same columns as the tables of backups that they replace.
+// Loaded tables of contents. The temporary tables have the same columns as the inventory's tables of backups, so that
+// the same queries can read them.
 #include "inventory/imtoc.h"
 
 #include <array>
@@ -111,7 +112,7 @@ template <typename Row> static ImRc chooseState(tbHandle& handle, const Table<Ro
     return imTableRc(HERE, table.insert(handle, active), DIAG_TB_INSERT, table);
 }
 
-// Gives expired versions another date than noDate, so that queries show them.
+// Replaces the date of expired versions (noDate), since queries would not show them.
 static void showDate(std::optional<Date>& deactivated)
 {
     if (deactivated && deactivated->isForever()) deactivated.reset();

@@ -30,7 +30,7 @@ struct ObjectPosition {   // an object's place in an object set
     std::uint32_t volume = 0;
     std::string place{};
 };
-struct ImTocTables { // each is deleted with its handle
+struct ImTocTables { // each table is deleted with its handle
     std::unique_ptr<tbHandle> backupObjects{}, storedObjects{}, filespaces{}, groupMembers{}, groupLeaders{};
     std::unique_ptr<tbHandle> positions{}, nameParts{}, namePartsById{};
 };
@@ -39,7 +39,8 @@ struct ImTocTables { // each is deleted with its handle
 [[nodiscard]] ImRc imInsertTempObjectPosition(tbHandle& table, const ObjectPosition& position); // replaces an older one
 [[nodiscard]] ImRc imGetObjectPosition(tbHandle& table, std::uint64_t id, ObjectPosition& position);
 
-// `shown`, below: a transaction whose queries use these tables; needed to store long information.
+// In the functions below, `shown` is a transaction that reads these tables instead of the inventory's; see
+// imShowTables. Without it, client information that is too long for a row cannot be stored.
 
 // Adds all backups in a filespace, which gets the id `shownFs` in the tables.
 [[nodiscard]] ImRc imPrimeBackupTemp(tmTxnDesc* txn, ImTocTables& tables, std::uint32_t node, const std::string& fsName,
@@ -49,7 +50,7 @@ struct ImTocTables { // each is deleted with its handle
                                     const ObjectPosition* position = nullptr, tmTxnDesc* shown = nullptr);
 
 struct ImTocObject {                // a file in an image
-    std::uint32_t node = 0, fs = 0; // the key, up to the id
+    std::uint32_t node = 0, fs = 0; // key: the columns up to `id`
     ImState state = ImState::active;
     ImObject type = ImObject::file;
     std::string high{}, low{};
@@ -59,10 +60,10 @@ struct ImTocObject {                // a file in an image
     std::optional<Date> deactivated{};
     std::string info{}, owner{};
     std::uint32_t hasTokens = 0;
-    std::uint64_t place1 = 0, place2 = 0; // for the reader of the image
+    std::uint64_t place1 = 0, place2 = 0; // where the image's reader finds the file
     std::uint64_t image = 0;
 };
-// Adds a file with the next id. `tokens`: the names by which the image's reader knows the file; both or none.
+// Adds a file with the next id. `tokens` are the names by which the image's reader knows the file; both may be empty.
 [[nodiscard]] ImRc InsertTempTocObject(ImTocTables& tables, ImTocObject file, const StoredNames& tokens,
                                        std::uint64_t& lastId);
 [[nodiscard]] ImRc imGetBackupObjectTemp(ImTocTables& tables, ImTocObject& file, StoredNames& tokens); // by its key

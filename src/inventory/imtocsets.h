@@ -13,7 +13,7 @@
 [[nodiscard]] ImRc imForgetContents(tmTxnDesc* txn, std::uint32_t node,
                                     std::uint64_t contents); // called when a table of contents is deleted
 
-// Temporary tables in place of those that queries on backups read.
+// Temporary tables that queries on backups can read instead of the inventory's.
 struct ImShownTables : ImTocTables {
     std::unique_ptr<tbHandle> longTexts{}, filespaceNames{};
 };

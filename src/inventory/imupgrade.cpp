@@ -212,7 +212,8 @@ static ImRc enterName(tmTxnDesc* txn, const Filespace& fs)
     return imOk;
 }
 
-// Names are entered in the order of the filespaces, so it is sufficient to check the last one.
+// Whether the table of filespace names is complete. Names are entered in the order of the filespaces, so it is enough
+// to check the last filespace.
 static ImRc areNamesEntered(bool& areEntered)
 {
     tmTxn txn(HERE);
@@ -291,7 +292,8 @@ static ImRc convertLongNames()
 
 // ---- Object sets ---------------------------------------------------------------------------------------------------
 
-static constexpr std::uint32_t foreverOnce = 10000, forever = 32767; // days that mean no limit: formerly and now
+// The number of days that means no limit, formerly and now.
+static constexpr std::uint32_t foreverOnce = 10000, forever = 32767;
 
 static ImRc ConvertBkSetRetention()
 {

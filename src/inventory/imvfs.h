@@ -16,7 +16,7 @@ struct ImVfsChange { // fields without a value are not changed
     std::optional<std::string> fsName{}, path{};
     ImPath pathType = ImPath::text;
 };
-// Changes a virtual filespace. imMappingExists: it or another one has this path already.
+// Changes a virtual filespace. imMappingExists: this or another virtual filespace has the path already.
 [[nodiscard]] ImRc imUpdateVirtualFSMapping(tmTxnDesc* txn, std::uint32_t node, const std::string& name,
                                             const ImVfsChange& change);
 // Deletes a virtual filespace. imHasFs: there is a filespace with its backups.

@@ -6,7 +6,7 @@
 #include "output/outmsg.h"
 
 static constexpr const char* platform = "ZPXOS";
-static constexpr std::string_view fsType = "YTB"; // or any beginning of it
+static constexpr std::string_view fsType = "YTB"; // some filespaces have only the beginning of this type
 
 static int findFilespace(tmTxnDesc* txn, std::uint32_t node, bool& has)
 {

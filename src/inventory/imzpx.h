@@ -12,7 +12,7 @@ class procStatus;
 [[nodiscard]] bool imZpxConversionNeeded(tmTxnDesc* txn);
 
 // Converts the names of backups and archives in these filespaces, given by node and id, and the patterns of their
-// access rules. `continues`: goes on where an interrupted conversion has stopped. The filespaces should not be used
-// meanwhile.
+// access rules. `continues`: begins where an interrupted conversion has stopped. The filespaces should not be used
+// during the conversion.
 using ImZpxFilespaces = std::set<std::pair<std::uint32_t, std::uint32_t>>;
 [[nodiscard]] ImRc imConvertZpxNames(const ImZpxFilespaces& filespaces, bool continues, procStatus& status);

@@ -10,7 +10,7 @@
 
 static constexpr std::size_t mostAtOnce = 65;
 
-// Converts a name. False: it is empty, or in ASCII already, since it begins with "/".
+// Converts a name. False: the name is empty, or begins with "/" and thus is in ASCII already.
 static bool convert(std::string& high, std::string& low)
 {
     if (high.empty() || high[0] == '/') return false;

@@ -19,13 +19,13 @@ void admSetStorageAgent(bool agent); // called before anything else starts
 
 Date admGetStartDate();
 void admSetStartDate(Date date);
-unsigned admGetSessionsEnabled(); // SessionKinds
+unsigned admGetSessionsEnabled(); // a set of SessionKinds
 void admSetSessionsEnabled(unsigned kinds);
 
 // Long-running threads ask this in every cycle.
 bool admIsHalting();
-void admWaitForHalt();                           // for the main thread
+void admWaitForHalt();                           // called by the main thread
 bool admWaitForHalt(std::uint32_t milliseconds); // true: the server halts
 
 [[nodiscard]] bool admBeginHalt(); // false: a halt has begun already
-void admEndHalt();                 // after all components have stopped
+void admEndHalt();                 // called after all components have stopped

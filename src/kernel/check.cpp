@@ -18,7 +18,7 @@ void pkAtLogicAbort(void (*report)(outStreamDesc* out)) { reports().push_back(re
 
 static void reportWork()
 {
-    static thread_local bool isReporting = false; // a report can fail a check itself
+    static thread_local bool isReporting = false; // a report may itself fail a check
     if (std::exchange(isReporting, true)) return;
     for (const auto report : reports()) {
         try {

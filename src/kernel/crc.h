@@ -1,5 +1,5 @@
-// CRC-32 as volumes and wires carry it: polynomial 0x04C11DB7, most significant bit first, nothing inverted. A
-// checksum starts with 0 and is continued over the pieces of the data.
+// CRC-32 for stored and sent data: polynomial 0x04C11DB7, most significant bit first, nothing inverted. A checksum
+// starts with 0 and is continued over the pieces of the data.
 #pragma once
 
 #include <cstddef>

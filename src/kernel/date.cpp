@@ -52,8 +52,8 @@ Date GmtDate() { return fromCalendar(ServerSeconds()); }
 std::int64_t ServerSeconds() { return clockSeconds() + gmtOffset; }
 
 static constexpr std::int64_t hour = 3600;
-// While the clock is behind the latest local date that was given out, LatestDate continues from that date at a sixtieth
-// of the speed. `latest` is that date in sixtieths of a second, less the uptime in seconds.
+// While the clock is behind the latest local date that was returned, LatestDate adds one second per minute to this
+// date. `latest` is 60 times this date, less the uptime at which it was returned, in seconds.
 static constexpr std::int64_t slowness = 60;
 static std::atomic<std::int64_t> latest{INT64_MIN};
 
@@ -71,7 +71,8 @@ Date LocalDate()
     return now;
 }
 
-// Notes the local dates of the last two hours: local time may have been set back before the start.
+// Treats the local dates of the last two hours as already returned, since daylight saving time may have ended shortly
+// before the start.
 static bool noteLastHours()
 {
     const std::int64_t now = clockSeconds() + localOffset, passed = clockPassedSeconds();

@@ -21,8 +21,8 @@ inline constexpr Date foreverDate{255, 255, 255, 255, 255, 255};
 
 Date LocalDate(); // by this machine's clock and MoveServerTime
 Date GmtDate();
-// The local date. When the clock is set back by up to an hour, the result goes on slowly until the clock has caught up.
-// Use it for dates that are sorted or compared.
+// The local date. When the clock is set back by up to an hour, the result does not go back: it advances slowly until
+// the clock has caught up. Use it for dates that are sorted or compared.
 Date LatestDate();
 // The largest difference between local times on Earth, in seconds.
 inline constexpr std::int64_t widestZones = 26 * 3600;
@@ -30,9 +30,9 @@ inline constexpr std::int64_t widestZones = 26 * 3600;
 std::int64_t ServerSeconds();
 bool IsDaylightTime(Date local);
 
-// Shifts LocalDate and GmtDate by so many seconds more.
+// Shifts LocalDate and GmtDate by these seconds, in addition to earlier shifts.
 void MoveServerTime(std::int64_t localSeconds, std::int64_t gmtSeconds);
-Date ApplyServerTimeOffset(Date local); // for a local date by this machine's clock alone
+Date ApplyServerTimeOffset(Date local); // shifts a local date of this machine's clock in the same way
 
 // AddSeconds, AddDays and AddMonths return "none" and "forever" unchanged.
 Date AddSeconds(Date date, std::int64_t seconds);

@@ -82,7 +82,7 @@ static bool parseTimeOfDay(const std::string& text, Date& date, int second)
     const std::string formats[] = {outTimeFormat(), "%H:%M:%S", "%H:%M", "%I:%M %p"};
     for (const std::string& format : formats) {
         std::tm time{};
-        time.tm_sec = second; // stays if the text has none
+        time.tm_sec = second; // kept if the text has no seconds
         if (!parseAs(format, text, time)) continue;
         setTimeOfDay(date, time.tm_hour, time.tm_min, time.tm_sec);
         return time.tm_sec < 60;

@@ -14,12 +14,12 @@ constexpr DesBlock desBlock(std::uint64_t value) // the value's bytes, the highe
     return block;
 }
 
-// The key with which passwords are made into keys, and the start vector of encryption. Fixed: peers use the same
-// values, and stored passwords depend on them.
+// The key that turns passwords into keys, and the initialization vector. Fixed: peers use the same values, and
+// stored passwords depend on them.
 inline constexpr DesBlock desServiceKey = desBlock(0x4B6F726220444553), desServiceVector = desBlock(0x5A5A5A5A5A5A5A5A);
 
 [[nodiscard]] int desEncodeKey(std::string_view text, SecretKey& key); // the same text always gives the same key
-[[nodiscard]] int desOpenKey(std::span<const std::byte> bytes, SecretKey& key); // a key of 8 bytes
+[[nodiscard]] int desOpenKey(std::span<const std::byte> bytes, SecretKey& key); // `bytes`: the 8 bytes of the key
 [[nodiscard]] int desGenRandomKey(SecretKey& key);
 
 // Encrypts or decrypts in place.

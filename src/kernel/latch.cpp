@@ -1,4 +1,4 @@
-// Latches and their monitor. Only waiting threads enter the monitor.
+// Latches, and the list of threads that wait for one.
 #include "kernel/latch.h"
 
 #include "kernel/check.h"

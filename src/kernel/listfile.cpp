@@ -24,7 +24,8 @@ int psCheckList(const std::string& path, psListStart* isSuch)
 
 int psWriteList(const std::string& path, std::string_view text, psListStart* isSuch, unsigned mode)
 {
-    const psVolumeName name(path); // refuses a new volume, whose file can still be empty
+    // Another command may have reserved the name for a new volume, whose file is still empty.
+    const psVolumeName name(path);
     if (!name) return EEXIST;
     const int error = psCheckList(path, isSuch);
     return error ? error : fileReplace(path, text, mode);

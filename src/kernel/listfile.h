@@ -7,7 +7,7 @@
 
 using psListStart = bool(std::string_view start); // whether such a list can begin with this text
 
-bool psIsText(std::string_view start); // for lists that can begin with any text; false for a volume
+bool psIsText(std::string_view start); // for lists that can begin with any text; false: the file is a volume
 
 // 0, or the system's error number; EEXIST: the file has other content or, in psWriteList, its name is reserved.
 [[nodiscard]] int psCheckList(const std::string& path, psListStart* isSuch);

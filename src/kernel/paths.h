@@ -6,7 +6,8 @@
 
 enum class InstanceKind { server, storageAgent };
 
-[[nodiscard]] int psOpenRegistry(const std::string& path); // 0, also without such a file, or the system's error number
+// 0, or the system's error number. A missing file is no error.
+[[nodiscard]] int psOpenRegistry(const std::string& path);
 bool psSetInstance(InstanceKind kind, const std::string& name); // false: no such instance in the registry
 
 std::string psRegFileName();

@@ -1,4 +1,4 @@
-// Name patterns. After a mismatch only the last asterisk takes one more character.
+// Matches names with patterns. After a mismatch, the last asterisk is tried again with one more character.
 #include "kernel/pattern.h"
 
 #include <algorithm>

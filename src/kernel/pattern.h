@@ -5,7 +5,7 @@
 #include <string>
 #include <string_view>
 
-inline constexpr char anyCharacters = 24, oneCharacter = 25; // fixed
+inline constexpr char anyCharacters = 24, oneCharacter = 25; // fixed: stored and sent
 
 [[nodiscard]] std::string EncodePattern(std::string_view pattern); // for typed texts without the Unicode tag
 [[nodiscard]] std::string DecodePattern(std::string_view pattern);

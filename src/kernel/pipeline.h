@@ -46,7 +46,7 @@ public:
     Pipeline(const Pipeline&) = delete;
     Pipeline& operator=(const Pipeline&) = delete;
 
-    Piece& next() // a new piece, or the one that was given first, after waiting until it is done
+    Piece& next() // a new piece; if there is none left, waits for the piece that was given first
     {
         const Locked lock(mutex);
         if (given - seen == slots.size()) seen++;

@@ -27,7 +27,7 @@ public:
     [[nodiscard]] int close(); // the first error since the file was opened
     int error() const { return firstError; }
 
-    bool gets(std::string& line);                  // without the line end; false: the end, or an error
+    bool gets(std::string& line);                  // reads a line, without its end; false: end of file, or an error
     std::size_t read(std::span<std::byte> buffer); // less than the buffer: the end, or an error
     int write(std::span<const std::byte> data);
     int puts(std::string_view text) { return write(std::as_bytes(std::span(text))); }

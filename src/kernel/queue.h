@@ -15,7 +15,7 @@ public:
     static constexpr std::size_t unbounded = static_cast<std::size_t>(-1);
     explicit queueDesc(std::size_t capacity = unbounded) : capacity(capacity) {}
 
-    // The element is moved only with QUE_OK.
+    // The element is moved only if the result is QUE_OK.
     template <typename U> [[nodiscard]] QueueRc enqueue(U&& element) // waits while the queue is full
     {
         const Locked lock(mutex);

@@ -5,7 +5,7 @@
 #include <string>
 #include <string_view>
 
-// Case matters.
+// Whether `input` is the keyword, or abbreviates it to `minimum` characters or more. Case matters.
 bool strAbbrevMatch(std::string_view input, std::string_view keyword, std::size_t minimum);
 
 [[nodiscard]] std::string strUpper(std::string_view text);

@@ -4,7 +4,7 @@
 
 #include <string_view>
 
-inline constexpr std::string_view unicodeTag{"\x01\xFF\xFE\x11\xFF\xFF\xFF\xFE", 8}; // fixed
+inline constexpr std::string_view unicodeTag{"\x01\xFF\xFE\x11\xFF\xFF\xFF\xFE", 8}; // fixed: stored and sent
 
 inline bool hasUnicodeTag(std::string_view name) { return name.ends_with(unicodeTag); }
 

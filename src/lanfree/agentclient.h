@@ -1,4 +1,4 @@
-// A client's session on its storage agent, and the session by which the agent stands in for it on the server.
+// A client's session with its storage agent, and the agent's session with the server on behalf of this client.
 #pragma once
 
 #include <memory>

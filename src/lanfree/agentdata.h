@@ -10,14 +10,14 @@
 // Opens the volume that the server has named.
 [[nodiscard]] PvrRc smOpenForServer(const AgentVolume& row, PvrMode mode, std::unique_ptr<PvrVolume>& volume);
 
-// The data that a client's transaction stores. Routines answer false when the session with client or server is over.
+// The data that a client's transaction stores. Routines return false when the session with client or server is over.
 class AgentStore
 {
 public:
     explicit AgentStore(SmStgAgentCtl& ctl);
     [[nodiscard]] bool CreateBitfile(const Verb& decision); // stores the object that the client sends now
     [[nodiscard]] bool close();                             // closes the open bitfile, and tells the server where it is
-    void endTxn(); // no object follows: the volume is closed, at the latest by close()
+    void endTxn();                                          // no object follows; the volume is closed now or by close()
 
 private:
     SsRc receive(std::uint64_t& size);

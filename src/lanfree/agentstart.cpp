@@ -74,7 +74,7 @@ static int askServer()
     return rc;
 }
 
-// Serves a sign-on while the agent has no path: asks the server again.
+// Serves a client that signs on while the server has no path for this agent. Asks the server again.
 static bool serveEarly(SESSDESC& client)
 {
     constexpr std::uint32_t momentMs = 20;

@@ -21,7 +21,7 @@ AgentStore::AgentStore(SmStgAgentCtl& ctl) : ctl(ctl)
     };
 }
 
-// Checks the first block, which names the volume: on this machine, the path can lead to a file of another directory.
+// Checks that the first block names this volume: on this machine, the path may lead to a file of another directory.
 static PvrRc checkFile(std::unique_ptr<PvrVolume>& volume)
 {
     std::vector<std::byte> first(pvrBlockSize);

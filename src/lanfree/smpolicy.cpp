@@ -47,7 +47,7 @@ struct Known {
 } // namespace
 static pkMutex mutex{"policies of the server"};
 static std::unordered_map<std::uint32_t, Known> known GUARDED_BY(mutex); // policies by node
-static Known latest GUARDED_BY(mutex);                                   // the last one of any node
+static Known latest GUARDED_BY(mutex);                                   // the policy received last, for any node
 
 static Known recall(std::uint32_t node)
 {

@@ -90,7 +90,7 @@ private:
     bool isServerLost = false;
     bool hasToken = false;             // the administrator signs on with a token
     bool getsMountNotesOnly = false;   // the client does not answer verbs about mounts
-    CrcMode ownCrcMode = CrcMode::off; // the client's mode for its own node, while it works for another one
+    CrcMode ownCrcMode = CrcMode::off; // the client's mode for its own node, while it works for another node
 };
 } // namespace
 
@@ -128,7 +128,7 @@ bool Relay::toClient(const Verb& verb)
     return verb.code() == VB_AuthResultEx ? passAuthResult(verb) : SmSendVerb(client, verb.bytes()) == 0;
 }
 
-// Enciphers a verb's data anew. Empty: it failed.
+// Deciphers a verb's data and enciphers it with another key. Empty: this has failed.
 static std::vector<std::byte> rewrap(const SecretKey& from, const SecretKey& to, std::span<const std::byte> data)
 {
     std::vector<std::byte> clear(data.begin(), data.end()), wrapped;
@@ -415,7 +415,8 @@ Verb SmStgAgentCtl::ask(VerbBuilder& question, AgentMedia expected)
     return isGood ? answer : Verb();
 }
 
-// Ends the server session without a sign-off: the client's was passed on, or the server must see that the client left.
+// Ends the server session without a sign-off. Either the client's sign-off was passed on, or the server must see that
+// the client has left.
 SmStgAgentCtl::~SmStgAgentCtl()
 {
     served = nullptr;

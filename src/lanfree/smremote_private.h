@@ -28,7 +28,7 @@ struct RemoteTxn final : tmParticipant {
     [[nodiscard]] TbRc queue(VerbBuilder& operation) REQUIRES(latch);
     [[nodiscard]] TbRc flush() REQUIRES(latch); // returns when the server has carried out all queued operations
     void discard() REQUIRES(latch);             // drops the queued operations of a transaction that will be undone
-    // Sends queued operations and questions in one trip; `take` gets the answers, in the order of the questions.
+    // Sends queued operations and questions in one round trip. `take` gets the answers, in the order of the questions.
     using TakeAnswer = std::function<void(const Verb& answer)>;
     [[nodiscard]] TbRc ask(std::span<TableQuestion> questions, const TakeAnswer& take) REQUIRES(latch);
 

@@ -197,7 +197,8 @@ TbRc RemoteTable::updateColumn(tbColumns key, int column, const tbColValue& valu
     values[static_cast<std::size_t>(column)] = value;
     VerbBuilder verb = request(TableOp::update);
     verb.set(count, static_cast<std::uint16_t>(column));
-    const tbColumns all(values.data(), static_cast<std::size_t>(column) + 1); // only the key and this column count
+    // The server uses only the key and this column.
+    const tbColumns all(values.data(), static_cast<std::size_t>(column) + 1);
     return setColumns(verb, row, all) ? change(std::move(verb), key, column) : tbRowTooLong;
 }
 
@@ -312,7 +313,7 @@ TbRc RemoteTable::read(TableOp way, tbRow& to)
 
 // ---- Opening -------------------------------------------------------------------------------------------------------
 
-// The numbers of columns, by table.
+// How many columns each of the server's tables has.
 static pkMutex knownMutex{"remote tables"};
 static std::map<std::string, tbHandle::Counts, std::less<>> knownTables GUARDED_BY(knownMutex);
 

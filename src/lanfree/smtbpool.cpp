@@ -85,7 +85,8 @@ static void SmTbReleaseSession(ServerSession server, bool isClean)
 
 // ---- Ending sessions of other threads ------------------------------------------------------------------------------
 
-// Signs off an idle session. If the agent's last session just broke off, the server would undo all the agent's work.
+// Signs off an idle session. If the agent's last session ended without a sign-off, the server would undo all the
+// agent's work.
 static bool endIdle(const SESSDESC& sess) // false: the session is in use
 {
     ServerSession ended; // closed after the mutex is released
@@ -258,7 +259,8 @@ static ServerSession takeOldest()
     return server;
 }
 
-// Pings the server as if in a transaction: the monitor then ends the session if the server is gone.
+// Pings the server. Meanwhile the session counts as in a transaction, so that COMMTIMEOUT ends it if the server is
+// gone.
 static bool isAlive(SmServSess& server)
 {
     smSetSessInTxn(*server.sess);

@@ -48,12 +48,12 @@ logLsn logGetTruncLsn(); // older records can no longer be read
 logLsn logKeptFrom();    // records from this LSN on still take space on the volume
 std::uint32_t logGetFormatDate();
 
-void logSetCkptThread(); // the log's figures count records of the calling thread as a checkpoint's
+void logSetCkptThread(); // for statistics: the calling thread writes checkpoints
 
 // ---- Space ---------------------------------------------------------------------------------------------------------
 
-// Reserves room for so many records with so many bytes in all, in place of the last reservation. False: the last
-// reservation stays.
+// Reserves room for this number of records, with this many bytes in total. The new reservation replaces the last one.
+// False: the last reservation stays.
 [[nodiscard]] bool logReserve(std::uint64_t records, std::uint64_t bytes);
 bool logCanSpare(std::uint64_t bytes); // whether the log has this much room besides the reservation
 void logTruncate(logLsn lsn);          // older records are no longer needed
@@ -77,7 +77,7 @@ struct LogUsers {
 void logSetUsers(const LogUsers& users);
 void logCheckTxnDelay(); // cancels or delays transactions while the log is nearly full
 
-// Changes of the log's size, by whole partitions of 4 MB. `process` goes on with the work; 0: it is complete.
+// Changes of the log's size, in whole partitions of 4 MB. `process` completes the change; 0: the change is complete.
 enum LogSizeRc {
     logSizeOk = 0,
     logSizeNoRoom = 10,

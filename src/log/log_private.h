@@ -136,7 +136,7 @@ struct alignas(64) LogCopier { // a record that is being copied into the ring; t
 
 // Lets threads wait for the end of a batch without the mutex.
 struct LogBatchEnd {
-    std::atomic<std::uint32_t> written{0}; // how many of its batches have ended
+    std::atomic<std::uint32_t> written{0}; // number of ended batches; two of these objects serve the batches in turn
     bool isAwaited = false;
 };
 
@@ -227,7 +227,7 @@ std::vector<PagePointer> logNewPages(std::size_t count);
 
 // ---- Space (logspace.cpp). Under the mutex. ------------------------------------------------------------------------
 std::uint32_t logUsablePages();
-// Whether so many pages can be written behind the head, even if the log had `fewerSegments` segments less.
+// Whether this number of pages can be written behind the head, even if the log loses `fewerSegments` segments.
 bool logHasRoom(std::uint64_t pages, std::uint32_t fewerSegments = 0);
 LogGlobals::Delay logDelayLevels();
 

@@ -1,6 +1,6 @@
 // Finds the end of the log when it starts. The pages of a batch can reach the volume in any order, so the log ends at
-// the first page that does not continue it. Only the last page can be half written and have confirmed records: the part
-// that its old and its new content have in common is kept.
+// the first page that does not continue it. The last page can be half written although its first records are confirmed.
+// Then the part that its old and its new content have in common is kept.
 #include <algorithm>
 
 #include "log/log_private.h"
@@ -118,7 +118,7 @@ int Tail::salvage(std::uint64_t number)
     if (!best) return 0;
     pages[number - first] = std::move(best);
     if (!follows(number)) return 0;
-    // After this, the write keeps the page's stamp: if it is interrupted, the page still counts as half written.
+    // The write changes the stamp back. If the write is interrupted, the page still counts as half written.
     lvmToggleStamp(page(number).bytes);
     if (lvmWritePage(lvLog, place, page(number).bytes) == lvmOk) return 0;
     outDiagf(HERE, "Page %u of the recovery log could not be written.~", place);

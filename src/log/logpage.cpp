@@ -1,4 +1,4 @@
-// The bytes of a page and of a record's header. Records are stored around the markers.
+// The bytes of a page and of a record's header. Each sector ends with a marker, and records continue behind it.
 #include <algorithm>
 #include <cstring>
 

@@ -124,8 +124,8 @@ static std::byte* readPage(logLsn base) REQUIRES(LOGV->mutex)
 
 static constexpr std::uint64_t groupsAhead = 28; // the cache has room for them and for the reader's group
 
-// Notes the reader's position. The reader goes from group to older group, but a record can continue in the next newer
-// one.
+// Notes the reader's position. The reader moves towards older groups, but a record can continue in the next newer
+// group.
 static void noteGroup(LogGlobals::ReadBack& readBack, std::uint64_t group) REQUIRES(LOGV->mutex)
 {
     if (group == readBack.reached || group == readBack.reached + 1) return;

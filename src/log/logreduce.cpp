@@ -27,8 +27,8 @@ struct ReduceStatus : procStatus {
 
 // ---- Slots during a reduce. Under the mutex. -----------------------------------------------------------------------
 
-// Reserves the empty slots behind the new end, and one before it per segment to move. Returns how many segments must
-// move.
+// Reserves the empty slots behind the new end and, for each segment that must move, an empty slot before it. Returns
+// the number of these segments.
 static std::uint32_t holdBackSlots(std::uint32_t newCapacity)
 {
     std::vector<LogSlot>& slots = LOGV->slots;
@@ -109,7 +109,7 @@ static bool copyPages(int source, int target, std::uint32_t count, const procSta
         LvmRc rc = POINT("log.reduce.copy") ? lvmReadFailed : lvmBatchRead(lvLog, pages);
         for (lvmPage& page : pages) {
             page.page += to - from;
-            lvmToggleStamp(page.buffer); // keeps the present stamp, as the page in memory expects
+            lvmToggleStamp(page.buffer); // the write changes the stamp back, as the page in memory expects
         }
         if (rc == lvmOk) rc = lvmBatchWrite(lvLog, pages);
         if (rc == lvmOk) continue;

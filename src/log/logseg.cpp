@@ -1,5 +1,5 @@
-// Segments: each megabyte of the log has a slot on the volume. The new truncation point is on the volumes before the
-// slot is reused.
+// Segments: each megabyte of the log has a slot on the volume. A slot is reused only after the new truncation point is
+// on the volumes.
 #include <algorithm>
 
 #include "kernel/check.h"

@@ -71,7 +71,7 @@ struct lvmLogicalVolume {
     const LvmMode mode;
     std::vector<lvmLPEntry> partitions; // the allocated ones come first
     std::uint32_t allocatedPartitions = 0;
-    LvmRc busy = lvmOk; // what another change returns; lvmOk: none runs
+    LvmRc busy = lvmOk; // the result for other changes while one is running; lvmOk: none is running
     LvmReadMode readMode = LvmReadMode::verify;
     LvmWriteMode writeMode = LvmWriteMode::parallel;
     int syncsRunning = 0;
@@ -109,7 +109,7 @@ struct LvmGlobals {
     std::array<std::unique_ptr<lvmLogicalVolume>, 4> volumes; // by LvId
     PagePointer recordPage;                                   // page 1 of every volume: the restart records
     std::uint64_t checkpointNumber = 0;
-    int tablesFrom = -1; // the disk whose tables were taken at the start, perhaps the only valid ones
+    int tablesFrom = -1; // the disk from which the start took the tables; perhaps only this disk has valid ones
     std::string shadowTokenIn, shadowTokenOut; // token of the definition file, as read and as last written
     std::unique_ptr<LvmShadow, void (*)(LvmShadow*)> shadow{nullptr, nullptr};
 };
@@ -195,7 +195,8 @@ void lvmVaryOffDisk(lvmDisk& disk);                   // with a message; the cal
 
 // ---- Layout of the tables on the volumes (lvmarea.cpp) -------------------------------------------------------------
 // Pages 1 and 16 both hold the restart records. After the tables, page 16 is written, then page 1, so one of them is
-// always valid. Every page begins with its checkpoint's number; tables with a higher one than the records are invalid.
+// always valid. Every page begins with its checkpoint's number; tables with a higher number than the restart records
+// are invalid.
 inline constexpr std::uint32_t lvmRecordAddress = 1, lvmRecordCopyAddress = 16;
 
 // The volume manager's own restart record, which differs between the volumes.

@@ -22,7 +22,7 @@ static constexpr Table partitionTables[] = {                      // by LvId; nu
     {30, 5, "LVM LOG1 LP Table", 20, 8},
     {35, 2, "LVM LOG2 LP Table", 20, 8}};
 
-// Offsets in a volume's record, which follows its length.
+// Offsets in a volume's record. They do not count the record's first two bytes, which are its length.
 struct DiskLayout {
     std::size_t sectorSize, capacity, partitions, diskIndex, copyIndex, residual, volume, state, name;
 };

@@ -92,7 +92,8 @@ bool lvmCheckTables()
 static void seal(LvmAreaPage& page, std::uint64_t checkpoint)
 {
     putLe64(page.bytes.get(), checkpoint);
-    page.bytes[lvmTrailerAt + 4] = static_cast<std::byte>(~checkpoint & 1); // the stamp will be the number's lowest bit
+    // lvmSealPage inverts this stamp, which then is the lowest bit of the checkpoint's number.
+    page.bytes[lvmTrailerAt + 4] = static_cast<std::byte>(~checkpoint & 1);
     lvmSealPage(page.bytes.get(), page.physical);
 }
 

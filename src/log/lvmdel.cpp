@@ -60,7 +60,8 @@ static void exchangePlaces(LvId volume, lvmLPEntry& from, lvmLPEntry& to) REQUIR
     if (lvmCheckpoint(LvmCkpt::partitions, volume)) pkException("LVMDEL264");
 }
 
-// Moves a partition's data to another copy set. The references stay valid: no volume is added or deleted meanwhile.
+// Moves a partition's data to another copy set. References into the tables stay valid, since no volume is added or
+// deleted meanwhile.
 static LvmRc movePartition(lvmLogicalVolume& volume, std::uint32_t partition, LvmCopyStatus& status)
     REQUIRES(LVMV->mutex)
 {
@@ -136,7 +137,7 @@ static LvmRc deleteVolume(const std::string& name, lvmDisk*& toMove)
     const lvmCopySet& set = setOf(*disk);
     if (volume.busy) return volume.busy;
     if (set.syncRuns) return lvmSyncRuns;
-    if (const LvmRc rc = LvmWriteDefFile()) return rc; // so that the next start finds a remaining volume in it
+    if (const LvmRc rc = LvmWriteDefFile()) return rc; // the next start needs a remaining volume in the file
 
     if (lvmOtherSyncdCopy(*disk)) {
         removeCopy(*disk);

@@ -246,7 +246,7 @@ static lvmDisk* firstIn(const lvmCopySet& set, LvmCopyState state)
     return nullptr;
 }
 
-// Keeps one copy as good, for a logical volume that will be written anew.
+// If a logical volume will be written anew, one copy stays good, and the others must be filled from it.
 static void keepOneCopy(const lvmCopySet& set)
 {
     lvmDisk* kept = firstIn(set, LvmCopyState::synced);

@@ -277,7 +277,7 @@ static void noteTransfer(const Copy& copy, BlkOperation operation, std::size_t p
 
 // ---- Writing -------------------------------------------------------------------------------------------------------
 
-// Gives each copy but the first, which the caller writes, a thread that writes it.
+// The caller writes the first copy. Gives each other copy a thread that writes it.
 static void chooseWriters(Copies& copies)
 {
     bool isFirst = true;
@@ -322,8 +322,8 @@ static void writePages(Copies& copies, std::span<const lvmPhysical> pages, bool 
     }
 }
 
-// Takes the copies offline that could not be written, and records that before the write is confirmed. If no good copy
-// has the pages, all copies stay as they are.
+// Takes the copies offline that could not be written, and stores their new state before the write is confirmed. If no
+// good copy has the pages, all copies stay as they are.
 static LvmRc settleWrite(const lvmCopySet& set, Copies& copies, std::uint32_t page) REQUIRES(LVMV->mutex)
 {
     std::bitset<lvmMaxCopies> wrote, missed;
@@ -331,7 +331,7 @@ static LvmRc settleWrite(const lvmCopySet& set, Copies& copies, std::uint32_t pa
         if (copies[slot]) (copies[slot]->error ? missed : wrote).set(slot);
         copies[slot].reset();
     }
-    std::optional<XLatchHeld> latch; // other threads may take copies offline until it is held
+    std::optional<XLatchHeld> latch; // until it is held, other threads may take copies offline
     if (missed.any()) latch.emplace(LVMV->checkpoint, LVMV->mutex, HERE);
 
     bool isSaved = false;
@@ -585,7 +585,8 @@ static LvmRc ResyncRead(lvmCopySet& set, const lvmPhysical& page, bool asTheyAre
     if (!best.isGood() && !(asTheyAre && best.bytes)) {
         const bool isNew = volume.lostPages.insert(page.logical).second;
         const bool hasVolume = std::any_of(images.begin(), images.end(), [](const Image& image) { return image.disk; });
-        if (isNew && hasVolume) outMsgf(messagesOf(set.volume).readFailed, page.logical); // no volume: told at start
+        // If no volume is available, the start has reported it.
+        if (isNew && hasVolume) outMsgf(messagesOf(set.volume).readFailed, page.logical);
         return lvmReadFailed;
     }
     std::memcpy(page.buffer, best.bytes.get(), lvmPageSize);

@@ -1,5 +1,5 @@
-// Changes the allocated size of a logical volume, which always uses its first partitions. A change has two calls, so
-// that the caller can work between them.
+// Changes how many partitions of a logical volume are allocated. These are always its first ones. A change has two
+// calls, so that the caller can work between them.
 #include "kernel/check.h"
 #include "log/lvm_private.h"
 #include "output/trace.h"

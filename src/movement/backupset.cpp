@@ -158,7 +158,8 @@ ImRc BackupSet::chooseFiles(tmTxnDesc* txn, ImBackupsWanted wanted, const Date& 
     const bool isWhole = since.isNone();
     ImBackupsWanted old = wanted;
     old.state = ImState::inactive;
-    std::unordered_set<std::size_t> left; // files whose version in the base has gone: any present version is taken
+    // Files whose version in the base is gone. Their present version is taken, whatever its date.
+    std::unordered_set<std::size_t> left;
     const ImRc rc = isWhole ? imOk : forEach(txn, std::move(old), [&](const BackupObject& row) {
         const Date gone = row.deactivated.value_or(foreverDate);
         const bool wasThere = row.inserted <= since || row.id < base; // ids do not depend on the clock
@@ -249,7 +250,7 @@ ImRc BackupSet::chooseGroups(tmTxnDesc* txn, ImBackupsWanted wanted, const Date&
     return imOk;
 }
 
-// Chooses the objects of a node. With an image go the files that have changed since it was made.
+// Chooses the objects of a node. If there is an image, the files that have changed since it was made are added.
 ImRc BackupSet::choose(const BackupSetNode& node, std::vector<Chosen>& chosen)
 {
     tmTxn txn(HERE);

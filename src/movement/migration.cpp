@@ -89,7 +89,7 @@ private:
 
     Migration& shared;
     StoragePool pool;        // read anew for each batch
-    std::uint64_t above = 0; // bytes that have to go
+    std::uint64_t above = 0; // bytes to be moved
     Date newest = foreverDate;
     bool takesAll = false; // also files that are younger than the pool's migration delay
 
@@ -97,7 +97,7 @@ private:
     std::optional<std::uint32_t> node;
     std::uint64_t filesBefore = 0;
     MigrationBitfile last;        // the node's bitfile up to which this process has read
-    std::set<std::uint32_t> done; // nodes of which this process could move nothing
+    std::set<std::uint32_t> done; // nodes whose data this process could not move
 };
 } // namespace
 
@@ -235,7 +235,7 @@ PoolProcessPointer Migration::makeProcess(std::shared_ptr<PoolRun> self)
     return std::make_shared<MigrationProcess>(std::move(self));
 }
 
-// Finds the pool. `processes`: how many would find data in a disk pool, at most the pool's limit.
+// Finds the pool. `processes`: for a disk pool, how many processes can find data to move, at most the pool's limit.
 static BfRc look(const MigrationRequest& request, StoragePool& pool, std::uint32_t& processes)
 {
     tmTxn txn(HERE);

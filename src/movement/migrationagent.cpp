@@ -72,7 +72,7 @@ void BfMigrationEnded(const PoolRun& run, BfRc result)
 
 // ---- The agent -----------------------------------------------------------------------------------------------------
 
-// The bytes that are missing until HIGHMIG. For sequential pools only 0 or UINT64_MAX.
+// How many bytes the pool can take until it reaches HIGHMIG. For sequential pools only 0 or UINT64_MAX.
 static std::uint64_t leftUntil(tmTxnDesc* txn, const StoragePool& pool)
 {
     static constexpr double bytesInMegabyte = 1 << 20;

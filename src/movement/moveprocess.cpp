@@ -24,7 +24,7 @@
 
 static constexpr std::uint32_t pauseMs = 50;
 static constexpr std::uint64_t secondNs = 1'000'000'000;
-static constexpr std::uint64_t longestNs = 30 * secondNs; // of one transaction
+static constexpr std::uint64_t longestNs = 30 * secondNs; // the longest time for one transaction
 
 bool MoveBatch::isFull() const
 {

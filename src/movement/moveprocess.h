@@ -88,7 +88,7 @@ public:
     void cancel() override { session.cancel(); }
 
 protected:
-    // Moves one batch after another until choose() finds nothing. Another result than bfOk tells why bitfiles stayed.
+    // Moves one batch after another until choose() finds nothing. If bitfiles could not be moved, the result tells why.
     [[nodiscard]] BfRc moveAll();
     [[nodiscard]] virtual BfRc choose(MoveBatch& batch) = 0; // fills the next batch; bfNotFound: nothing is left
     virtual void tellDamaged(const ImObjectNames& object, std::uint64_t bitfile) = 0;
@@ -97,8 +97,8 @@ protected:
     const std::set<std::uint64_t>& unmovableBitfiles() const { return passedOver; }
     // Chooses from what is left on a volume, and deletes cached copies there.
     [[nodiscard]] BfRc chooseFrom(const PoolVolume& volume, MoveBatch& batch);
-    // A process may plan what it finds on a volume; choosePlanned() then takes it in the best order for the target.
-    // plan() answers false when the plan is full.
+    // Collects bitfiles that were found on a volume; choosePlanned() then takes them in the best order for the target.
+    // plan() returns false when the plan is full.
     void beginPlan(tmTxnDesc* txn, std::int32_t target);
     [[nodiscard]] bool plan(tmTxnDesc* txn, const BfContent& bitfile);
     bool isPlanWhole() const { return !isCut; } // false: more was found than the plan can have
@@ -119,7 +119,7 @@ protected:
     {
         return {.files = items, .bytes = bytes, .badFiles = badFiles, .badBytes = badBytes, .waitedNs = done.waitedNs};
     }
-    // Whether bitfiles stayed since the last call, because they were in use.
+    // Whether bitfiles could not be moved since the last call because they were in use.
     bool hadConflicts() { return std::exchange(isContended, false); }
 
     std::atomic<std::uint64_t> badFiles{0}, badBytes{0}, rebuilt{0};
@@ -143,6 +143,6 @@ private:
     std::set<std::uint64_t> passedOver;
     std::map<std::uint64_t, int> conflicts; // how often a bitfile was in use
     bool isContended = false;
-    BfRc refusal = bfOk; // the last reason, other than damage, why a bitfile stayed
+    BfRc refusal = bfOk; // the last reason, other than damage, why a bitfile could not be moved
     std::atomic<std::uint64_t> current{0};
 };

@@ -1,5 +1,5 @@
-// Moves the data of some nodes to other volumes. The run leases the volumes with this data at its begin, so that
-// nothing moves to a volume whose turn comes later.
+// Moves the data of some nodes to other volumes. When the run starts, it leases all volumes that have such data, so
+// that no data moves to a volume that is emptied later.
 #include "movement/nodemove.h"
 
 #include "command/admnode.h"

@@ -1,5 +1,5 @@
-// Backup of a pool. Each process takes the next volume, in disk pools the next nodes whose data the copy pool keeps
-// together.
+// Backup of a pool. Each process takes the next volume or, in a disk pool, the next nodes whose data the copy pool
+// keeps together.
 #include "movement/poolbackup.h"
 
 #include "bitfile/bfquery.h"
@@ -338,7 +338,7 @@ BfRc BackupProcess::work()
 
 // ---- The begin -----------------------------------------------------------------------------------------------------
 
-// The nodes that have bitfiles from `first` on in a disk pool. If the pool has any data, at least one node is answered.
+// The nodes that have bitfiles from `first` on in a disk pool. If the pool has any data, at least one node is returned.
 static std::set<std::uint32_t> nodesIn(tmTxnDesc* txn, std::int32_t pool, std::uint64_t first, int& rc)
 {
     std::set<std::uint32_t> nodes;

@@ -182,7 +182,8 @@ static SsRc deleteVolume(const std::string& name)
     return rc;
 }
 
-// Deletes the volumes that are empty now, or leaves them to the pool's reuse delay. Answers those with files left.
+// Deletes the volumes that are empty now, or leaves them to the pool's reuse delay. Returns the volumes that still have
+// files.
 BfVolumes PoolRestore::removeVolumes() const
 {
     BfVolumes left;

@@ -43,7 +43,8 @@ using PoolProcessPointer = std::shared_ptr<PoolProcess>;
 class PoolRun
 {
 public:
-    // `isBusy`: the answer to other runs with the same two pools. `copyPool`: gets the copies; for a restore, `pool`.
+    // `isBusy`: the result for other runs with the same `pool` and `copyPool`. `copyPool`: the pool that gets copies,
+    // if any; a restore gives `pool` again.
     PoolRun(PoolWork work, std::int32_t pool, BfRc isBusy, std::int32_t copyPool = 0)
         : work(std::move(work)), pool(pool), isBusy(isBusy), key(pool, copyPool)
     {
@@ -76,7 +77,7 @@ protected:
     MoveFigures figures() const;                                             // of all processes, when they have ended
     void noteTransfer(Transfer what, const std::string& partner = {}) const; // after the end of the last process
     unsigned seconds() const;
-    ProcessNumber first = 0; // of its processes; guarded by the mutex of all runs, until the end
+    ProcessNumber first = 0; // the first process of the run; guarded by the mutex of all runs until the run ends
 
 private:
     static BfRc join(std::shared_ptr<PoolRun>& run, std::uint32_t& processes);

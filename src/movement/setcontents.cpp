@@ -139,8 +139,8 @@ static SsRc writeTable(BfSetOutput& output, const std::string& deviceClass, cons
     return rc ? rc : output.settle();
 }
 
-// Writes a table for each part, then the one that lists all volumes. If the last one takes a new volume, it is written
-// again.
+// Writes a table for each part, and then the table of all volumes. If this table itself needs a new volume, it is
+// written again.
 SsRc writeSetContents(BfSetOutput& output, const std::string& deviceClass, const ImObjectSet& set,
                       std::deque<BackupSetPart>& parts)
 {

@@ -1,5 +1,5 @@
-// The tables at the end of a backup set: for each node's part one with its objects, and a last one with all volumes and
-// the places of the parts and their tables.
+// The tables at the end of a backup set: for each node's part a table of its objects, and then a table of all volumes,
+// which also has the places of the parts and of their tables.
 #pragma once
 
 #include <deque>
@@ -15,10 +15,10 @@ struct BackupSetPart { // a node's part of the set, while it is written
     std::uint64_t items = 0, failed = 0;
     BfSetPlace begin{};
     TocEntries contents{};
-    BfSetPlace ofContents{}; // begin of its table; no position: it has none
+    BfSetPlace ofContents{}; // where its table begins; no position: it has no table
 };
 
-// Writes the tables behind the last part. To be called when the output is settled. ssNoSpace: the set is complete, but
+// Writes the tables behind the last part. Call it after BfSetOutput::settle(). ssNoSpace: the set is complete, but
 // lacks some of the tables. `parts` are in the order of the set's nodes.
 [[nodiscard]] SsRc writeSetContents(BfSetOutput& output, const std::string& deviceClass, const ImObjectSet& set,
                                     std::deque<BackupSetPart>& parts);

@@ -67,7 +67,7 @@ static void shredAll()
 
 static int BfShredThread()
 {
-    static constexpr std::uint32_t oftenMs = 1000; // interval between looks whether SETOPT has changed the mode
+    static constexpr std::uint32_t oftenMs = 1000; // how often to check whether SETOPT has changed the mode
     static constexpr std::uint64_t restNs = 2 * secondNs, hourNs = 3600 * secondNs;
     for (;;) {
         {

@@ -60,7 +60,7 @@ struct NaPath {
     PathDestination destinationType = PathDestination::drive;
     std::uint32_t id = 0;
     std::string library{};
-    std::string device{};          // a library can have several, divided by commas; "FILE": `directories` instead
+    std::string device{};          // a library can have several, divided by commas; "FILE": see `directories`
     std::string externalManager{}; // a program that controls the library
     std::string lun{};
     std::uint32_t initiator = 0;
@@ -68,11 +68,11 @@ struct NaPath {
     std::uint16_t isOnline = 1;
     std::string changedBy{};
     Date changed{};
-    std::uint16_t isUnchecked = 0; // the device was set by the server itself
+    std::uint16_t isUnchecked = 0; // 1: the server has set the device by itself, without a command
 
     std::string name{};                     // identifies the path; made from the other fields
-    std::vector<std::string> directories{}; // what another server calls the directories of a FILE class, in order
-    // For each device class of type FILE, by its id: its directories here, with the names that the source has for them.
+    std::vector<std::string> directories{}; // for drives of a FILE library: see nadirectories.h
+    // By device class id: maps the class's directories on this server to the names that the source has for them.
     std::map<std::uint32_t, std::map<std::string, std::string>> places{};
 
     bool isOfThisServer() const;

@@ -3,4 +3,4 @@
 
 #include "db/audit.h"
 
-[[nodiscard]] int naAudit(AuditControl& control); // 0, or why it could not go on
+[[nodiscard]] int naAudit(AuditControl& control); // 0, or the reason why the audit ended early

@@ -249,7 +249,7 @@ void RpcService::acceptConnections()
     }
 }
 
-// Of too many connections, ends the one that has been idle for longest.
+// If there are too many connections, ends the one that has been idle for longest.
 bool RpcService::makeRoom()
 {
     static constexpr std::size_t most = 100;

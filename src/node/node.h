@@ -69,17 +69,17 @@ enum NodeReason : int {
     nodeNoMerge = 45,
     nodeFsDiffers = 46, // the new name is empty, or only one of the old and the new name is in Unicode
     nodeBadRequest = 47,
-    nodeNoKeys = 49, // the object needs an encryption key, and the client takes none
+    nodeNoKeys = 49, // the object is encrypted, and the client cannot take its key
     nodeFsLocked = 233,
     nodeCrcFailed = 236,
     nodeBadGroup = 237,
-    nodeNoCopy = 241, // the copy that a copy pool must get has failed
+    nodeNoCopy = 241, // writing the object's copy to a copy pool has failed
     nodePathNotAllowed = 245,
     nodeArchivesProtected = 247,
     nodeRetained = 248,
     nodeTooMany = 249,
     nodeHeldAlready = 250,
-    nodeOldKeys = 251, // the client takes encryption keys, but not in restores without a query
+    nodeOldKeys = 251, // the client can take encryption keys, but not in no-query restores
 };
 
 struct ObjectGroup { // objects that are kept and restored together
@@ -100,7 +100,8 @@ struct NodeSession {
     std::unique_ptr<BfSession> storage; // see nodeStorage()
     PolicyPointer policy;
 
-    // The client's transaction. Handlers of all rules but `always` and `idle` find `txn`, `changes` and `policy` set.
+    // The client's transaction. In handlers with NodeRule::always or NodeRule::idle, `txn`, `changes` and `policy` can
+    // be null.
     NodeState state = NodeState::idle;
     int reason = nodeOk;
     std::unique_ptr<tmTxn> txn;
@@ -117,27 +118,27 @@ struct NodeSession {
     class NodeAnswers* answers = nullptr; // not null: gathers answers while a query holds its lock
     bool awaitsData = false;
     bool isToldOfCrc = false;
-    bool getsMountNotesOnly = false; // the client's user waits for every volume
+    bool getsMountNotesOnly = false; // the client's user does not want to be asked about mounts again
 
     std::optional<bool> protectsArchives{};          // archive retention protection
     std::shared_ptr<struct NodeFilerWork> filerWork; // what a file server is to do
     std::shared_ptr<NodeProxy> proxy;                // set while the session works for another node
-    std::set<std::uint32_t> begunFs{}; // filespaces whose backup has begun, for clients that do not report it
-    std::uint32_t examined = 0;        // objects examined for work that the client has not named yet
-    std::uint32_t* failed = nullptr;   // counter of failed objects, in the work that was reported last
+    std::set<std::uint32_t> begunFs{}; // filespaces whose backup start is recorded, for clients that do not report it
+    std::uint32_t examined = 0;        // examined objects, until the client reports what they were examined for
+    std::uint32_t* failed = nullptr;   // counts failed objects for the work that the client reported last
 };
 
 enum class NodeRule : std::uint8_t {
     always,
     idle,      // between transactions
     query,     // alone in its transaction, which ends with the answer
-    restore,   // between transactions: the server makes its own ones
+    restore,   // between the client's transactions: the server begins its own
     update,    // up to a limited number in one transaction
-    filespace, // as an update, but not in one transaction with other updates
-    uncounted, // as an update, but limited only by memory
-    insert,    // as an update; an object's data follows
+    filespace, // like `update`, but not in one transaction with other updates
+    uncounted, // like `update`, but limited only by memory
+    insert,    // like `update`; an object's data follows
 };
-// Added to a verb's code: the handler serves this verb while the client describes the work of a file server.
+// A flag in a registered verb's code: the handler is for clients that describe the work of a file server.
 inline constexpr std::uint32_t forFilerWork = 1u << 31;
 using NodeHandler = int (*)(NodeSession& node, const Verb& verb); // returns a NodeReason
 
@@ -145,7 +146,7 @@ struct NodeVerb {
     std::uint32_t code;
     NodeRule rule;
     NodeHandler handler;
-    VerbCode answer{}; // the last verb of the server's answer, where the rule does not tell it
+    VerbCode answer{}; // the verb that ends the server's answer, if the rule is `always` or `idle`
 };
 class NodeVerbs // registers the handlers of a source file
 {
@@ -154,7 +155,7 @@ public:
 };
 const NodeVerb* nodeFindVerb(std::uint32_t code); // null: no handler
 void SmNodeSession(SESSDESC& sess, SignOn& signOn);
-[[nodiscard]] int nodeHandle(NodeSession& node, const Verb& verb); // for a verb made from an older client's verb
+[[nodiscard]] int nodeHandle(NodeSession& node, const Verb& verb); // for a verb converted from an older form
 
 // ---- Shared by handlers --------------------------------------------------------------------------------------------
 
@@ -172,11 +173,11 @@ struct NodeAnswer { // the reason and the message for another component's result
 // Looks up the result `rc`, and issues its message. Unlisted results give nodeInternal, after the message `otherwise`.
 [[nodiscard]] int nodeReasonIn(const NodeSession& node, std::span<const NodeAnswer> answers, int rc,
                                Message<Int, Text, Text> otherwise);
-// The reason for a result, after its message.
+// Returns the reason for a result, after issuing its message.
 [[nodiscard]] int nodeReasonOf(const NodeSession& node, ImRc rc);
 [[nodiscard]] int nodeReasonOf(const NodeSession& node, AdmAnswer answer);
 
-// As nodeReasonOf, for a result of the storage. `pool`: the pool that policy names.
+// Like nodeReasonOf, for a result of the storage. `pool`: the pool that policy names.
 [[nodiscard]] int nodeStoreReason(NodeSession& node, BfRc rc, std::string_view pool);
 
 [[nodiscard]] int nodeSend(NodeSession& node, VerbBuilder& verb);  // nodeOk or nodeSessionLost
@@ -190,7 +191,7 @@ struct NodeAnswer { // the reason and the message for another component's result
 
 int SmDoEventLog(NodeSession& node, const Verb& verb);
 
-// A block of a verb, as the inventory keeps it.
+// A binary field of a verb as text, which is how the inventory stores it.
 inline std::string_view nodeTextOf(const Verb& verb, VerbBlock block) { return verb[VerbText{block.offset}]; }
 
 // ---- Data ----------------------------------------------------------------------------------------------------------
@@ -198,10 +199,10 @@ inline std::string_view nodeTextOf(const Verb& verb, VerbBlock block) { return v
 enum class NodePath { write, read };
 enum class NodeDataPath : std::uint8_t { any = 0, lan = 1, lanFree = 2 }; // fixed: stored
 NodeDataPath nodeDataPathOf(const NodeSession& node, NodePath path);
-// Whether the node's data may pass through this server; if not, a message tells it.
+// Whether the node's data may pass through this server; if not, a message says so.
 bool SmIsPathAllowed(const NodeSession& node, NodePath path);
 
-BfSession& nodeStorage(NodeSession& node);                                        // made when it is needed first
+BfSession& nodeStorage(NodeSession& node);                                        // created at the first call
 inline bool nodeWaitsForMounts(std::uint8_t mountWait) { return mountWait != 2; } // the field mountWait of verbs
 inline constexpr std::uint8_t nodeAsksForMounts = 1; // for mountWait: the client is asked before it has to wait
 // Stores the header, and behind it the object that the client sends now.
@@ -217,5 +218,5 @@ struct NodeRetrieve {
 // Sends an object's data, without the verbs around it. The caller has checked that the client may have the object.
 [[nodiscard]] int SmRetrieveBitfile(NodeSession& node, const NodeRetrieve& object);
 // Reports in the log that the client got an object, if the option REPORTRETRIEVE is on. `shown`: the transaction that
-// sees the object; null: the node's own.
+// sees the object; null: `node.txn`.
 void SmReportObjRestored(const NodeSession& node, std::uint64_t id, tmTxnDesc* shown = nullptr);

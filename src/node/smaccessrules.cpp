@@ -12,7 +12,7 @@ struct RuleFields { // where a verb has the fields of an access rule
     VerbNumber<std::uint32_t> fs;
     VerbNumber<std::uint8_t> type;
     VerbText node, owner, high, low;
-    VerbNumber<std::uint32_t> number{}; // of a stored rule
+    VerbNumber<std::uint32_t> number{}; // the rule's number; only answers have it
 };
 } // namespace
 
@@ -74,7 +74,7 @@ static int SmDoAuthDel(NodeSession& node, const Verb& verb)
     for (const AccessRule& rule : rules) {
         if (rule.number != verb[vb::AuthDel::ruleId]) continue;
         const ImRc rc = imDeleteAuthRule(*node.txn, rule.node, rule.owner, rule.number);
-        if (rc == imNotAuthorized) break; // deleted meanwhile
+        if (rc == imNotAuthorized) break; // another session has deleted the rule
         return rc ? nodeReasonOf(node, rc) : nodeOk;
     }
     return nodeNotFound;

@@ -46,7 +46,7 @@ private:
     std::uint16_t authority = 0;
     bool mayOnlyRead = false;
     SignOnCode found = signOnAccepted;
-    bool hasUser = true;   // false: only the node's own password can be proved
+    bool hasUser = true;   // false: the administrator is unknown or has no rights, so only the node's password counts
     std::string ownerName; // the node over which the administrator needs rights
     NodeOpen owner;
     SignOnResults results{authWrong, authWrong};
@@ -55,8 +55,7 @@ private:
 
 // ---- The administrator ---------------------------------------------------------------------------------------------
 
-// Finds the administrator's rights over the session's node. While the session works for another node, rights over an
-// agent node of that node are enough.
+// Finds the administrator's rights over the node whose objects the session uses, or over a node that may work for it.
 SignOnCode AdminSignOn::findAuthority()
 {
     ownerName = !node.proxy ? sess.id : admGetNodeId(name) ? name : sess.signedOnAs;
@@ -79,7 +78,7 @@ SignOnCode AdminSignOn::lookUp()
     const Refusal refusal = answer ? smRefusalFor(answer) : Refusal{SESS_REFU_EXPPASSW_ADMIN, signOnExpired};
     const bool isExpired = !answer && admin.passwordExpired && admin.managedBy.empty();
     if (!answer && !isExpired) {
-        // The password can only be changed at the configuration manager.
+        // An expired password is accepted if only the configuration manager can change it.
         if (admin.passwordExpired) outMsgf(ADM_MANAGED_ADMIN_PW_EXPIRED, name, admin.managedBy);
         return right;
     }
@@ -119,7 +118,7 @@ int AdminSignOn::authenticateBoth()
     return SmDualAuthenticate(sess, {ownerName, owner.password}, user, results, true);
 }
 
-// Demands the proof also on a connection that has authenticated the node.
+// Demands a password even if the session's own sign-on needed none.
 int AdminSignOn::authenticate()
 {
     const bool before = std::exchange(sess.authRequired, true);

@@ -9,11 +9,11 @@
 class BfAgent;
 
 enum class AgentOp : std::uint16_t { byAgent = 1, byServer = 2, refused = 3 }; // fixed: sent
-// Tells the agent that the server writes an object, or refuses it for this reason. Returns -1 if the session is over.
+// Tells the agent that this server writes the object itself, or refuses it for this reason. -1: the session is over.
 [[nodiscard]] int smReportAgentOperation(SESSDESC& sess, AgentOp operation, int reason = 0);
 bool smAwaitsAgentOp(const Verb& insert);
 
-// Agents that cannot open volumes are given none for five minutes. This ends the pause of an agent.
+// Lets an agent use volumes again. An agent that cannot open volumes gets none for five minutes.
 void smEndAgentRest(const std::string& agent);
 
 std::shared_ptr<BfAgent> smMakeAgent(SESSDESC& sess); // valid as long as the session

@@ -8,7 +8,8 @@
 #include "session/verbs/verbs.h"
 #include "storage/sequential/asshared.h"
 
-// Whether the agent is to send the data from this volume; `volume` gets its name at the agent.
+// Whether the agent has a path to this volume, and the data is worth a request. Sets `volume.name` to the agent's name
+// for the volume.
 static bool findForAgent(const SESSDESC& sess, const AgentSend& how, std::uint64_t length, AgentVolume& volume)
 {
     constexpr std::uint64_t worthTheQuestion = 32 * 1024;

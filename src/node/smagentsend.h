@@ -10,10 +10,10 @@ struct SESSDESC;
 
 struct AgentSend {
     bool isPartial = false;
-    std::uint16_t headerSize = 0; // of the stored header, with which the data begins
+    std::uint16_t headerSize = 0; // size of the header with which the stored data begins
     bool sendsHeader = false;
     std::uint32_t confirmAt = 0; // see ObjectSend
     bool isOnlyWay = false;      // this server must not send the data
 };
-// Has the agent send an object's data, and adds the arrived bytes to `sent`. No value: the rest is still to be sent.
+// Has the agent send an object's data, and adds the arrived bytes to `sent`. No value: this server must send the rest.
 std::optional<BfRc> smSendByAgent(SESSDESC& sess, const AgentSend& how, const BfPlace& place, std::uint64_t& sent);

@@ -1,4 +1,4 @@
-// Queries and changes of archives. Another server keeps its volumes here as archives.
+// Queries and changes of archives. Other servers store volumes here, each as an archive.
 #include <algorithm>
 
 #include "bitfile/bfquery.h"
@@ -57,7 +57,8 @@ static std::vector<ImObject> typesOf(std::uint8_t wire)
     }
 }
 
-static constexpr std::uint8_t withMarkedVolumes = 4; // an object type in queries: files, also those that are marked
+// The object type by which a server queries all its volumes, even those that are marked for deletion.
+static constexpr std::uint8_t withMarkedVolumes = 4;
 
 static ImArchiveWanted readQuestion(const Verb& verb, std::uint32_t node)
 {

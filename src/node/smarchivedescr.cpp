@@ -30,7 +30,7 @@ template <typename Answer> static int answerAll(NodeSession& node, const ImDescr
 
 // ---- Archives ------------------------------------------------------------------------------------------------------
 
-// Has the node's archives sorted, if the client agrees to wait.
+// Sorts the node's archives by description if the client agrees to wait.
 static int sortArchives(NodeSession& node, const AskedNode& asked, bool& areSorted)
 {
     if (const ImRc rc = imIsArchConverted(*node.txn, asked.id, areSorted)) return nodeEndQuery(node, rc, false);

@@ -40,7 +40,7 @@ static int change(NodeSession& node, ImChange change)
 
 // ---- Owners --------------------------------------------------------------------------------------------------------
 
-// The owner of a name is the owner of its newest version.
+// A user owns an object if the user owns its newest version.
 static int checkVersions(const NodeSession& node, const ImObjectDesc& object, ImObject type, const StoredNames& names)
 {
     std::string newest = node.sess.owner;

@@ -141,7 +141,7 @@ int Answers::send(const BackupObject& backup)
     const FunctionMap& functions = node.sess.funcMap;
     if (groups.isDelta && !functions.has(canSubfiles)) return nodeRefuseOldClient(node);
     if (const int failed = place.find(node, backup.id)) return failed;
-    if (place.hasOrder && groups.isDelta && groups.base != baseWithOrder) { // many deltas have the same base
+    if (place.hasOrder && groups.isDelta && groups.base != baseWithOrder) { // deltas in a row often have the same base
         if (const ImRc rc = imGetRtrvOrder(*node.txn, groups.base, baseOrder)) return nodeReasonOf(node, rc);
         baseWithOrder = groups.base;
     }

@@ -3,7 +3,7 @@
 #include <charconv>
 #include <utility>
 
-#include "admin/events/eventrules.h" // rules for events
+#include "admin/events/eventrules.h"
 #include "kernel/convert.h"
 #include "kernel/strings.h"
 #include "messages/node.h"
@@ -36,7 +36,7 @@ static std::string inAscii(const Verb& verb, std::string_view text)
     return result;
 }
 
-// Takes one insert: its whole length, a type, and the data. False: the insert is malformed.
+// Reads one insert of the message: total length, type, data. False: the insert is malformed.
 static bool takeInsert(const Verb& verb, std::string_view& from, std::string& insert)
 {
     enum : std::uint16_t { letter = 1, number16 = 2, number32 = 3, text = 5 }; // fixed: sent

@@ -41,7 +41,7 @@ static int addOlder(const NodeSession& node, std::uint32_t contents, const ImToc
     return rc == imEnd ? int{nodeOk} : nodeReasonOf(node, rc);
 }
 
-// A pattern for all that is in a folder becomes the name of the folder.
+// Replaces a pattern for everything in a folder by the folder itself.
 static void nameFolder(ImTocObject& shown)
 {
     if (!shown.low.starts_with(anyCharacters)) return;
@@ -74,7 +74,7 @@ static int SmDoImageObjRtrv(NodeSession& node, const Verb& verb)
 
 // ---- Whole images --------------------------------------------------------------------------------------------------
 
-// Takes the image that the client wants whole. It must be of the file server over which the session has proved rights.
+// Finds the image that the client wants as a whole. The image must belong to the file server that is to restore it.
 static int restoreImage(NodeSession& node, const Verb& verb)
 {
     NasRestore& restore = node.filerWork->restore;

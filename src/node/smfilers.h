@@ -2,7 +2,7 @@
 // restore that it is to do.
 #pragma once
 
-#include "nas/images/nasfiler.h" // clients have file servers work for them
+#include "nas/images/nasfiler.h"
 #include "nas/images/nasimage.h"
 #include "node/node.h"
 
@@ -27,7 +27,7 @@ enum FilerReason : int { // fixed: sent
     nodeNoTocPool = 243,
 };
 
-// nodeOk for the node's own session, or an administrator's with owner rights. Else nodeMayNotDelete, after a message.
+// nodeOk: the session is the node's own, or its administrator has owner rights. Else nodeMayNotDelete, after a message.
 [[nodiscard]] int nodeDemandOwner(const NodeSession& node, const std::string& name);
 [[nodiscard]] int nodeAskFiler(const NodeSession& node, const std::string& name, NasFiler& filer);
 std::string nodeSessionLabel(const NodeSession& node); // the session, its node and platform

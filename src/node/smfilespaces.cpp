@@ -26,7 +26,7 @@ static int SmDoFSAdd(NodeSession& node, const Verb& verb)
     fs.nameCode = verb[codePage];
     fs.occupancy = verb[occupancy];
     fs.capacity = verb[capacity];
-    fs.localPolicy = node.sess.clientType != ClientType::serverNode; // servers delete their files themselves
+    fs.localPolicy = node.sess.clientType != ClientType::serverNode; // other servers delete their files themselves
     fs.renamePrompt = !hasUnicodeTag(fs.name);
     const ImRc rc = imAddFs(*node.txn, fs);
     if (rc != imNoName && rc != imNameTooLong) return rc ? nodeReasonOf(node, rc) : nodeOk;
@@ -122,7 +122,8 @@ static int checkDeletion(const NodeSession& node, ImFsDeletion& deletion)
     if (!rc && deletion.archives) rc = imFsHasArchiveObjects(txn, deletion.node, deletion.ids[0], hasArchives);
     if (rc) return reasonOf(node, rc);
     deletion.shownName = outDisplayName(name) + " (fsId=" + std::to_string(deletion.ids[0]) + ")";
-    deletion.backups = deletion.backups && attributes->mayDeleteBackups; // spares backups that are stored meanwhile
+    // Spares backups or archives that the node has no right to delete: some could be stored before the deletion begins.
+    deletion.backups = deletion.backups && attributes->mayDeleteBackups;
     deletion.archives = deletion.archives && attributes->mayDeleteArchives;
     const bool mayDelete = (!hasBackups || deletion.backups) && (!hasArchives || deletion.archives);
     return mayDelete ? nodeOk : nodeMayNotDelete;

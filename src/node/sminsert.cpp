@@ -86,7 +86,7 @@ static int bind(NodeSession& node, NewObject& insert)
     return insert.size && insert.pool.empty() ? refusePolicy(node) : nodeOk;
 }
 
-// Refuses all but archives while archive retention protection is on.
+// Accepts only archives while archive retention protection is on.
 static int admit(NodeSession& node, const Verb& verb, bool isArchive)
 {
     if (!node.protectsArchives) node.protectsArchives = admIsArchRetProt();
@@ -129,7 +129,7 @@ template <typename T> static void put(std::span<std::byte> verb, VerbNumber<T> f
     bytes::store(verb.data() + field.offset, bytes::big(value));
 }
 
-static void setBase(std::span<std::byte> header, std::uint64_t base) // 0: none
+static void setBase(std::span<std::byte> header, std::uint64_t base) // 0: the object has no base
 {
     namespace V = vb::BackInsNormEnhanced;
     put(header, V::hasBase, base != 0);
@@ -230,7 +230,7 @@ struct Backup {
     std::span<const std::byte> info{}, token{};
     std::uint8_t attribute = 0;
     bool bypassesToken = false;
-    std::uint64_t base = 0; // of a delta
+    std::uint64_t base = 0; // id of a delta's base
 };
 } // namespace
 
@@ -335,7 +335,7 @@ static int SmDoBackInsNorm(NodeSession& node, const Verb& verb)
 
 // ---- Headers for older clients -------------------------------------------------------------------------------------
 
-// Enters the names of the filespace and of the class, for which the verb has ids.
+// Puts the names of the filespace and of the class into the header. The verb has only their ids.
 static int putNames(NodeSession& node, const NewObject& insert, VerbBuilder& header, VerbText fsField,
                     VerbText classField)
 {

@@ -54,7 +54,7 @@ PvrRc NodeMediaQuestion::send(const Media& what, const DevClass& devClass)
         .set(vb::MediaMount::objId, id);
     if (nodeSend(node, verb) < 0) return pvrCancelled;
     if (node.getsMountNotesOnly) return SmFlushVerb(node.sess) ? pvrCancelled : pvrOk;
-    const bool before = node.sess.inTxn.exchange(false); // counts as idle time while the client's user decides
+    const bool before = node.sess.inTxn.exchange(false); // the session counts as idle while the user decides
     const Verb reply = SmRecvVerb(node.sess);
     node.sess.inTxn = before;
     if (!reply) return pvrCancelled;

@@ -68,7 +68,8 @@ static int SmDoPSQry(NodeSession& node, const Verb& verb)
     AskedNode asked;
     if (const int reason = nodeFindAsked(node, verb[isShort ? vb::PSQry::node : vb::PSQryEnhanced::node], asked))
         return reason;
-    if (asked.isOwn) node.policy = pmOpenDomain(asked.id); // the client binds its next files by this policy
+    // The policy that the client gets now also binds its next files.
+    if (asked.isOwn) node.policy = pmOpenDomain(asked.id);
     return SmSendPSQryResp(node.sess, verb);
 }
 

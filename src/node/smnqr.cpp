@@ -1,4 +1,4 @@
-// Restores without a query. The client gets the objects in the order that suits the server.
+// No-query restores: the client does not ask for a list of objects, and gets them in the order that suits the server.
 #include "node/smnqr.h"
 
 #include "inventory/imfs.h"
@@ -24,7 +24,7 @@ struct RequestFields { // the fields that both forms of the request have, in dif
     VerbNumber<std::uint32_t> txnByteLimit, confirmSize;
     VerbBlock options;
     VerbDate restartTime;
-    std::size_t area; // where the path is counted from
+    std::size_t area; // offset in the verb; the value of `path` is relative to it
 };
 } // namespace
 
@@ -41,7 +41,7 @@ static constexpr RequestFields longRequest = [] {
                          txnByteLimit, confirmSize, options,   restartTime, 91};
 }();
 
-// Takes a text that stands behind its length.
+// Reads a length, and the text that follows it.
 static bool takeText(std::span<const std::byte>& from, std::string& text)
 {
     if (from.size() < 2) return false;

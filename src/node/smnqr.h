@@ -15,11 +15,10 @@ struct RestoreLimits {
 [[nodiscard]] int nodeSendRestore(NodeSession& node, ImRestoreShare& share, const RestoreLimits& limits,
                                   std::uint32_t& objects);
 
-// Tells the client the date at which the restore began, and how many volumes the restore needs besides those reported
-// before.
+// Tells the client when the restore began, and how many volumes it needs that were not reported yet.
 [[nodiscard]] int nodeSendProgress(NodeSession& node, Date restore, std::uint16_t newVolumes);
 
 std::uint8_t nodeRestoreTypeToWire(std::uint8_t objectClass);
 
-// Ends a transaction of a restore. nodeOk: the client has everything in place; nodeByClient: it has not.
+// Ends a transaction of a restore. nodeOk: the client has stored all its objects; nodeByClient: it has not.
 [[nodiscard]] int nodeEndRestored(NodeSession& node);

@@ -64,7 +64,7 @@ private:
     SmRestore& state;
     std::optional<AccessRule> granted;
 
-    std::unique_ptr<tmTxn> group; // null: none is open with the client
+    std::unique_ptr<tmTxn> group; // the transaction with the client; null: none is open
     std::uint32_t inGroup = 0;
     std::uint64_t groupBytes = 0;
 

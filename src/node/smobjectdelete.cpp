@@ -22,7 +22,7 @@ static int deleteArchive(NodeSession& node, std::uint64_t id)
 
 static int SmDoArchDel(NodeSession& node, const Verb& verb) { return deleteArchive(node, verb[vb::ArchDel::objId]); }
 
-// Deletes a backup, or a group by its leader. Groups need no permission: clients delete incomplete ones.
+// Deletes a backup, or a group by its leader. Groups need no permission, so that clients can remove incomplete groups.
 static int deleteBackup(NodeSession& node, std::uint64_t id)
 {
     StoredObject object;

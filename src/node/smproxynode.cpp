@@ -66,7 +66,7 @@ static ProxyResult resultOf(AdmAnswer answer)
     case admOk:
         return proxyDone;
     case admNoNode:
-        return proxyNotAllowed; // so that nobody can probe for names
+        return proxyNotAllowed; // so that nobody can probe for node names
     case admNoMemory:
         return proxyNoMemory;
     case admNodeLocked:
@@ -133,7 +133,7 @@ static int SmDoPNBegin(NodeSession& node, const Verb& verb)
     const NodeOpen* const open = result ? nullptr : &node.signOn.node;
     if (smSendProxyResp(sess, {ProxyOp::begin, result, target}, open) != 0) return nodeSessionLost;
     if (open && sess.agentName.empty())
-        sess.crcMode = static_cast<CrcMode>(open->validateProtocol); // the client knows the mode only from this answer
+        sess.crcMode = static_cast<CrcMode>(open->validateProtocol); // the client learns the mode from this answer
     return nodeOk;
 }
 

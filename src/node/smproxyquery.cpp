@@ -1,5 +1,5 @@
 // Answers queries about proxy nodes, and stores the addresses where clients listen for work.
-#include "admin/nodes/admacceptor.h" // where clients can be called
+#include "admin/nodes/admacceptor.h"
 #include "command/admdirectory.h"
 #include "command/admproxy.h"
 #include "kernel/strings.h"

@@ -54,7 +54,7 @@ static int reasonOfSink(NodeSession& node, int sent)
     return sent == sendDataFailed ? nodeByClient : nodeDataUnavailable;
 }
 
-// How the storage agent is to send the object. None: it cannot, or must not.
+// How the storage agent is to send the object. None: the agent cannot send it, or must not.
 static std::optional<AgentSend> orderForAgent(const NodeSession& node, const NodeRetrieve& object,
                                               std::uint16_t headerSize, std::uint32_t confirmAt)
 {

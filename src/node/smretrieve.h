@@ -7,7 +7,7 @@ struct NodeObjectRequest {
     std::uint8_t repository = 0; // the kind of the object, as clients send it
     bool isPartial = false;
     std::uint8_t mountWait = 0; // see nodeWaitsForMounts
-    // The transaction that sees a loaded table of contents.
+    // A transaction that sees the objects of a loaded table of contents; null: none is loaded.
     tmTxnDesc* shown = nullptr;
 };
 // Sends an object from its pool, if the client may have it. nodeOk says only that the session goes on: the object may

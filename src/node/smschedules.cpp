@@ -37,7 +37,7 @@ static bool isTooLarge(const NodeSession& node, const Schedule& schedule)
     return true;
 }
 
-// Notes where the client wants to be called. Answers the scheduling mode that the client is to use.
+// Records where the client wants to be called. Returns the scheduling mode that the client is to use.
 static SchedulingMode registerAddress(const NodeSession& node, const Verb& verb, SchedulingMode mode)
 {
     static constexpr std::uint32_t tcpIp = 1;

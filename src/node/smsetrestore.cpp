@@ -19,7 +19,7 @@
 
 namespace
 {
-struct Wanted { // encoded patterns
+struct Wanted { // patterns for the names of wanted objects, encoded for MatchPattern
     std::string filespace{}, high{}, low{};
     std::size_t size() const { return sizeof(Wanted) + filespace.size() + high.size() + low.size(); }
 };
@@ -29,7 +29,7 @@ struct SetRestore {
     std::uint8_t data = 1; // see ArchiveObject::setData
     std::uint8_t objType = 0;
     bool withFoldersAbove = false;
-    std::string owner{};        // encoded pattern; empty: any
+    std::string owner{};        // a pattern, too; empty: any
     std::uint32_t contents = 0; // handle of the set's loaded table of contents; 0: the client has named the set
     std::uint32_t txnBytes = 0;
     std::vector<Wanted> wanted{};
@@ -122,7 +122,7 @@ static bool isOfType(const Verb& object, std::uint8_t wanted)
     return wanted == both || wanted == any || wanted == (isDirectory ? directory : file);
 }
 
-// Removes the Unicode tag from a pattern if the name has none.
+// Removes the Unicode tag from the pattern if the name has no such tag.
 static std::string_view forNameLike(std::string_view name, std::string_view pattern)
 {
     return hasUnicodeTag(name) ? pattern : withoutUnicodeTag(pattern);
@@ -154,7 +154,8 @@ static bool isWanted(const NodeSession& node, const SetRestore& restore, const V
     return false;
 }
 
-// Filespaces are sent under their present names, but a client can ask for one by its name in the set.
+// Filespaces are sent under their present names. A filespace that the client asks for by its name in the set is sent
+// under that name, unless another filespace has the name now.
 static void renameAsRequested(const SetRestore& restore, ImSetNames& names)
 {
     const auto asksFor = [&restore](const std::string& name) {
@@ -185,7 +186,7 @@ static int reasonOf(SsRc rc)
     }
 }
 
-// Sends the chosen objects, and goes on behind damage.
+// Sends the chosen objects. After damaged data it continues with the next object that can be read.
 static int sendAll(NodeSession& node, const SetRestore& restore, BfSetInput& input, ObjectSetSend& send)
 {
     std::vector<std::byte> verb;

@@ -1,5 +1,5 @@
 // The client options that administrators have set for a node, and the key of a server that keeps its data here.
-#include "admin/nodes/clientoptions.h" // administrators set options for clients
+#include "admin/nodes/clientoptions.h"
 #include "command/admnode.h"
 #include "node/node.h"
 #include "session/signon/smkind.h"

@@ -28,7 +28,7 @@ bool SmIsPathAllowed(const NodeSession& node, NodePath path)
 
 // ---- Answers -------------------------------------------------------------------------------------------------------
 
-// The reason for a result that a pool has caused. None: no pool is the cause.
+// The reason for a result that a storage pool has caused. None: the result has another cause.
 static std::optional<int> reasonOfPool(const NodeSession& node, BfRc rc, std::string_view pool)
 {
     struct Answer {
@@ -83,7 +83,7 @@ BfSession& nodeStorage(NodeSession& node)
     return *node.storage;
 }
 
-// Has the storage agent store the object. None: the agent does not store it.
+// Has the storage agent store the object. None: this server must store it.
 static std::optional<int> storeByAgent(NodeSession& node, const BfNewObject& object, std::span<const std::byte> header)
 {
     BfAgent* const agent = node.signOn.agent.get();

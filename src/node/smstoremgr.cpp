@@ -1,5 +1,5 @@
-// Storage agents that write to volumes of this server. To store an object or close a bitfile, an agent asks for volumes
-// and reports whether it could open them, then what it has written.
+// Storage agents that write to volumes of this server. An agent asks for volumes and reports whether it could open
+// them, then what it has written.
 #include <map>
 
 #include "bitfile/bfagent.h"

@@ -1,4 +1,5 @@
-// At the end of its work a client reports in one of its sessions what all of them did. That session writes the summary.
+// A client can use several sessions at once, and reports in one of them what all have done. That session writes the
+// summary.
 #include "node/smsummary.h"
 
 #include "command/actsummary.h"
@@ -47,7 +48,7 @@ static Work workIn(const ObjectCounts& counts, const WorkKind& kind)
 
 // ---- The session that writes the summary ---------------------------------------------------------------------------
 
-// Whether the session's own counts replace the client's report.
+// Whether the summary uses the session's own counts in place of the client's report.
 static bool countsAreItsReport(const SESSDESC& sess)
 {
     constexpr std::uint8_t programInterface = 3; // fixed: sent
@@ -190,7 +191,7 @@ void SmWriteSessionSummary(SESSDESC& sess)
     if (smHasEnded(sess)) reportAll(sess, totals); // the session was ended before its client could report
     if (isReported(sess, clientWork)) noteAtNode(sess, totals);
     std::vector<ActivitySummary> rows = rowsOf(sess, totals);
-    if (rows.empty() && movedClientData(totals)) { // a later session of the client may tell what the data was
+    if (rows.empty() && movedClientData(totals)) { // a later session of the client may report what work this was
         reportAll(sess, totals);
         return smReturnAffinityTotals(sess, totals, rowsOf(sess, totals));
     }

@@ -3,8 +3,8 @@
 
 #include "session/session.h"
 
-// Joins the session with the others of the same run of the client program. Any reason but `none`: the session cannot
-// belong to that run.
+// Adds the session to the sessions that belong to the same run of the client program. Any reason but `none`: the
+// session cannot belong to that run.
 [[nodiscard]] TermReason smJoinRun(SESSDESC& sess);
 // Writes the records about a session when its work for a node ends. One session of a run waits here for the others, and
 // writes the summary of all.

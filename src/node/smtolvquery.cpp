@@ -110,7 +110,7 @@ static int sendBackup(NodeSession& node, const Object& object, ImState at, const
     return nodeSend(node, answer.set(expireDate, object.expires).set(objInfo, bytesOf(object.info)));
 }
 
-// A note about a filespace is sent as an object, with the kind of the note in place of a filespace's id.
+// Sends information about a filespace in the form of a backup, with `kind` in the field for the filespace's id.
 static int sendNote(NodeSession& node, std::string_view kind, const Object& note)
 {
     const Place place(node, false);

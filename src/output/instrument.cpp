@@ -65,7 +65,7 @@ using FiguresPointer = std::shared_ptr<ThreadFigures>;
 
 struct Collection {
     pkMutex mutex{"instrumentation"};
-    std::atomic<unsigned> run{0}; // number of the last start
+    std::atomic<unsigned> run{0}; // counts the measurements that were started
     std::vector<FiguresPointer> threads GUARDED_BY(mutex);
     std::size_t maxThreads GUARDED_BY(mutex) = 0;
     unsigned leftOut GUARDED_BY(mutex) = 0;

@@ -200,7 +200,7 @@ static void issue(std::uint16_t number, std::initializer_list<Insert> inserts, b
         ServerMessage message = outMakeMessage(number, inserts);
         message.forOperators = forOperators;
         message.isShown = isShown;
-        message.isEvent = !isMessenger; // the messenger's own messages could cause each other
+        message.isEvent = !isMessenger; // otherwise a report about a failing receiver would cause the next one
         say(std::move(message));
         if (reports[number]) [[unlikely]]
             report(number);

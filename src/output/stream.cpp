@@ -329,8 +329,8 @@ void outWriteQuestion(outStreamDesc& stream, std::string_view text)
     stream.put(textRecords(RecordKind::question, wholeLines(text)));
 }
 
-// Formats a text. Line ends in inserts become blanks. The text is formatted twice, with different line ends, to find
-// the line ends of the format.
+// Formats a text, in which only "~" ends a line: line ends in inserts become blanks. To tell them apart, the text is
+// formatted twice, with "~" as a line end and as a blank.
 static std::string formatLines(const char* format, std::va_list arguments)
 {
     std::va_list again;

@@ -15,7 +15,7 @@
 enum CatchOptions : unsigned { // the server's own messages that a stream gets besides its own output
     catchNothing = 0,
     readAtConsole = 0x01,   // the reader is the server's console
-    catchConsole = 0x80,    // messages that the rules give to the stream's reader
+    catchConsole = 0x80,    // messages that the event rules send to the stream's reader
     catchPeerEvents = 0x10, // events of clients and of other servers
     catchMounts = 0x20,     // requests to operators
 };
@@ -43,7 +43,7 @@ OutStream outOpenStream(std::string_view language, unsigned catchOptions, Stream
 void outCloseStream(const OutStream& stream);
 void outCancelStream(outStreamDesc& stream); // wakes reader and writers; later output is dropped
 bool outStreamIsCancelled(const outStreamDesc& stream);
-outStreamDesc* outReaderAtConsole(outStreamDesc& stream); // the console's stream, if the output goes there
+outStreamDesc* outReaderAtConsole(outStreamDesc& stream); // the console's stream, if this output goes there; else null
 
 // Waits until the whole buffer is filled. 0, or 5 when the stream is cancelled.
 [[nodiscard]] int outReadStream(outStreamDesc& stream, std::span<std::byte> buffer);
@@ -71,7 +71,7 @@ private:
     const OutStream gathered;
 };
 
-// A parsed record. The notes name the kinds of records that have the field.
+// A parsed record. The comment at a field names the kinds of records that have the field.
 struct StreamRecord {
     RecordKind kind = RecordKind::end;
     std::string text;                       // text, question, message: whole lines, no line end after the last one

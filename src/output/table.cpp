@@ -121,7 +121,7 @@ void OutputTable::putRow(std::span<const Cell> cells)
     writer.append(row);
 }
 
-// Ends the table. When memory for that is missing, the stream is cancelled: the reader would wait for ever.
+// Ends the table. If memory for that is missing, the stream is cancelled; otherwise the reader would wait for ever.
 OutputTable::~OutputTable()
 {
     try {

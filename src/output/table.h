@@ -63,7 +63,7 @@ public:
     Cell(long value); // values beyond 32 bits are sent as text
     Cell(unsigned long value);
     Cell(double value, int decimals);
-    Cell(Date value); // date and time; an empty cell for none and forever
+    Cell(Date value); // date and time; an empty cell for noDate and foreverDate
     static Cell dateOnly(Date value);
     static Cell list(std::vector<Cell> values); // several values in one cell: Cell::list({12u, RESP_MBYTES})
 

@@ -186,7 +186,7 @@ std::string TableReader::takeValue(TableItem& kind)
     kind = static_cast<TableItem>(head[0]);
     std::string value = takeBytes(be16(&head[4]));
     if (kind == itemText || kind == otherText) return value;
-    value.append(longestNumber, '\0'); // so that a value that is too short can be read, too
+    value.append(longestNumber, '\0'); // pads a value that is too short for its kind
     switch (kind) {
     case itemUnsigned:
         return outFmtNumber(be32(value.data()));

@@ -1,4 +1,4 @@
-// The clocks.
+// The system's clocks.
 #pragma once
 
 #include <cstdint>
@@ -6,6 +6,6 @@
 std::int64_t clockSeconds();      // wall clock, seconds since 1970
 std::int64_t clockMilliseconds(); // wall clock
 std::uint64_t clockMonotonicNs();
-std::int64_t clockPassedSeconds();    // uptime of the machine with its sleep
+std::int64_t clockPassedSeconds();    // uptime of the machine, including the time that it slept
 void clockPass(std::int64_t seconds); // for tests: adds to this process's wall clock and uptime
 void clockJump(std::int64_t seconds); // for tests: sets this process's wall clock ahead

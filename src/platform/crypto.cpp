@@ -1,4 +1,4 @@
-// The crypto library behind plain routines.
+// Calls the machine's crypto library.
 #include "platform/crypto.h"
 
 #include <openssl/crypto.h>
@@ -15,7 +15,7 @@ enum Way { decrypting = 0, encrypting = 1 };
 static const unsigned char* octets(const std::byte* bytes) { return reinterpret_cast<const unsigned char*>(bytes); }
 static unsigned char* octets(std::byte* bytes) { return reinterpret_cast<unsigned char*>(bytes); }
 
-// The library's routines count with int.
+// The library's routines take sizes as int.
 static bool isCountable(std::size_t size) { return size <= std::numeric_limits<int>::max() - SecretKey::longest; }
 
 SecretKey::SecretKey(std::size_t size) : itsSize(size <= longest ? size : 0) {}

@@ -30,7 +30,7 @@ private:
 };
 
 void wipeMemory(std::span<std::byte> memory); // for passwords
-// Compares in the same time wherever the first difference is.
+// Takes the same time wherever the first difference is, so that an attacker learns nothing from it.
 bool equalSecrets(std::span<const std::byte> one, std::span<const std::byte> other);
 [[nodiscard]] bool randomBytes(std::span<std::byte> buffer);
 
@@ -40,8 +40,8 @@ using Sha256 = std::array<std::byte, 32>;
 [[nodiscard]] bool pbkdf2Sha256(std::span<const std::byte> password, std::span<const std::byte> salt, unsigned rounds,
                                 std::span<std::byte> result);
 
-// AES in CBC mode with block padding, by a key of 16, 24 or 32 bytes. The result may take the data's place. To encrypt,
-// it needs room for aesSize(data.size()) bytes.
+// AES in CBC mode with block padding, by a key of 16, 24 or 32 bytes. `result` may be the same memory as `data`. For
+// encryption it needs room for aesSize(data.size()) bytes.
 using AesVector = std::array<std::byte, 16>;
 constexpr std::size_t aesSize(std::size_t dataSize) { return dataSize / 16 * 16 + 16; }
 [[nodiscard]] bool aesEncrypt(const SecretKey& key, const AesVector& vector, std::span<const std::byte> data,

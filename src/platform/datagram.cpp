@@ -48,7 +48,7 @@ std::size_t DatagramSocket::receive(std::span<std::byte> buffer, Sender& sender)
         const ssize_t got = recvfrom(handle, buffer.data(), buffer.size(), 0,
                                      reinterpret_cast<sockaddr*>(sender.storage.data()), &size);
         if (got > 0) return static_cast<std::size_t>(got);
-        // An empty datagram has a sender; after a shutdown there is none.
+        // An empty datagram has a sender. Without a sender, the socket was shut down.
         if (got == 0 && size == 0) return 0;
         if (got < 0 && errno != EINTR && errno != ECONNREFUSED) return 0;
     }

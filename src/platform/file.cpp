@@ -122,7 +122,8 @@ int File::open(const std::string& path, unsigned mode)
         (void)close();
         return EPERM;
     }
-    // Set after the open: a file system without direct transfers would refuse the open, yet leave a new file behind.
+    // O_DIRECT is set after the open: a file system without direct transfers refuses such an open, but leaves a new
+    // file behind.
     if (mode & fileDirect) setDirect(true);
     itsPath = path;
     syncError = 0;
@@ -286,7 +287,7 @@ void File::beginSync(std::uint64_t waitsUpTo)
 {
     if (waitsUpTo && fileCalls().awaitWrites(handle, static_cast<off_t>(waitsUpTo)) && errno != ENOSYS)
         syncError = errno;
-    (void)sync_file_range(handle, 0, 0, SYNC_FILE_RANGE_WRITE); // sync() finds its errors
+    (void)sync_file_range(handle, 0, 0, SYNC_FILE_RANGE_WRITE); // sync() reports its errors
 }
 
 int File::sync()
@@ -320,7 +321,7 @@ int fileReadAll(const std::string& path, std::string& content)
     if (const int error = file.open(path, fileRead)) return error;
     std::uint64_t size = 0;
     if (const int error = file.size(size)) return error;
-    // One byte more than the size shows the file's end at once. Files in /proc have size 0.
+    // Reading one byte more than the size finds the end of the file at once. Files in /proc have size 0.
     for (std::size_t got = 0, length = 0, room = size + 1;; room = std::max<std::size_t>(length, 4096)) {
         content.resize(length + room);
         const int error = file.read(std::as_writable_bytes(std::span(content).subspan(length)), got);
@@ -344,8 +345,8 @@ int fileReadStart(const std::string& path, std::string& start)
     return error;
 }
 
-// Takes over the permissions of the replaced file, unless the new one is private, and if possible the owner. Fails if
-// the new file has become a link or another user's.
+// Gives the new file the permissions of the replaced one, unless the new file is private, and if possible its owner.
+// Fails if the new file has become a link or belongs to another user.
 static int keepPermissions(const std::string& from, const std::string& to, bool isPrivate)
 {
     struct stat status, made;
@@ -407,7 +408,8 @@ int fileReplace(const std::string& path, std::string_view content, unsigned mode
     if (isSpecial(target)) return writeInto(target, content, mode);
     std::string other = target + "." + std::to_string(threadNumber());
     other += unfinished;
-    int error = writeInstead(other, path, content, mode); // a link's own folder decides whether the owner stays
+    // Not `target`: for a link, the link's own folder decides whether a private file keeps its owner.
+    int error = writeInstead(other, path, content, mode);
     if (!error) error = fileRename(other, target);
     if (error) (void)fileRemove(other);
     return error;

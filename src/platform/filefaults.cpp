@@ -93,7 +93,7 @@ static off_t sizeOf(int handle)
     return fstat(handle, &status) == 0 ? status.st_size : 0;
 }
 
-// Takes space for what lies behind the end of the file. Returns how many bytes can be written; 0: fewer than `least`.
+// Takes free space for the bytes behind the file's end. Returns how many bytes can be written; 0: fewer than `least`.
 static std::size_t takeSpace(int handle, off_t offset, std::size_t bytes, std::size_t least)
 {
     FaultState& all = state();

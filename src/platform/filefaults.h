@@ -5,8 +5,8 @@
 //
 //     KORB_FAULTS="unsynced /tmp/x/journal; end log.force.beforeSync 3"
 //
-//     end POINT [PASS]            the process ends at the point
-//     fail POINT ERROR [PASS]     the point answers that error number
+//     end POINT [PASS]            the process ends at the point; PASS 3: when a thread gets there for the third time
+//     fail POINT ERROR [PASS]     the code at the point gets this error number
 //     open|read|write|sync NAME ERROR [PASS]    the operation fails on files with NAME in their path
 //     space BYTES                 so many bytes are free on the disk
 //     unsynced JOURNAL [SEED]     undoes what the process before this one had not synced, then keeps a new journal

@@ -32,7 +32,7 @@ int fileSystemOf(const std::string& folder, FileSystem& system)
     return 0;
 }
 
-// Whether the file has no name left and is open nowhere else: only then is there a lease for it.
+// Whether the file has no name left and is open nowhere else. The system grants a write lease only in that case.
 static bool isForgotten(int handle)
 {
     struct stat status;

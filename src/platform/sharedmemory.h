@@ -13,7 +13,8 @@ public:
     SharedMemory(const SharedMemory&) = delete;
     SharedMemory& operator=(const SharedMemory&) = delete;
 
-    // Makes zeroed memory and sends it to the other process, which must expect the same size and mark.
+    // Makes zeroed memory and sends it to the other process, which must expect the same size and the same `mark`: the
+    // version of the content's layout.
     [[nodiscard]] int share(const Socket& connection, std::size_t bytes, std::byte mark);
     // Receives the memory that the other process shares.
     [[nodiscard]] int accept(const Socket& connection, std::size_t bytes, std::byte mark);

@@ -45,7 +45,7 @@ public:
     void shutdown();                                                                // wakes waiting threads
     bool isLeft() const; // the other side has closed the connection, or it is broken
 
-    [[nodiscard]] int setReceiveTimeout(std::uint32_t milliseconds); // receiving ends then, with EAGAIN; 0: no limit
+    [[nodiscard]] int setReceiveTimeout(std::uint32_t milliseconds); // receive() then fails with EAGAIN; 0: no limit
     [[nodiscard]] int setNoDelay();
     // Lets the system check a silent connection from time to time.
     [[nodiscard]] int setKeepAlive(int silentSeconds);
@@ -70,7 +70,7 @@ struct SocketPeer {
     std::string address, port; // in digits; empty when the connection is broken
 };
 SocketPeer socketPeer(const Socket& connection);
-// The part of an address that its machine cannot change at will.
+// The network part of an IPv6 address, since a machine can change the rest at will; any other address as it is.
 std::string socketNetworkOf(const std::string& address);
 std::string socketOwnAddress(const Socket& connection);
 std::string socketPeerName(const Socket& connection); // asks the name service, for seconds at most; empty: unknown

@@ -129,7 +129,7 @@ static void restoreSettings()
     if (isEditing.exchange(false)) tcsetattr(STDIN_FILENO, TCSANOW, &settingsFound);
 }
 
-static void restoreAndDie(int signal) // the default action is in force again
+static void restoreAndDie(int signal) // the signal's default action is already restored
 {
     restoreSettings();
     raise(signal);

@@ -191,7 +191,7 @@ template <typename Call> std::string TlsConnection::repeat(const Call& call, std
     }
 }
 
-// Checks whether the certificate is for this host, unless it is itself trusted.
+// Checks whether the certificate is for this host, unless the certificate itself is trusted.
 std::string TlsConnection::checkHost(const std::string& host)
 {
     const Locked lock(mutex);

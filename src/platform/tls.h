@@ -15,7 +15,7 @@ struct ssl_st;
 struct TlsSettings { // all files in PEM form
     // This side's own certificate and key. A server makes a self-signed certificate if there is none.
     std::string certificateFile, keyFile;
-    // Trusted certificates: the other side must show one of them, or one that they have signed. A client needs them.
+    // Trusted certificates: the other side must show one of them, or a certificate signed by one. A client needs them.
     std::string trustedFile;
     std::string ciphers; // separated by ":"; empty: all safe ones
     std::string keyPassword{};

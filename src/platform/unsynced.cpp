@@ -20,7 +20,7 @@ struct UnsyncedRecord {
     enum Kind : std::uint32_t { isNew, changed, dropped, renamed, removed };
     Kind kind = changed;
     std::uint32_t pathLength = 0;
-    std::uint64_t number = 0; // of `dropped`: the last record that is safe
+    std::uint64_t number = 0; // of the record; kind `dropped`: the file's changes up to this number are synced
     std::uint64_t offset = 0;
     std::uint64_t length = 0; // of the data after the path: the old content or the new path
     std::uint64_t fileSize = 0;

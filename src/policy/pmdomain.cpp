@@ -60,7 +60,7 @@ AdmAnswer pmChangeNodeDomain(tmTxnDesc* txn, std::uint32_t nodeId, std::string_v
     if (const AdmAnswer answer = findMember(txn, member)) return answer;
     if (member.domain == name) return admOk; // the node keeps its schedules
     PolicyDomain domain;
-    for (const std::string& next : std::set<std::string>{member.domain, std::string(name)}) // by ascending names
+    for (const std::string& next : std::set<std::string>{member.domain, std::string(name)}) // sorted by name
         if (const AdmAnswer answer = pmLockDomain(txn, next, domain)) return answer;
     const AdmAnswer answer = removeMember(txn, member);
     return answer ? answer : pmAssignNodeDomain(txn, nodeId, name);

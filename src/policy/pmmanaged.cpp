@@ -1,4 +1,4 @@
-// Sends and receives managed domains. A replaced domain stays activated.
+// Sends and receives managed domains. When a received domain replaces an older one, the active policy set stays.
 #include "policy/pmmanaged.h"
 
 #include "command/operands.h"

@@ -12,7 +12,7 @@
 
 // ---- On the managed server -----------------------------------------------------------------------------------------
 
-// Deletes a domain, unless it has nodes. A domain that a newer version replaces stays until pmAddManagedDomain.
+// Deletes a domain that has no nodes. A domain that a newer version replaces stays until pmAddManagedDomain.
 [[nodiscard]] AdmAnswer pmDeleteManagedDomain(tmTxnDesc* txn, const std::string& domain, CcDeletion reason,
                                               CcFate& fate);
 

@@ -6,17 +6,17 @@
 #include "command/admanswer.h"
 #include "policy/pmtables.h"
 
-// An import first fills this set with what is to become the active one.
+// An import fills this set, which then becomes the active one.
 inline constexpr const char* pmImportedSet = "$$ACTIVE$$";
 
 // Locks the domain until the transaction ends, and reads its row. Lock several domains in the order of their names.
 [[nodiscard]] AdmAnswer pmLockDomain(tmTxnDesc* txn, std::string_view name, PolicyDomain& domain);
 
-// Notes that something below the domain waits for an activation.
+// Records that a change within the domain waits for an activation.
 [[nodiscard]] AdmAnswer pmSetPending(tmTxnDesc* txn, PolicyDomain& domain, PmChange change);
 
 [[nodiscard]] AdmAnswer pmGetClassId(tmTxnDesc* txn, const std::string& className, std::uint32_t& id); // or makes an id
-// The name of a class, also of one that is gone. Empty: there was none. Reads a whole table.
+// The name of a class, even of a deleted one. Empty: no class ever had this id. Reads a whole table.
 std::string pmGetMcName(tmTxnDesc* txn, std::uint32_t classId);
 
 struct PmStamp {
@@ -34,5 +34,5 @@ struct PmStamp {
 [[nodiscard]] AdmAnswer pmDelete(tmTxnDesc* txn, const PolicySet& set);
 [[nodiscard]] AdmAnswer pmDelete(tmTxnDesc* txn, const ManagementClass& one);
 
-// Puts a set in force that has been found valid. admNoRow: its default class is gone.
+// Activates a set that was found valid. admNoRow: its default class is gone.
 [[nodiscard]] AdmAnswer pmActivate(tmTxnDesc* txn, PolicyDomain& domain, PolicySet& set, const PmStamp& stamp);

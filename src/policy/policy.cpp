@@ -104,7 +104,8 @@ static int refresh(tmTxnDesc* txn, const std::string& name, AdmShow& show)
 
 static void followDomain(tmTxnDesc* txn, tbColumns key, int column)
 {
-    const bool isSeen = column != policyDomains.columnOf(&PolicyDomain::nodeCount) && // a Policy lacks these two
+    // A Policy does not contain these two columns.
+    const bool isSeen = column != policyDomains.columnOf(&PolicyDomain::nodeCount) &&
                         column != policyDomains.columnOf(&PolicyDomain::pending);
     if (isSeen) admRefreshAtCommit(txn, refresh, key[0].text());
 }

@@ -42,7 +42,7 @@ class Policy // of one domain
 {
 public:
     std::string name{};   // of the domain
-    std::uint32_t id = 0; // of this state of the domain, never used again while the server runs
+    std::uint32_t id = 0; // changes with each change of the domain; never used again while the server runs
     std::string activatedSet{};
     Date activated{};
     std::uint32_t defaultClassId = 0;

@@ -65,7 +65,8 @@ void ProcessTable::add(const ProcessPointer& process)
 {
     const Locked lock(mutex);
     process->number = ++lastNumber;
-    if (admIsHalting()) process->status->end = End::interrupted; // procHalt cancels only those that it finds
+    // procHalt has cancelled only the processes that were in the table.
+    if (admIsHalting()) process->status->end = End::interrupted;
     processes.push_back(process);
 }
 

@@ -27,7 +27,7 @@ public:
 
     // The work calls this between its steps and ends early when it is true.
     bool isCancelled() const { return end.load(std::memory_order_relaxed) != End::none; }
-    // Whether the process ends for a halt, or since its resources are needed elsewhere.
+    // Whether the process ends because of a halt, or because other work needs its resources.
     bool isInterrupted() const { return end.load(std::memory_order_relaxed) == End::interrupted; }
 
     std::atomic<std::uint64_t> items{0};

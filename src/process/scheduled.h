@@ -1,5 +1,5 @@
-// The schedule for which the calling thread works. Schedules run scripts with the rights of the administrator who
-// defined them, so later changes of a script are checked.
+// The schedule for which the calling thread works. A schedule runs scripts with the rights of the administrator who
+// defined the schedule, so later changes of a script are checked.
 #pragma once
 
 #include <atomic>

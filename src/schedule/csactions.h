@@ -1,4 +1,4 @@
-// The schedules of DEFINE CLIENTACTION, by which client nodes do something once. They are named "@" and a number.
+// The schedules of DEFINE CLIENTACTION, which client nodes run once. Their names are "@" and a number.
 #pragma once
 
 #include <vector>

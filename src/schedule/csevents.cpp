@@ -180,7 +180,7 @@ void CsEventWalk::plan(const Schedule& schedule, Date after)
         plans.emplace(std::tuple(window.start, schedule.domain, schedule.name), Plan{schedule, window.deadline});
 }
 
-// Begins after the last change of each schedule: earlier windows cannot be computed any more.
+// Plans only windows since the last change of each schedule: earlier windows cannot be computed any more.
 int CsEventWalk::readSchedules()
 {
     int rc;

@@ -24,7 +24,7 @@ Message<> csReason(const ScheduleEvent& event);
 
 struct EventQuestion {
     std::string domains = "*", schedules = "*"; // from EncodePattern
-    Date begin{}, end{};                        // between which a window must start
+    Date begin{}, end{};                        // a window must start between these dates
     std::set<std::uint32_t> nodes{};            // empty: all
     bool ofClients = true, ofServer = true;
 };
@@ -33,13 +33,13 @@ struct ShownEvent : ScheduleEvent {
     std::string nodeName{};
 };
 
-// Gives the events one after another: first those whose node no longer has the schedule, then the windows since each
-// schedule's last change, by their start.
+// Gives events one after another: first the events of nodes that no longer have the schedule, then the windows since
+// each schedule's last change, by their start.
 class CsEventWalk
 {
 public:
     CsEventWalk(tmTxnDesc* txn, EventQuestion question);
-    [[nodiscard]] int next(ShownEvent& event); // TbRc; tbNotFound: that was all
+    [[nodiscard]] int next(ShownEvent& event); // TbRc; tbNotFound: there are no more events
 
 private:
     int readGroup();
@@ -52,7 +52,7 @@ private:
     tmTxnDesc* const txn;
     const EventQuestion question;
     const Date now, deletedBefore;
-    enum { others, all, over } phase = others; // others: those whose node no longer has the schedule
+    enum { others, all, over } phase = others; // others: events of nodes that no longer have the schedule
     ScheduleEvent group{};                     // node and schedule that were read last
     struct Plan {
         Schedule schedule;

@@ -1,4 +1,4 @@
-// The manager reads the plan without locks, and then each entry that is due once more, with its locks held.
+// The manager reads the plan without locks. It locks each entry that is due, and reads the entry again.
 #include "schedule/csmanager.h"
 
 #include <memory>
@@ -146,7 +146,7 @@ static void noteResult(const PendingEntry& entry, int rc)
     if (rc == tbNoDbSpace) return noteFull(CS_NO_DB_RETRY);
     if (rc) outDiagf(HERE, "Schedule %s cannot be planned, result %d.", entry.schedule.c_str(), rc);
     const Locked locked(mutex);
-    isFull = isFull && clockMonotonicNs() < nextTryNs; // a success counts only after the pause
+    isFull = isFull && clockMonotonicNs() < nextTryNs; // a success does not end the pause early
 }
 
 static bool awaitRetry() // false: the server halts
@@ -182,7 +182,8 @@ static int noteBegin(tmTxnDesc* txn, const PendingEntry& entry, bool& hasRun)
     event.deadline = entry.deadline;
     int rc = scheduleEvents.insert(txn, event);
     if (rc != tbExists || (rc = scheduleEvents.fetch(txn, event))) return rc;
-    hasRun = event.status != EventStatus::started; // it ended before the clock was set back, or was interrupted twice
+    // True: the command ended before the clock was set back, or it was interrupted twice.
+    hasRun = event.status != EventStatus::started;
     if (hasRun) return rollForward(txn, entry);
     event.status = EventStatus::restarted;
     event.begun = LocalDate();
@@ -436,7 +437,8 @@ static void deleteOldEvents(Date& lastTry)
     const Date now = LocalDate(), deletedBefore = settings.eventsDeletedBefore;
     Date before = AddDays(now, -int{settings.eventDays});
     before.hour = before.minute = before.second = 0;
-    const bool isDone = before <= deletedBefore && deletedBefore <= now; // a later date: the clock was ahead
+    // If `deletedBefore` is later than `now`, it was stored while the clock was ahead.
+    const bool isDone = before <= deletedBefore && deletedBefore <= now;
     if (before == lastTry || isDone) return;
     lastTry = before;
     if (!isDateRight) return outMsgf(ADM_BAD_DATE);
@@ -470,7 +472,8 @@ static void CsScheduleManagerThread()
     if (csStartPrompter()) outMsgf(CS_PROMPT_NOT_STARTED, -1);
     Date lastDeletion{};
     std::uint64_t lastChange = 0;
-    Date next, planned = foreverDate; // when the clock is set back, the plan is made anew
+    // `planned` is the time of the last pass. If the clock was set back since then, the plan is made anew.
+    Date next, planned = foreverDate;
     do {
         const CsPace pace;
         if (admIsDateBehind()) { // nothing could be stored
@@ -499,7 +502,8 @@ int csStartManager()
     return csBeginThread("CsScheduleManagerThread", CsScheduleManagerThread) ? 0 : -1;
 }
 
-// Commands get 20 seconds to end. Then all sessions are ended once a second: a script goes on with its next command.
+// Commands get 20 seconds to end. After that, all sessions are ended once a second, since a script whose command was
+// ended goes on with its next command.
 void csHalt()
 {
     static constexpr std::uint64_t patienceNs = 20'000'000'000, momentNs = 1'000'000'000;

@@ -35,7 +35,7 @@ static bool isUsed(const ScheduleEvent& event)
     return !csIsInterrupted(event) || event.status != EventStatus::started;
 }
 
-// Finds the previous window, if it is still to be logged that its work has not ended.
+// Finds the previous window, if its work has not ended and this is not logged yet.
 static int findUnreported(tmTxnDesc* txn, const ScheduleEvent& before, std::optional<Date>& unreported)
 {
     ScheduleEvent event = before;

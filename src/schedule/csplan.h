@@ -7,8 +7,8 @@
 #include "command/admanswer.h"
 #include "schedule/cstables.h"
 
-// Until the transaction ends, csLockSchedule locks a schedule for changes of the schedule or of its nodes, csLockWindow
-// for work with one node's window. Both return admOk or admLockConflict.
+// Locks that are held until the transaction ends: csLockSchedule for changes of a schedule or of its nodes,
+// csLockWindow for work with one node's window. Both return admOk or admLockConflict.
 [[nodiscard]] AdmAnswer csLockSchedule(tmTxnDesc* txn, const std::string& domain, const std::string& schedule);
 [[nodiscard]] AdmAnswer csLockWindow(tmTxnDesc* txn, const std::string& domain, const std::string& schedule,
                                      std::uint32_t node, bool waits = true);

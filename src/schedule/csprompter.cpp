@@ -105,7 +105,7 @@ static bool isBusy(std::uint32_t node)
     return false;
 }
 
-// Adds the node to `due` if one of its windows is open in which nothing has happened.
+// Adds the node to `due` if one of its windows is open and has no event yet.
 static int lookAtNode(tmTxnDesc* txn, const PromptAddress& address, Date& next, std::vector<DueNode>& due)
 {
     const Date now = LocalDate();

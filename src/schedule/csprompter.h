@@ -1,4 +1,4 @@
-// Calls clients when a window of theirs opens, instead of waiting until they ask.
+// Calls clients when one of their windows opens, instead of waiting until they ask.
 #pragma once
 
 #include "command/admanswer.h"
@@ -8,5 +8,5 @@ int csStartPrompter(); // 0, or -1: there is no thread
 
 // Stores the address at which a client wants to be called; without an address, the client is not called any more.
 [[nodiscard]] AdmAnswer csRegisterNodeAddress(const PromptAddress& address);
-// Calls a client for a further session that it asks for. False: its address is not known, or there is no thread.
+// Opens a further session with a client that has asked for it. False: its address is not known, or there is no thread.
 [[nodiscard]] bool csCallAgain(std::uint32_t node);

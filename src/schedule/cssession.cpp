@@ -168,7 +168,7 @@ int csReportResults(const ScheduleResult& result)
     return tbOk;
 }
 
-// Notes that a run was cut off.
+// Records that a client's session ended before the client reported the end of its run.
 static void csRecordEventResult(SESSDESC& sess)
 {
     if (isStorageAgent() || !smHasEnded(sess) || sess.schedule.empty()) return;

@@ -42,7 +42,7 @@ enum class ScheduleAction : std::uint32_t {
 // The months, days or weeks of an enhanced schedule. Fixed: stored and sent; bit 0 is the first byte's highest bit.
 using DaySet = std::string;
 inline constexpr unsigned csAny = 0;
-inline constexpr unsigned csLastDay = 31; // of the month; 30 is the day before it, 32 is the first day
+inline constexpr unsigned csLastDay = 31; // the bit for a month's last day; 30: the day before it; 32: the first day
 inline constexpr unsigned csFirstWeek = 1, csLastWeek = 5;
 inline constexpr unsigned csOnWeekdays = 1, csOnWeekends = 2, csSun = 3;
 inline bool csHas(const DaySet& set, unsigned bit) { return bit / 8 < set.size() && set[bit / 8] & (0x80 >> bit % 8); }

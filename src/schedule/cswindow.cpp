@@ -96,7 +96,7 @@ static Date aligned(Date date, std::uint32_t dayOfWeek)
     return date;
 }
 
-// How many of the day's later windows have closed already, if the period is shorter than an hour; else 0.
+// The number of closed windows that follow the given window on the same day; 0 for periods of an hour or more.
 static std::uint32_t passedOnDay(Date base, Date deadline, Date now, std::int64_t stepSeconds)
 {
     static constexpr std::int64_t hourSeconds = 3600;

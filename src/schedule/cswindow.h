@@ -9,8 +9,8 @@ std::uint32_t csDayOfWeek(Date date); // 0: Sunday
 bool csRunsSeveralTimesADay(const Schedule& schedule);
 bool csFitsPeriod(const Schedule& schedule); // classic style: whether a window fits into the period
 // Faults in the enhanced style.
-bool csCountsTwice(const Schedule& schedule);     // days of the month are given, and also weeks or days of the week
-bool csLacksEndOfMonth(const Schedule& schedule); // WEEKDAY or WEEKEND, but not just the first or last week
+bool csCountsTwice(const Schedule& schedule);     // both days of the month and weeks or days of the week are given
+bool csLacksEndOfMonth(const Schedule& schedule); // WEEKDAY or WEEKEND needs FIRST or LAST as the only week
 bool csNeverComes(const Schedule& schedule);      // no day of the next four years fits
 
 struct ScheduleWindow {

@@ -138,7 +138,7 @@ template <std::size_t size> std::array<std::byte, size> OutputSender::pass()
     return head;
 }
 
-// Passes a text on. If the peer wants XML, a document begins with the first text, unless that is a document itself.
+// Passes a text on. If the peer wants XML, the first text begins a document, unless the text is a document itself.
 void OutputSender::passText(RecordKind kind)
 {
     static constexpr std::string_view mark = "<?xml";

@@ -136,7 +136,8 @@ static std::uint32_t openAdmin(SESSDESC& sess, Question question, Record& record
     AdminOpen admin;
     if (const AdmAnswer answer = admOpenAdmin(name, admin)) return answer;
     beginUse({sess.id, UseKind::admin, name});
-    if (admAuthSystem(name) != admNotAuthorized) smForget(admin.password); // not sent: this server checks it itself
+    // This server itself checks the passwords of administrators with system authority.
+    if (admAuthSystem(name) != admNotAuthorized) smForget(admin.password);
     record.resize(fixedSize);
     putByte(record, passwordExpired, admin.passwordExpired);
     agentPutText(record, password, fixedSize, admin.password);
@@ -151,8 +152,8 @@ static std::uint32_t endAdmin(SESSDESC& sess, Question question, Record&)
     return admOk;
 }
 
-// Gives an agent the key of an administrator's session that it relays. The session's `owner` names the agent, and no
-// other agent gets the key.
+// Gives an agent the key of a session that the agent has opened here for an administrator. The session's `owner` names
+// the agent, so that no other agent gets the key.
 static void tellSessionKey(const SESSDESC& agent, Question question, Record& record)
 {
     const std::string_view mark = question[owner];

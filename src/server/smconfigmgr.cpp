@@ -122,7 +122,7 @@ static bool DoSendDevClassInfo(SESSDESC& sess)
 
 // ---- Pools ---------------------------------------------------------------------------------------------------------
 
-// The byte from which the places of texts are counted.
+// The offset from which the places of texts are counted.
 static std::size_t textsFrom(const SESSDESC& sess)
 {
     constexpr std::size_t fixedSize = 123;

@@ -34,7 +34,7 @@ static bool isOf(SESSDESC& sess, const std::string& agent)
     return sess.agentName == agent || (sess.clientType == ClientType::server && sess.id == agent);
 }
 
-// Ends what an earlier run of the agent has left.
+// Ends the sessions and transactions that an earlier run of the agent has left, and frees its drives.
 static bool DoCancelOldSess(SESSDESC& sess, const Verb& verb)
 {
     const std::string_view name = verb[vb::CancelOldSessions::stAgentName];

@@ -216,8 +216,8 @@ TbRc TableOperation::run(const StaTxn& txn)
 
 // ---- One operation -------------------------------------------------------------------------------------------------
 
-// The password in a server's row, as agents get it: enciphered with a key that they know. They sign on at library
-// managers, and get the passwords of no other servers.
+// The password in a server's row, enciphered with a key that agents know. Agents sign on at library managers, and get
+// only the passwords of these servers.
 static StoredPassword forAgent(tbColumns server)
 {
     constexpr std::size_t name = 0, password = 4, cipher = 14; // of "Server.Connect"

@@ -1,5 +1,5 @@
 // Takes the events of other servers that have this server as their event server.
-#include "admin/events/eventrules.h" // who gets which events
+#include "admin/events/eventrules.h"
 #include "command/admtables.h"
 #include "kernel/convert.h"
 #include "output/outmsg.h"
@@ -17,7 +17,7 @@ static std::optional<ReceiverSet> GetEventReceiverSet(const SESSDESC& sess, std:
     return admElReceiversOf(EventSource::server, sess.id, (isClients ? "KVJ" : "KVQ") + digits);
 }
 
-// Whether the event is the sender's latest in the log: after a lost session the sender repeats its last one.
+// Whether the event is the sender's latest in the log: after a lost session the sender repeats its last event.
 static bool isLogged(const Event& event)
 {
     const tmTxn txn(HERE);

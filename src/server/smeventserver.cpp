@@ -51,7 +51,7 @@ static bool isNamedIn(std::string_view trail, std::string_view server)
     }
 }
 
-// The way of the event: a client, or the servers that have passed it on, and at the end this server.
+// The path of the event: the client or the servers from which it came, and at the end this server.
 static std::string trailOf(const Event& event)
 {
     constexpr std::size_t longest = 512; // fixed: sent
@@ -63,8 +63,8 @@ static std::string trailOf(const Event& event)
     return previous.substr(0, previous.find('>')) + ">...>" + own;
 }
 
-// Reports an event that is held back because it came through the event server, but only every tenth one: two servers
-// that send each other events would otherwise report each other's reports.
+// Reports that an event is not sent because it came from the event server. Only every tenth such event is reported,
+// since two servers that send each other events would also send each other these reports.
 void EventServer::reportCircularEvent(const Event& event, const std::string& trail)
 {
     constexpr unsigned hidden = 9;

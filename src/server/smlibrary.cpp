@@ -16,7 +16,7 @@
 #include "kernel/options.h"
 #include "messages/schedule.h"
 #include "messages/session.h"
-#include "nas/na.h" // knows which servers reach drives by themselves
+#include "nas/na.h"
 #include "output/outmsg.h"
 #include "platform/clock.h"
 #include "server/smsessions.h"

@@ -1,9 +1,9 @@
-// Sessions for library sharing. Each file enters the requests that it serves:
+// Sessions for library sharing. Each source file registers the requests that it serves:
 //
 //     static bool DoConfirmMP(LibrarySession& session, const Verb& verb) { ... return session.end(libraryOk); }
 //     static const LibraryVerbs verbs{{VB_ConfirmMountPointVerb, DoConfirmMP}};
 //
-// Whether the peer may use another server's volumes, the handler asks libraryOwnerOf().
+// A handler asks libraryOwnerOf() whether the peer may use another server's volumes.
 #pragma once
 
 #include <initializer_list>
@@ -33,7 +33,8 @@ struct LibrarySession {
     [[nodiscard]] bool end(LibraryReason reason) const;
 };
 
-// For whom the peer uses volumes: itself, or the `named` server if the peer is its storage agent. Empty: neither.
+// The owner of the volumes that the peer uses: the peer itself, or the `named` server if the peer is that server's
+// storage agent. Empty: the peer is not its storage agent.
 std::string libraryOwnerOf(const LibrarySession& session, const std::string& library, std::string_view named);
 
 bool libraryIsManager(std::string_view server); // whether it manages a library that it shares with this server

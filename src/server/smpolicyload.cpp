@@ -1,4 +1,4 @@
-// Sends a policy domain to a storage agent, unless the agent names the number of the domain's present state.
+// Sends a policy domain to a storage agent, unless the agent already has the domain's present state.
 #include "server/smpolicyload.h"
 
 #include "platform/clock.h"
@@ -7,7 +7,8 @@
 
 static std::uint64_t stateOf(const Policy& policy)
 {
-    static const std::uint64_t run = static_cast<std::uint64_t>(clockMilliseconds()) << 20; // a restart repeats the ids
+    // Differs after each start of the server, since the policy's ids then begin again.
+    static const std::uint64_t run = static_cast<std::uint64_t>(clockMilliseconds()) << 20;
     return run + policy.id;
 }
 

@@ -120,7 +120,7 @@ private:
     void keepAlive();
     bool rest(std::uint64_t nanoseconds); // false: the server halts
 
-    pkMutex sendMutex{"&infoP->snmpmutex"}; // while messages are sent that belong together
+    pkMutex sendMutex{"&infoP->snmpmutex"}; // held while messages that belong together are sent
     pkMutex mutex{"SNMP connection"};
     pkCondition changed;
     bool isHalting GUARDED_BY(mutex) = false, hasEnded GUARDED_BY(mutex) = false;

@@ -22,7 +22,7 @@ struct StaTxnEntry {
     tmTxnDesc* const txn;
     const std::uint64_t index;
     const Date begun = LocalDate();
-    std::optional<ResourceWait> wait; // for the agent's next verb, while none works in the transaction
+    std::optional<ResourceWait> wait; // while no verb works in the transaction: the wait for the agent's next verb
 
     int uses = 0;          // guarded by the mutex of `entries`
     bool isEnding = false; // guarded by the same mutex
@@ -157,7 +157,7 @@ static Entry findAny(const Condition& isMeant) REQUIRES(mutex)
     return nullptr;
 }
 
-// Undoes the transactions that are meant, and waits for those that other threads are ending.
+// Undoes the chosen transactions, and waits for those of them that other threads are ending.
 static void abortAll(const Condition& isMeant)
 {
     for (;;) {

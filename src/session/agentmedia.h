@@ -1,5 +1,5 @@
 // What a storage agent and its server tell each other about volumes and data that the agent reads or writes itself. The
-// verb LFStoreMgr carries it in records.
+// verb LFStoreMgr carries it in records. A bitfile is the stored data of one object, or of several small objects.
 #pragma once
 
 #include <cstdint>

@@ -15,5 +15,5 @@ void smSetIdSource(IdKind kind, IdSource source);
 
 inline constexpr int idsNotServed = 1;                        // no source is set, or the agent's server does not answer
 [[nodiscard]] int smAssignId(IdKind kind, std::uint64_t& id); // 0, idsNotServed, or the IdSource's error
-[[nodiscard]] int smMakeIds(IdKind kind, std::size_t count,
-                            std::vector<std::uint64_t>& ids); // fills `ids` up to `count`; error: there are fewer
+// Adds ids until `ids` has `count` of them. After an error there are fewer.
+[[nodiscard]] int smMakeIds(IdKind kind, std::size_t count, std::vector<std::uint64_t>& ids);

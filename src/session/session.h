@@ -87,7 +87,7 @@ struct SESSDESC {
     SESSDESC(const SESSDESC&) = delete;
     SESSDESC& operator=(const SESSDESC&) = delete;
 
-    // These do not change once the session stands in the table.
+    // These do not change once the session is in the table.
     const std::uint32_t sessNum;
     const Date startDate;
     const std::uint64_t startNs; // clockMonotonicNs
@@ -144,7 +144,7 @@ struct SESSDESC {
     std::atomic<TermReason> termReason{TermReason::none};
     std::atomic<SessState> state{SessState::start};
     std::atomic<std::uint64_t> stateNs{0}; // since when the session has its state
-    std::atomic<bool> inTxn{false};        // true: a wait for the peer is communication wait; false: idle wait
+    std::atomic<bool> inTxn{false};        // whether a wait for the peer counts as communication wait, not as idle wait
     std::atomic<bool> isSignedOn{false};   // false: the peer has not proved yet who it is
     std::atomic<bool> preemptInFlight{false};
     std::atomic<TermReason> reasonToEndNext{TermReason::none}; // why the session ends once its preemption is over
@@ -168,7 +168,7 @@ using Session = std::shared_ptr<SESSDESC>;
 
 // ---- The table -----------------------------------------------------------------------------------------------------
 
-// All present sessions, in the order of their begins. Each stays valid as long as it is held.
+// All present sessions, in the order in which they began. Each stays valid as long as it is held.
 std::vector<Session> smSessions();
 Session smFindSession(std::uint32_t sessNum); // null: has ended, or never was
 bool SmIsSessionActive(std::uint32_t sessNum);
@@ -182,8 +182,8 @@ void smPoolSession(SESSDESC& sess); // marks an outbound session as kept for man
 // Registers a routine that frees a component's data of a session. Runs at each session's end, without a mutex held.
 void smAtSessionEnd(void (*routine)(SESSDESC&));
 
-// Ends a session from whatever thread: records the reason, breaks the connection, and wakes the session wherever it
-// waits. The caller holds no mutex.
+// Ends a session, from any thread: records the reason, breaks the connection, and wakes the session wherever it waits.
+// The caller must hold no mutex.
 int SmAbortSession(SESSDESC& sess, TermReason reason);
 // Registers a routine that ends the session's waits in one component. It runs on the thread that aborts the session,
 // and must not wait long.
@@ -197,7 +197,7 @@ void smClearSessInTxn(SESSDESC& sess);
 
 int smInit(bool refuseSessions = false); // start step; with refuseSessions only library clients can sign on
 void smAbortAll();                       // ends all sessions except pooled ones; new sessions can begin meanwhile
-void smHalt();                           // the same, but no new ones can begin; waits until all these have ended
+void smHalt();                           // ends all sessions except pooled ones, and waits; no new ones can begin
 
 bool smRefusesSessions();
 bool smCountClientSession(SESSDESC& sess); // counts a client that has proved who it is; false: too many

@@ -22,8 +22,8 @@ int SmNewAffinityId(SESSDESC& sess); // 0, or 22: all ids are taken
 
 void smShareSchedule(const SESSDESC& sess); // sessions that join the cluster later get this session's schedule
 
-// Near its end each session adds its totals to the cluster. One, the master, waits until the others have left or it is
-// cancelled, takes the totals, and writes the summary or returns the totals.
+// Near its end each session adds its totals to the cluster. One session is the master: it waits until the others have
+// left, takes the totals of all, and writes the summary or returns the totals.
 int SmAddSessionStatsToCluster(SESSDESC& sess); // 0, or -1: the session is in no cluster
 // True: the session is the master, by request or as the last member, and gets the totals. False: it has left.
 bool smAwaitAffinityCluster(SESSDESC& sess, bool isMaster, SessionTotals& totals);

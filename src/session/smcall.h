@@ -1,4 +1,4 @@
-// Sessions that this server begins with a client, which then signs on as if it had come by itself.
+// Sessions that this server begins with a client. The client then signs on as in a session that it has begun itself.
 #pragma once
 
 #include <functional>

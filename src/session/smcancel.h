@@ -1,5 +1,5 @@
-// Ending sessions from outside. No thread is stopped: the session gets its reason, its wait is broken off, and its own
-// thread ends it.
+// Ends sessions from other threads. No thread is stopped: the session gets the reason for its end, its wait is broken
+// off, and its own thread ends it.
 #pragma once
 
 #include <cstdint>
@@ -12,9 +12,9 @@ struct TmLockWaiter;
 
 AdmRc smCancelSessionCmd(admCmdDesc& cmd);
 
-// Hooks for the transaction manager. smWatchLockWait limits the time of a lock wait, as long as its result exists.
+// Hooks for the transaction manager. A lock wait is limited in time while the result of smWatchLockWait exists.
 std::shared_ptr<void> smWatchLockWait(const TmLockWaiter& waiter);
-bool smIsSessionOver(); // whether the calling thread's session has ended; false without one
+bool smIsSessionOver(); // whether the calling thread's session has ended; false if the thread has no session
 
 enum CancelRc { cancelDone = 0, cancelEndsAlready = 20, cancelNone = 21 };
 int smCancelSessionByNum(std::uint32_t sessNum, outStreamDesc* out = nullptr, bool quiet = false); // CancelRc
@@ -24,7 +24,7 @@ int smCancelSessionPtr(SESSDESC& sess);                                         
 using CancelNote = void (*)(const std::string& node, const std::string& owner);
 void smSetCancelNote(CancelNote note);
 
-// The owner of pooled sessions sets the routine that ends one. False: the session is in use, and goes on.
+// The owner of pooled sessions sets the routine that ends a pooled session. False: the session is in use, and goes on.
 using PoolCancel = bool (*)(const SESSDESC& sess);
 void smSetPoolCancel(PoolCancel cancel);
 

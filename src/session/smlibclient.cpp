@@ -136,7 +136,7 @@ int smAcquireSharedLibVol(SmServSess& manager, const std::string& library, const
     return exchange(manager, request);
 }
 
-// The owner that requests give for volumes: a storage agent's volumes belong to its server. Empty: the sender.
+// The owner of volumes in requests. A storage agent's volumes belong to its server. Empty: the sender is the owner.
 static std::string ownerOfVolumes() { return isStorageAgent() ? options.agentServerName.get() : ""; }
 
 int smReleaseSharedLibVol(SmServSess& manager, const std::string& library, const std::string& volume)

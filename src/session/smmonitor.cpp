@@ -30,7 +30,7 @@ static std::uint64_t commSeconds() { return static_cast<std::uint64_t>(options.c
 
 static TermReason overdue(const SESSDESC& sess, std::uint64_t nowNs)
 {
-    const SessState state = sess.state; // read before stateNs, which then is the begin of this state or of a later one
+    const SessState state = sess.state; // read first: stateNs is then the begin of this state or of a later one
     const std::uint64_t seconds = smSecondsSince(sess.stateNs, nowNs);
     switch (state) {
     case SessState::idleWait:

@@ -1,5 +1,5 @@
-// Mount points are counted for a node and a session. A session can work for several nodes, one after the other: what it
-// took for one of them it may give back while it works for the next.
+// Mount points are counted for a node and a session. A session can work for several nodes, one after the other: it may
+// take a mount point for one node, and give it back while it works for the next.
 #include "session/smmounts.h"
 
 #include <algorithm>

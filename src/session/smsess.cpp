@@ -18,7 +18,7 @@ smGlobals* SMV;
 
 // ---- Functions of this server --------------------------------------------------------------------------------------
 
-// Bits that every server sets.
+// Bits that every server sets in its function map.
 static constexpr std::uint8_t usualFunctions[] = {0,  1,  2,  3,  5,  6,  7,  9,  10, 12, 14, 15, 18, 19, 20, 21,
                                                   23, 25, 26, 28, 29, 30, 32, 33, 35, 37, 38, 40, 45, 54, 126};
 
@@ -167,7 +167,8 @@ static std::vector<void (*)(SESSDESC&)>& endRoutines()
     return routines;
 }
 
-static void enter(std::vector<void (*)(SESSDESC&)>& routines, void (*routine)(SESSDESC&)) // a component can start again
+// Adds the routine once, even if its component starts again.
+static void enter(std::vector<void (*)(SESSDESC&)>& routines, void (*routine)(SESSDESC&))
 {
     if (std::find(routines.begin(), routines.end(), routine) == routines.end()) routines.push_back(routine);
 }

@@ -17,7 +17,7 @@ namespace
 {
 struct Period {
     std::uint64_t endNs = 0;
-    unsigned told = 0, leftOut = 0; // peers that left without signing on: with their messages logged, and without
+    unsigned told = 0, leftOut = 0; // peers that left without signing on; `leftOut`: their messages were not logged
     bool isCrowdTold = false;
 };
 
@@ -233,7 +233,8 @@ static bool isInCrowd(const SESSDESC& sess, const CrowdSize& size)
     return address != addresses.end() && crowdAt(address->second) >= size;
 }
 
-static void disconnectOldestStranger(const CrowdSize& most) // that waits, from a crowd of at least this size
+// Disconnects the oldest stranger that the server waits for, from a crowd of at least this size.
+static void disconnectOldestStranger(const CrowdSize& most)
 {
     for (const Session& sess : smSessions()) // in the order in which they came
         if (isWaitingStranger(*sess) && isInCrowd(*sess, most)) return (void)SmAbortSession(*sess, TermReason::severed);
@@ -243,7 +244,7 @@ void smNotePeer(const std::string& address) { lastAcceptedAddress = address; }
 
 bool smHasRoomForPeer()
 {
-    constexpr std::uint64_t restNs = 1'000'000; // after an exchange, the largest crowd gets no place for this time
+    constexpr std::uint64_t restNs = 1'000'000; // after a disconnect, the largest crowd gets no place for this time
     static std::uint64_t lastExchangeNs = 0;
     CrowdSize largest;
     bool isCrowdTold, isRefused;

@@ -1,5 +1,5 @@
-// Strangers: peers that have connected and have not signed on yet. Their number is limited, and the number of messages
-// about them.
+// Strangers: peers that have connected and have not signed on yet. Their number is limited, and so is the number of
+// messages about them.
 #pragma once
 
 #include <cstdint>

@@ -66,7 +66,7 @@ bool SqlQuery::fetch()
     if (run.isCancelled()) return false;
     return guard([this] {
         const SqlFetch fetched = rows->next();
-        if (fetched == SqlFetch::end) run.status.set(sqlEnd, nullptr); // keeps a warning
+        if (fetched == SqlFetch::end) run.status.set(sqlEnd, nullptr); // an earlier warning stays
         return fetched == SqlFetch::row;
     });
 }

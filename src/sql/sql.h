@@ -22,7 +22,7 @@ public:
     [[nodiscard]] bool prepare(std::string_view statement);
     void setDateFormat(SqlDateFormat format) { run.settings.dateFormat = format; }
 
-    // The cursor can be opened again, and then returns the present rows.
+    // The cursor can be opened again, and then reads the rows anew.
     [[nodiscard]] bool open(tmTxnDesc* txn, const SqlMoment& now, int gmtOffsetMinutes, std::string_view sessionName);
     [[nodiscard]] bool fetch(); // false: the status has the reason
     void close();

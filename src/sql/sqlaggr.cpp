@@ -152,7 +152,7 @@ private:
     const bool isMaximum;
 };
 
-class Variance final : public Aggregate // of the values themselves, which are not taken as a sample
+class Variance final : public Aggregate // the population variance or its square root, the standard deviation
 {
 public:
     Variance(const SqlTree& tree, SqlRun& run)

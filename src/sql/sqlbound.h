@@ -30,8 +30,8 @@ protected:
 
 using SqlBoundPtr = std::unique_ptr<SqlBound>;
 
-// Converts a constant text to the type of the other operand, if that is a date, a time, an interval or an enumerated
-// value. False: the status has the error.
+// Converts a constant text to the type of the other operand, if this type is a date, a time, an interval or an
+// enumerated type. False: the status has the error.
 bool sqlCoerce(SqlNode& a, SqlNode& b);
 
 // Makes a function of the form name(arguments), without its operands. Null: the status has the error.
@@ -44,7 +44,7 @@ SqlBoundPtr sqlMakeCast(SqlRun& run, int token, const SqlType& type);
 SqlBoundPtr sqlMakeCurrent(const SqlTree& tree, SqlRun& run);
 SqlBoundPtr sqlMakeAggregate(const SqlTree& tree, SqlRun& run);
 
-// A function of its operands only: null if one of them is null.
+// A function that depends only on its operands, and is null if one of them is null.
 class SqlScalar final : public SqlBound
 {
 public:

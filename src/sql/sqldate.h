@@ -1,5 +1,5 @@
 // Dates, times of day and timestamps: the Gregorian calendar from the year 1 to 9999, without time zones. Calculations
-// take the nearest valid date or time for an invalid one.
+// replace an invalid date or time by the nearest valid one.
 #pragma once
 
 #include <cstdint>

@@ -1,4 +1,4 @@
-// The declarations in the catalogue, and the three tables of SYSCAT.
+// Keeps the declared tables and enumerated types, and provides the three tables of SYSCAT.
 #include "sql/sqldb.h"
 
 #include "kernel/strings.h"

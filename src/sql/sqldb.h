@@ -30,8 +30,8 @@ class SqlCursor
 public:
     virtual ~SqlCursor() = default;
 
-    // Moves to the start of the rows whose first key columns, compared together, are not below `lowerBounds`, or are
-    // above them if `inclusive` is false. There are at most `seekColumns` bounds.
+    // Compares the first key columns, as one key, with `lowerBounds`. Moves before the first row that is not below the
+    // bounds or, if `inclusive` is false, before the first row above them. There are at most `seekColumns` bounds.
     virtual int reset(std::span<const SqlValue> lowerBounds, bool inclusive) = 0;
 
     // Called before reset(): rows whose first key column is above this value are not needed, but may be delivered.
@@ -61,7 +61,7 @@ struct SqlTableDesc {
     std::function<std::unique_ptr<SqlCursor>(tmTxnDesc*, int& rc)> open = {}; // null: rc has the reason
     std::size_t seekColumns = 0;   // number of key columns by which reset() finds its first row directly
     std::vector<int> limited = {}; // further columns whose limits the cursor uses
-    SqlMoment created = {};        // not set: that of the catalogue
+    SqlMoment created = {};        // not set: the time of the catalogue's creation
     bool (*mayRead)(std::string_view sessionName) = nullptr; // null: all users
 };
 
@@ -80,7 +80,7 @@ public:
     static std::unique_ptr<SqlDb> create(std::string_view name, const SqlMoment& created,
                                          std::vector<SqlEnumDesc> enums);
 
-    // sqlBadDeclaration: the table is invalid, or exists. The next three want names in upper case.
+    // sqlBadDeclaration: the table is invalid, or exists already. The three routines below want names in upper case.
     [[nodiscard]] int declareBaseTable(SqlTableDesc table);
     [[nodiscard]] int dropBaseTable(std::string_view schema, std::string_view name); // sqlOk or sqlUnknownTable
     std::shared_ptr<const SqlTableDesc> findBaseTable(std::string_view schema, std::string_view name);
@@ -93,7 +93,7 @@ public:
     std::string_view typeText(int type) const override;
     std::string_view valueText(int type, int ordinal) const override;
     int valueCount(int type) const override;
-    int longestValue(int type) const; // its length
+    int longestValue(int type) const; // the length of the type's longest value
 
     const std::string name;
     const SqlMoment created;

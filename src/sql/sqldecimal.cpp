@@ -139,7 +139,7 @@ static bool takeSign(std::string_view& text)
     return isNegative;
 }
 
-// More than `mostDigits` digits are an error before the point, and are dropped after it.
+// Before the decimal point, more than `mostDigits` digits are an error; after it, further digits are dropped.
 static bool scanDigits(std::string_view& text, int mostDigits, ScannedNumber& number)
 {
     bool hasDigit = false, isFraction = false;

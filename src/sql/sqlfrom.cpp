@@ -57,8 +57,8 @@ bool SqlJoin::bindWhere(const SqlTree* where, SqlScope& scope)
     return true;
 }
 
-// Notes the order of the rows: sorted by the first step's key, then by that of the next step, as long as the keys of
-// the steps before are unique.
+// Notes how the rows are sorted: by the key of the first step's table and, as long as the keys so far are unique, by
+// the key of the next step's table.
 void SqlJoin::noteOrder()
 {
     isUnique = true;

@@ -20,7 +20,7 @@ struct SqlStep {
 struct SqlPlan {
     std::vector<SqlStep> steps;
     std::vector<SqlNode*> first;  // conditions that need no table
-    std::vector<SqlNodePtr> made; // for bounds
+    std::vector<SqlNodePtr> made; // values that the planner has made for bounds
 };
 
 class SqlJoin final : public SqlRows

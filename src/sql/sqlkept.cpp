@@ -184,7 +184,7 @@ bool SqlSorter::spill()
         if (!spilled->add(runs.size(), entry.row)) return false;
     }
     entries = decltype(entries)();
-    memory.clear(sqlKeptBytes / 2048); // a large block: many short runs would take long to merge
+    memory.clear(sqlKeptBytes / 2048); // a large first block prevents short runs, which take long to merge
     share.clear();
     return true;
 }

@@ -892,7 +892,7 @@ bool Parser::selectItem(SqlSelectItem& item)
     return item.expression && alias(item);
 }
 
-// Most keywords are allowed.
+// Reads an alias, if there is one. It can be a keyword, with a few exceptions.
 bool Parser::alias(SqlSelectItem& item)
 {
     const bool mustFollow = take("AS");

@@ -1,5 +1,5 @@
-// Plans the nested loop of a join. The tables follow the FROM list, but one with a longer key than all before it is put
-// first. Another order is chosen only if it saves more than half of the work.
+// Plans the nested loop of a join. The tables are read in the order of the FROM list, except that a table with a longer
+// key than all before it moves to the front. Another order is chosen only if it saves more than half of the work.
 #include "sql/sqlplan.h"
 
 #include <bit>
@@ -79,7 +79,7 @@ private:
 
 // ---- Analysis of conditions ----------------------------------------------------------------------------------------
 
-// Adds a column's table to `tables`. Returns the column's number in its table; -1: it is not of this query.
+// Adds a column's table to `tables`. Returns the column's number in its table, or -1 if the column is of another query.
 int Planner::columnOf(const SqlName& name, Tables& tables) const
 {
     const SqlColumn* column = nullptr;
@@ -267,7 +267,7 @@ Cost Planner::cost(std::size_t table, Tables known, double outerRows) const
         });
         if (!isCounted) matching *= isEqual(&comparison) ? ofEqual : ofRange;
     }
-    // A kept row costs a tenth of a row that is read, if each scan would read the same rows again.
+    // A kept row costs a tenth of a row that is read, unless the values of other tables let a scan read fewer rows.
     static constexpr double search = 10, keep = 2;
     const double again = sought < soughtBy(ownBounds) ? 1 : 0.1;
     const double scanned = outerRows * (search + sought);

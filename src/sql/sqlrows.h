@@ -26,7 +26,7 @@ public:
     int sizeClass = 0;              // that of the largest table
     bool isCorrelated = false;      // refers to an outer query
 
-    // Moves before the first row, even if it is open. After a failure nothing stays open.
+    // Moves before the first row, even if the row source is open already. After a failure nothing stays open.
     virtual bool open() = 0;
     virtual SqlFetch next() = 0;
     virtual void close() = 0;
@@ -34,7 +34,7 @@ public:
 
 using SqlRowsPtr = std::unique_ptr<SqlRows>;
 
-// Null: the status has the error. Without `duplicatesMatter` SELECT DISTINCT may leave duplicates.
+// Null: the status has the error. Without `duplicatesMatter`, SELECT DISTINCT may return duplicates.
 SqlRowsPtr sqlBindSelect(const SqlSelectTree& tree, SqlRun& run, SqlScope& scope, bool duplicatesMatter = true);
 SqlRowsPtr sqlBindStatement(const SqlStatementTree& tree, SqlRun& run);
 

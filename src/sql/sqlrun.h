@@ -21,7 +21,7 @@ struct SqlRun {
     int optimizeLevel = 2;
     SqlStatus status;
 
-    // Set when the cursor opens; of the settings, only the time.
+    // Set when the cursor opens. Of `settings`, only `now` is set then.
     tmTxnDesc* txn = nullptr;
     SqlSettings settings;
     int gmtOffsetMinutes = 0;

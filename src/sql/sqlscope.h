@@ -27,7 +27,7 @@ public:
     static constexpr int maximumLevels = 8;
 
     bool push(std::span<const SqlColumn> columns); // the columns must outlive the level; false: too many levels
-    int pop();                                     // the outermost level that its expressions have used
+    int pop(); // removes the last level; returns the outermost level that its expressions have used
     int level() const { return static_cast<int>(levels.size()) - 1; }
     void close(bool closed = true); // whether columns of outer levels are refused from now on
 

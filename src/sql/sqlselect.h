@@ -24,7 +24,7 @@ private:
     std::vector<SqlNode*> computed;
 };
 
-// Adds a level with a query's columns to the scope. end() takes it away.
+// Adds a level with a query's columns to the scope. end() removes the level.
 class SqlLevel
 {
 public:

@@ -32,8 +32,8 @@ void SqlTableScan::Limit::tighten(const SqlValue& other, bool inclusive, int dir
 
 static bool isChar(const SqlValue& value) { return value.content() == SqlContent::text && value.isPadded(); }
 
-// Compares a value with a high bound. Texts are sorted by bytes, but compared with padding: a text that is above the
-// bound can be followed by rows that are not. Then this returns -1, so that the scan goes on.
+// Compares a value with a high bound. Cursors sort texts by their bytes, without padding, so a text above the bound can
+// come before texts within it. For such a text this returns -1, and the scan goes on.
 static int orderInScan(const SqlValue& value, const SqlValue& high)
 {
     const int order = sqlCompare(value, high);
@@ -46,7 +46,7 @@ bool SqlTableScan::Range::isEmpty() const
     if (!low.isSet || !high.isSet) return false;
     const int order = orderInScan(low.value, high.value);
     const bool isOne =
-        (low.isInclusive && high.isInclusive) || isChar(high.value); // a CHAR also equals texts with more blanks
+        (low.isInclusive && high.isInclusive) || isChar(high.value); // a CHAR equals the same text with more blanks
     return order > 0 || (order == 0 && !isOne);
 }
 
@@ -55,9 +55,9 @@ static std::string_view withoutFilling(const SqlValue& value)
     return isChar(value) ? sqlTrim(value.text(), SqlTrim::trailing) : value.text();
 }
 
-// Bounds for cursors, which compare bytes, without padding. The low bound is cut before the first byte below the blank:
-// a text "A" is above the CHAR "A\n". The high bound gets a byte above the blank, since a CHAR also equals texts with
-// more blanks.
+// Convert a bound for cursors, which compare the bytes of texts, without padding. The low bound is cut before its first
+// byte below the blank: "A" is above the CHAR "A\n", but a cursor returns it earlier. The high bound gets a byte above
+// the blank, so that texts with more blanks at the end are below it.
 static SqlValue lowForCursor(const SqlValue& value)
 {
     SqlValue result = value;
@@ -119,7 +119,8 @@ bool SqlTableScan::isBehindEnd(std::size_t keyColumns) const
     return false;
 }
 
-// Called at a row behind the end. Later rows can still match, since texts with more blanks equal the same CHAR.
+// Called at a row above the high bounds. Looks for later rows that still match: a CHAR equals the same text with more
+// blanks, which is sorted later.
 bool SqlTableScan::findBlanks(bool& found)
 {
     do endColumns--;

@@ -22,10 +22,10 @@ public:
     int firstColumn = 0; // its place among the columns of all tables in FROM
     std::vector<SqlValue> values;
     std::unique_ptr<bool[]> isRead;         // by column
-    std::vector<std::vector<Bound>> bounds; // for the first key columns; all but the last one have an equality
+    std::vector<std::vector<Bound>> bounds; // for the first key columns; all of them except the last have an equality
     std::vector<std::pair<int, std::vector<Bound>>> otherBounds; // for the columns in SqlTableDesc::limited
 
-    [[nodiscard]] bool open(); // moves before the first row, even if it is open
+    [[nodiscard]] bool open(); // moves before the first row, even if the scan is open already
     SqlFetch next();
     void close() { cursor.reset(); }
 

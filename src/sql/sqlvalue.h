@@ -296,7 +296,7 @@ inline void sqlFit(SqlValue& value, const SqlType& type, const SqlSettings& sett
 {
     const bool isShort = value.content() == SqlContent::text && type.code == SqlTypeCode::varchar &&
                          value.text().size() <= static_cast<std::size_t>(type.length) &&
-                         !value.text().ends_with('\xFE'); // the last byte of unicodeTag
+                         !value.text().ends_with('\xFE'); // unicodeTag, which sqlFitSlowly converts
     const bool isExact = value.content() == SqlContent::exact && value.scale() == type.scale && type.isExact();
     if (!isShort && !isExact && !value.isNull()) sqlFitSlowly(value, type, settings);
 }

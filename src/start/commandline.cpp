@@ -150,7 +150,7 @@ static int showHelp(const StartRequest& request)
         std::string topic = request.words[1], object = request.words.size() > 2 ? " " + request.words[2] : "";
         for (std::size_t i = 2; i < request.words.size(); i++) topic += " " + request.words[i];
         const StartMode* const asked = findMode(strUpper(request.words[1]));
-        const bool isWhole = asked && strUpper(request.words[1]) == asked->word; // a shorter word can be a command
+        const bool isWhole = asked && strUpper(request.words[1]) == asked->word; // abbreviations are taken for commands
         if (!isWhole || !std::string_view(asked->operands).starts_with(strUpper(object))) return explain(topic);
         show(*asked);
         return 0;

@@ -123,7 +123,7 @@ public:
         return true;
     }
     bool isUpToDate = false; // the pages have all changes of the recovery log
-    bool hasLog = false;     // the recovery log was repeated
+    bool hasLog = false;     // the recovery log was replayed
 
 private:
     void bringForward()
@@ -327,7 +327,7 @@ static bool startToLoad(const Wanted& wanted, const DlDumpId& dump)
     return dbBeginLoad(dump.date, dump.install) && startUnfinishedDatabase() == 0;
 }
 
-// Begins to load one table in place of the old one. After an interruption only the same load can follow.
+// Begins to replace one table. If the load is interrupted, only a load of the same table and dump can be started next.
 static bool startToReplace(const Wanted& wanted, DlDumpId& dump)
 {
     const std::uint32_t load = Crc32Update(dump.date, std::as_bytes(std::span(wanted.table)));
@@ -384,7 +384,7 @@ static bool loadAll(const Wanted& wanted, Dump& dump)
         return false;
     if (icSetLogMode(dump.id.logMode)) return false;
     dbEndLoad();
-    (void)keepVolumes(readHistory()); // for volumes that are newer than the dump
+    (void)keepVolumes(readHistory()); // so that volumes which the dump does not know are not overwritten
     if (!wanted.isFile()) (void)keepVolumes(wanted.deviceClass, wanted.volumes);
     tell(wanted, load, dump.isConsistent);
     return true;

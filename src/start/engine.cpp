@@ -107,7 +107,7 @@ static void haltFrom(std::size_t done)
     while (done > 0) steps[--done].halt();
 }
 
-// Does the start steps from `first` on; the caller has done those before. A failure halts all of them.
+// Does the start steps from `first` on; the caller has done the earlier steps. If a step fails, all steps are halted.
 static int startFrom(std::size_t first)
 {
     for (std::size_t i = first; i < std::size(steps); i++) {
@@ -234,7 +234,7 @@ static bool readList(const std::string& path, std::vector<Volume>& volumes)
     return true;
 }
 
-// Reads a count, then so many volumes.
+// Reads a number, and then that many volumes.
 static bool readVolumes(const std::vector<std::string>& words, std::size_t& next, std::vector<Volume>& volumes)
 {
     std::uint32_t count = 0;
@@ -357,7 +357,7 @@ static bool isTooSmall(LvId logical, const Volume& volume, std::uint32_t megabyt
 {
     constexpr std::uint32_t pagesPerMB = (1 << 20) / lvmPageSize, partitionMB = lvmPartitionPages / pagesPerMB;
     const std::uint32_t free = (lvmGetDefinedPages(logical) - lvmGetAllocatedPages(logical)) / pagesPerMB;
-    const std::uint32_t added = (volume.megabytes - 1) / partitionMB * partitionMB; // 1 MB is the volume manager's
+    const std::uint32_t added = (volume.megabytes - 1) / partitionMB * partitionMB; // the volume manager needs 1 MB
     return volume.megabytes > 0 && std::uint64_t{free} + added < megabytes;
 }
 

@@ -18,8 +18,8 @@ void haltVolumes();
 // Opens the volumes for reading only, however damaged they are.
 [[nodiscard]] int startVolumesToRead();
 
-// Opens the volumes to write all of the database anew, and the log unless it is kept. startRestoredDatabase then calls
-// `restore`, which must bring the pages to one consistent state.
+// Opens the volumes so that the whole database can be overwritten, and the log, too, unless keepsLog is set. Then
+// startRestoredDatabase calls `restore`, which must bring all pages to one consistent state.
 [[nodiscard]] int startVolumesToRestore(bool keepsLog);
 [[nodiscard]] int startRestoredDatabase(const std::function<bool()>& restore);
 // Starts log, transactions, and a database into which a dump is being loaded.
@@ -28,10 +28,10 @@ void haltVolumes();
 // Runs the four start steps. A failure halts them again.
 [[nodiscard]] int startEngine();
 void haltEngine();
-// Reads the options, runs the work, and dismounts the volumes that the work has mounted. 1: the work could not begin;
-// else its result.
+// Reads the options, runs the work, and dismounts the volumes that the work has mounted. Returns 1 if the work could
+// not begin, else its result.
 int workInInstance(const StartRequest& request, const std::function<int()>& work);
-// As workInInstance, with the database started.
+// Does the same with the database started.
 int workInDatabase(const StartRequest& request, const std::function<int()>& work);
 // For start modes that only look at the volumes, however damaged these are.
 [[nodiscard]] int lookAtVolumes(const StartRequest& request, const std::function<int()>& work);

@@ -62,8 +62,8 @@ void leaveInstance() { folderLock = File(); }
 
 // ---- Other users of the machine ------------------------------------------------------------------------------------
 
-// Closes a file to other users of the machine. If its owner is not that of its folder, it stays open: the server may
-// run as the folder's owner the next time.
+// Takes away other users' rights to a file. Nothing is changed if the file and its folder have different owners: the
+// server may run as the folder's owner the next time.
 static void closeFile(const std::string& name)
 {
     File file;

@@ -23,7 +23,7 @@ std::vector<VolHistRow> readHistory()
     return entries;
 }
 
-// Whether the volume is a file or the like, which needs no entry.
+// Whether the volume is a file or the like, which needs no entry in the volume history.
 static bool isFile(const VolHistRow& entry)
 {
     const DevClassPointer devClass = pvrFindDevClass(entry.deviceClass);
@@ -68,7 +68,7 @@ static bool isSame(const VolHistRow& known, const VolHistRow& kept)
            (known.type == VolHistType::remote && kept.type == VolHistType::remote);
 }
 
-// Whether the entry is of a storage pool's volume. It may have been entered as a dump after an earlier restore.
+// Whether the entry is of a storage pool's volume. An earlier restore may have entered such a volume as a dump.
 static bool isOfPool(const VolHistRow& kept)
 {
     return !icHoldsData(kept.type) || (kept.type == VolHistType::dbDump && kept.sequence == 0);
@@ -91,7 +91,7 @@ static int enter(tmTxnDesc* txn, std::map<std::string, VolHistRow> volumes)
         if (entry.type == VolHistType::remote)
             entry.location = " "; // no known owner
         else if (entry.type != VolHistType::exported)
-            entry.type = VolHistType::dbDump; // a dump, since no restore relies on one
+            entry.type = VolHistType::dbDump; // restores never look for dumps in the volume history
         if (!rc) rc = icInsertVolHist(txn, entry);
     }
     return rc;

@@ -26,4 +26,4 @@ struct psioStream {
 [[nodiscard]] PsioRc psioCloseWrite(psioStream& stream); // also syncs the file
 
 [[nodiscard]] PsioRc psioOpenRead(psioStream& stream, const std::string& fileName);
-[[nodiscard]] PsioRc psioRead(psioStream& stream, std::span<std::byte> buffer); // exactly as much as the buffer takes
+[[nodiscard]] PsioRc psioRead(psioStream& stream, std::span<std::byte> buffer); // fills the whole buffer

@@ -37,7 +37,7 @@ struct Wanted {
     Date until = foreverDate;
     bool isLatest = true; // to the latest state, not to that of a backup
     bool isSnapshot = false, isPreview = false;
-    bool isLast = true;            // false: another run follows
+    bool isLast = true;            // false: another RESTORE DB must follow
     std::string databaseVolume{};  // only this volume is restored; empty: all volumes
     std::string expansionPrefix{}; // begins the name of the volume that is added if the database is too small
     std::string deviceClass{};
@@ -50,7 +50,7 @@ struct Backup {
 };
 struct Plan {
     std::vector<Backup> backups; // in the order in which they are restored
-    IcHeader newest{};           // the highest numbers of series so far
+    IcHeader newest{};           // the highest series numbers in the volume history
 };
 } // namespace
 
@@ -127,7 +127,7 @@ static bool choose(const std::vector<VolHistRow>& entries, const Wanted& wanted,
     return true;
 }
 
-// Makes the entries of the volume history anew from the headers of the volumes.
+// Makes entries of the volume history from the headers of the volumes.
 static bool readVolumes(const std::string& deviceClass, const std::vector<std::string>& names,
                         std::vector<VolHistRow>& entries)
 {
@@ -171,8 +171,8 @@ static void tell(const Plan& plan)
 
 // ---- Reading backups -----------------------------------------------------------------------------------------------
 
-// Whether both are the same backup. The history has dates in local time, perhaps that of another machine, and the log
-// has none.
+// Whether `told`, from the volume history or the log, is the same backup as `own`. Dates in the history are in local
+// time, perhaps of another time zone, and the log has no dates.
 static bool isSame(const IcBackupId& told, const IcBackupId& own)
 {
     if (told.number != own.number || told.type != own.type) return false;
@@ -265,7 +265,8 @@ static bool makeRoom(const Wanted& wanted, std::uint32_t pages)
     return !rc;
 }
 
-// Whether the backup can be restored now: a full one always, an incremental one right after its predecessor, or again.
+// Whether the backup can be restored now. An incremental backup must follow the backup that was restored last, or be
+// the same one.
 static bool isNext(const Backup& backup, const IcContent& content)
 {
     if (backup.id.number == 0) return true;
@@ -299,7 +300,7 @@ static bool haveOthersGoodCopies(const std::string& path)
     return true;
 }
 
-// Finds the pages from the volume's first to its last one. Pages of other volumes that lie between are restored, too.
+// Finds the range of pages that includes the whole volume. Pages of other volumes in this range are restored, too.
 static bool findVolume(const std::string& name, Range& range)
 {
     if (name.empty()) return true;
@@ -355,7 +356,7 @@ static bool canRestoreLatest(const Wanted& wanted)
     return can;
 }
 
-// Opens the log, and checks that it goes on where the backup ends.
+// Opens the log, and checks that it continues where the backup ends.
 static bool openLog(const IcContent& content, logLsn endLsn)
 {
     if (!isLogForLatest() || startLog({})) return false;
@@ -366,7 +367,7 @@ static bool openLog(const IcContent& content, logLsn endLsn)
 
 namespace
 {
-// Reads the old log ahead while the pages are written. The new log must begin behind the old one's newest record.
+// Reads the old log ahead while the pages are written, since the new log must begin behind the old log's newest record.
 class OldLogReader
 {
 public:

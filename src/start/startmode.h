@@ -22,5 +22,5 @@ int runStartMode(StartRequest& request);
 
 // Reads the operands of a start mode like the operands of a command. The caller has set cmd.name.
 AdmRc readModeCommand(const StartRequest& request, admCmdDesc& cmd);
-// As above, for modes whose name has a second word, which can be shortened to `leastObject` letters.
+// Does the same for modes whose name has a second word, which can be shortened to `leastObject` letters.
 AdmRc readModeCommand(const StartRequest& request, admCmdDesc& cmd, unsigned leastObject);

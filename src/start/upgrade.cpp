@@ -41,7 +41,7 @@ template <typename Row> static int findRows(tmTxnDesc* txn, const Table<Row>& ta
 
 namespace
 {
-struct Found { // data of which the new server must know
+struct Found { // data that the new server must know about
     bool archives = false, nasBackups = false;
 };
 } // namespace

@@ -8,13 +8,14 @@ struct SpcPoolTrigger { // active if both percentages are above 0
     std::uint32_t fullPct = 0, expansionPct = 0;
     std::string prefix{}; // for disk pools: directory and beginning of the new volumes' names
 };
-// Replaces an earlier trigger. `pool` is empty: for all pools without a trigger of their own.
+// Replaces an earlier trigger. With an empty `pool` the trigger is for all pools without a trigger of their own.
 void spcStgRegisterTrigger(const std::string& pool, const SpcPoolTrigger& trigger);
 void spcStgRemoveTrigger(const std::string& pool);
 struct StoragePool;
-bool spcStgCanGrow(const StoragePool& pool); // a disk pool, or one of files, not shared and without retention
+// True for disk pools, and for file pools that are neither shared nor under retention.
+bool spcStgCanGrow(const StoragePool& pool);
 
-inline constexpr std::uint64_t spcNoRoom = UINT64_MAX;             // in place of bytes: a store found no space
+inline constexpr std::uint64_t spcNoRoom = UINT64_MAX;             // given as `bytes` when a store has found no space
 void BfCheckTrigger(const std::string& pool, std::uint64_t bytes); // counts bytes stored in the pool
 
 [[nodiscard]] int spcStgStart(); // called when the volumes are online; not 0: failed, with a message

@@ -199,16 +199,16 @@ struct VolumeChange {
                                   const VolumeChange& change);
 // The full name of a volume to be defined in the pool. Empty: the pool cannot have volumes.
 std::string ssFullVolName(const StoragePool& pool, const std::string& name);
-// Checks a volume on which no objects are known. ssVolHasData: its rows say otherwise. With `fixes` they are corrected;
-// `fixes` becomes false for a disk volume that is not read-only.
+// Checks a volume on which no objects are known. ssVolHasData: the volume's rows say that it has data. If `fixes` is
+// set, these rows are corrected; `fixes` becomes false for a disk volume that is not read-only.
 [[nodiscard]] SsRc ssAuditEmptyVolume(tmTxnDesc* txn, const PoolVolume& volume, bool& fixes);
-// Replaces a name as given by an administrator with the full one. ssNoVol, ssVolAmbiguous.
+// Replaces a volume name that an administrator has given with the full name. Can fail with ssNoVol and ssVolAmbiguous.
 [[nodiscard]] SsRc ssResolveVolName(tmTxnDesc* txn, std::string& name);
 
-// Checks that a volume has no data that the server needs; `name` is the full name. ssVolIsDb, ssVolIsLog, ssVolExists.
-// ssVolInUse: it is being written, or the answer is not certain. The name stays locked until the transaction ends,
-// exclusively if `takes`. The call may wait for locks, so it must not be made with locked libraries or at the end of a
-// transaction. Start modes have no transaction: `txn` is null.
+// Checks that a volume has no data that the server needs; `name` is the full name. Can fail with ssVolIsDb, ssVolIsLog
+// and ssVolExists, and with ssVolInUse if the volume is being written or the answer is not certain. The name stays
+// locked until the transaction ends, exclusively if `takes`. The call may wait for locks, so it must not be made with
+// locked libraries or at the end of a transaction. Start modes have no transaction: `txn` is null.
 [[nodiscard]] SsRc ssCheckVolumeFree(tmTxnDesc* txn, const std::string& name, bool takes);
 
 // The exclusive right to process a whole volume. Except during an audit, stores do not choose the volume meanwhile.
@@ -233,7 +233,7 @@ std::vector<std::uint32_t> ssListLeases();
 enum class VolumeState { online, offline, empty, filling, full, pending };
 struct SequentialStatus {
     double reclaimablePct = 0;
-    double freedPct = 0; // as reclaimablePct, but not counting deleted files in aggregates
+    double freedPct = 0; // like reclaimablePct, but without the deleted files in aggregates
     bool isScratch = false, hasErrors = false;
     std::uint32_t timesMounted = 0, timesBegun = 0, writeErrors = 0, readErrors = 0;
     Date lastWrite{}, lastRead{}, pendingSince{}; // each may be missing

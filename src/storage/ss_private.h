@@ -28,7 +28,8 @@ class SsTxn final : public tmParticipant
 {
 public:
     using AtEnd = std::function<void(bool aborts)>;
-    // Done in order after a commit, in reverse order after an abort.
+    // Registers work for the end of the transaction. It is done in order after a commit, in reverse order after an
+    // abort.
     void atEnd(AtEnd work) { works.push_back(std::move(work)); }
 
     TmVote prepare(tmTxnDesc* txn) override;
@@ -54,7 +55,7 @@ enum class SsLock : std::uint32_t { // fixed
     segment = 34040, // repairs and audits do not wait for this lock
     globals = 34050
 };
-// Locks until the transaction ends; ssLockConflict.
+// Locks until the transaction ends. Can fail with ssLockConflict.
 [[nodiscard]] SsRc ssLock(tmTxnDesc* txn, SsLock lock, LockMode mode, std::string_view name = {});
 // Locks a segment that is stored or freed. Repairs skip it.
 [[nodiscard]] SsRc ssLockSegment(tmTxnDesc* txn, std::uint32_t volume, std::uint32_t start, std::uint32_t offset,
@@ -97,7 +98,7 @@ struct ClassDefinition;
 
 // ---- Ids -----------------------------------------------------------------------------------------------------------
 
-// Assign the id of something new. Ids are never reused, even if the caller's transaction aborts.
+// Assign new ids. Ids are never reused, even if the caller's transaction aborts.
 [[nodiscard]] SsRc ssAssignClassId(std::uint32_t& id);
 [[nodiscard]] SsRc ssAssignPoolId(PoolType type, std::int32_t& id);
 [[nodiscard]] SsRc ssAssignVolId(std::uint32_t& id);
@@ -124,13 +125,15 @@ public:
         if (!own) own.emplace();
         return own->bytes.get();
     }
-    // Writes a frame of blocks256K. Space for the block header is before it, and zeros behind it up to the page's end.
+    // Writes a frame of blocks256K. The memory before the frame has room for the block header, and the memory behind it
+    // is zero up to the end of the page.
     [[nodiscard]] virtual SsRc write(std::span<std::byte> block) = 0;
     // Starts flushing, so that several outputs do it in parallel.
     [[nodiscard]] virtual SsRc flush() { return ssOk; }
     [[nodiscard]] virtual SsRc expect(std::uint64_t bytes) = 0; // finds space for further bytes; ssNoSpace
     [[nodiscard]] virtual SsRc finish(std::vector<SsSegment>& segments) = 0;
-    // As finish(), but may fill in the segments only at end(). Until then the output can take other objects.
+    // Does the same as finish(), but may fill in the segments only when end() is called. Until then the output can take
+    // other objects.
     [[nodiscard]] virtual SsRc finishLater(std::vector<SsSegment>& segments) { return finish(segments); }
     virtual bool goesOn(std::int32_t /*pool*/, std::uint64_t /*size*/) const { return false; }
     [[nodiscard]] virtual SsRc end() { return ssOk; }
@@ -149,7 +152,8 @@ public:
     // The next bytes, valid until the next call; empty at the end of the segment.
     [[nodiscard]] virtual SsRc read(std::span<const std::byte>& data) = 0;
 
-    // The checksum of the `bytes` bytes of data in the frame that read() has given. 0 bytes: it is not known.
+    // The checksum of the data in the frame that read() has returned. `bytes` is the size of this data, or 0 if the
+    // checksum is not known.
     struct Sum {
         std::uint32_t bytes = 0, crc = 0;
     };

@@ -67,7 +67,7 @@ int CatalogueAudit::run()
 
 // ---- Classes -------------------------------------------------------------------------------------------------------
 
-static constexpr const char* diskClass = "DISK"; // always exists, with this id
+static constexpr const char* diskClass = "DISK"; // this class always exists, with the id below
 static constexpr std::uint32_t diskClassId = 0;
 
 void CatalogueAudit::checkClasses()

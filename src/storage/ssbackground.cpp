@@ -58,7 +58,7 @@ void SsBackground::halt()
     }
 }
 
-// Does the owner's transfers. Transfers that are still waiting when the owner ends are done.
+// Does the owner's transfers. Transfers that are still waiting when the owner ends are done, too.
 void SsBackground::serve(SsHelper& helper)
 {
     pkSetThreadSession(user.session);

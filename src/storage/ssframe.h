@@ -22,7 +22,7 @@ enum class SsFormat : std::uint32_t {
     frames32K = 6,
     frames64K = 7,
     frames256K = 9,
-    blocks32K = 20,       // frames leave space for a block header, and fill whole blocks with it
+    blocks32K = 20,       // a frame and a block header together fill a block
     blocks32KLabels = 21, // for devices that use 8 bytes of each block
     blocks256K = 22
 };

@@ -79,7 +79,7 @@ static SsRc checkKeywords(PoolRequest& request, Strategy strategy)
     return rc ? rc : refuse(request, onlyForCopies, ssBadForPoolType);
 }
 
-// A class for tapes of file servers needs pools in their format.
+// A device class for the tapes of file servers needs pools in the format of file servers.
 static SsRc checkFormat(PoolRequest& request, const StoragePool& pool, const DeviceClass& one)
 {
     if (ssIsNative(pool) == (ssDeviceTypeOf(one) == filerTapes)) return ssBadForFormat;

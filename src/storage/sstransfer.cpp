@@ -130,7 +130,8 @@ SsRc SsStore::take(std::size_t count)
     return ssOk;
 }
 
-// Writes the mark of the object's end behind the last byte. What does not fit into the last frame is in the next block.
+// Writes the end mark behind the object's last byte. If the last frame has no room for the whole mark, the next block
+// gets the rest.
 SsRc SsStore::writeEnd()
 {
     if (bytes == 0) return ssNoData;
@@ -159,7 +160,7 @@ void SsStore::ended()
     output.reset();
     active.reset();
     if (!part) return;
-    // Counted again when the transaction has ended, since sequential pools do not show the new data before.
+    // The bytes are counted again after the transaction, since sequential pools do not show new data before its end.
     part->atEnd([pool = poolName, size = bytes](bool) { BfCheckTrigger(pool, size); });
     part->openStores--;
 }

@@ -77,11 +77,11 @@ public:
     std::span<std::byte> room(); // space for the next data; never empty
     [[nodiscard]] SsRc take(std::size_t count);
     [[nodiscard]] SsRc close(SsStored& stored);
-    // As close(), without waiting for the last data. ssFinishStores() fills in the segments, so `stored` must exist
-    // until then. Later errors abort the transaction.
+    // Does the same as close(), but does not wait for the last data. ssFinishStores() fills in the segments, so
+    // `stored` must exist until then. Later errors abort the transaction.
     [[nodiscard]] SsRc closeLater(SsStored& stored);
     [[nodiscard]] SsRc drop(tmTxnDesc* txn); // deletes the received data; the transaction continues
-    // As drop(), after ssNoSpace. False: the transaction cannot commit.
+    // Does the same as drop(), after ssNoSpace. False: the transaction cannot commit.
     [[nodiscard]] bool undo();
 
 private:
@@ -146,7 +146,7 @@ std::uint64_t ssStoredToDataSize(const SsStored& stored); // calculated from the
 
 // Protects a segment from repairs until the transaction ends. Call it before the rows that name it are deleted.
 [[nodiscard]] SsRc ssKeepSegment(tmTxnDesc* txn, const SsSegment& segment);
-// Frees the segment's space at the commit. ssNoSegment.
+// Frees the segment's space at the commit. Can fail with ssNoSegment.
 [[nodiscard]] SsRc ssDealloc(tmTxnDesc* txn, const SsSegment& segment);
 // Frees segments that this transaction has stored. In shredding pools they are overwritten first.
 [[nodiscard]] SsRc ssGiveBack(tmTxnDesc* txn, std::span<const SsSegment> segments);

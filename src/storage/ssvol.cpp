@@ -50,8 +50,8 @@ SsRc ssResolveVolName(tmTxnDesc* txn, std::string& name)
 
 // ---- DEFINE --------------------------------------------------------------------------------------------------------
 
-// A backup or export registers its volume under the lock of the name, until the volume history has it. So
-// asIsSdVolume() is asked after the name is locked, and before the history.
+// Backups and exports register a new volume while they have its name locked, and remove it when the volume history has
+// it. So asIsSdVolume() is called after the name is locked, and before the volume history is read.
 SsRc ssCheckVolumeFree(tmTxnDesc* txn, const std::string& name, bool takes)
 {
     const LvId used = lvmGetVolumeLV(name);

@@ -1,4 +1,4 @@
-// Sign-ons of browsers. The table keeps only a hash of each cookie, and of the password a hash with the cookie as its
+// Sign-ons of browsers. The table keeps only a hash of each cookie, and a hash of the password with the cookie as its
 // key.
 #include "web/htauth.h"
 
@@ -34,7 +34,7 @@ struct SignedOn {
 } // namespace
 static pkMutex mutex{"&HTV->mutex"};
 static std::map<Sha256, SignedOn> signedOn GUARDED_BY(mutex);
-static std::map<std::string, Date, std::less<>> loggedOff GUARDED_BY(mutex); // older tokens are not valid
+static std::map<std::string, Date, std::less<>> loggedOff GUARDED_BY(mutex); // by name; older tokens are not valid
 
 static std::span<const std::byte> bytesOf(std::string_view text) { return std::as_bytes(std::span(text)); }
 
@@ -59,7 +59,7 @@ static Date oldestValidSignOn() // none: sign-ons never end
 // Whether a sign-on from that time has timed out. Also true for a time far ahead, from a clock that was wrong.
 static bool isOver(Date since)
 {
-    static constexpr int hour = 3600; // clocks of other servers can be ahead by less
+    static constexpr int hour = 3600; // clocks of other servers are ahead by less than this
     const Date oldest = oldestValidSignOn();
     return since < oldest || (!oldest.isNone() && since > AddSeconds(GmtDate(), hour));
 }

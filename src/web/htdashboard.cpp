@@ -44,7 +44,8 @@ static const Question questions[] = {
        "SELECT COALESCE(NODE_NAME,SCHEDULE_NAME),STATUS,REASON,SCHEDULED_START,"
        "CASE WHEN NODE_NAME IS NULL THEN 1 ELSE 2 END FROM EVENTS WHERE "
        "(SCHEDULED_START>=CURRENT_TIMESTAMP - 1 DAY OR COMPLETED>=CURRENT_TIMESTAMP - 1 DAY) AND "
-       "STATUS IN ('Failed','Failed - no restart','Missed','Severed') ORDER BY 5,4 DESC", // the server's own first
+       // Administrative schedules come first.
+       "STATUS IN ('Failed','Failed - no restart','Missed','Severed') ORDER BY 5,4 DESC",
        {},
        "EVENT"},
       {"ACTIVITYLOG", false, // failures of schedules are in the events above
@@ -180,7 +181,7 @@ static Answer ask(tmTxnDesc* txn, const std::string& administrator, const Source
     return answer;
 }
 
-// The figures of the last week, from the first day with any.
+// The figures of the last week, beginning with the first day that has any.
 static std::map<std::string, Day> askDays(tmTxnDesc* txn, const std::string& administrator)
 {
     std::map<std::string, Day> days;

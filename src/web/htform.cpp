@@ -234,7 +234,7 @@ static void add(std::vector<HtField>& fields, const HtField& field)
 
 static bool isEmpty(const HtField& field) { return strTrim(field.value).empty(); }
 
-// An emptied field is given if it had a value, which the command removes.
+// A field that the user has emptied is given if it had a value before: the command then removes this value.
 bool CommandBuilder::isGiven(const HtField& keyword) const
 {
     if (!isKeyword(keyword.name)) return false;

@@ -59,7 +59,7 @@ static int hexValue(char digit)
     return letter >= 'a' && letter <= 'f' ? letter - 'a' + 10 : -1;
 }
 
-// Invalid codes stay, and so does the code of a zero byte.
+// Replaces codes such as %20 by their characters. Invalid codes and %00 stay.
 std::string HtRemoveURLFormat(std::string_view text)
 {
     std::string plain;

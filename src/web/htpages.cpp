@@ -143,7 +143,8 @@ static std::string urlOf(const HtPage& page, const HtView& view)
     return page.url(HtContextToUrl(page.at) + HtViewToUrl(view));
 }
 
-// A web proxy passes on only one value of a URL, which is needed to turn the pages.
+// Writes the headings of the columns, as links that sort the list. For a web proxy they are no links: a proxy passes on
+// only one value of a URL, which is needed to turn the pages.
 static void writeHeadings(HtPage& page, const IdObjects& objects)
 {
     int column = 0;

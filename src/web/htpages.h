@@ -36,7 +36,7 @@ void htProcessPost(HtOutput& output, HtVisitor& visitor, const std::string& path
 
 void HtSignOnPage(HtOutput& output, const HtVisitor& visitor, HtRc reason, const std::string& returnTo,
                   const std::string& sent = {}); // a form that was sent without a sign-on
-// Shows a form again that was not carried out.
+// Shows a form again whose commands were not run.
 void HtResumeForm(HtOutput& output, const HtVisitor& visitor, const HtForm& form, const std::string& cookie = {});
 void HtNewPasswordForm(HtOutput& output, const HtVisitor& visitor, const std::string& fault = {});
 

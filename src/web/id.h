@@ -126,7 +126,7 @@ extern const Table<IdTask> idTasks;
 extern const Table<IdTaskMember> idTaskMembers;
 
 // Start step. With the option WEBINTERFACE, stores the definitions that come with the server, unless an administrator
-// has changed the present ones, and serves browsers.
+// has changed the stored definitions, and serves browsers.
 int idInit();
 [[nodiscard]] int idDefineAll(tmTxnDesc* txn); // stores the definitions that come with the server; TbRc
 [[nodiscard]] int idDeleteAll(tmTxnDesc* txn); // TbRc
@@ -149,12 +149,13 @@ std::vector<std::string> idList(std::string_view list); // items of a text with 
 
 bool idIsManagedServer(tmTxnDesc* txn); // whether this server gets objects from a configuration manager
 
-// Whether an element is shown. With "_CM" in its name: only on configuration managers; "_MS": only on other servers.
+// Whether an element is shown on this server. Elements with "_CM" in their names are only shown on configuration
+// managers, elements with "_MS" only on other servers.
 bool idIsShown(tmTxnDesc* txn, std::string_view name);
 
 // ---- Finding definitions -------------------------------------------------------------------------------------------
 
-// Read a definition. TbRc.
+// Each routine reads a definition, and returns a TbRc.
 [[nodiscard]] int idGetGroup(tmTxnDesc* txn, std::string_view name, IdGroup& group);
 [[nodiscard]] int idClassQuery(tmTxnDesc* txn, std::string_view name, IdClass& found);
 [[nodiscard]] int idTaskQuery(tmTxnDesc* txn, std::string_view name, IdTask& task);

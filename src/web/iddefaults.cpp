@@ -463,7 +463,7 @@ static Class databaseClass()
              form("EXPIRE", ID_OP_EXPIRE, forClass, "EXPIRE INVENTORY"), extension("DB")}};
 }
 
-// No ranges, no passwords, and nothing under two names.
+// Lists the settings that SET can change, without ranges, passwords and second names of settings.
 static std::string allSettings()
 {
     static constexpr std::string_view others[] = {"ACNT", "OBJECTRANGE", "SERVERPASSWORD"};
@@ -847,7 +847,7 @@ static Parms parmsOf(const Class& ofClass, const Operation& operation)
     return parms;
 }
 
-static const AdmCommandInfo& infoOf(std::string_view command) // a verb alone: the first command with it
+static const AdmCommandInfo& infoOf(std::string_view command) // for a verb alone: the first command with this verb
 {
     const std::string_view verb = strNextWord(command), object = strNextWord(command);
     const auto isIt = [&](const AdmCommandInfo& info) {
@@ -873,7 +873,7 @@ static std::uint8_t rightsFor(const AdmCommandInfo& info)
     return rights ? rights : std::uint8_t{idAnybody};
 }
 
-static std::string choicesOf(const AdmKeywordInfo& keyword) // empty: they cannot be listed
+static std::string choicesOf(const AdmKeywordInfo& keyword) // empty: the choices cannot be listed
 {
     static constexpr std::pair<std::string_view, const char*> kinds[] = {
         {"domain", allDomains},

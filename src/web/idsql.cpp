@@ -331,7 +331,7 @@ static IdNames parentsOf(const IdClass& ofClass, const IdNames& all)
     return parents;
 }
 
-// The SELECT gives events of the same second oldest first.
+// Reverses the events of each second. The SELECT returns the newest second first, but within a second the oldest event.
 static void reverseWithinSeconds(std::vector<IdObject>& events)
 {
     for (auto first = events.begin(); first != events.end();) {
@@ -444,7 +444,8 @@ static IdRc makeField(tmTxnDesc* txn, const IdPlace& place, IdField& field)
     constexpr std::uint32_t usualLength = 255;
     constexpr std::size_t mostChoices = 300;
     std::vector<std::string> usual;
-    if (options.showWebPanel && field.parm.input != IdInput::literal) { // for a look at forms without objects
+    // The option shows how forms look, even if there are no objects.
+    if (options.showWebPanel && field.parm.input != IdInput::literal) {
         field.choices = {"O_XXXX_NLEKLZE"};
         return IdRc::ok;
     }

@@ -27,7 +27,7 @@
 
 static bool isEnciphered(const SESSDESC& sess) { return sess.methodName == "HTTPS"; }
 
-// Browsers send a cookie to all servers on the same machine.
+// Each port has a cookie name of its own, since browsers send a cookie to all ports of a machine.
 static std::string cookieName(const SESSDESC& sess)
 {
     return "korb" + std::to_string(isEnciphered(sess) ? platformOptions.httpsPort : platformOptions.httpPort);
@@ -256,7 +256,7 @@ static void answer(SESSDESC& sess, const HttpRequest& request)
         const bool isFrame = request.url.ends_with("FRAME");
         const bool isPage = request.method != "POST" && !request.url.starts_with("/ADMIN/") && request.url != "/LOGOFF";
         const std::string sent = HtForm(request.body).kept();
-        // Whoever sends a form had signed on before.
+        // A browser that sends a form was signed on before.
         return HtSignOnPage(output, HtVisitor(), rc == htSignedOff && !sent.empty() ? htTimedOut : rc,
                             isFrame  ? "/COMMAND"
                             : isPage ? request.url

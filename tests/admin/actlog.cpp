@@ -357,7 +357,7 @@ TEST_F(ActivityLog, WaitsWhileTheDatabaseIsFull)
     ASSERT_EQ(fillDatabase(), tbNoDbSpace);
     for (int i = 0; i < 3000; i++) outMsgf(message, std::to_string(i));
     EXPECT_TRUE(untilTrue([this] { return timesHeard(ACT_LOG_NO_DB_SPACE.number) == 1; }));
-    pkDelayThread(1200); // for another attempt
+    pkDelayThread(1200); // the log tries to write again meanwhile
     EXPECT_EQ(timesHeard(ACT_LOG_NO_DB_SPACE.number), 0) << "told once";
     EXPECT_EQ(emptyDatabase(), tbNotFound);
     EXPECT_TRUE(untilTrue([this] { return rows().size() == 3000; }));

@@ -19,9 +19,9 @@ struct Case {
 };
 std::ostream& operator<<(std::ostream& out, const Case& one) { return out << one.name; }
 
-// Three files in one aggregate on a disk volume, P in the steps. Their backup takes two volumes, C.
+// Three files in one aggregate on a disk volume, P in the steps. Their backup is on two volumes, C in the steps.
 struct DamagedCopies : testing::TestWithParam<Case> {
-    static constexpr std::uint64_t size = 400'000; // the first and the last file have a frame to themselves
+    static constexpr std::uint64_t size = 400'000; // a checksum covers 256 KB, so damage can hit one file alone
     TestServer server;
     std::optional<AdminClient> joe;
     std::vector<std::uint64_t> files{};
@@ -59,7 +59,7 @@ struct DamagedCopies : testing::TestWithParam<Case> {
         for (const auto& row : joe->run(query + " ORDER BY VOLUME_NAME").rows) names.push_back(row.at(0));
         return names;
     }
-    // Damages some bytes of the first or the last file, after so many tenths of it.
+    // Damages some bytes of the first or the last file, at `tenths` tenths of its length.
     void spoil(const std::vector<std::string>& volumes, int file, std::uint64_t tenths)
     {
         const std::string& volume = file ? volumes.back() : volumes.front();

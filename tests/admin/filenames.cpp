@@ -66,7 +66,7 @@ TEST_F(FileNames, CostNobodyAFileWhenAListIsWrittenThere)
     const std::string volume = contentOf("volume");
     const struct {
         std::string command;
-        bool isOfAnyText = false; // the list can begin with any text
+        bool isOfAnyText = false; // the command also appends to other text files
     } cases[] = {{"BACKUP DEVCONFIG FILENAMES="},
                  {"BACKUP VOLHISTORY FILENAMES="},
                  {"EXPORT POLICY DEVCLASS=FILES USEDVOLUMELIST="},

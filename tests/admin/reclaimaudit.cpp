@@ -132,7 +132,7 @@ TEST_F(ReclaimAudits, MarksWhatCanBeRestoredFromACopy)
     EXPECT_EQ(run("SELECT LL_NAME FROM BACKUPS").rows.size(), 2u);
 }
 
-// Only rebuilt aggregates can lack their end. After the audit none is rebuilt until CLEANUP RECLAIM.
+// Only a rebuilt aggregate can lack its last bytes. After the audit no aggregate is rebuilt until CLEANUP RECLAIM.
 TEST_F(ReclaimAudits, DoubtsTheEndOfAggregatesThatWereBuiltAnew)
 {
     const auto ids = backUp({"a", "b", "c", "d", "e"}, 100'000);

@@ -12,7 +12,7 @@
 static constexpr unsigned mostAtOnce = 16;
 static std::atomic<unsigned> arrived;
 
-// Waits until as many commands run as may run at once.
+// Waits until `mostAtOnce` commands have begun.
 static AdmRc meetOthers(admCmdDesc& cmd)
 {
     const unsigned number = ++arrived;

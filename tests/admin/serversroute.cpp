@@ -141,7 +141,7 @@ TEST(RoutedCommands, EndWithTheSessionThatGaveThem)
         const std::uint32_t number = smSessions().front()->sessNum;
         EXPECT_TRUE(joe.give("same:test more"));
         EXPECT_EQ(joe.receive().code(), VB_AdmCmdResp);
-        EXPECT_EQ(smSessions().size(), 3u); // one from the client, and both ends of the routed one
+        EXPECT_EQ(smSessions().size(), 3u); // the client's session, and both ends of the routed one
         if (isCancelled)
             EXPECT_EQ(smCancelSessionByNum(number), cancelDone);
         else

@@ -523,7 +523,7 @@ TEST_F(SqlTables, HoldNobodyUp)
         return found.rows.empty() ? 0 : found.rows[0][0].integer();
     };
 
-    // While the client reads none of its rows, the rows that the query comes to next are deleted.
+    // The client does not read its answer yet. Meanwhile the rows that its query would find next are deleted.
     AdminClient slow(server.connect(), asAdmin("JOE"), "joessecret");
     slow.give("SELECT MESSAGE FROM ACTLOG WHERE MSGNO = 2751");
     ASSERT_TRUE(untilTrue([&] { return readerOfMuch() != 0; }));

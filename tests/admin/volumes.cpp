@@ -119,7 +119,7 @@ struct VolumeAudit : VolumeDeletion {
         BfSession session(BfWork::client);
         return bfRtrv(session, id, {}, {[](auto) { return 0; }}) == bfOk;
     }
-    static void loseContents() // the rows that tell which file has a place on a volume
+    static void loseContents() // deletes the rows that tell which files a volume has
     {
         tmTxn txn(HERE);
         int rc;
@@ -216,7 +216,7 @@ TEST_F(VolumeAudit, OnlyMarksCopies)
         ASSERT_TRUE(file.seekp(1000).put('?').flush().good());
     }
     audit("FIX=YES FORCEDELETION=YES", copies);
-    EXPECT_EQ(server.count(ADM_AUDITVOL_FILE_FIXDAMAGED), 3u); // all files are in one frame
+    EXPECT_EQ(server.count(ADM_AUDITVOL_FILE_FIXDAMAGED), 3u); // one checksum covers all files
     EXPECT_EQ(joe->run("QUERY CONTENT one").rows.size(), 3u);
     for (const std::uint64_t id : ids) EXPECT_TRUE(canRead(id));
     EXPECT_EQ(joe->run("QUERY CONTENT " + copies + " DAMAGED=YES").rows.size(), 3u);
@@ -317,7 +317,7 @@ TEST_F(VolumeAudit, FreesSpaceThatBelongsToNothing)
     storeFile(1);
     loseContents();
     EXPECT_TRUE(joe->run("AUDIT VOLUME one").says(ADM_AUDITVOL_BAD_VOLINFO_NOFIX));
-    EXPECT_TRUE(joe->run("AUDIT VOLUME one FIX=YES").says(ADM_AUDITVOL_BAD_VOLINFO_NOFIX)); // clients could store data
+    EXPECT_TRUE(joe->run("AUDIT VOLUME one FIX=YES").says(ADM_AUDITVOL_BAD_VOLINFO_NOFIX)); // clients may still write
     EXPECT_EQ(joe->run("UPDATE VOLUME one ACCESS=READONLY").rc, RC_OK);
     EXPECT_TRUE(joe->run("AUDIT VOLUME one FIX=PREVIEW").says(ADM_AUDITVOL_BAD_VOLINFO_NOFIX));
     EXPECT_TRUE(joe->run("AUDIT VOLUME one FIX=YES").says(ADM_AUDITVOL_BAD_VOLINFO_FIX));

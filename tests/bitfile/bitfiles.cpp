@@ -158,7 +158,7 @@ TEST_P(Bitfiles, AnAggregateOutlivesItsFirstObject)
     EXPECT_EQ(rc, bfNotFound);
 }
 
-// Rows with figures that are too small, from an older fault, must not keep files from being deleted.
+// Files can be deleted even if their pool's counts of files and bytes are too small.
 TEST(WrongFigures, AreCountedAgainWhenMoreGoesThanThereIs)
 {
     PoolFixture pools;

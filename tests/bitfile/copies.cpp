@@ -256,7 +256,7 @@ TEST_P(CopyPools, GetEverythingThoughTheyAreSlow)
 
 TEST_P(CopyPools, AreLeftOutWhenTheyAreTooSlow)
 {
-    if (std::string(GetParam()) == "FILEPOOL") return; // the point holds up this pool, too
+    if (std::string(GetParam()) == "FILEPOOL") return; // pointHold() would stop the primary pool, too
     BfSession session(BfWork::client), other(BfWork::client);
     const long long minutes = options.resourceTimeoutMinutes.exchange(0);
     pointHold("as.write");

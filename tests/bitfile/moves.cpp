@@ -137,7 +137,7 @@ TEST_F(Moves, AggregatesLeaveTheirDeletedFilesBehind)
 
 TEST_F(Moves, AFileWhosePlaceWasLostHasNoDataInARebuiltAggregate)
 {
-    const auto lose = [](std::uint64_t file, std::uint64_t aggregate) { // as the audit of the database notes it
+    const auto lose = [](std::uint64_t file, std::uint64_t aggregate) { // as the database audit marks it
         tmTxn txn(HERE);
         ASSERT_EQ(aggregatedFiles.replace(txn, {file, aggregate, 0, 0}), tbOk);
         ASSERT_EQ(txn.end(), tmOk);

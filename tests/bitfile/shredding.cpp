@@ -123,7 +123,7 @@ struct ShreddingPool : PoolFixture, testing::Test {
             for (std::size_t at = 0; (at = bytes.find("<object ", at)) != std::string::npos; at += 8)
                 if (bytes.compare(at + 15, 1, ">") == 0) ids.insert(std::strtoull(bytes.c_str() + at + 8, nullptr, 10));
         }
-        ids.erase(0); // a name that was cut by the header of a frame
+        ids.erase(0); // from a name that a storage header has cut in two
         return ids;
     }
     static std::uint32_t waiting()
@@ -147,7 +147,7 @@ struct ShreddingPool : PoolFixture, testing::Test {
         EXPECT_EQ(ssUpdatePool(txn, "ADMIN", request), ssOk);
         EXPECT_EQ(txn.end(), tmOk);
     }
-    // Each allocated block must belong to exactly one segment or range.
+    // Each allocated block must belong to exactly one segment.
     static void expectNoBlockLost()
     {
         int rc;

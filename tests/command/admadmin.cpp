@@ -46,7 +46,7 @@ TEST_F(Admins, GuessingDoesNotLockOutTheLastSystemAdministrator)
     EXPECT_EQ(commit([](tmTxnDesc* txn) { return admSetAdminPassword(txn, serverConsole, "x"); }), admBadPassword);
 }
 
-// Each counted mistake is a write to the database: so the count has a limit.
+// Each counted mistake costs a write to the database. So the count ends at 100, or at the limit if that is higher.
 TEST_F(Admins, WrongPasswordsCountAsFarAsSomebodyNeedsIt)
 {
     ASSERT_EQ(commit([](tmTxnDesc* txn) { return admRegisterNode(txn, {.name = "NODE"}); }), admOk);

@@ -57,7 +57,7 @@ TEST_F(Administration, ADateThatHasBeenRightForAnHourCounts)
     clockJump(hour);
     admNoteHalt();
     restart();
-    EXPECT_EQ(lookAfter(-2 * day), "behind"); // the second halt has confirmed the date of the first
+    EXPECT_EQ(lookAfter(-2 * day), "behind"); // the second halt has confirmed the date that the first one noted
     clockPass(-3 * hour);
     clockJump(-27 * day - hour);
 }

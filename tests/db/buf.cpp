@@ -60,8 +60,8 @@ struct Buf : LogTest {
     }
 };
 
-// Each thread latches up to four pages at a time, in the order of their addresses. The model has the expected content
-// of each page. Only the page's latch guards its entry.
+// Each thread latches up to four pages at a time, in the order of their addresses. The latch of a page also guards its
+// entry in the model, which has the page's expected content.
 TEST_F(Buf, RandomWorkInASmallPoolMatchesAModel)
 {
     static constexpr int threadCount = 8, rounds = 1000;

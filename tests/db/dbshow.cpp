@@ -1,4 +1,4 @@
-// The displays of the database for service, the estimate of a reorganisation, and scans that read ahead.
+// The database's diagnostic displays, the estimate of a reorganisation, and scans that read ahead.
 #include "db/dbshow.h"
 
 #include "db/buf_private.h"

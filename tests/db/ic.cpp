@@ -351,7 +351,7 @@ TEST(VolumeHistory, TheOlderTableIsCarriedOverWhole)
 
 using Pages = std::map<PageAddr, std::vector<std::byte>>;
 
-static Pages readPages() // those in use
+static Pages readPages() // all pages in use
 {
     Pages pages;
     const bufPage map = bufLatchPage(0, BufMode::shared);
@@ -373,7 +373,7 @@ static void putBack(const Pages& pages)
     }
 }
 
-// The newest first.
+// Returns the transaction's undo records, the newest first.
 static std::vector<LogRecord> undoRecords(tmTxnDesc* txn)
 {
     std::vector<LogRecord> records;

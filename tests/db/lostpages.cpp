@@ -133,7 +133,7 @@ struct LostPages : testing::Test {
         EXPECT_EQ(tbTreeSeek(*table, encoded, 1, TbSeek::atOrAfter, row, &position), treeOk);
         return position.leaf;
     }
-    // A last write replaces copies in the page shadow.
+    // Writes and discards all pages. The write of an unused page then replaces their copies in the page shadow.
     static void emptyPool()
     {
         bufFullFlush();
@@ -565,7 +565,7 @@ TEST_F(LostPages, ARestartNeedsOnlyWhatTheLogCannotTell)
     damage("db0", freed);
     const Bytes good = damage("db0", changed);
     for (int i = 0; i < 3; i++) {
-        if (i == 2) write("db0", changed, old); // older than the content from which the log goes on
+        if (i == 2) write("db0", changed, old); // lacks a change that was made before the last checkpoint
         const std::string messages = told([&] { EXPECT_NE(startEngine(), 0); });
         EXPECT_EQ(countOf(messages, "it needs page " + std::to_string(changed) + ","), 1) << messages;
     }

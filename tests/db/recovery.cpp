@@ -68,7 +68,7 @@ struct DatabaseRecovery : testing::Test {
 };
 } // namespace
 
-// A row is inserted while the root above it is being divided.
+// A row is inserted while the root above it is being split.
 TEST_F(DatabaseRecovery, PutsTreesRightBeforeItLooksForRows)
 {
     std::uint32_t count = 1;

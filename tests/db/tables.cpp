@@ -401,7 +401,7 @@ TEST(Tables, ARowIsThereWhileItsUpdateIsTakenBack)
     EXPECT_EQ(dbVerify(nullptr), 0);
 }
 
-// Deleting and inserting the same row looks like an update.
+// The rollback to the save point undoes only the second insert.
 TEST(Tables, ARowThatWasDeletedBeforeASavePointStaysDeleted)
 {
     TestEngine engine;

@@ -79,7 +79,7 @@ TEST_P(Node, HoldsWhatASortedListHolds)
             ASSERT_EQ(std::string_view(reinterpret_cast<const char*>(data.data()), data.size()), rows[i].text);
         }
     }
-    if (partitioned) { // keys of other clients belong before or behind the whole node
+    if (partitioned) { // keys of other partitions belong before or behind the whole node
         EXPECT_EQ(node.search(encoded({"a", std::uint32_t{5}}), 2).index, -1);
         EXPECT_EQ(node.search(encoded({"d", std::uint32_t{5}}), 2).index, node.numRecs());
     }

@@ -19,7 +19,8 @@ using Rows = std::map<std::pair<std::uint32_t, std::uint32_t>, std::string>;
 
 struct Undo : testing::Test {
     static constexpr std::uint32_t parts = 3, keys = 700;
-    static constexpr const char* names[] = {"Test.Rows", "Test.Parts"}; // a leaf of Test.Parts has only one part
+    // In Test.Parts, all rows of a leaf belong to the same part.
+    static constexpr const char* names[] = {"Test.Rows", "Test.Parts"};
 
     Undo()
     {
@@ -28,7 +29,7 @@ struct Undo : testing::Test {
         EXPECT_EQ(txn.end(), tmOk);
     }
 
-    // Each owner has every second key.
+    // Changes rows at random. Each of two owners has every second key.
     void change(tmTxnDesc* txn, std::uint32_t owner, int changes)
     {
         tbHandle* tables[2];

@@ -37,13 +37,13 @@ struct Externals : StorageTest {
         library.add(slot, volume);
         std::ofstream(library.folder / "scratch", std::ios::app) << volume << "\n";
     }
-    void writeAsOther(const std::string& volume) const // in the second drive
+    void writeAsOther(const std::string& volume) const // as another server, in the second drive
     {
         std::unique_ptr<TapeDrive> tape;
         std::vector<std::byte> block(1000);
         bool isNearEnd = false;
         pvrPutBlock(block.data(), {.number = 4, .bytes = 952});
-        putBe32(&block[32], 1); // the number of the other installation
+        putBe32(&block[32], 1); // the number of the other server
         ASSERT_EQ(TapeDrive::open(library.drive(1), tape), 0);
         ASSERT_EQ(tapeWriteLabels(*tape, tapeMakeLabels(volume, "KORB.BFS", pvrBlockSize)), compOk);
         ASSERT_EQ(tape->write(block, isNearEnd), compOk);

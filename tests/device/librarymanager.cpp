@@ -189,7 +189,8 @@ TEST_F(LibraryManager, KeepsDrivesOfClientsOverARestart)
     EXPECT_EQ(smConfirmMountPoint(*branch, tapes, token, "D0", "VOL000"), libShareOk);
     EXPECT_EQ(smReleaseAllSharedDrives(*branch, "ROBOT"), libShareOk);
     EXPECT_EQ(manager.driveOf("VOL000"), drive);
-    EXPECT_EQ(smReleaseAllSharedDrives(*branch, "ROBOT"), libShareOk); // nothing is confirmed, as at a client's start
+    // No mount point was confirmed since the last call, as after a restart of the client.
+    EXPECT_EQ(smReleaseAllSharedDrives(*branch, "ROBOT"), libShareOk);
     EXPECT_EQ(manager.driveOf("VOL000"), "");
     EXPECT_EQ(manager.owners().substr(0, 14), "VOL000=BRANCH ");
 }

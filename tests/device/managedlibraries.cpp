@@ -1,4 +1,4 @@
-// Libraries with a manager of their own.
+// Libraries of the type L8TX, whose own manager knows and moves all cartridges.
 #include "messages/device.h"
 #include "platform/file.h"
 #include "process/process.h"

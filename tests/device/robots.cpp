@@ -225,7 +225,7 @@ TEST_F(Robots, WaitForTheEndOfADeletion)
 TEST_F(Robots, TakeVolumesInAndOutByTheirPorts)
 {
     std::ofstream(library.folder / "library", std::ios::app) << "door\n";
-    library.add("", "open"); // the robot reaches the ports only when the server has closed them
+    library.add("", "open"); // the door is open: the robot reaches the ports only when it is closed
     const auto isOpen = [this] { return std::filesystem::exists(library.folder / "open"); };
     library.add("slot0", "VOL001L5");
     library.add("slot1", "VOL002L5");

@@ -74,7 +74,7 @@ TEST_F(SharedLibrary, IsUsedLikeAnOwnOne)
     EXPECT_EQ(countSound(2), 12U << 20);
     EXPECT_EQ(manager.owners(), "VOL000=BRANCH VOL001=BRANCH ");
 
-    // The manager requests an idle volume of this server back.
+    // The manager needs a drive, so this server dismounts an idle volume.
     EXPECT_EQ(manager.run("backup db devclass=tapes type=full wait=yes").rc, RC_OK);
     EXPECT_EQ(countSound(2), 12U << 20);
 
@@ -224,7 +224,7 @@ TEST_F(SharedLibrary, HasFilesOfTheManager)
     EXPECT_EQ(countSound(2), 6U << 20);
     EXPECT_EQ(count(), 2);
 
-    // The manager cannot take a file of this server.
+    // The manager cannot define a file of this server as its own volume.
     const std::string volume = valueOf("select volume_name from volumes where pct_utilized=100");
     EXPECT_TRUE(volume.starts_with(there)) << volume;
     manager.run("define stgpool own shelf");

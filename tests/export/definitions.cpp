@@ -45,7 +45,7 @@ protected:
 };
 } // namespace
 
-// Not even a node that stands in front of the damage is imported.
+// An import takes nothing from a damaged volume, not even the nodes before the damage.
 TEST_F(Exports, ADamagedVolumeChangesNothing)
 {
     finish("export node devclass=f volumenames=good scratch=no");

@@ -181,7 +181,7 @@ protected:
         }
         return data;
     }
-    // Sends an active file: one of a group of three, whose leader has the place 0, or without `group` a single file.
+    // Sends an active file. If `group` is not 0, the file belongs to a group of three, whose leader has place 0.
     static int bringActive(Program& program, Date inserted, std::uint64_t group, std::uint64_t place)
     {
         namespace V = vb::XIBackup;
@@ -342,7 +342,7 @@ TEST_F(ExchangedFiles, AnIncompleteGroupCostsNothingThatWasThere)
 {
     enum What { halfGroup, alone, byClient };
     const struct {
-        std::vector<std::pair<What, int>> come; // in this order, with their dates; 9: now
+        std::vector<std::pair<What, int>> come; // what is stored, in this order, with the dates; 9: now
         int active;                             // date of the active version of /0 afterwards
     } cases[] = {{{{halfGroup, 2}, {alone, 3}}, 3},
                  {{{halfGroup, 2}, {byClient, 9}}, 9},

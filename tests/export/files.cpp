@@ -495,7 +495,7 @@ TEST_F(ExportedFiles, KeysOfClientsGoAlong)
         EXPECT_EQ(changes.apply(txn), imOk);
         EXPECT_EQ(txn.end(), tmOk);
     }
-    EXPECT_EQ(SetNodeConv("ANN", 1), admOk); // new filespaces get ids without reserved bytes
+    EXPECT_EQ(SetNodeConv("ANN", 1), admOk); // imported filespaces get ids without bytes such as '*'
     finish("export node ann filedata=all toserver=there");
     EXPECT_EQ(read("/hom1").size(), 1u);
     int rc;

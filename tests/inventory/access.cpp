@@ -131,7 +131,7 @@ TEST_F(AccessTest, PatternsCanBeLongAndLookLikeReferences)
     EXPECT_EQ(define(longRule), imRuleExists);
     EXPECT_EQ(define(imitation), imOk);
     EXPECT_EQ(define(plain), imOk);
-    EXPECT_EQ(countLongTexts(), 4u); // three pieces of the long text, and the imitation
+    EXPECT_EQ(countLongTexts(), 4u); // three pieces of the long text, and `imitation`
     restart();
     EXPECT_EQ(check(access(longName + "/a")), imOk);
     EXPECT_EQ(check(access("$$KVS_LONGOBJ$$:0.1")), imOk);
@@ -253,7 +253,8 @@ TEST_F(AccessTest, ASpanOfTimeIsFoundAmongTheObjects)
     };
     EXPECT_EQ(range(at(5), at(7)), std::pair(ids[4], ids[6]));
     EXPECT_EQ(range(AddSeconds(at(5), 1), AddSeconds(at(7), -1)), std::pair(ids[5], ids[5]));
-    EXPECT_EQ(range(AddSeconds(at(5), 1), AddSeconds(at(6), -1)), std::pair(ids[5], ids[5])); // empty: the next object
+    // If the range has no object, the next object is found.
+    EXPECT_EQ(range(AddSeconds(at(5), 1), AddSeconds(at(6), -1)), std::pair(ids[5], ids[5]));
     EXPECT_EQ(range({100, 1, 1}, {100, 1, 2}), std::pair(ids[0], ids[0]));
     EXPECT_EQ(range({130, 1, 1}, {130, 1, 2}), std::pair(ids[19], ids[19]));
     EXPECT_EQ(range(at(1), at(20)), std::pair(ids[0], ids[19]));

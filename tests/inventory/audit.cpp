@@ -177,7 +177,7 @@ TEST_F(InventoryAudit, MakesAnyRowAgainThatIsLost)
 TEST_F(InventoryAudit, CorrectsAnyNumberThatOthersTell)
 {
     const std::map<std::string, std::size_t> told{
-        // by table: how many of its first columns are also told by other rows
+        // by table: how many of its first columns can be restored from other rows
         {"Object.Ids", 8},        {"Backup.Objects", 8},          {"Archive.Objects", 7},
         {"SpaceMan.Objects", 5},  {"SpaceManExt.Objects", 3},     {"Expiring.Objects", 7},
         {"Group.Leaders", 5},     {"Group.Members2", 5},          {"NameTree", 6},

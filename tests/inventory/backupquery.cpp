@@ -208,7 +208,7 @@ TEST_F(BackupQueryTest, FindsWhatAPlainListSays)
             }
         }
 
-        // The rest of the result, from any row on.
+        // A query can go on from any row of its result.
         if (found.empty()) continue;
         const std::size_t place = random() % found.size();
         const BackupObject last = find(found[place]);

@@ -548,7 +548,7 @@ public:
         return imOk;
     }
 
-    // A merge without force.
+    // Merges two names without force.
     ImRc replace(const Name& from, const Name& to)
     {
         const Version* const moved = activeOf(files[from]);

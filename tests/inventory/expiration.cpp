@@ -51,7 +51,7 @@ protected:
         EXPECT_EQ(bfInitVars(), 0);
         VolumeRequest volume{engine.makeVolume("pool", 33), "BACKUPPOOL", "ADMIN"};
         EXPECT_EQ(commit([&](tmTxnDesc* txn) { return ssDefineVolume(txn, volume) ? admInternal : admOk; }), admOk);
-        testing::internal::CaptureStderr(); // a year of messages
+        testing::internal::CaptureStderr(); // hides the messages of a whole year
     }
     ~ExpirationTest() override
     {
@@ -410,7 +410,7 @@ TEST_F(ExpirationTest, WhatOthersNeedStaysWithThem)
     EXPECT_TRUE(exists(lost)); // kept for the days of the default class
 }
 
-// The group is deleted in pieces. Its leader gets a new entry at a place that the run has passed.
+// The group is deleted in pieces. Meanwhile its leader gets a new expiration entry, which the run has already passed.
 TEST_F(ExpirationTest, ALargeGroupGoesInOneRun)
 {
     CopyGroup kept, archives;

@@ -44,7 +44,7 @@ protected:
         EXPECT_EQ(done([&](tmTxnDesc* txn) { return imGetFsDefinition(txn, node, id, fs); }), imOk);
         return fs;
     }
-    std::uint32_t find(const std::string& name) const // 0: there is none
+    std::uint32_t find(const std::string& name) const // returns a filespace's id, or 0
     {
         std::uint32_t id = 0;
         const ImRc rc = done([&](tmTxnDesc* txn) { return imGetFsId(txn, node, name, id); });

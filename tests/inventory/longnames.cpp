@@ -111,7 +111,7 @@ TEST_F(LongNameTest, ANameGoesWithItsLastUseAndTakesOnlyWhatNobodyNeeds)
     EXPECT_NE(insert({directory, "/a"}), first); // numbers are not used again
 }
 
-// Older releases stored a part for each directory.
+// Older releases divided a long name at its directories.
 TEST_F(LongNameTest, NamesOfOlderReleasesKeepTheirObjects)
 {
     const std::string d(700, 'd'), e(700, 'e'), tag(unicodeTag), path = "/" + d + "/" + e + "/";

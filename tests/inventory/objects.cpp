@@ -115,7 +115,7 @@ TEST_F(ObjectTest, AnArchiveWaitsForItsRetentionUntilAllAreVerified)
     const Date other = AddDays(archive.inserted, -1);
     change([&](tmTxnDesc* txn) { return expiringObjects.insert(txn, {node, 1, ImCopy::archive, 1, 15, other, 7}); });
     restart();
-    EXPECT_EQ(find(), imNotFound); // not searched: archives with a date have it in their row
+    EXPECT_EQ(find(), imNotFound); // not searched: verified archives have the date in their own row
     change([](tmTxnDesc* txn) { return retentionVerified.remove(txn, {}); });
     restart();
     EXPECT_EQ(find(), imOk);

@@ -97,7 +97,7 @@ TEST_F(AgentAdministration, WaitsForAPath)
                   return naDeleteAllPaths(txn, {"SHARED", "DRIVE"}) ? admInternal : admOk;
               }),
               admOk);
-    EXPECT_FALSE(annGetsIn()); // without paths it is no longer an agent
+    EXPECT_FALSE(annGetsIn()); // a server without paths is no storage agent
 
     agent.stop();
     agent.start(AGENT_AWAITS_PATH);

@@ -15,7 +15,7 @@ struct LogRecords : LogTest {
         ASSERT_EQ(start(), 0);
     }
 
-    // Adds a copy without content.
+    // Adds an empty copy of the log, which counts as complete.
     void addLogCopy(const std::string& name) const
     {
         const std::string path = makeVolume(name, LVMV->volumes[lvLog]->allocatedPartitions * 4 + 1);

@@ -23,7 +23,7 @@ struct LogSize : LogRecords {
         ASSERT_EQ(logExtend(megabytes, process), logSizeOk);
         await(process);
     }
-    // The number of segments, after a check that no change of size has left anything behind.
+    // Returns the number of segments. Checks that no change of size has left anything behind.
     static std::size_t segments()
     {
         const Locked lock(LOGV->mutex);
@@ -50,7 +50,7 @@ struct LogSize : LogRecords {
     }
     std::size_t first = 0; // the first record that is still needed
 
-    // Runs `work` in a process that kills itself at this pass of the point.
+    // Runs `work` in a process that kills itself when it reaches `point` for the `pass`th time.
     template <typename Work> void endAt(const char* point, unsigned pass, Work work)
     {
         SCOPED_TRACE(std::string(point) + " " + std::to_string(pass));

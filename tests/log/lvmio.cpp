@@ -62,7 +62,7 @@ struct LvmIo : testing::Test {
         return disk;
     }
 
-    // Keeps the trailer from one write to the next.
+    // Returns the page's own buffer, which keeps the trailer from one write to the next.
     PagePointer& buffer(std::uint32_t page)
     {
         PagePointer& buffer = buffers[page];

@@ -168,7 +168,7 @@ TEST_F(LvmStart, takesTheWholeSpaceOfItsVolumes)
     EXPECT_GE(status.st_blocks * 512, status.st_size);
 }
 
-// Page 16 is written before page 1.
+// Restart records are written to page 16 and then to page 1.
 TEST_F(LvmStart, survivesHalfWrittenRestartRecords)
 {
     const Names volumes{make("log"), make("db")};

@@ -17,7 +17,7 @@
 
 // ---- Transactions --------------------------------------------------------------------------------------------------
 
-static tmTxnDesc* txnOfAnySession() // the server itself has transactions
+static tmTxnDesc* txnOfAnySession() // ignores the server's own transactions
 {
     const Locked lock(tmMutex);
     for (const auto& [tsn, txn] : TMV->txns)
@@ -448,7 +448,7 @@ TEST_F(NodeRequests, TheRightsOfAnAdministratorNeedHisPassword)
         {"ANNA", "", signOnNotAuthorized, nodeBadPassword, "ANN "}, // has rights only for BOB
         {"BOSS", "wrong", signOnAccepted, nodeBadPassword, "ANN "},
         {"boss", "bosss", signOnAccepted, nodeOk, "ANN BOB LOU "},
-        {"JOE", "wrong", signOnAccepted, nodeBadPassword, "ANN BOB LOU "}, // the rights of the last success stay
+        {"JOE", "wrong", signOnAccepted, nodeBadPassword, "ANN BOB LOU "}, // the session keeps BOSS's rights
         {"JOE", "joes", signOnAccepted, nodeOk, "ANN "},
     };
     server.add(AdminRegistration{.name = "BOSS", .password = "bosss"});

@@ -97,7 +97,7 @@ TEST_F(NodeFilespaces, OthersKnowOfThoseInWhichTheyMayReadSomething)
     EXPECT_EQ(bob.ask(policy), nodeNotFound);
     EXPECT_EQ(ann.change({ruleFor("bob", 2), ruleFor("LOU", 0)}), nodeOk);
     EXPECT_EQ(names(bob, "ANN"), "0: /usr ");
-    EXPECT_EQ(names(lou, "ANN"), "0: /home /usr "); // an old client is not shown the one in Unicode
+    EXPECT_EQ(names(lou, "ANN"), "0: /home /usr "); // an old client does not see the Unicode filespace
     EXPECT_EQ(names(ann, "BOB"), "2: ");
     EXPECT_EQ(bob.ask(policy), nodeOk);
 }

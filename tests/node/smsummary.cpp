@@ -46,7 +46,7 @@ protected:
         EXPECT_EQ(commit([](tmTxnDesc* txn) { return admRegisterNode(txn, {.name = "ANN"}); }), admOk);
     }
 
-    // Activity, node, examined/affected/failed, bytes, sessions, result.
+    // Each row has the activity, node, examined/affected/failed, bytes, sessions and result.
     static std::vector<std::string> rows()
     {
         std::vector<std::string> found;
@@ -113,7 +113,7 @@ TEST_F(SessionSummary, WhatNobodyReportedWaitsForALaterSession)
 TEST_F(SessionSummary, TheServerTellsWhatNoClientCanReport)
 {
     ClientSession old(1);
-    old.funcMap.set(canUserId, false); // the server then takes its own counts for the client's report
+    old.funcMap.set(canUserId, false); // without this function the server uses its own counts
     old.archive = {.in = 2, .bytesIn = 700};
     old.end();
     ClientSession first(2), last(3, first.affinityId);

@@ -190,7 +190,7 @@ private:
     std::map<std::uint32_t, std::uint64_t> ids; // by version, if known
 };
 
-bool isServing() // tcpOpen would write a message without a server
+bool isServing() // without a server, tcpOpen would write a message
 {
     Socket socket;
     return socketConnect("127.0.0.1", port, 1000, socket) == 0;
@@ -213,7 +213,7 @@ void Client::enter()
     addFs();
 }
 
-std::uint32_t Client::findFs() // 0: there is none
+std::uint32_t Client::findFs() // returns the filespace's id, or 0
 {
     VerbBuilder question(VB_FSQry);
     question.set(vb::FSQry::node, node).set(vb::FSQry::name, EncodePattern(fsName));

@@ -44,7 +44,8 @@ struct Change {
 struct Note { // a record in a thread's journal
     std::uint32_t kind, changes;
 };
-enum Kind : std::uint32_t { about = 1, answered = 2, lost = 3 }; // lost: the changes of `about` are not there
+// A note is written before a commit, after it, or when a restart shows that the commit did not take place.
+enum Kind : std::uint32_t { about = 1, answered = 2, lost = 3 };
 
 using Rows = std::map<std::pair<std::uint32_t, std::uint32_t>, std::uint64_t>; // of one thread: value by table and key
 

@@ -67,7 +67,7 @@ TEST_F(EventServerTest, GetsTheEventsThatAreEnabledAndSaysWhoseTheyAre)
     runOnConsole({"issue message w one"});
     EXPECT_TRUE(arrives("one"));
     runOnConsole({"disable events eventserver kvq1497", "issue message w two", "issue message e behind"});
-    EXPECT_TRUE(arrives("behind")); // before that, the next command could let "two" through
+    EXPECT_TRUE(arrives("behind")); // else the next command could still let "two" through
     runOnConsole({"enable events eventserver kvq1497", "issue message w three"});
     EXPECT_TRUE(arrives("three"));
     EXPECT_EQ(run(beta.connect(), "disable events actlog kvq1497 servernames=alpha").rc, RC_OK);

@@ -1,4 +1,4 @@
-// Numbers that are kept for sessions.
+// What the server counts for sessions: media waits, mount points, and sums over the sessions of one client.
 #include <regex>
 
 #include "kernel/pkthread.h"

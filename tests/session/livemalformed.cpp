@@ -34,7 +34,7 @@ std::vector<std::byte> Vandal::anyBytes(std::size_t most)
     return bytes;
 }
 
-// A verb that is long enough for its kind.
+// Returns a random verb that is long enough for its code.
 std::vector<std::byte> Vandal::anyVerb()
 {
     const std::span<const VerbInfo> catalogue = verbCatalogue();
@@ -117,7 +117,7 @@ static void neverRead(const TestServer& server, const std::atomic<bool>& isOver)
     while (!isOver) threadSleep(10);
 }
 
-// Returns the sessions about which the messages tell nothing but the start.
+// Returns the sessions whose start was logged, but not their end.
 static std::string withoutEnd(const std::vector<ToldMessage>& messages)
 {
     std::map<unsigned, int> begun, ended;

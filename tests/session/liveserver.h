@@ -1,4 +1,4 @@
-// A whole server that knows a few peers. Its sessions return what they get.
+// A whole server that knows a few peers. Its sessions send back what they receive.
 #pragma once
 
 #ifdef __SANITIZE_ADDRESS__
@@ -17,7 +17,7 @@ extern "C" std::size_t __sanitizer_get_current_allocated_bytes();
 #include "support/client.h"
 #include "support/server.h"
 
-// In ten minutes, the log tells of at most 200 peers that never sign on.
+// In each period of ten minutes, the log tells of at most 200 peers that never sign on. This begins a new period.
 inline void endStrangerMessageLimit()
 {
     constexpr std::uint64_t periodNs = 600'000'000'000;

@@ -99,7 +99,7 @@ TEST_F(SignOns, ScheduledSessionsAreCountedOnceWhateverBecomesOfThem)
     {
         TestPeer ann;
         EXPECT_EQ(ann.signOn({.kind = SessionKind::scheduledNode, .name = "ANN"}), signOnAccepted);
-        EXPECT_EQ(begun, ended); // no place is kept before the password is proved
+        EXPECT_EQ(begun, ended); // the session does not count before its password is proved
         EXPECT_EQ(ann.prove("secret"), AuthVerdict::accepted);
     }
     refusal = 13;

@@ -29,7 +29,7 @@ public:
             (void)::send(one, words.data(), words.size(), MSG_NOSIGNAL);
         }
     }
-    bool isClosed(std::size_t count) const // whether the server has closed at least so many
+    bool isClosed(std::size_t count) const // whether the server has closed at least `count`
     {
         const auto isOver = [](int one) {
             char next;

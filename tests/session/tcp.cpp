@@ -164,7 +164,7 @@ TEST_P(Tcp, aSlowOrBrokenPeerHoldsUpNobodyElse)
     rude = Socket();
     ASSERT_EQ(partial.send(dataOf(2)), 0);
     const auto neverReads = connect();
-    std::thread sender([&] { (void)neverReads->send(Bytes(100'000'000)); }); // empty pieces
+    std::thread sender([&] { (void)neverReads->send(Bytes(100'000'000)); }); // the server takes zeros for empty pieces
 
     const auto good = connect();
     const Bytes data = [] {

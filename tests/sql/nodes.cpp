@@ -26,7 +26,7 @@ static void expectAll(std::initializer_list<std::pair<const char*, const char*>>
     for (const auto& [expression, expected] : cases) EXPECT_EQ(valueOf(expression), expected) << expression;
 }
 
-// A condition is not a value.
+// SELECT cannot return a condition, but CASE can test it.
 static std::string truthOf(const std::string& condition)
 {
     return valueOf("case when " + condition + " then 'true' when not (" + condition +

@@ -290,7 +290,7 @@ TEST_F(Rows, ComparedAsAWholeGiveUnknownOnlyWhenNullDecides)
         }
 }
 
-// Texts are sorted by their bytes, but compared as if padded with blanks. With an OR, all rows are read.
+// Texts are sorted by their bytes, but compared as if padded with blanks. With the OR, all rows are read.
 TEST_F(Rows, AreFoundWhenTheirKeysEndWithBlanksOrLess)
 {
     std::vector<std::string> first, second{"SPACE > '/fs0' AND SPACE < '/fs2 '"};

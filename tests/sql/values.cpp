@@ -346,7 +346,7 @@ TEST(SqlValues, BecomeOtherTypes)
         {"3", sqlInteger, yesNoType, "fails"},
         {"yes", yesNoType, SqlType::enumerated(1), "YES"},
         {"uncertain", yesNoType, SqlType::enumerated(1), "fails"},
-        {"yes", SqlType::enumerated(-1), yesNoType, "YES"}, // a value of several types
+        {"yes", SqlType::enumerated(-1), yesNoType, "YES"}, // several types have this value
         {"uncertain", yesNoType, sqlDouble, "+2.00000000000000E+000"},
     };
     for (const auto& each : cases)

@@ -96,7 +96,7 @@ TEST_F(WormPool, KeepsAFullVolumeAsLongAsWhatIsOnIt)
     EXPECT_EQ(daysLeft(filling), -1);
     EXPECT_EQ(DaysBetween(*filling.beginReclaim, LocalDate()), 100);
 
-    // An empty volume stays until its date.
+    // An empty volume stays until its file is no longer protected.
     removeAlone(shortly);
     removeAlone(longer);
     ASSERT_EQ(chmod(full.name.c_str(), 0600), 0);

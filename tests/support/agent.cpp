@@ -39,7 +39,7 @@ static std::string examine()
 {
     const auto isAgents = [](const Session& sess) { return sess->kind == SessionKind::agentDatabase; };
     const bool isIdle = untilTrue([] { return tmGetOldestTsn() == Tsn{}; });
-    int faults = 0; // only those that last
+    int faults = 0; // open work can look like a fault for a moment
     (void)untilTrue([&faults] { return (faults = dbVerify(nullptr)) == 0; });
     const std::vector<Session> sessions = smSessions();
     return std::to_string(faults) + " " + (isIdle ? "0" : "some") + " " +

@@ -15,8 +15,8 @@ struct FilerEntry {
     std::uint64_t node = 0, parent = 0;
 };
 
-// Writes the image of a folder, until `tell` or `put` answers false. All folders are in it, but only the files that
-// have changed since `base`.
+// Writes the image of a folder, until `tell` or `put` answers false. The image has all folders, and the
+// files that have changed since `base`.
 bool filerDump(const std::string& folder, std::int64_t base, const std::function<bool(const FilerEntry&)>& tell,
                const std::function<bool(std::span<const std::byte>)>& put);
 std::int64_t filerNow();

@@ -17,8 +17,8 @@
 //     +lock node ann                             "+": its transaction stays open for the session's next command
 //         ADM_NODE_NOW_LOCKED ANN
 //
-// All messages must be listed, in their order. So must all rows, unless the last line for them has a heading or is
-// "| ...". The commands come from the administrator ADMIN, who has system authority. Directives:
+// All messages must be listed, in their order. All rows must be listed, too, unless the last line about rows has a
+// heading or is "| ...". The commands come from the administrator ADMIN, who has system authority. Directives:
 //
 //     @as JOE secret          from now on another administrator gives the commands
 //     @client ANN secret      a client signs on and stays until "@leave ANN"

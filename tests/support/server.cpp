@@ -176,7 +176,7 @@ void TestServer::listen(const OutStream& from)
     }
 }
 
-// Waits until all messages so far are read, by a mark after them.
+// Sends a mark after all messages so far, and waits until it is read.
 void TestServer::catchUp()
 {
     if (!isRunning) return;

@@ -49,7 +49,7 @@ public:
 
     Connection connect(Way way = Way::tcp) const;
 
-    // Waits until the message has appeared so many times, in all or since the last forget().
+    // Waits until the message has appeared `times` times since the start or the last forget().
     template <typename... I> bool says(Message<I...> message, unsigned times = 1)
     {
         return awaits(message.number, times);

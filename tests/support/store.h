@@ -14,7 +14,7 @@
 #include "support/agent.h"
 #include "support/engine.h"
 
-enum class Store { local, agent, agentAtOnce }; // `agentAtOnce`: changes are not queued, but each is answered
+enum class Store { local, agent, agentAtOnce }; // agentAtOnce: sends each change at once, and awaits its answer
 
 inline std::string storeName(const testing::TestParamInfo<Store>& info)
 {

@@ -128,7 +128,7 @@ TEST_F(Browser, OffersFormsToWhoeverMayGiveTheirCommands)
     } cases[] = {{"STORAGE", "/class/DEVCLASS/operation/DEFINE", true},
                  {"STORAGE", "/class/STGPOOL/operation/DEFINE", false},
                  {"ONEPOOL", "/class/DEVCLASS/operation/DEFINE", false},
-                 {"ONEPOOL", "/class/SCRIPT/operation/DEFINE", true}, // one of three classes is enough
+                 {"ONEPOOL", "/class/SCRIPT/operation/DEFINE", true}, // one of three kinds of authority is enough
                  {"OPERATOR", "/class/SCRIPT/operation/DEFINE", true},
                  {"ANALYST", "/class/SCRIPT/operation/DEFINE", false},
                  {"POLICY", "/class/ADMINSCHEDULE/operation/DEFINE", false}};
@@ -236,7 +236,7 @@ TEST_F(Browser, AFormThatFailsOrComesTooLateIsNotLost)
     EXPECT_NE(open.find("value=\"room 7\""), std::string::npos);
 
     clockJump(601);
-    get("/EVENTFRAME"); // this request by the page itself finds first that the sign-on has timed out
+    get("/EVENTFRAME"); // the page itself sends this request, after the sign-on has timed out
     for (const std::string& late : {give(form), post("/COMMANDFRAME", "$KEY=x&$FORM=%2FCOMMAND&$PP1=see+room+7")}) {
         std::string waiting = between(late, "name=\"$SENT\" value=\"", "\"");
         for (std::size_t i = 0; (i = waiting.find("&amp;", i)) != std::string::npos;) waiting.erase(++i, 4);
@@ -468,7 +468,7 @@ TEST_F(Browser, ShowsFirstWhatHasFailedAfterDays)
     backup.activity = "EXPORT";
     admInsertActivitySummary(backup);
     signOn("joe", "joes");
-    for (const std::string part : {"FULL_DBBACKUP", "find=EXPORT"}) // cached for a while
+    for (const std::string part : {"FULL_DBBACKUP", "find=EXPORT"}) // the answer is cached for a while
         EXPECT_TRUE(untilTrue([&] { return get("/").find(part) != std::string::npos; })) << part;
 }
 

@@ -66,7 +66,7 @@ static bool isOn() { return icGetLogMode() == LogMode::rollForward; }
 static std::atomic<std::uint64_t> notBeforeNs;
 static constexpr std::uint64_t pauseNs = 60'000'000'000;
 
-static std::atomic<logLsn> keptFrom; // where the kept log began when the backup started
+static std::atomic<logLsn> keptFrom; // oldest log record that was kept when the backup started
 
 // Called after a triggered backup.
 static void endBackup()
@@ -149,7 +149,7 @@ static AdmRc changeTrigger(const admCmdDesc& cmd, const std::function<AdmRc(AdmC
         const AdmRc locked = admReply(cmd, admLock(change, AdmLock::triggers));
         return locked ? locked : work(change);
     });
-    if (!rc) dbRequestCheckpoint(); // checks the trigger at once
+    if (!rc) dbRequestCheckpoint(); // the trigger is checked after the checkpoint
     return rc;
 }
 
@@ -179,7 +179,7 @@ static AdmRc updateTrigger(admCmdDesc& cmd)
     if (cmd.tokens.size() < 3) return admRefuse(cmd, RC_SYNTAX, ADM_NO_UPDATE_ATTR);
     return changeTrigger(cmd, [&](AdmChange& change) {
         if (const AdmRc rc = take(cmd, change, trigger)) return rc;
-        if (const AdmRc rc = readOperands(cmd, trigger)) return rc; // changes the given values only
+        if (const AdmRc rc = readOperands(cmd, trigger)) return rc; // changes only the values that were given
         change.tell(isOn() ? ADM_DBBKUP_TRIGGER_UPDATED_ENABLED : ADM_DBBKUP_TRIGGER_UPDATED_DISABLED);
         return put(cmd, change, trigger);
     });

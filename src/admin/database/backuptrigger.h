@@ -7,6 +7,6 @@ class SqlDb;
 class tmTxnDesc;
 
 void admStartBackupTrigger(); // called when tables can be read
-void admDeferBackups();       // for a server that only runs a command file
+void admDeferBackups();       // for a server that only runs a command file: no backup starts before the log is full
 Message<> admBackupTriggerState();
 int sqlDeclareBackupTrigger(SqlDb& db);

@@ -106,8 +106,8 @@ private:
 };
 } // namespace
 
-// Cancels a backup that waits for its next volume while the recovery log is nearly full. If the log is kept until the
-// next backup anyway, the backup goes on.
+// Cancels a backup that waits for its next volume while the recovery log is nearly full. If the log must be kept until
+// the next backup, cancelling would free no log space, and the backup goes on.
 void admEndWaitingBackup()
 {
     static constexpr std::uint32_t nearlyFullPct = 90;

@@ -32,7 +32,7 @@ static AdmRc flush(admCmdDesc& cmd)
 using Hold = std::unique_ptr<DbHold>;
 
 static pkMutex mutex("holds of the database");
-// Holds by session (0: the console). A null one was ended by another session.
+// The hold of each session; session 0 is the console. Null: another session has ended the hold.
 static std::map<std::uint32_t, Hold> holders GUARDED_BY(mutex);
 
 static bool keep(Hold& hold)
@@ -54,7 +54,7 @@ static AdmRc quiesce(admCmdDesc& cmd)
             outPrintf(cmd.out, "All changes of the database are held back until RESTART TXNS, or until you leave.~");
             return RC_OK;
         }
-        hold = nullptr; // some transactions must change more before they can end
+        hold = nullptr; // ends the hold: some transactions must make further changes before they can end
         outPrintf(cmd.out, "Some transactions have not ended yet (attempt %d of %d).~", i, tries);
     }
     outPrintf(cmd.out, "You hold nothing back.~");

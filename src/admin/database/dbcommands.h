@@ -26,7 +26,8 @@ private:
 
 // Finds a device class for database backups, or reports why it cannot be used.
 [[nodiscard]] AdmRc admFindBackupClass(const admCmdDesc& cmd, const std::string& name, DevClassPointer& devClass);
-// DISPLAY DBBACKUPVOLUMES. Start modes pass the routine that defines the named device class.
+// Runs DISPLAY DBBACKUPVOLUMES. If the server was started only for this command, `findClass` must define the device
+// class that the command names.
 AdmRc admDisplayBackupVolumes(admCmdDesc& cmd, bool (*findClass)(const std::string&) = nullptr);
 std::optional<Message<>> admRunningBackup(); // the type of the running backup; null: none
 // Backs the database up in a background process, which calls `atEnd` at its end. 0: no process could be started.

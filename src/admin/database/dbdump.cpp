@@ -78,7 +78,7 @@ static bool holdBack(std::optional<DbHold>& hold, const DumpStatus& status)
 {
     outMsgf(DL_QUIESCE_TXN_START, commandName);
     while (!hold.emplace()) {
-        hold.reset(); // some transactions must change more before they can end
+        hold.reset(); // ends the hold: some transactions must make further changes before they can end
         if (status.isCancelled() || pkDelayThread(1000)) return false;
         outMsgf(DL_QUIESCE_TXN_RETRY, commandName);
     }

@@ -10,4 +10,4 @@ struct ReorgEstimate {
     std::uint32_t megabytes;
     Date made;
 };
-std::optional<ReorgEstimate> admGetReorgEstimate(); // null: none
+std::optional<ReorgEstimate> admGetReorgEstimate(); // null: there is no estimate

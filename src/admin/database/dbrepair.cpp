@@ -86,7 +86,7 @@ static AdmRc tell(const admCmdDesc& cmd, int rc, const std::string& table)
     return admReply(cmd, admAnswerOfTable(rc));
 }
 
-// Deletes the row. `place.row` gets its values.
+// Deletes the row, and stores its values in `place.row`.
 static int remove(tmTxnDesc* txn, Place& place, tbHandle*& table)
 {
     if (const int rc = tbOpen(txn, place.table, table)) return rc;
@@ -163,7 +163,7 @@ struct NewValue {
     Form form = Form::plain;
     std::optional<tbColType> type{};
     std::string text{};
-    std::string bytes{}; // the new value of a text field
+    std::string bytes{}; // `text` converted for a text field
 };
 } // namespace
 
@@ -176,7 +176,7 @@ static bool readInteger(std::string_view text, Form form, std::uint64_t& number)
     return isRead && !text.empty();
 }
 
-// Reads a 64-bit number that is written as two halves.
+// Reads a 64-bit number that is written as two 32-bit halves with a point between them.
 static bool readHalves(std::string_view text, Form form, std::uint64_t& number)
 {
     const std::size_t point = text.find('.');
@@ -276,7 +276,7 @@ static const char* nameOf(tbColType type, Form form)
     }
 }
 
-// The new type of the field. No value: the change does not suit the field.
+// Chooses the field's new type. Null, after a message: the change does not suit the field.
 static std::optional<tbColType> chooseType(const admCmdDesc& cmd, const tbColValue& field, const NewValue& value)
 {
     const bool mayDiffer = field.isNull() || value.type == tbColType::null;

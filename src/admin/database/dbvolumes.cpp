@@ -154,7 +154,7 @@ static AdmRc makeAndAdd(const admCmdDesc& cmd, const Kind& kind, const NewVolume
     AdmRc rc = RC_NOTAVAILABLE;
     const auto take = [&] {
         rc = add(cmd, kind, volume);
-        return lvmGetVolumeLV(volume.name) != lvNone; // a defined volume stays, even if copying to it failed
+        return lvmGetVolumeLV(volume.name) != lvNone; // a defined volume keeps its file, even if copying to it failed
     };
     return !psMakeVolume(file, cmd.out, take) && file.result == FMT_CANCELLED ? RC_CANCELED : rc;
 }
@@ -298,7 +298,7 @@ static AdmRc varyOnline(admCmdDesc& cmd)
 static AdmRc varyOffline(admCmdDesc& cmd)
 {
     std::string name;
-    bool waits = false; // only for volumes of pools
+    bool waits = false; // only for volumes of storage pools
     const Kind* kind = nullptr;
     if (const AdmRc rc = readVary(cmd, name, waits, kind)) return rc;
     if (!kind) return admVaryDiskVolume(cmd, name, waits, false);

@@ -175,7 +175,7 @@ static int deleteEntries(tmTxnDesc* txn, const Deletion& wanted, std::uint32_t& 
 
 // ---- Volumes that belong to other objects --------------------------------------------------------------------------
 
-// Finds the volume's newest entry that `wanted` fits; for a backup set the entries of all its volumes.
+// Finds the volume's newest entry that `wanted` selects. For a backup set, finds the entries of all its volumes.
 static int findOwned(tmTxnDesc* txn, const Deletion& wanted, std::vector<VolHistRow>& found)
 {
     int rc;
@@ -194,7 +194,8 @@ static int findOwned(tmTxnDesc* txn, const Deletion& wanted, std::vector<VolHist
     return rc;
 }
 
-// Deletes the group members that a lost backup set has left.
+// Deletes the rows of group members that a lost backup set has left behind, which needs FORCE=YES. Refuses if the set
+// still exists.
 static AdmRc releaseSet(const admCmdDesc& cmd, tmTxnDesc* txn, const Deletion& wanted, std::uint64_t container)
 {
     std::vector<MixedGroupMember> members;

@@ -1,4 +1,4 @@
-// Reads the device configuration files. Statements may have passwords, so messages give line numbers.
+// Reads the device configuration files. Messages show the number of a wrong line, not its text: it may have a password.
 #include "admin/deviceconfig/devconfig.h"
 
 #include "admin/deviceconfig/serversconfig.h"
@@ -48,7 +48,7 @@ template <std::string ServerIdentity::*field, std::size_t longest> static AdmRc 
 
 // ---- Device classes ------------------------------------------------------------------------------------------------
 
-// Defines the class in memory only.
+// Defines the device class in memory only.
 static AdmRc defineClass(admCmdDesc& cmd)
 {
     ClassOperands operands;
@@ -66,7 +66,7 @@ static AdmRc defineClass(admCmdDesc& cmd)
 
 static AdmRc keepKey(admCmdDesc&)
 {
-    admKeepPasswordKeys(); // the keys have been read with the options
+    admKeepPasswordKeys(); // the keys were read with the options; this writes them to the server's own file
     return RC_OK;
 }
 

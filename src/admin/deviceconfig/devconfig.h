@@ -5,8 +5,8 @@
 #include <string>
 #include <string_view>
 
-// Reads the first valid file of the option DEVCONFIG. 1: there is none, which has been reported. Of the device classes
-// only `deviceClass` is defined.
+// Reads the first valid file that the option DEVCONFIG names. Defines no device class except `deviceClass`. Returns 0,
+// or 1 after a message if no file is valid.
 int ssReadDevConfig(const std::string& deviceClass = {});
 
 enum class DevConfigRc { written, noFiles, failed }; // failures have been reported

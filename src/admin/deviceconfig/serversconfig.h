@@ -8,7 +8,7 @@
 #include "command/command.h"
 
 std::vector<std::string> admKeyConfigLines(); // the keys of stored passwords
-std::string admServerConfigLines();           // the defined servers and this one
+std::string admServerConfigLines();           // the defined servers and this server
 
 // Reads a DEFINE SERVER line, for processes without a database.
 AdmRc admDefineServerFromConfig(admCmdDesc& cmd);

@@ -1,4 +1,4 @@
-// The messages for answers of libraries.
+// Messages for the result codes of library operations.
 #include "admin/devices/librarycommands.h"
 #include "messages/command.h"
 #include "messages/device.h"

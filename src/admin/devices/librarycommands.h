@@ -10,7 +10,7 @@ struct MmsObject { // the object of a command, for messages
     std::string libraryType{}; // empty: the library's own type
     std::string owner{};       // the server that cannot own the volume
 };
-// Reports an answer of a library.
+// Prints the message for a result code of a library operation.
 AdmRc pvrCmdReportRc(const admCmdDesc& cmd, MmsRc rc, MmsObject object);
 
 // The keywords REMOVE and CAP. `knowsUntilFull`: REMOVE can be UNTILEEFULL.
@@ -33,4 +33,4 @@ bool admCanOwnVolumes(const std::string& server);
 std::string admLibraryConfigLines(); // libraries, drives and volumes
 AdmRc admDefineLibraryFromConfig(admCmdDesc& cmd);
 AdmRc admDefineDriveFromConfig(admCmdDesc& cmd);
-void admTakeLibVolumeLine(std::string_view line); // reads a comment with a library's volume; other lines are skipped
+void admTakeLibVolumeLine(std::string_view line); // reads a comment line about a library volume; skips other lines

@@ -133,7 +133,8 @@ static AdmRc readUpdate(admCmdDesc& cmd, Update& to)
     return RC_OK;
 }
 
-// Changes a volume's owner. A volume whose owner was lost by a database restore is left to the server that uses it.
+// Changes a volume's owner. If a database restore has lost the owner, the change is refused, because another server may
+// use the volume.
 static MmsRc changeOwner(tmTxnDesc* txn, const Update& to)
 {
     std::string recorded;
@@ -154,7 +155,7 @@ static MmsRc update(tmTxnDesc* txn, const Update& to)
     const int found = libVolumes.fetch(txn, row);
     if (found == tbNotFound) return mmsVolumeIsNotThere;
     if (found) return MmsTableRc(HERE, found, DIAG_TB_FETCH, libVolumes);
-    const auto reservation = std::make_shared<MmsVolReservation>(); // keeps the volume in its place
+    const auto reservation = std::make_shared<MmsVolReservation>(); // keeps the volume from being moved
     if (const MmsRc rc = reservation->obtain(to.library, to.volume, MmsVolumeUse::update)) return rc;
     if (!MmsAtEnd(txn, [reservation](bool) { reservation->release(); })) return mmsInternal;
     std::string recorded;

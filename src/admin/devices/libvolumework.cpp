@@ -57,7 +57,7 @@ static AdmRc begin(const admCmdDesc& cmd, const WorkPointer<Request>& work, cons
     const auto whole = [run, raw = work.get()](procStatus&) {
         const bool isDone = run();
         raw->reservation.release();
-        admTellDeviceChange(); // the device configuration files tell where volumes are
+        admTellDeviceChange(); // updates the device configuration files, which tell where volumes are
         return isDone;
     };
     if (procBeginProcess(cmd.name, work, whole, &process))
@@ -78,7 +78,7 @@ static MmsRc reserveNew(const std::string& library, const std::string& volume, M
 {
     if (const MmsRc rc = checkIsAway(library, volume)) return rc;
     if (const MmsRc rc = reservation.obtain(library, volume, use)) return rc;
-    return checkIsAway(library, volume); // the volume may have come in just before
+    return checkIsAway(library, volume); // the volume may have been inserted before it was reserved
 }
 
 static AdmRc tellStart(const admCmdDesc& cmd, AdmRc rc, Message<Text, Text, Int> message, const std::string& library,
@@ -340,7 +340,8 @@ static MmsRc findVolumes(ManyCheckouts& request, const VolumeSelection& selectio
     if (request.isOne) {
         request.volumes = {request.each.volume};
         LibVolume row{request.library, request.each.volume};
-        return typeOf(request.library).hasDrives ? MmsFindLibVolume(row) : mmsOk; // else the library's manager checks
+        // If the library's manager program has the drives, it also looks for the volume.
+        return typeOf(request.library).hasDrives ? MmsFindLibVolume(row) : mmsOk;
     }
     std::vector<LibVolume> all;
     if (const MmsRc rc = MmsListLibVolumes(request.library, all)) return rc;

@@ -59,7 +59,7 @@ struct PathOperands {
 };
 } // namespace
 
-static AdmValue aDevice(std::string& to) // a device, or several of a library
+static AdmValue aDevice(std::string& to) // one device, or several separated by commas
 {
     return [&to](std::string_view text) {
         static constexpr int most = 8;
@@ -183,7 +183,8 @@ static bool isThere(const MmsDevice& device)
     return device.answers || fileExists(device.name) || folderExists(device.name);
 }
 
-// Devices of this server must exist. For a library with a manager program the path has the program's address.
+// Checks that the path's devices exist on this server. For a library with a manager program, the path has the program's
+// address instead of a device.
 static AdmRc checkDevices(const admCmdDesc& cmd, const PathOperands& given)
 {
     const LibraryPointer library = MmsFindLibDesc(given.to().library);
@@ -193,7 +194,7 @@ static AdmRc checkDevices(const admCmdDesc& cmd, const PathOperands& given)
     return RC_OK;
 }
 
-// Asks the path's devices what they are. Call it before rows are locked: a device may be silent.
+// Asks the path's devices what they are. Call it before rows are locked: a device may not answer for a long time.
 static AdmRc askDevices(const admCmdDesc& cmd, PathOperands& given)
 {
     std::string_view list = given.device;
@@ -269,7 +270,7 @@ static void apply(const PathOperands& given, NaPath& path)
     path.isUnchecked = 0;
 }
 
-// Call it before paths are locked.
+// Locks all libraries. Call it before paths are locked.
 static AdmRc lockLibraries(const admCmdDesc& cmd, tmTxnDesc* txn)
 {
     return MmsLockUniverse(txn, LockMode::exclusive) ? admReply(cmd, admLockConflict) : RC_OK;

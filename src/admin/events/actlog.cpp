@@ -61,8 +61,9 @@ static bool isMark(const StreamRecord& record, std::uint32_t number)
     return record.kind == RecordKind::event && be16(&record.bytes[0]) == 0 && be32(&record.bytes[4]) == number;
 }
 
-// Takes the records that are in the stream now, up to a limit. `waits`: if there are none, waits for one. False: the
-// log is halting. A full stream drops the mark, but has enough records to reach the limit.
+// Takes the records that are in the stream now, up to a limit. With `waits`, waits for the first record. A mark in the
+// stream shows where to stop; a full stream drops the mark, but has enough records to reach the limit. False: the log
+// is halting.
 bool LogKeeper::takeEntries(bool waits)
 {
     static constexpr std::size_t most = 1000;

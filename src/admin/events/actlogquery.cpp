@@ -92,7 +92,7 @@ static AdmRc readNumber(const admCmdDesc& cmd, const Words& words, Question& que
     return RC_OK;
 }
 
-// Refuses names that events of the given ORIGINATOR do not have.
+// Refuses an operand such as NODENAME if events of the given ORIGINATOR have no such name.
 static AdmRc checkOrigin(const admCmdDesc& cmd, Question& question)
 {
     if (question.node.isGiven() && question.origin == Asked::all) question.origin = Asked::client;

@@ -49,7 +49,8 @@ static void addMessage(const LogEntry& form, std::string text, std::vector<LogEn
 
 static void addEvent(const Event& event, std::vector<LogEntry>& entries)
 {
-    if (event.number == 0 || event.origin == EventOrigin::own) return; // a mark of LogKeeper, or added as a message
+    // Marks of LogKeeper have no number, and this server's own events are logged as messages.
+    if (event.number == 0 || event.origin == EventOrigin::own) return;
     LogEntry form{.date = event.date, .number = event.number};
     form.origin = event.origin == EventOrigin::server ? LogOrigin::server : LogOrigin::client;
     form.peerSession = event.session;
@@ -159,8 +160,8 @@ int ActivityLogTable::open()
 
 // ---- Adding --------------------------------------------------------------------------------------------------------
 
-// How late a message may arrive, in seconds, and still be stored with the previous entry's date. Messages carry the
-// time at which they were begun, so they can arrive out of order.
+// Messages carry the time at which they were begun, so they can arrive out of order. A message that is at most this
+// many seconds late is stored with the previous entry's date.
 static constexpr std::int64_t disorderSeconds = 5;
 
 // Whether enough of the database remains free for other work.

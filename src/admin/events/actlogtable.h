@@ -7,14 +7,14 @@
 #include "command/admtables.h"
 #include "output/stream.h"
 
-// Adds the entries for a record of the log's stream.
+// Converts a record of the log's stream, and appends the result to `entries`.
 void admAddLogEntries(const StreamRecord& record, std::vector<LogEntry>& entries);
 
 class ActivityLogTable
 {
 public:
     [[nodiscard]] int open(); // reads the stored size of the log; TbRc
-    // Adds all entries or none. TbRc: tbNoDbSpace comes before the database is full.
+    // Adds all entries or none, and returns a TbRc. It returns tbNoDbSpace before the database is full.
     [[nodiscard]] int add(std::vector<LogEntry>& entries);
     bool deleteOld(); // deletes some entries that exceed the limits; true: there may be more
 

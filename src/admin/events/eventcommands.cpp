@@ -45,7 +45,7 @@ template <typename Operand> static EventSource sourceOf(const Operand& node, con
 
 static bool isReceiver(const std::string& item) { return item == "ALL" || admElLookupReceiver(item); }
 
-// The receivers that the command names. "ALL" omits the activity log for this server's messages.
+// The receivers that the command names. For this server's messages, "ALL" does not include the activity log.
 static Words receiversOf(const admCmdDesc& cmd, const Words& items, EventSource source, bool enables)
 {
     Words receivers;

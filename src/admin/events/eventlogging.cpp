@@ -81,7 +81,7 @@ static AdmRc beginLogging(admCmdDesc& cmd)
 
 // ---- END EVENTLOGGING ----------------------------------------------------------------------------------------------
 
-// Ends receivers. They still get all earlier messages, and the one about their end.
+// Ends receivers after they have received all earlier messages and the message about their end.
 static void end(ReceiverSet receivers, const std::function<void()>& tellIt)
 {
     constexpr std::uint32_t patienceMs = 1000;

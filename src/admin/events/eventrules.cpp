@@ -61,7 +61,7 @@ static constexpr std::string_view severityNames[] = {"INFO", "WARNING", "ERROR",
 
 static EventSet findSeverity(char letter)
 {
-    constexpr std::size_t firstMessage = 14'000; // the messages for clients' events
+    constexpr std::size_t firstMessage = 14'000; // number of the first message for a client event
     EventSet events{admElSeverityVector({&letter, 1})};
     for (std::size_t i = 0; i < ownClientEvents; i++)
         events.client[i] = outMsgSeverity(static_cast<std::uint16_t>(firstMessage + i)) == letter;
@@ -106,7 +106,7 @@ namespace
 struct KnownRule : EventRule {
     EventSet events{};
     int receiverNumber = receiverAny; // receiverAny: unknown
-    std::string pattern{};            // for the partner
+    std::string pattern{};            // for the name of the other server or the node
     bool isOwn() const { return partner == admElOwnEvents; }
 };
 using Rules = std::vector<KnownRule>;
@@ -271,7 +271,7 @@ AdmAnswer admElAddRule(tmTxnDesc* txn, EventSource source, EventRule rule)
     rule.date = LocalDate();
     int rc;
     for (const EventRule& older : table.scan(txn, rc)) {
-        rule.date = std::max(rule.date, older.date); // the clock may have been ahead
+        rule.date = std::max(rule.date, older.date); // the new rule must be the newest, even if the clock was ahead
         if (!replaces(added, known(older))) continue;
         if (const int failed = table.remove(txn, older)) return admAnswerOfTable(failed);
     }

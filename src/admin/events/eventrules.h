@@ -14,7 +14,7 @@
 
 class tmTxnDesc;
 
-// The first 1000 bits are KVJ4000 to KVJ4999, followed by events of applications.
+// Bits 0 to 999 stand for the events KVJ4000 to KVJ4999, the other bits for events of applications.
 using ClientEventVector = std::bitset<2500>;
 
 struct EventSet {
@@ -31,7 +31,7 @@ bool admElIsOfApplication(std::string_view event);   // according to its prefix
 std::string admElClientEventName(std::size_t place); // the event of this bit in ClientEventVector; empty: none
 
 enum class EventSource { own, server, node };
-inline constexpr const char* admElOwnEvents = "$$LOCALSERVER$$"; // stands for the partner in rules for own events
+inline constexpr const char* admElOwnEvents = "$$LOCALSERVER$$"; // the partner in rules for this server's own events
 
 // The events that a receiver (receiverAny: any of them) gets from the source. `partner`: the other server or the node.
 [[nodiscard]] EventSet admElEventsFor(int receiver, EventSource source, std::string_view partner = {});

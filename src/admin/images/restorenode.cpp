@@ -113,7 +113,7 @@ static AdmRc readFiles(const admCmdDesc& cmd, const Operands& operands, std::vec
         for (std::string_view name; psNextListItem(rest, name);)
             if (const AdmRc rc = addFile(cmd, operands.form, name, {}, files)) return rc;
     }
-    // Without any name all files would be restored.
+    // An empty list would restore all files.
     return files.empty() ? admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG_VALUE, "FILELIST", *operands.files) : RC_OK;
 }
 

@@ -74,7 +74,7 @@ static AdmRc cleanUpTable(admCmdDesc& cmd)
 
 static AdmRc findNodes(const admCmdDesc& cmd, const std::string& pattern, std::vector<std::uint32_t>& nodes)
 {
-    if (pattern == "*") return RC_OK; // an empty list: all nodes
+    if (pattern == "*") return RC_OK; // an empty list means all nodes
     AdmNames wanted;
     if (const AdmRc rc = admReadNodeNames(cmd, {pattern}, wanted)) return rc;
     admForEach(nodeDirectory, wanted, [&nodes](const Node& node) {

@@ -165,7 +165,8 @@ static AdmRc readDeletion(admCmdDesc& cmd, Deletion& given)
     return admReadFsNames(cmd, given.names);
 }
 
-// Finds the filespaces to delete. `isAmbiguous`: the typed pattern fits several and is the name of one of them.
+// Finds the filespaces to delete. `isAmbiguous`: the typed pattern matches several filespaces, and one of them has
+// exactly this name.
 static ImRc findFilespaces(const Node& node, const Deletion& given, ImFsDeletion& deletion, bool& isAmbiguous)
 {
     tmTxn txn(HERE);

@@ -230,7 +230,7 @@ static void showArchive(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string
     outPrintf(cmd.out, "~");
 }
 
-static ImRc isSortedNode(std::uint32_t node, bool& is) // whether its archives are sorted by description
+static ImRc isSortedNode(std::uint32_t node, bool& is) // whether the node's archives are sorted by description
 {
     const tmTxn txn(HERE);
     return txn ? imIsArchConverted(txn, node, is) : imNoMemory;

@@ -70,7 +70,7 @@ static AdmRc auditReclaim(admCmdDesc& cmd)
 
 // ---- The list of files ---------------------------------------------------------------------------------------------
 
-static AdmValue anObjectId(std::uint64_t& id) // "0.17"
+static AdmValue anObjectId(std::uint64_t& id) // an id as two halves, such as "0.17"
 {
     return [&id](std::string_view text) {
         std::string_view high;
@@ -82,7 +82,7 @@ static AdmValue anObjectId(std::uint64_t& id) // "0.17"
     };
 }
 
-// Refuses the command while the list is being made, or if there is none.
+// Refuses the command while AUDIT RECLAIM is making its list, or if there is no list.
 static AdmRc demandList(const admCmdDesc& cmd)
 {
     const tmTxn txn(HERE);

@@ -17,7 +17,7 @@ constexpr std::uint8_t fixFlag = 0x80;
 struct RepairMark {         // progress of a node, or of the whole repair
     std::uint32_t kind = 9; // fixed: the table has other kinds of rows, too
     std::string name = "$REPAIRBACKDEAC$";
-    std::uint64_t place = 0; // of a node: allDone; of the whole repair: id of the last finished node
+    std::uint64_t place = 0; // allDone for a finished node; for the whole repair, the id of the last finished node
     Date date{};
     std::optional<std::string> nodes{};
     std::optional<std::uint8_t> way{};

@@ -80,7 +80,7 @@ static bool isFile(const Verb& entry)
            entry[V::state] != static_cast<std::uint8_t>(ImState::inactive);
 }
 
-// Lists the files of a node's part. ssDamaged: the part is damaged somewhere.
+// Lists the files in one node's part of the set. ssDamaged: the part is damaged somewhere.
 static SsRc listFiles(BfSetInput& input, const ImSetStream& stream, AdmTable<SetFile>& table)
 {
     std::vector<std::byte> bytes;

@@ -25,7 +25,7 @@ struct Operands {
     std::vector<AdmFsNames> filespaces{};
     std::string className{};
     unsigned data = 1;
-    std::string base{}; // the series with the base of a differential set
+    std::string base{}; // a differential set is based on a set of this series
     BackupSetData baseData = BackupSetData::files;
     AdmToc toc = AdmToc::preferred;
     std::string tocClass{};
@@ -104,8 +104,8 @@ static bool isWanted(const admCmdDesc& cmd, const BackupSetRequest& request, con
     return false;
 }
 
-// Whether a differential set can be based on the set. Not if the set lacks a filespace that has files older than the
-// set.
+// Whether a differential set can be based on the set. It cannot if the set lacks a filespace that has files older than
+// the set.
 static ImRc isBase(tmTxnDesc* txn, const ArchiveObject& set, const BackupSetNode& one, bool& is)
 {
     std::vector<std::uint32_t> held;

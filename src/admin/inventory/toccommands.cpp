@@ -135,7 +135,7 @@ static AdmRc generateContents(admCmdDesc& cmd)
 
 // ---- LOAD TOC ------------------------------------------------------------------------------------------------------
 
-// "17,18", or with the upper half of the ids: "0.17".
+// Reads a list of object ids, such as "17,18". An id can have an upper half, as in "0.17".
 static AdmValue aListOfIds(std::vector<std::uint64_t>& ids)
 {
     return [&ids](std::string_view text) {

@@ -13,4 +13,4 @@ extern const Table<NodeAcceptor> nodeAcceptors;
 
 // Stores the acceptor in place of the node's previous one.
 [[nodiscard]] AdmAnswer admRegisterCad(tmTxnDesc* txn, const NodeAcceptor& acceptor);
-[[nodiscard]] AdmAnswer admGetCadInfo(tmTxnDesc* txn, NodeAcceptor& acceptor); // by acceptor.node; admNoRow: none
+[[nodiscard]] AdmAnswer admGetCadInfo(tmTxnDesc* txn, NodeAcceptor& acceptor); // admNoRow: acceptor.node has none

@@ -1,4 +1,4 @@
-// QUERY ADMIN
+// QUERY ADMIN.
 #include "admin/admquery.h"
 #include "admin/nodes/admcommands.h"
 #include "command/admchange.h"

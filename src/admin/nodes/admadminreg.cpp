@@ -55,7 +55,7 @@ static AdmRc readOperands(admCmdDesc& cmd, Administrator& admin, AdminOperands& 
                                       {"EMAILADDRESS", aText(given.emailText, SIZE_MAX)}}))
         return rc;
     given.name = strUpper(given.name);
-    if (cmd.name.ends_with("ADMINX")) // takes an enciphered password
+    if (cmd.name.ends_with("ADMINX")) // takes an encrypted password
         if (const AdmAnswer answer = admReadFilePassword(given.password.text, admGetServerName(), given.password.text))
             return admReply(cmd, answer);
     if (const AdmRc rc = admCheckNewPassword(cmd, given.password.text)) return rc;

@@ -1,4 +1,4 @@
-// QUERY NODE
+// QUERY NODE.
 #include "admin/admquery.h"
 #include "admin/nodes/admcommands.h"
 #include "command/admchange.h"

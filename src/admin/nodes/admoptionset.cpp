@@ -151,7 +151,7 @@ struct OptionOperands {
     std::optional<std::uint32_t> newNumber{};
     std::optional<bool> isForced{};
 };
-// The rows of an option in a set: all of them, and those that the command means.
+// The rows of an option in an option set: all rows, and the rows to which the command refers.
 struct Found {
     OptionSet set{};
     std::vector<ClientOption> all{}, meant{};

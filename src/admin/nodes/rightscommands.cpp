@@ -83,7 +83,7 @@ static AdmRc expand(const admCmdDesc& cmd, std::vector<std::string>& items, cons
     return RC_OK;
 }
 
-// Lists the nodes that the right is for: the given ones, or all in the domains.
+// Lists the nodes for which the right is granted or revoked: the given nodes, or all nodes in the given domains.
 static AdmRc expandNodes(const admCmdDesc& cmd, Rights& rights)
 {
     std::vector<std::string> found;
@@ -181,7 +181,7 @@ static int hasAll(Holder& holder, const Table<ScopedHolder>& table, bool& all)
 
 // ---- GRANT AUTHORITY -----------------------------------------------------------------------------------------------
 
-// Replaces the limited rights of a class by the unlimited one.
+// Replaces an administrator's limited rights of a class by the unlimited right.
 static int grantAll(Holder& holder, const Table<ScopedHolder>& table, const std::string& what)
 {
     int rc;

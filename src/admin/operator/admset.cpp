@@ -13,7 +13,7 @@ struct Setting {
     const char* command;
     AdmValue (*value)(ServerSettings&);
     std::string (*shown)(const ServerSettings&);
-    std::size_t required = 1; // 0: without a value the setting is cleared
+    std::size_t required = 1; // 0: the command without a value clears the setting
 };
 
 constexpr const char* nameOf(const Setting& setting) { return setting.command + 4; } // without the word SET
@@ -137,7 +137,7 @@ static AdmRc AdmSet(admCmdDesc& cmd)
         ServerSettings settings;
         if (const AdmAnswer answer = admGetSettingsForChange(change, settings)) return admReply(cmd, answer);
         const bool isProtected = settings.archiveRetentionProtection;
-        if (const AdmRc rc = read(cmd, setting, settings)) return rc; // changes the current settings
+        if (const AdmRc rc = read(cmd, setting, settings)) return rc; // puts the new value into the current settings
         if (const AdmRc rc = checkProtection(cmd, change, isProtected, settings.archiveRetentionProtection)) return rc;
         if (nameOf(setting) == std::string_view("SERVERNAME")) change.changesDevices();
         change.tell(ADM_SETTING_CHANGED, nameOf(setting), setting.shown(settings));

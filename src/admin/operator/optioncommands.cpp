@@ -52,7 +52,8 @@ static std::string fullName(const std::string& typed)
     return row ? std::string(row->keyword) : typed;
 }
 
-// The answer of SETOPT SHREDDING if the option cannot be changed, or need not be.
+// The result of SETOPT SHREDDING if the option cannot be changed or has the value already. Null: the option must be
+// changed.
 static std::optional<AdmRc> keepsShredding(const admCmdDesc& cmd, std::string_view option, std::string_view value)
 {
     if (option != "SHREDDING") return {};

@@ -69,7 +69,7 @@ AdmRc pmUpdateMgmtClass(admCmdDesc& cmd)
     return pmChangePolicy(cmd, {one.domain, one.set, one.name}, classChanged, [&](AdmChange& change) {
         if (const AdmRc rc = findSet(cmd, change, one)) return rc;
         if (const AdmRc rc = pmFind(cmd, change, one)) return rc;
-        if (const AdmRc rc = readOperands(cmd, one)) return rc; // changes the given values only
+        if (const AdmRc rc = readOperands(cmd, one)) return rc; // changes only the values that were given
         if (const AdmRc rc = hasNewPool ? checkPool(cmd, change, one) : RC_OK) return rc;
         one.isPending = true;
         change.tell(PM_MGMTCLASS_UPDATED, one.name, one.domain, one.set);

@@ -104,7 +104,7 @@ AdmRc pmUpdateDomain(admCmdDesc& cmd)
     return admChange(cmd, [&](AdmChange& change) {
         if (const AdmRc rc = pmFindDomain(cmd, change, std::string(domain.name), domain)) return rc;
         const std::uint16_t daysBefore = domain.archiveGraceDays;
-        if (const AdmRc rc = readOperands(cmd, domain, pools)) return rc; // changes the given values only
+        if (const AdmRc rc = readOperands(cmd, domain, pools)) return rc; // changes only the values that were given
         if (const AdmRc rc = checkFewerDays(cmd, change, domain, daysBefore)) return rc;
         if (const AdmRc rc = putPools(cmd, change, pools, domain)) return rc;
         change.tell(PM_DOMAIN_UPDATED, domain.name);

@@ -259,7 +259,7 @@ AdmRc pmUpdateCopyGroup(admCmdDesc& cmd)
     return pmChangePolicy(cmd, {group.domain, group.set, group.className}, groupChanged, [&](AdmChange& change) {
         if (const AdmRc rc = findGroup(cmd, change, group)) return rc;
         const CopyGroup before = group;
-        if (const AdmRc rc = readOperands(cmd, group)) return rc; // changes the given values only
+        if (const AdmRc rc = readOperands(cmd, group)) return rc; // changes only the values that were given
         if (const AdmRc rc = settleRetention(cmd, change, group)) return rc;
         warnOfShorterArchives(cmd, change, before, group);
         if (const AdmRc rc = checkPools(cmd, change, group)) return rc;

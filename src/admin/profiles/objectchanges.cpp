@@ -131,7 +131,7 @@ static std::vector<Change> read(const admCmdDesc& cmd)
     return found;
 }
 
-// Lists the changed object, or those that fit a pattern.
+// Lists the changed object. For a pattern, lists the matching objects in profiles of the manager.
 static int find(tmTxnDesc* txn, const std::string& manager, const Change& change, std::vector<std::string>& names)
 {
     const AdmNames wanted = admNames(change.name);

@@ -285,7 +285,7 @@ static int sendServerSchedule(tmTxnDesc* txn, SESSDESC& sess, const std::string&
     return schedules.fetch(txn, row) ? -1 : sendSchedule(sess, row, csIsActive(txn, name));
 }
 
-// Stores a schedule. An unchanged one keeps its date of change, so that its past events are still shown.
+// Stores a schedule. An unchanged schedule keeps its date of change, so that its past events are still shown.
 static AdmAnswer putSchedule(tmTxnDesc* txn, Schedule row)
 {
     Schedule old{row.domain, row.name};

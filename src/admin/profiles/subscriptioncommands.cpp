@@ -371,7 +371,8 @@ static int listProfiles(tmTxnDesc* txn, std::vector<Profile>& found)
     return rc;
 }
 
-static int listObjects(tmTxnDesc* txn, std::vector<ProfileObject>& found) // without those that ccAllObjects covers
+// If a profile has all objects of a type, single objects of this type are left out.
+static int listObjects(tmTxnDesc* txn, std::vector<ProfileObject>& found)
 {
     int rc;
     for (const ProfileObject& row : profileObjects.scan(txn, rc)) {

@@ -220,7 +220,7 @@ bool MediaMove::move(M listed)
         return true;
     }
     const std::string newPlace = place.value_or(drmMediaPlace(settings, next));
-    std::string lines; // a command that is too long is refused while the volume is still inside
+    std::string lines; // made before the volume leaves the library, because the command may be too long
     if (!request.text.empty() && admAddCommand(cmd, request.text, describe(media, newPlace), lines)) {
         hasFailed = true;
         return false;

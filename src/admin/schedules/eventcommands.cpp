@@ -84,7 +84,7 @@ static AdmValue anEnd(std::optional<Date>& to)
 
 static AdmRc readOperands(admCmdDesc& cmd, EventOperands& given)
 {
-    const auto aBeginTime = [&given](std::string_view text) { // a relative one can fall on another day
+    const auto aBeginTime = [&given](std::string_view text) { // a relative time can fall on another day
         return ParseTime(text, given.beginTime.emplace(given.beginDate.value_or(LocalDate()))) == 0;
     };
     if (const AdmRc rc = admOperands(cmd, 1, {aPattern(given.names.first), aPattern(given.names.second)},

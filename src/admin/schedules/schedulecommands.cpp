@@ -142,7 +142,8 @@ AdmRc csUpdateSchedule(admCmdDesc& cmd)
         if (const AdmRc rc = csFind(cmd, change, schedule)) return rc;
         std::vector<std::string> managing;
         int rc = tbOk;
-        if (given.isActive && changes == 1) // a managed schedule's ACTIVE may change, but not its row
+        // ACTIVE is not in the schedule's row, and may change even if a configuration manager has defined the schedule.
+        if (given.isActive && changes == 1)
             rc = ccManagingProfiles(change, CcType::adminSchedule, schedule.name, managing);
         if (managing.empty()) {
             if (const AdmRc wrong = csApply(cmd, given, schedule, false)) return wrong;

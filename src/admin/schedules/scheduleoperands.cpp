@@ -61,7 +61,7 @@ static std::optional<unsigned> dayOfMonthBit(std::string_view item) // -1 is the
     return fromEnd ? csLastDay + 1 - static_cast<unsigned>(day) : csLastDay + static_cast<unsigned>(day);
 }
 
-// Reads a list of words into a set. No word may follow one that stands for several members, such as ANY.
+// Reads a list of words into a set. A word that stands for several members, such as ANY, must be the last.
 template <typename BitOf>
 static bool takeSet(std::string_view text, std::size_t bytes, unsigned lastClosingBit, BitOf bitOf, DaySet& set)
 {

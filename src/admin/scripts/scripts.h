@@ -32,7 +32,7 @@ bool admGivesLine(tmTxnDesc* txn, const std::string& command, const std::functio
 // Reports errors in the script. `isComplete`: jumps to missing labels are errors, too.
 [[nodiscard]] AdmRc TestScriptSyntax(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& script, bool isComplete);
 bool admCheckScriptLine(std::string_view command); // whether a script may contain the command
-// Gives the name of the script that the command runs. False: it runs none, or one on another server.
+// Gives the name of the script that the command runs. False: the command runs no script, or a script on another server.
 bool admCheckScriptName(std::string_view command, std::string& script);
 
 class RunningScript // while it exists, the script cannot be changed

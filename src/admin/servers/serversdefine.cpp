@@ -38,7 +38,7 @@ static AdmRc readOperands(admCmdDesc& cmd, Purpose purpose, ServerEntry& server,
 {
     constexpr std::uint16_t all = 2; // fixed: stored
     const bool defines = purpose == Purpose::defines;
-    std::string ignored; // browsers may send a sign-on token to the URL
+    std::string ignored; // a server cannot register its own URL: browsers may send a sign-on token there
     return admOperands(
         cmd, 1, {defines ? aName(given.name) : aPattern(given.name)},
         {{"PASSWORD", aText(given.nodePassword.text, SIZE_MAX)},
@@ -140,7 +140,7 @@ static int registerOn(const ServerDefinition& server, const std::string& command
     return rc ? int{RC_ERROR} : smSendRegServ(*there, command);
 }
 
-// Has the new server define this one, too.
+// Makes the new server define this server, too.
 static AdmRc crossDefine(const admCmdDesc& cmd, const ServerOperands& given, const ServerEntry& server)
 {
     const ServerSettings own = admGetSettings();

@@ -64,7 +64,7 @@ AdmAnswer admDeleteServerGroupObj(tmTxnDesc* txn, const std::string& name, CcDel
     fate = kind == ServerNameKind::group ? ccGone : isTaken ? ccNameTaken : ccAbsent;
     if (fate) return admOk;
     int rc = removeMembers(txn, [&name](const ServerGroupMember& row) { return row.group == name; });
-    if (!rc && !ccReplaces(reason)) rc = admLeaveServerGroups(txn, name); // a replacement stays a member
+    if (!rc && !ccReplaces(reason)) rc = admLeaveServerGroups(txn, name); // a group that is replaced stays a member
     return admAnswerOfTable(rc ? rc : serverGroups.remove(txn, {name}));
 }
 

@@ -1,4 +1,4 @@
-// Backups as an SQL table. They are stored in the order of filespace ids, but shown in that of filespace names.
+// Backups as an SQL table. They are stored in the order of filespace ids, but shown in the order of filespace names.
 #include <algorithm>
 #include <map>
 

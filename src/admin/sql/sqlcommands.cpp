@@ -155,7 +155,7 @@ static bool openNow(SqlQuery& query, tmTxnDesc* txn, const AdmSqlSession& sessio
 
 // ---- SELECT --------------------------------------------------------------------------------------------------------
 
-// If the session confirms commands, SELECT asks first when it has found no row after this time.
+// A SELECT that has found no row after this time ends and asks for confirmation, if the session wants that.
 static constexpr std::uint64_t patienceNs = 15'000'000'000;
 
 static AdmRc askFirst(const admCmdDesc& cmd)

@@ -87,8 +87,8 @@ template <typename Stored> struct SqlFsRow : Stored {
 template <typename Stored> class SqlFsRowReader final : public SqlReader<SqlFsRow<Stored>>
 {
 public:
-    // Converts the rest of an SQL key, behind node and filespace, to the rest of a key of `table`. `room` keeps a text
-    // to which the result refers.
+    // Converts `columns`, which follow node and filespace in the SQL key, to key columns of `table`. The result can
+    // refer to a text in `room`.
     using KeyInFs = std::vector<tbColValue> (*)(std::span<const SqlValue> columns, std::string& room);
     SqlFsRowReader(tmTxnDesc* txn, const Table<Stored>& table, std::size_t fsColumns, KeyInFs keyInFs)
         : spaces(txn, filespaces), stored(txn, table), fsColumns(fsColumns), keyInFs(keyInFs)

@@ -234,7 +234,7 @@ static AdmRc readGroups(const admCmdDesc& cmd, const std::string& pattern, std::
 static AdmRc queryGroup(admCmdDesc& cmd)
 {
     std::string pattern = "*";
-    std::optional<AdmFormat> format = AdmFormat::standard; // none: a macro
+    std::optional<AdmFormat> format = AdmFormat::standard; // null: a macro
     if (const AdmRc rc =
             admOperands(cmd, 0, {aPattern(pattern)},
                         {{"FORMAT", aWord<std::optional<AdmFormat>>(format, {{"STANDARD", 1, AdmFormat::standard},

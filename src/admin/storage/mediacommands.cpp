@@ -230,7 +230,7 @@ bool MediaMove::move(M medium)
     const bool leaves = medium.state == MediaState::inLibrary;
     const std::string newPlace = placeFor(medium);
     const MediaState next = leaves ? MediaState::outside : MediaState::checkin;
-    std::string lines; // what cannot be written is refused while the volume is still inside
+    std::string lines; // made before the volume leaves the library, because the commands may be too long
     if (!request.text.empty() && ((!file.isOpen() && file.open(cmd, fileOf(request), request.appends)) ||
                                   admAddCommand(cmd, request.text, describe(medium, newPlace), lines))) {
         hasFailed = true;

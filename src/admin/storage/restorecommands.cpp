@@ -123,7 +123,7 @@ static AdmRc findVolumes(const admCmdDesc& cmd, tmTxnDesc* txn, std::string_view
     return request.volumes.empty() ? admRefuse(cmd, RC_SYNTAX, ADM_INV_VOLUME_NAME, std::string(list)) : RC_OK;
 }
 
-// Marks the volume as destroyed. An empty volume that this would delete stays.
+// Marks the volume as destroyed. If this would delete the volume because it is empty, the volume stays unchanged.
 static AdmRc markDestroyed(const admCmdDesc& cmd, const PoolVolume& volume, bool& isGone)
 {
     tmTxn txn(HERE);

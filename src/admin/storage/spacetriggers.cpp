@@ -251,7 +251,7 @@ static AdmRc updateTrigger(admCmdDesc& cmd)
         int rc = triggers.fetch(change, trigger);
         if (rc == tbNotFound) return admRefuse(cmd, RC_NOTFOUND, kind->isNotDefined);
         if (rc) return admReply(cmd, admAnswerOfTable(rc));
-        if (const AdmRc read = readTrigger(cmd, kind, trigger)) return read; // changes the given values only
+        if (const AdmRc read = readTrigger(cmd, kind, trigger)) return read; // changes only the values that were given
         if (const AdmRc checked = checkPool(cmd, change, trigger)) return checked;
         rc = triggers.remove(change, trigger);
         if (!rc) rc = sign(cmd, change, trigger);

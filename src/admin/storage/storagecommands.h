@@ -14,7 +14,7 @@ struct PoolWork;
 [[nodiscard]] AdmRc bfReplyToRun(const admCmdDesc& cmd, BfRc rc, const PoolWork& work);
 AdmValue anAccess(VolumeAccess& to);
 Cell ssAccessWord(VolumeAccess access);
-const char* ssAccessName(VolumeAccess access); // as commands take it
+const char* ssAccessName(VolumeAccess access); // the word that commands use
 // Finds the pool by its name, or reports that it is missing.
 [[nodiscard]] AdmRc ssFindPool(const admCmdDesc& cmd, tmTxnDesc* txn, StoragePool& pool);
 // Reports an error if files cannot be moved or copied between the pools.

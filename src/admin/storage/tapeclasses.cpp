@@ -109,7 +109,7 @@ static std::string describe(const DevClass& one)
 
 // ---- The rows ------------------------------------------------------------------------------------------------------
 
-// The keywords of classes for tapes. The last ones are only valid for some device types.
+// The keywords of classes for tapes. The last keywords are only valid for some device types.
 static constexpr ClassKeyword keywords[] = {{"FORMAT", takeFormat},
                                             {"MOUNTLIMIT", admTakeMountLimit},
                                             {"MOUNTWAIT", admTakeMountWait},

@@ -364,7 +364,7 @@ static AdmRc checkState(const admCmdDesc& cmd, const PoolVolume& volume, const V
 
 static void beginNext(const AuditRunPointer& run);
 
-// Begins the audit of one volume. An empty one needs no process: `process` stays 0.
+// Begins the audit of one volume. An empty volume needs no process: `process` stays 0.
 static AdmRc beginAudit(const admCmdDesc& cmd, const AuditRunPointer& run, const std::string& name,
                         ProcessNumber& process)
 {

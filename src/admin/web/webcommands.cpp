@@ -70,7 +70,7 @@ static AdmRc refuse(const admCmdDesc& cmd, const std::string& fault)
 
 namespace
 {
-struct Stored { // what the answers say of a definition
+struct Stored { // texts for messages about a definition
     std::string what, name, done;
 };
 } // namespace

@@ -131,7 +131,7 @@ BfRc bfQueryShredStatus(tmTxnDesc* txn, BfShredStatus& status)
     return bfTableRc(HERE, rc, DIAG_TB_FETCH, shredList);
 }
 
-// Checks that all deleted copies are in the list.
+// Checks that all deleted copies are in the shred list.
 void dfAuditShredList(AuditControl& control, AuditTables& tables)
 {
     std::set<std::pair<std::int32_t, std::uint64_t>> listed;
@@ -208,7 +208,7 @@ BfRc Pass::readSome(Kind wanted, ShredEntry& last, Step& step)
     return bfTableRc(HERE, rc, DIAG_TB_FETCH, shredList);
 }
 
-// Locks an entry's bitfile and reads the entry again, since its transaction may have been undone.
+// Locks an entry's bitfile and reads the entry again, since the transaction that made the entry may have been undone.
 BfRc Pass::find(tmTxnDesc* txn, const ShredEntry& listed, std::vector<Waiting>& found) const
 {
     Waiting one{listed};

@@ -70,7 +70,7 @@ BfRc bfReadMigratable(tmTxnDesc* txn, MigrationBitfile& last, const std::functio
 {
     int rc;
     for (bool isBefore = true; isBefore;) { // skips the ids below `first` in each group
-        const bool hasBegun = last.id != 0; // at first no group can be given: the table sorts some groups before 0
+        const bool hasBegun = last.id != 0; // false: starts at the first group, which need not be 0
         if (hasBegun && first) last.id = std::max(last.id, first - 1);
         const auto node = migrationBitfiles.keyOf(last.pool, last.node);
         const auto key = migrationBitfiles.keyOf(last.pool, last.node, last.group, last.id);
@@ -145,7 +145,7 @@ static BfRc eraseCached(tmTxnDesc* txn, const CachedBitfile& row, std::uint64_t&
 bool dfFreeCachedSpace(std::int32_t pool, std::uint64_t bytes)
 {
     static constexpr std::uint64_t least = 1 << 20;
-    int mostNeeded = 1000; // gives up after so many copies with files that other pools lack
+    int mostNeeded = 1000; // gives up after this many copies with files that other pools lack
     const std::uint64_t wanted = std::max(bytes, least);
     std::uint64_t freed = 0, open = 0; // committed, and not yet committed
     const tmTxn reads(HERE);

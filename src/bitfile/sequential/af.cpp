@@ -195,7 +195,8 @@ static BfRc afChangeCluster(tmTxnDesc* txn, const BfCluster& in, const BfTxn::Ch
 
 // ---- Deleted files in aggregates -----------------------------------------------------------------------------------
 
-// Updates how much of each volume is needed. In active-data pools, files are subtracted when they become inactive.
+// Updates how much of each volume is needed. In active-data pools, deleted files were already subtracted when they
+// became inactive.
 static BfRc afChangeDeadPart(tmTxnDesc* txn, const BfCopy& copy, double before, double now)
 {
     if (poolTypeOf(copy.cluster.pool) == PoolType::activeData) return bfOk;

@@ -3,7 +3,8 @@
 #include "bitfile/bfauditdb_private.h"
 #include "messages/bitfile.h"
 
-// Corrects the file's node and group from the inventory, unless volumeClusters has them for the file's first volume.
+// Corrects the file's node and group from the inventory. They count as correct if volumeClusters has them for the
+// file's first volume.
 template <>
 void SequentialFileAudit::correctCluster(SequentialBitfile& row, const std::vector<BitfileSegment>& segments)
 {

@@ -1,5 +1,5 @@
-// The client file of an automated cartridge system (ACS) is the module libacs.so. It exports the routines of `AcsApi`,
-// each under the name beside it. A request returns at once: 0 if it was taken. acs_response returns its results later,
+// The client module of an automated cartridge system (ACS) is libacs.so. It exports the routines of `AcsApi`, each
+// under the name in its comment. A request returns at once; 0: it was accepted. acs_response returns its results later,
 // under the request's sequence number.
 #pragma once
 

@@ -20,9 +20,9 @@
 
 static constexpr std::uint64_t secondNs = 1'000'000'000;
 
-// ---- The client file -----------------------------------------------------------------------------------------------
+// ---- The client module ---------------------------------------------------------------------------------------------
 
-static pkMutex apiMutex("&ResponseListP->single_api_mutex"); // held during every call of the client file
+static pkMutex apiMutex("&ResponseListP->single_api_mutex"); // held during every call of the client module
 static std::optional<AcsApi> api GUARDED_BY(apiMutex);
 
 bool AcsLoad()
@@ -136,7 +136,7 @@ static constexpr Action actions[] = {{"acs_audit_acs", "ACS_AUDIT", 0, 1800, 100
                                      {"acs_query_volume", "ACS_QUERY_VOL", 31, 600, 100},
                                      {"acs_unlock_drive", "ACS_DRVUNLOCK", 37, 600, 100}};
 
-static constexpr AcsSequence ofCancels = 65000;     // the number of every cancel request
+static constexpr AcsSequence ofCancels = 65000;     // the sequence number of all cancel requests
 static pkMutex mutex("&ResponseListP->resp_mutex"); // taken after apiMutex
 static pkCondition arrived;
 static std::map<AcsSequence, Pending> all GUARDED_BY(mutex);
@@ -197,8 +197,8 @@ static void keep(AcsSequence sequence, Answer answer, AcsSequence taker)
     arrived.broadcast();
 }
 
-// Takes the next answer, for whichever request it is. The answers to a request keep their order: each is handed over
-// before the next one is taken. False: nothing has come.
+// Receives the next answer to any request, and hands it to that request. apiMutex keeps the answers in their order.
+// False: no answer has arrived.
 static bool poll(AcsSequence taker, int& error)
 {
     alignas(AcsAnswer) std::array<std::byte, acsAnswerSize> buffer{};
@@ -217,7 +217,7 @@ static bool poll(AcsSequence taker, int& error)
     return true;
 }
 
-// Takes the next part of the answer to this request. False: none has come, or only the acknowledgement.
+// Takes the next part of the answer to this request. False: no part has arrived, or only the acknowledgement.
 bool Exchange::take(Answer& answer, int& status)
 {
     const Locked lock(mutex);

@@ -26,7 +26,7 @@ struct CenteraInfo { /* the arguments and results of a call */
     int32_t errorCode;
     char errorText[256];
     int32_t result;      /* 0: success */
-    int32_t isCancelled; /* the server wanted no more */
+    int32_t isCancelled; /* the server needed no more data */
 };
 
 struct CenteraServices {

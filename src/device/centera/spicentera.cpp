@@ -395,7 +395,7 @@ SpiRc CenteraClip::read(std::span<std::byte> data)
     return moved == data.size() ? spiOk : spiTooShort;
 }
 
-// Closes everything in the opposite order.
+// Closes everything in the opposite order of opening.
 void CenteraClip::closeAll()
 {
     endBlob();

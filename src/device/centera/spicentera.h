@@ -29,7 +29,7 @@ public:
     // Called by the server. `give` returns when the module is done with the buffer; false: the transfer has ended.
     bool give(std::span<std::byte> buffer, std::size_t& moved);
     void leave(); // the server sends, or wants, nothing more
-    // Called by the module on another thread: waits for a buffer, gets it, and returns it with `count` bytes moved.
+    // Called by the module on another thread: these wait for a buffer, get it, and return it with `count` bytes moved.
     int await();
     int next(char** buffer, std::uint32_t* length);
     int settle(std::uint32_t count);

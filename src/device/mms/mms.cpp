@@ -201,7 +201,7 @@ static int refreshLibrary(tmTxnDesc* txn, const std::string& name, AdmShow& show
     row->name = name;
     const int rc = libraries.fetch(txn, *row);
     shows = [name, library = rc ? nullptr : LibraryPointer(row)](const AdmOwnView* own) {
-        if (!own) show(name, library); // at the commit
+        if (!own) show(name, library); // null: the transaction has committed
     };
     return rc == tbNotFound ? tbOk : rc;
 }

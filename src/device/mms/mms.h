@@ -143,7 +143,7 @@ struct MmsMount {
     std::string volume{}; // empty: any scratch volume
     bool writes = false;
     bool isEmpty = false;                     // all data on the volume may be overwritten
-    std::uint32_t lastUse = 1;                // as in the volume's row
+    std::uint32_t lastUse = 1;                // what the volume is used for, as in LibVolume
     std::optional<std::uint32_t> mediaType{}; // of the volume, if its library has told it
     // For a client of a shared library: the user of the drive, and the owner of the volume. Empty: this server.
     std::string client{}, owner{};
@@ -151,14 +151,14 @@ struct MmsMount {
     std::uint64_t driveUntilNs = 0;      // end of the wait for a drive; 0: as MOUNTWAIT of the class says
     std::multiset<std::string> failed{}; // drives that failed, once per failure
 };
-// Whether drives of the first type take volumes of the second.
+// Whether drives of the type `ofDrive` take volumes of the type `wanted`.
 bool MmsIsOfType(DeviceType ofDrive, DeviceType wanted);
-// Whether the drive reads, or writes, media of this type in this format. What is unknown counts as fitting.
+// Whether the drive reads, or writes, media of this type in this format. An unknown type or format counts as fitting.
 bool MmsTakesMedium(const Drive& drive, std::optional<std::uint32_t> mediaType, bool writes, std::uint32_t format = 0);
 std::uint32_t MmsFormatFor(const MmsMount& mount); // the format that the drive must be able to write; 0: any
 
 std::uint64_t MmsWaitEnd(const DevClass& devClass);  // until when to wait for a drive, by clockMonotonicNs
-std::uint32_t MmsLastUseOf(std::string_view ending); // the use of volumes whose names end like ".BFS" or "DBB"
+std::uint32_t MmsLastUseOf(std::string_view ending); // the use of volumes whose names end like this: ".BFS" or "DBB"
 
 struct MmsDriveElement { // the place of a drive in its library
     std::uint16_t address = 0;
@@ -171,7 +171,8 @@ struct MmsDevice { // the device that a path leads to
     DeviceType type{};                     // the type of the volumes that the device takes
     std::vector<MmsDriveElement> drives{}; // the drives of a drive's library, if the library reports them
 };
-MmsDevice MmsAskDevice(const std::string& name, bool waits = false); // `waits`: while another system has the device
+// `waits`: waits while another system uses the device.
+MmsDevice MmsAskDevice(const std::string& name, bool waits = false);
 // Asks a drive, then its library. That can take long.
 MmsDevice MmsAskDrive(const std::string& library, const std::string& name);
 
@@ -266,17 +267,17 @@ class MmsRobot;
 class outStreamDesc;
 class MmsBatch;
 
-struct MmsTypeRow { // a library type. Null members: there is nothing to do, or it is not possible
+struct MmsTypeRow { // a library type; a null member: there is nothing to do, or the type cannot do it
     LibraryType type;
     const char* name;
     unsigned least;       // length of its name's shortest abbreviation
     bool isBuilt = false; // false: such libraries cannot be defined
     // The keywords of DEFINE and UPDATE for such libraries and their drives.
     std::span<const char*const> libraryKeywords{}, driveKeywords{};
-    // Sets what a command has left open, and checks the rest: `keyword` names what is wrong.
+    // Sets attributes that the command has left open, and checks the others. `keyword` names a wrong one.
     MmsRc (*completeLibrary)(Library& library, const char*& keyword) = nullptr;
     MmsRc (*checkUpdate)(const Library& old, const Library& changed, const char*& keyword) = nullptr;
-    // Checks a new library with its own software.
+    // Checks a new library with the library's own software.
     MmsRc (*checkLibrary)(const Library& library) = nullptr;
     MmsRc (*completeDrive)(Drive& drive, const char*& keyword) = nullptr;
     // The drives that the library knows.
@@ -301,7 +302,7 @@ struct MmsTypeRow { // a library type. Null members: there is nothing to do, or 
     void (*deleteVolume)(const std::string& library, const std::string& volume) = nullptr;
     MmsRc (*accessSide)(MmsDrive& drive, const MmsTurn& turn) = nullptr;
     void (*relabel)(const std::string& library, const std::string& volume) = nullptr;
-    // Tells the manager that a volume has become a scratch or private one. The caller must not be kept waiting.
+    // Tells the manager that a volume has become a scratch or a private volume. Must not wait.
     void (*followStatus)(const LibVolume& row) = nullptr;
     bool isRobotic = false;     // people do not take volumes out of its drives
     bool namesVolumes = false;  // its manager knows the volumes
@@ -346,20 +347,21 @@ struct MmsOldPath { // a path that is taken over from the database of an older s
 
 // Routines of the component that has the paths. An empty drive stands for the library itself.
 struct MmsPaths {
-    // Takes the path from this server, if online: gives its device, and an object that holds the path while it exists.
+    // Takes this server's path, if the path is online. Gives its device, and an object that holds the path while it
+    // exists.
     MmsRc (*take)(const std::string& library, const std::string& drive, std::string& device,
-                  std::shared_ptr<void>& held); // mmsNoPath: none is online
+                  std::shared_ptr<void>& held); // mmsNoPath: no path is online
     // As `take`, for the path from a file server (empty: any).
     MmsRc (*takeFrom)(const std::string& filer, const std::string& library, const std::string& drive,
                       std::string& device, std::shared_ptr<void>& held);
-    // As `take`, but does not hold the path. The device of a path that is offline comes with mmsNoPath.
+    // As `take`, but does not hold the path. mmsNoPath: `device` may name the device of a path that is offline.
     MmsRc (*find)(const std::string& library, const std::string& drive, std::string& device);
     MmsRc (*findFrom)(const std::string& server, const std::string& library, const std::string& drive,
                       std::string& device) = nullptr; // the path from another server
     MmsRc (*exists)(tmTxnDesc* txn, const std::string& library, const std::string& drive, bool& exists);
     void (*takeOffline)(const std::string& library, const std::string& drive); // this server's path; with a message
     MmsRc (*removeAll)(tmTxnDesc* txn, const std::string& library, const std::string& drive);
-    // Defines a path. An existing path is no error; nor is a missing server, after a message.
+    // Defines a path. An existing path is no error. A missing server is reported, but is no error either.
     MmsRc (*define)(tmTxnDesc* txn, const MmsOldPath& path);
 };
 void MmsSetPaths(const MmsPaths* paths); // set while the component of the paths runs; else null
@@ -374,8 +376,8 @@ template <typename Row> struct MmsChange {
 using LibraryChanges = std::vector<MmsChange<Library>>;
 using DriveChanges = std::vector<MmsChange<Drive>>;
 
-// The following routines run in the caller's transaction, which then holds the lock of all libraries; memory follows
-// when it commits. `keyword` names the keyword that an error is about.
+// The following routines run in the caller's transaction, which then holds the lock of all libraries. The state in
+// memory changes when it commits. `keyword` names the keyword that an error is about.
 [[nodiscard]] MmsRc MmsDefineLibrary(tmTxnDesc* txn, const std::string& administrator, const std::string& name,
                                      const LibraryChanges& changes, const char*& keyword);
 [[nodiscard]] MmsRc MmsUpdateLibrary(tmTxnDesc* txn, const std::string& administrator, const std::string& name,
@@ -414,9 +416,9 @@ void MmsForgetIdentity(Drive& drive, const MmsDevice& device);
 void MmsHalt();
 // Starts the thread that keeps in step with the managers of shared libraries, once sessions can be opened.
 [[nodiscard]] int MmsStartPolling();
-void MmsHaltPolling(); // when no volume is mounted any more
+void MmsHaltPolling(); // call it when no volume is mounted any more
 bool mmsHasTables();   // false: libraries and drives are only in memory
-// Store rows only in memory.
+// These store rows only in memory.
 void MmsPutLibrary(Library library);
 void MmsPutDrive(Drive drive);
 void MmsDropAll();

@@ -41,12 +41,12 @@ void mmsRetryDriveLater(const Drive& drive); // like mmsNoteAway, for a drive th
 [[nodiscard]] int mmsStartWatch(); // 0, or another value after a message
 void mmsHaltWatch();
 
-const char* mmsEndingOf(std::uint32_t lastUse); // how the names of volumes with this use end: ".BFS"
+const char* mmsEndingOf(std::uint32_t lastUse); // how the names of volumes with this use end, such as ".BFS"
 
 unsigned mmsRun();          // counts the starts of the server in this process
 const MmsPaths* mmsPaths(); // null: nothing has a path yet
 void mmsConvertDevices(const MmsPaths& paths);
 
-// Until the transaction ends, the drive gets no new work, nor does the library if the transaction removes it.
+// Until the transaction ends, the drive gets no new work, and neither does a library that the transaction removes.
 [[nodiscard]] MmsRc mmsReserveDrive(tmTxnDesc* txn, const Drive& drive, DriveChange change, bool isFreeOnly);
 [[nodiscard]] MmsRc mmsReserveLibrary(tmTxnDesc* txn, const std::string& name, bool removes);

@@ -41,8 +41,8 @@ static bool goTogether(MmsWork wanted, MmsWork other)
     return compatibleWork[static_cast<std::size_t>(wanted)][static_cast<std::size_t>(other)];
 }
 
-// Whether the work can begin: nothing that excludes it goes on, or waits in front of `last`. Mounts do not wait for an
-// audit that waits: the user of a mounted volume may need another one.
+// Whether the work can begin: no work that excludes it is running, or waits before `last`. A mount does not wait for an
+// audit that has not begun: the audit waits for the users of mounted volumes, who may need this mount.
 static bool mayStart(const State& state, MmsWork work, std::list<MmsWork>::const_iterator last)
 {
     for (std::size_t i = 0; i < kinds; i++)
@@ -76,8 +76,8 @@ static bool isPrepared(const std::string& library)
     return states[library].preparedIn == mmsRun();
 }
 
-// Corrects which volumes are scratch, by the pools and the volume history. Only done before the first work after a
-// start: later, a volume that is recorded nowhere can belong to a backup that is still being written.
+// Corrects which volumes are scratch volumes, by the pools and the volume history. This is only done before the first
+// work after a start: later, a volume that is recorded nowhere can belong to a backup that is still being written.
 static MmsRc findScratch(const std::string& library)
 {
     std::vector<LibVolume> all;

@@ -522,7 +522,7 @@ MmsRc MmsMountVolume(MmsMount& mount, MmsDrive& drive)
 {
     MmsLibraryUse use;
     const LibraryPointer library = MmsFindLibDesc(mount.devClass->library);
-    if (!library || !MmsTypeOf(library->type).rest) drive.release(); // else the volume may still rest in it
+    if (!library || !MmsTypeOf(library->type).rest) drive.release(); // else the volume may still be in the drive
     if (!library || use.take(library->name)) {
         outMsgf(MMS_INVALID_LIB_NAME, mount.devClass->library);
         return mmsFailed;
@@ -560,7 +560,7 @@ void MmsDeleteVolume(const std::string& library, const std::string& volume)
     MmsDoLater([library, volume] {
         const LibraryPointer found = MmsFindLibDesc(library);
         const auto work = found ? MmsTypeOf(found->type).deleteVolume : nullptr;
-        if (work && !MmsIsVolumeUsed(volume)) work(library, volume); // it may have been defined again
+        if (work && !MmsIsVolumeUsed(volume)) work(library, volume); // the volume may have been defined again
     });
 }
 

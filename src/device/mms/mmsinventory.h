@@ -17,7 +17,7 @@
 void MmsFollowStatus(const LibVolume& row); // tells the library's manager the volume's status
 [[nodiscard]] MmsRc MmsDeleteInvEntry(const std::string& library, const std::string& volume);
 
-void MmsAgeSwapPriorities(); // once a day
+void MmsAgeSwapPriorities(); // called once a day
 
 enum class MmsVolumeUse { checkin, checkout, update, label, mount, cleaning };
 
@@ -39,7 +39,7 @@ public:
     [[nodiscard]] bool obtainFor(const char* operation, const std::string& library, const std::string& volume,
                                  MmsVolumeUse use);
     void release();
-    void keep(); // keeps the reservation after this object, until endKept
+    void keep(); // keeps the reservation when this object ends, until endKept() is called
     static void endKept(const std::string& library, const std::string& volume);
 
 private:

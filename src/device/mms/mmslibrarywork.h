@@ -50,8 +50,8 @@ private:
 
 // ---- Taking volumes out --------------------------------------------------------------------------------------------
 
-// All volumes that a command takes out. If the library ejects several at once, `outcomes` has the results of volumes
-// that the command has not come to yet.
+// All volumes that a command takes out. If the library ejects several volumes at once, `outcomes` keeps their results
+// until the command comes to them.
 struct MmsLeaving {
     using Key = std::pair<std::string, std::string>; // library and volume
     std::vector<Key> all{};
@@ -70,7 +70,7 @@ struct MmsCheckout : MmsRequest {
     bool removes = true;        // moves the volume to a port
     bool waitsForPort = true;   // when all ports are full: has people empty them
     bool failsWhenFull = false; // when all ports are full: changes nothing, and returns mmsPortsFull
-    std::uint16_t port = 0;     // in a SCSI library, the port with the volume afterwards; 0: it is in its slot
+    std::uint16_t port = 0;     // result in a SCSI library: the port that the volume was moved to; 0: it is in its slot
     std::optional<std::uint32_t> waitMinutes{}; // how long people have to empty the ports; null: mmsNoTimeLimit
     // For libraries with a manager: the place to which people take the volume.
     std::string location{};
@@ -86,11 +86,11 @@ struct MmsCheckout : MmsRequest {
 enum class MmsIdentity { label, barcode, none }; // what identifies a volume; none: the name in the request
 
 struct MmsCheckin : MmsRequest {
-    std::string volume{}; // a volume that a person puts in, and that the caller has reserved; empty: all that are found
+    std::string volume{}; // a volume that a person puts in, reserved by the caller; empty: all volumes that are found
     LibVolumeStatus status = LibVolumeStatus::scratch;
     MmsIdentity identifiedBy = MmsIdentity::label;
     bool fromPorts = false; // looks in the ports
-    bool swaps = false;     // if the library is full, another volume leaves it
+    bool swaps = false;     // if the library is full, another volume is taken out
     std::uint32_t waitMinutes = 60, cleanings = 0;
     std::string owner{};
     std::function<bool(const std::string& name)> isWanted{};
@@ -118,7 +118,7 @@ struct MmsAudit : MmsRequest {
     bool forces = false;       // audits a SHARED library even if no device class uses it
 };
 
-// Audits a library: corrects its rows by what is there.
+// Audits a library: corrects its rows by the volumes that are there.
 [[nodiscard]] MmsRc MmsAuditLibrary(MmsAudit& request);
 
 // ---- Elements of a library -----------------------------------------------------------------------------------------
@@ -134,4 +134,4 @@ struct MmsElement {
     std::optional<std::uint32_t> mediaType{};
 };
 
-std::string MmsGetMediaTypeName(std::uint32_t mediaType); // "LTO-5"
+std::string MmsGetMediaTypeName(std::uint32_t mediaType); // such as "LTO-5"

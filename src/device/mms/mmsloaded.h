@@ -13,7 +13,7 @@ struct MmsLoaded {
     const std::string& volume; // the volume's name in the library
     bool isScratch = false;
     bool hadLabel = false; // the volume was mounted before
-    // Whether the library itself knows which volume this is, as by its barcode.
+    // Whether the library itself knows which volume this is, for example by its barcode.
     std::function<bool()> isSure = [] { return true; };
 };
 // Whether the mount's class can use the medium in the drive. If need be, a new volume's medium is made write-once.

@@ -27,7 +27,7 @@ public:
     [[nodiscard]] virtual MmsRc find(MmsManagedVolume& volume) = 0;
     // Takes in cartridges that people say they have put into the library.
     virtual void takeIn() {}
-    // claim() makes a volume this server's, giveBack() undoes that.
+    // claim() makes this server the owner of a volume, and giveBack() undoes that.
     [[nodiscard]] virtual MmsRc claim(const MmsManagedVolume&, LibVolumeStatus) { return mmsOk; }
     virtual void giveBack(const MmsManagedVolume&) {}
     // Ejects a volume, if the library can do that itself.

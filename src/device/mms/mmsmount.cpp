@@ -56,7 +56,8 @@ static MmsRc load(Mounting& one)
 
 static MmsRc begin(Mounting& one, const std::function<void(LibVolume&)>& change = {})
 {
-    static constexpr std::uint32_t more = 10; // the volume with the lowest priority leaves a full library first
+    // Each mount raises the volume's swap priority. Volumes with a low priority are the first to leave a full library.
+    static constexpr std::uint32_t more = 10;
     return MmsUpdateInvEntry(one.library.name, one.volume, [&](LibVolume& row) {
         one.robot->noteInDrive(row);
         row.lastUse = one.mount.lastUse;
@@ -127,7 +128,7 @@ static bool isCandidate(const LibVolume& row, const DevClass& devClass)
            (type == anyDevice || MmsIsOfType(static_cast<DeviceType>(type), devClass.type));
 }
 
-// Whether the drive can write the volume; before a drive is chosen, whether any drive can.
+// Whether the drive can write the volume. If no drive is chosen yet: whether any drive can.
 static bool isWritable(const Mounting& one, const LibVolume& row)
 {
     const std::uint32_t format = MmsFormatFor(one.mount);
@@ -206,7 +207,8 @@ static MmsRc mountInAnyDrive(Mounting& one, MmsVolReservation& reservation)
     one.mount.driveUntilNs = MmsWaitEnd(*one.mount.devClass);
     for (;;) {
         if (const MmsRc rc = acquireDrive(one.mount, one.drive, *one.robot))
-            return rc == mmsNoFreeDrive && !one.mount.failed.empty() ? mmsDriveAway : rc; // readers then turn to a copy
+            // mmsDriveAway: a reader then uses a copy of the volume.
+            return rc == mmsNoFreeDrive && !one.mount.failed.empty() ? mmsDriveAway : rc;
         const MmsRc rc = one.isScratch ? mountScratch(one, reservation) : mountPrivate(one);
         if (!rc) return mmsOk;
         if (one.drive && rc != mmsCancelled)

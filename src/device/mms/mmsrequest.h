@@ -30,7 +30,8 @@ enum class OpAsk {
     emptyPorts,
 };
 
-inline constexpr std::uint32_t mmsNoTimeLimit = 10'000; // minutes; with this limit, only emptyPorts can be cancelled
+// In place of a number of minutes. Of the requests without a time limit, only OpAsk::emptyPorts can be cancelled.
+inline constexpr std::uint32_t mmsNoTimeLimit = 10'000;
 
 struct OpQuestion {
     OpAsk what = OpAsk::mount;

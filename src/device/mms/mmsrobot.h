@@ -59,7 +59,7 @@ public:
     // Turns over the disk in the drive. The drive must not be open.
     [[nodiscard]] virtual MmsRc turn(const MmsDrive&) { return mmsNotForType; }
 
-    // Note the volume's place in its row: before it leaves for the prepared drive, and when it is back.
+    // These note the volume's place in its row: before it moves to the prepared drive, and when it is back.
     virtual void noteInDrive(LibVolume&) {}
     virtual void noteAtHome(LibVolume&) {}
     // Called when a volume has left the drive.

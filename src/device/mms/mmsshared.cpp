@@ -53,7 +53,7 @@ static MmsRc inTxn(LockMode mode, Work work, First first = nothing)
 
 // ---- Entries of the history ----------------------------------------------------------------------------------------
 
-// Finds the entry of another server's volume. If there is none, `found` has no volume.
+// Finds another server's volume in the volume history. If it is not there, `found.volume` is empty.
 static MmsRc findRemoteVolume(tmTxnDesc* txn, const std::string& volume, VolHistRow& found)
 {
     int rc;
@@ -144,7 +144,7 @@ bool MmsMayCheckIn(const MmsCheckin& request, const std::string& volume)
     return !rc;
 }
 
-// Reads the volume's row. Refuses the volume if its row gives it to another server that still exists.
+// Reads the volume's row. Refuses the volume if it belongs to another server that still exists.
 static MmsRc fetchFor(tmTxnDesc* txn, const std::string& server, LibVolume& row)
 {
     if (const MmsRc rc = MmsFetchLibVolume(txn, row)) return rc;
@@ -219,7 +219,7 @@ MmsRc MmsAcquireSharedLibVol(const std::string& library, const std::string& volu
 MmsRc MmsReleaseSharedLibVol(const std::string& library, const std::string& volume, const std::string& server)
 {
     const std::string owner = nameOf(server);
-    std::optional<PvrBegun> ends; // if the server stops before the file is deleted, its next start deletes it
+    std::optional<PvrBegun> ends; // if the server stops before it deletes the file, its next start deletes the file
     const auto release = [&](tmTxnDesc* txn) {
         LibVolume row{library, volume};
         VolHistRow entry;
@@ -235,7 +235,8 @@ MmsRc MmsReleaseSharedLibVol(const std::string& library, const std::string& volu
     };
     const auto lock = [](tmTxnDesc* txn) { return icLockVolHist(txn) ? mmsLockConflict : mmsOk; };
     if (const MmsRc rc = inTxn(LockMode::exclusive, release, lock)) return rc;
-    if (MmsIsVolumeUsed(volume)) return mmsVolumeIsKnown; // used by this server, whose storage agent has released it
+    // A storage agent may have released a volume that this server still uses.
+    if (MmsIsVolumeUsed(volume)) return mmsVolumeIsKnown;
     MmsDeleteVolume(library, volume);
     return mmsOk;
 }

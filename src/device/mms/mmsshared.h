@@ -8,32 +8,33 @@
 #include "device/mms/mms.h"
 
 struct MmsSharedVolume {
-    std::string name{}, owner{}; // owner: a server; a blank: the volume is scratch
+    std::string name{}, owner{}; // owner: a server's name, or a blank for a scratch volume
 };
-// Lists the volumes of a shared library, or only `volume` if that is not empty; if `withHistory`, also clients' volumes
-// that only the volume history has.
+// Lists the volumes of a shared library, or only `volume` if that is not empty. `withHistory` adds clients' volumes
+// that are recorded only in the volume history.
 [[nodiscard]] MmsRc MmsQuerySharedLibVols(const std::string& library, const std::string& volume, bool withHistory,
                                           std::vector<MmsSharedVolume>& volumes);
 
-// Whether a server (empty: this one) may use the volume. mmsOwnerRefused: another server's volume.
+// Checks whether a server (empty: this server) may use the volume. mmsOwnerRefused: it belongs to another server.
 [[nodiscard]] MmsRc MmsCheckSharedLibVolOwner(const std::string& library, const std::string& volume,
                                               const std::string& server);
-// Makes the server the volume's owner. Answers as MmsCheckSharedLibVolOwner.
+// Makes the server the volume's owner. mmsOwnerRefused: the volume belongs to another server.
 [[nodiscard]] MmsRc MmsAcquireSharedLibVol(const std::string& library, const std::string& volume,
                                            const std::string& server);
-// Whether a server (empty: this one) may use the volume, by the volume history and the pools; else mmsOwnerRefused.
-// Call it before the libraries are locked, since it waits for transactions that take the volume.
+// Checks in the volume history and the pools whether a server (empty: this server) may use the volume. mmsOwnerRefused:
+// another server uses it. Call this before the libraries are locked: it waits for transactions that take the volume.
 [[nodiscard]] MmsRc MmsCheckOwner(tmTxnDesc* txn, const std::string& volume, const std::string& server);
-// Whether the volume can get this status, and this owner if one is given; else mmsWrongStatus or mmsOwnerRefused.
+// Checks whether the volume can get this status, and this owner if one is given. If not, returns mmsWrongStatus or
+// mmsOwnerRefused.
 [[nodiscard]] MmsRc MmsCheckStatus(tmTxnDesc* txn, const std::string& volume, LibVolumeStatus status,
                                    const std::string& owner);
 [[nodiscard]] MmsRc MmsCheckStatus(const std::string& volume, LibVolumeStatus status, const std::string& owner);
 // Whether the volume can be checked in with the request's status and owner.
 bool MmsMayCheckIn(const struct MmsCheckin& request, const std::string& volume);
-// Changes the owner in the volume's entry of the volume history, if there is one. mmsOwnerRefused: another server still
-// uses the volume. Call it before the libraries are locked.
+// Changes the volume's owner in the volume history, if the volume is recorded there. mmsOwnerRefused: another server
+// still uses the volume. Call this before the libraries are locked.
 [[nodiscard]] MmsRc MmsChangeOwner(tmTxnDesc* txn, const std::string& volume, const std::string& server);
-// The owner in the volume history; empty: none, or this server.
+// Finds the volume's owner in the volume history. `owner` is empty if no other server owns the volume.
 [[nodiscard]] MmsRc MmsFindRemoteOwner(tmTxnDesc* txn, const std::string& volume, std::string& owner);
 // Gives up the server's volume: makes it a scratch volume, or deletes its file.
 [[nodiscard]] MmsRc MmsReleaseSharedLibVol(const std::string& library, const std::string& volume,

@@ -53,13 +53,13 @@ struct Drive {
     std::string library{}, name{};               // the key
     std::optional<std::string> oldDevice{};      // from older databases
     std::uint32_t deviceType = mmsUnknownDevice; // a DeviceType
-    std::uint32_t model = 0;                     // 999: of a FILE library
+    std::uint32_t model = 0;                     // 999: a drive of a FILE library
     std::optional<std::uint16_t> element{};
     Date changed{};
     std::string changedBy{};
     std::uint32_t isOnline = 1;
     std::optional<std::string> acsDriveId{};
-    std::optional<std::uint32_t> cleanFrequency{}; // GB; 0: as needed; mmsNeverCleaned
+    std::optional<std::uint32_t> cleanFrequency{}; // GB between cleanings; 0: as needed; or mmsNeverCleaned
     std::optional<std::uint32_t> kilobytesLow{};   // processed since the last cleaning
     std::optional<std::string> owner{}, volume{};  // the server that has the drive, and the volume in it
     std::uint64_t readFormats = 0, writeFormats = 0;
@@ -80,14 +80,14 @@ struct LibVolume {
     std::uint32_t lastUse = 0; // 0: none, 2 and 8: database backup, 4: export, 5: dump, 10: backup set, else data
     std::string libraryData{}; // of a SCSI library: the volume's place, beginning with its home element
     std::optional<std::uint32_t> mountCount{}, swapPriority{};
-    std::string useData{};              // its second word counts the cleanings that are left
+    std::string useData{};              // of a cleaner cartridge: bytes 4 to 7 count the cleanings that are left
     std::optional<std::string> owner{}; // a server; null: this server
     std::optional<std::uint16_t> mediaCode{};
     std::optional<std::uint32_t> deviceType{}, mediaType{}, statusBefore{};
 };
 extern const Table<LibVolume> libVolumes;
 
-struct MmsGlobals { // one row
+struct MmsGlobals { // a table with a single row
     std::string key = "MMSGA_KEY_STRING";
     std::uint32_t tellsAlerts = 0;
 };

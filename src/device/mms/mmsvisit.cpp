@@ -1,4 +1,4 @@
-// Uses drives for a library's own work.
+// Drives that a library uses for its own work, such as reading and writing labels.
 #include "db/tmwaits.h"
 #include "device/mms/mmsrobot.h"
 #include "device/scsi/mediumdrive.h"

@@ -1,15 +1,15 @@
-// What libraries need to know of volumes.
+// What the code for libraries needs to know about the data on volumes.
 #pragma once
 
 #include <set>
 
 #include "device/mms/mms.h"
 
-bool MmsKnowsVolumes(); // false: a start mode
+bool MmsKnowsVolumes(); // false: the server runs without its database
 // Whether data on the volume may be needed. Waits for transactions that take or give up the volume, so it must not be
 // called while the libraries are locked.
 bool MmsIsVolumeUsed(const std::string& volume);
-// The place where people have put the volume, if the server was told.
+// The volume's location, as administrators have recorded it.
 std::string MmsLocationOf(const std::string& volume);
 // Lists the library's volumes that hold data of this server.
 [[nodiscard]] MmsRc MmsListUsedVolumes(const std::string& library, std::set<std::string>& volumes);
@@ -20,6 +20,7 @@ struct MmsPools {
     // until the transaction ends, exclusively if `takes` is set.
     bool (*isUsed)(tmTxnDesc* txn, const std::string& volume, bool takes);
     std::string (*locationOf)(tmTxnDesc* txn, const std::string& volume);
-    MmsRc (*list)(tmTxnDesc* txn, const std::string& library, std::set<std::string>& volumes); // volumes of pools
+    // Lists the library's volumes that belong to storage pools.
+    MmsRc (*list)(tmTxnDesc* txn, const std::string& library, std::set<std::string>& volumes);
 };
 extern const MmsPools mmsPools;

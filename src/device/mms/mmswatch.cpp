@@ -36,7 +36,8 @@ void MmsDriveHasFailed(const Drive& drive, bool isBroken)
         const Locked locked(mmsMutex);
         MmsDriveSlot* const slot = mmsFindSlot(drive.library, drive.name);
         if (!slot || slot->health == DriveHealth::broken) return;
-        isAdopted = !slot->adoptedAs.empty(); // a lent drive: its server is told when it is given back
+        // An adopted drive belongs to a library manager, which learns of the failure when the drive is given back.
+        isAdopted = !slot->adoptedAs.empty();
         slot->health = isBroken && mmsHasOtherDrive(drive) ? DriveHealth::broken : DriveHealth::suspect;
         slot->failsSinceNs = clockMonotonicNs();
         if (slot->health == DriveHealth::suspect) return;
@@ -101,7 +102,7 @@ void mmsNoteAway(const Drive& drive, DriveHealth health)
 
 void mmsRetryDriveLater(const Drive& drive) { mmsNoteAway(drive, DriveHealth::silent); }
 
-// Puts away a cartridge that could not leave the drive in time.
+// Puts away the cartridge that stayed in the drive while the drive was unavailable.
 static void putAway(const Drive& drive, const std::string& volume)
 {
     LibVolume left{drive.library, volume};
@@ -116,7 +117,7 @@ static void takePathOffline(const Drive& drive)
     if (paths) paths->takeOffline(drive.library, drive.name);
 }
 
-// Asks a drive that is away whether it works again.
+// Checks whether an unavailable drive works again.
 static void look(const MmsDriveSlot& away)
 {
     const Drive& drive = *away.drive;

@@ -16,8 +16,8 @@ public:
     explicit LoadedDisk(std::string device) : LoadedMedium(std::move(device), "loaded disk") {}
     static ByDevice<LoadedDisk>& all();
 
-    // Finds what is in the drive. pvrNoVolume: the drive is empty; pvrBlank: the label's place is blank; pvrWrongBlock:
-    // it has other data.
+    // Finds what is in the drive. pvrNoVolume: the drive is empty; pvrBlank: no data are in the label's place;
+    // pvrWrongBlock: data other than a label are in its place.
     [[nodiscard]] PvrRc look() REQUIRES(mutex);
     const OpticalLabel& label() const REQUIRES(mutex) { return itsLabel; }
     const std::string& name() const REQUIRES(mutex) { return itsLabel.name; }
@@ -28,11 +28,12 @@ public:
     std::uint32_t home() const REQUIRES(mutex) { return itsLabel.begin / itsMedium.sectorSize; }
     std::uint32_t sectorsOf(std::size_t bytes) const REQUIRES(mutex);
 
-    // Reads from `sector` on. pvrUnreachable: the disk is not to blame. pvrEndOfVolume: the first sector is blank.
+    // Reads from `sector` on. pvrUnreachable: the fault is not the disk's. pvrEndOfVolume: the first sector is blank.
     [[nodiscard]] PvrRc read(std::uint32_t sector, std::span<std::byte> data) REQUIRES(mutex);
     [[nodiscard]] PvrRc write(std::uint32_t sector, std::span<const std::byte> data) REQUIRES(mutex);
     [[nodiscard]] PvrRc force() REQUIRES(mutex); // returns when all written data are on the disk
-    // Finds the first blank sector of a write-once disk, from `sector` on. On a full disk, gives the number of sectors.
+    // Finds the first blank sector of a write-once disk, from `sector` on. If the disk is full, `sector` gets the
+    // number of the disk's sectors.
     [[nodiscard]] PvrRc findBlank(std::uint32_t& sector) REQUIRES(mutex);
     [[nodiscard]] PvrRc write(const OpticalLabel& label) REQUIRES(mutex); // on the side that is up
     void close(bool ejects) REQUIRES(mutex);

@@ -1,4 +1,4 @@
-// Optical volumes: each side has a label, and behind it one block after the other, each in sectors of its own. See
+// Optical volumes: each side has a label, followed by the blocks. Each block begins at a sector of its own. See
 // docs/volumes.md.
 #include "device/optical/pvroptical.h"
 
@@ -29,7 +29,7 @@ static constexpr std::uint32_t onSideB = 0x80000000; // set in the numbers of bl
 
 static std::uint32_t numberOf(const Place& place) { return place.sector | (place.isSideB ? onSideB : 0); }
 
-// How a closing block, which has no data, ends a side.
+// What ends with a closing block. Such a block has no data.
 enum class Closing : std::uint16_t { none = 0, ofSide = 1, ofVolume = 2 }; // fixed: stored
 
 // ---- Reading and writing -------------------------------------------------------------------------------------------
@@ -81,7 +81,7 @@ private:
 };
 } // namespace
 
-// Checks that the right disk is in the drive. Has it turned over if the wrong side is up.
+// Checks that the right disk is in the drive. If the wrong side is up, has the disk turned over.
 PvrRc OpticalVolume::take()
 {
     if (const PvrRc rc = disk->look()) {
@@ -129,7 +129,8 @@ static PvrHolds whatIsOn(LoadedDisk& disk) REQUIRES(disk.mutex)
     return header.server == dbGetInstallId() ? PvrHolds::ownData : PvrHolds::othersData;
 }
 
-// Finds where new data can begin: on a write-once disk, behind the old data. A stream needs a blank side.
+// Finds where new data can begin: on a write-once disk, behind the old data. A stream, such as an export or a database
+// backup, needs a blank side.
 PvrRc OpticalVolume::findEnd()
 {
     if (!disk->medium().isWorm) return pvrOk;
@@ -323,7 +324,7 @@ static PvrRc openVolume(const DevClass& devClass, const PvrRequest& request, std
 
 // ---- The disk in a drive -------------------------------------------------------------------------------------------
 
-// Whether the disk can be a new volume.
+// Whether the disk can become a new volume.
 static bool isForScratch(const std::string& device)
 {
     const std::shared_ptr<LoadedDisk> disk = LoadedDisk::all().in(device);

@@ -92,7 +92,7 @@ static bool findDrive(std::vector<ScsiDevice>& devices, const ScsiDevice& librar
     return false;
 }
 
-// Assigns all drives to the library, if there is no other library and their number matches.
+// Assigns all drives to the library, if it is the only library and has as many drives as were found.
 static bool takeAll(std::vector<ScsiDevice>& devices, const ScsiDevice& library, const std::vector<Element>& drives)
 {
     const auto count = [&devices](int type) {
@@ -195,7 +195,7 @@ int ScsiChanger::elements(ElementKind kind, std::vector<Element>& elements)
         tellsAllAtOnce = !code;
         std::erase_if(elements, [kind](const Element& one) { return one.kind != kind; });
     }
-    // Some changers never report which slots the robot reaches: then it reaches all.
+    // Some changers never report any slot as accessible. All their slots count as accessible.
     const auto isAccessible = [](const Element& one) { return one.isAccessible; };
     if (kind == ElementKind::slot && std::none_of(elements.begin(), elements.end(), isAccessible))
         for (Element& one : elements) one.isAccessible = true;
@@ -229,7 +229,8 @@ int ScsiChanger::readStatus(std::optional<ElementKind> kind, unsigned first, uns
                     seconds->elementStatus, data);
     };
     const bool areWanted = kind == ElementKind::drive && tellsSerials;
-    const bool areApart = areWanted && isModel({108, 168, 179, 230}); // they tell serial numbers only without barcodes
+    // These models cannot report barcodes and serial numbers together.
+    const bool areApart = areWanted && isModel({108, 168, 179, 230});
     int code = ask(true, areWanted && !areApart);
     if (code == compIllegalRequest && areWanted && !areApart) {
         tellsSerials = false;
@@ -273,7 +274,7 @@ static std::string textOf(std::string_view field)
     return std::all_of(text.begin(), text.end(), isPrintable) ? text : "";
 }
 
-// The medium type for the two characters by which barcodes and some changers tell it.
+// Finds the medium type by two characters: the end of a barcode, or what some changers report.
 static int mediumTypeOf(char family, char kind)
 {
     struct Row {
@@ -314,14 +315,14 @@ Element ScsiChanger::readRow(ElementKind kind, std::span<const std::byte> row, b
     if (at(9) & 0x80) element.source = be16(&row[10]);
     std::size_t next = 12;
     if (hasBarcode && row.size() >= next + barcodeSize) {
-        const std::string_view field = text.substr(next, barcodeSize); // other things can follow behind a blank
+        const std::string_view field = text.substr(next, barcodeSize); // the barcode ends at a blank
         if (element.isFull) element.barcode = textOf(field.substr(0, field.find(' ')));
         next += barcodeSize;
     }
     if (hasSecondBarcode) next += barcodeSize;
     const bool isStored = kind == ElementKind::slot || kind == ElementKind::port;
     const bool isTold = element.isFull && isStored && hasBarcode && row.size() >= 54 &&
-                        isModel({131, 132, 220, 221, 222, 224, 225, 226, 228}); // the type stands behind the barcode
+                        isModel({131, 132, 220, 221, 222, 224, 225, 226, 228}); // the type follows the barcode
     element.mediaType =
         isTold ? mediumTypeOf(static_cast<char>(at(52)), static_cast<char>(at(53))) : mediumTypeOf(element.barcode);
     if (isStored && element.isAccessible && element.barcode.starts_with("CLN")) element.abnormal = abnormalCleaner;

@@ -4,14 +4,14 @@
 #include "device/scsi/scsidevice.h"
 #include "platform/scsidevices.h"
 
-enum class ElementKind : std::uint8_t { robot = 1, slot = 2, port = 3, drive = 4 }; // fixed: as changers tell it
+enum class ElementKind : std::uint8_t { robot = 1, slot = 2, port = 3, drive = 4 }; // fixed: changers use these numbers
 struct Element {
     ElementKind kind = ElementKind::slot;
     std::uint16_t address = 0;
     std::uint32_t abnormal = 0; // conditions, a bit each: abnormalCleaner, ...
     bool isFull = false, isAccessible = true;
     bool wasPutByOperator = false;
-    std::uint16_t source = 0; // the element from which the cartridge came; 0: not told
+    std::uint16_t source = 0; // the element from which the cartridge came; 0: not reported
     std::string barcode{};
     std::string serial{}; // of a drive
     int mediaType = -1;   // medium type code; -1: not known

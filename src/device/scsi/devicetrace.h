@@ -5,10 +5,10 @@
 #include <string_view>
 #include <vector>
 
-enum : unsigned { // what FLAGS of DDTRACE START stands for
+enum : unsigned { // the values of FLAGS in DDTRACE START
     deviceTraceSyslog = 0x02,
     deviceTraceBase = 0x08,
-    deviceTraceCalls = 0x30, // also when a command begins
+    deviceTraceCalls = 0x30, // also records the beginning of each command
     deviceTraceFull = 0x80,  // all bytes of commands and sense data
 };
 

@@ -7,7 +7,7 @@ class MediumDrive
 {
 public:
     virtual ~MediumDrive() = default;
-    // 0 or an error number. EBUSY: another program or system has the drive; ENODEV: it is not known.
+    // 0 or an error number. EBUSY: another program or system has the drive; ENODEV: the device is not known.
     [[nodiscard]] static int open(const std::string& device, std::unique_ptr<MediumDrive>& drive);
     virtual const DeviceIdentity& identity() const = 0;
     virtual const DeviceError& error() const = 0; // of the last request

@@ -169,7 +169,7 @@ int ScsiOpticalDrive::transfer(unsigned operation, std::uint32_t sector, std::si
                        quick, in, out);
 }
 
-// Reads sectors. Blank ones at the end of the range are read as zeros.
+// Reads sectors. Blank sectors at the end of the range are read as zeros.
 int ScsiOpticalDrive::read(std::uint32_t sector, std::span<std::byte> data)
 {
     const int code = transfer(0x28, sector, data.size(), data, {});
@@ -198,7 +198,7 @@ int ScsiOpticalDrive::force()
 
 static constexpr std::uint32_t sectorsAtOnce = 32'768;
 
-// Checks whether sectors are written. compEndOfData: one of them is blank; the sense data tell which.
+// Checks whether sectors are written. compEndOfData: a sector is blank; the sense data tell which.
 int ScsiOpticalDrive::scan(std::uint32_t from, std::uint32_t count)
 {
     const auto send = [&](unsigned operation, unsigned high, unsigned low, std::span<const std::byte> out) {
@@ -231,7 +231,7 @@ int ScsiOpticalDrive::searchBlank(std::uint32_t from, std::uint32_t& sector)
     return compEndOfMedium;
 }
 
-// Finds the end of the data in large steps first.
+// Finds the first blank sector: first roughly, in large steps, then exactly.
 int ScsiOpticalDrive::findBlank(std::uint32_t from, std::uint32_t& sector)
 {
     static constexpr std::uint32_t step = 500'000;

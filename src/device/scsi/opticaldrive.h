@@ -5,20 +5,20 @@
 
 struct OpticalMedium { // the side of a disk that is up
     std::uint32_t sectorSize = 0, sectors = 0;
-    std::uint32_t format = 0; // one bit: TapeFormatRow::code
+    std::uint32_t format = 0; // a single bit, as in TapeFormatRow::code
     bool isProtected = false, isWorm = false;
 };
 
 class OpticalDrive : public MediumDrive
 {
 public:
-    // As MediumDrive::open.
+    // Returns 0 or an error number, like MediumDrive::open.
     [[nodiscard]] static int open(const std::string& device, std::unique_ptr<OpticalDrive>& drive);
     virtual std::uint32_t deviceType() const = 0;
 
     // Starts the disk if need be, and finds out what it is.
     [[nodiscard]] virtual int prepare(OpticalMedium& medium) = 0;
-    // Reads whole sectors, after `prepare`. compEndOfData: the first one was never written.
+    // Reads whole sectors, after `prepare`. compEndOfData: the first sector was never written.
     [[nodiscard]] virtual int read(std::uint32_t sector, std::span<std::byte> data) = 0;
     // Writes whole sectors. compWormIsWritten: write-once sectors were written before.
     [[nodiscard]] virtual int write(std::uint32_t sector, std::span<const std::byte> data) = 0;

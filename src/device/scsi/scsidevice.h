@@ -89,7 +89,7 @@ struct DeviceIdentity {
     int type = 31;  // as in platform/scsidevices.h
     int model = -1; // -1: unknown
     std::string vendor{}, product{}, revision{}, serial{}, wwn{};
-    bool hasLoader = false; // the drive holds more cartridges, and loads them
+    bool hasLoader = false; // the drive can load further cartridges by itself
 };
 // Identifies the device with this name. Returns 0 or the system's error number. With `waits`, a device that is in use
 // (EBUSY) is tried again for up to BUSYOPENTIMEOUT.
@@ -98,6 +98,7 @@ struct DeviceIdentity {
 [[nodiscard]] int scsiTestDrive(const std::string& device);
 // Lifts a reservation of the device by another system. Returns 0 or the system's error number.
 [[nodiscard]] int PvrLunReset(const std::string& device);
-// Finds the present name of the device with this serial number; `before` is its earlier name. ENODEV: there is none.
+// Finds the present name of the device with this serial number; `before` is its earlier name. ENODEV: no device has
+// this serial number.
 [[nodiscard]] int PvrCheckNewDevicePath(const std::string& serial, int type, const std::string& before,
                                         std::string& device);

@@ -1,4 +1,4 @@
-// The tables of models. The first row with a name that begins the device's product name tells the device's model.
+// The tables of models. A device's model is that of the first row whose name begins the device's product name.
 #include "device/scsi/scsimodels.h"
 
 #include <algorithm>

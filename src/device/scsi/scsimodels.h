@@ -38,7 +38,7 @@ enum class PortDoor : std::uint8_t { // how people get at the ports of a changer
 };
 PortDoor scsiDoorOf(int model);
 
-struct ScsiTimeouts { // seconds
+struct ScsiTimeouts { // in seconds
     unsigned move = 300, elementStatus = 300, initialise = 300;
     unsigned load = 900, writeFilemark = 900, readWrite = 900, rewind = 900, locate = 900;
 };

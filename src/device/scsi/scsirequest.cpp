@@ -84,7 +84,7 @@ int ScsiUnit::openOnce(int type)
         scsiFamilyOf(itsIdentity.model) == DeviceFamily::ecartridge && (inquiry[55] & std::byte{1}) != std::byte{};
     const bool isIt = itsIdentity.type == type || (isOptical(type) && isOptical(itsIdentity.type));
     if (type >= 0 && !isIt) return ENODEV;
-    // Takes the reports of earlier events, so that no command fails with them.
+    // Fetches the reports of earlier events, so that no later command fails with them.
     static constexpr std::array<std::byte, 6> testReady{};
     for (int tries = 0; tries < 4 && !execute({testReady}) && (senseByte(2) & 15) == unitAttention;) tries++;
     return isDrive(type) ? reserve() : 0;
@@ -186,10 +186,11 @@ bool ScsiUnit::isPassing() const
            ((senseByte(2) & 15) == unitAttention || scsiActionFor(itsIdentity.type, itsReply.sense).attempts > 0);
 }
 
-// Whether the tape may have moved, or the medium may have changed: then the command must not be repeated.
+// Whether the tape may have moved, or the medium may have changed. If so, the command must not be repeated.
 bool ScsiUnit::isMoved() const { return isDrive(itsIdentity.type) && (senseByte(2) & 15) == unitAttention; }
 
-// Takes the steps of an action. True: the device has answered the command, with success or with a lasting error.
+// Performs the steps of a recovery action. True: the device has answered the command, with success or with a lasting
+// error.
 bool ScsiUnit::recover(const ScsiCommand& command, const RecoveryAction& action)
 {
     static constexpr std::array<std::byte, 6> testReady{}, start{std::byte{0x1B}, {}, {}, {}, std::byte{1}};
@@ -204,7 +205,7 @@ bool ScsiUnit::recover(const ScsiCommand& command, const RecoveryAction& action)
     for (const RecoveryStep step : action.steps) {
         if (step == RecoveryStep::end || (step == RecoveryStep::settle && isFine)) break;
         if (step == RecoveryStep::settle) {
-            isFine = true; // the next step may solve the problem
+            isFine = true; // the next step follows although the last one has failed
             continue;
         }
         if (!isFine) break;
@@ -248,7 +249,7 @@ int ScsiUnit::send(const ScsiCommand& command)
     itsError = {};
     int code = attempt(command);
     if (code != 1) return code == compOk ? code : fail(code);
-    if (isRecovering) return fail(scsiActionFor(itsIdentity.type, itsReply.sense).failed); // sent by whenReset
+    if (isRecovering) return fail(scsiActionFor(itsIdentity.type, itsReply.sense).failed); // no nested recovery
     isRecovering = true;
     ScsiReply told = itsReply;
     bool isRecovered = recover(command, scsiActionFor(itsIdentity.type, told.sense));

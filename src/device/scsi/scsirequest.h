@@ -43,7 +43,7 @@ private:
     int reserve();
     int execute(const ScsiCommand& command);
     int attempt(const ScsiCommand& command);
-    bool isPassing() const; // another try may succeed
+    bool isPassing() const; // a retry may succeed
     bool isMoved() const;
     bool recover(const ScsiCommand& command, const RecoveryAction& action);
     int fail(int code);

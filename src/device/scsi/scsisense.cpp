@@ -1,4 +1,4 @@
-// Tables with the action for each kind of sense data. The first row that fits counts.
+// Tables with the action for each kind of sense data. The first matching row applies.
 #include "device/scsi/scsisense.h"
 
 #include "device/scsi/scsidevice.h"

@@ -8,8 +8,8 @@
 #include <vector>
 
 enum class RecoveryStep : std::uint8_t {
-    end,    // no more steps: the result of the last one counts
-    settle, // no more steps if the last one has succeeded; else the next one follows
+    end,    // no more steps: the result of the last step counts
+    settle, // ends the action if the last step has succeeded; else the next step follows
     fail,
     retry,     // repeats the command once
     retryLoop, // repeats the command as often as the action says

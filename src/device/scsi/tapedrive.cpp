@@ -170,7 +170,7 @@ int ScsiTapeDrive::position(std::uint32_t& blockId)
 {
     static constexpr unsigned isUnknown = 4;
     std::array<std::byte, 20> data{};
-    const unsigned flags = family == DeviceFamily::ecartridge ? 1 : 0; // 1: numbers that LOCATE understands
+    const unsigned flags = family == DeviceFamily::ecartridge ? 1 : 0; // 1: block numbers that LOCATE understands
     if (const int code = device.send({0x34, flags, 0, 0, 0, 0, 0, 0, 0, 0}, quick, data)) return code;
     if (std::to_integer<unsigned>(data[0]) & isUnknown) return compMediumFailure;
     blockId = be32(&data[4]);

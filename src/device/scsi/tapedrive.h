@@ -5,7 +5,7 @@
 
 struct TapeMedium {
     int type = -1;               // medium type code; -1: not known
-    std::uint32_t format = 0;    // one bit: TapeFormatRow::code
+    std::uint32_t format = 0;    // a single bit, as in TapeFormatRow::code
     std::uint64_t megabytes = 0; // capacity without compression; 0: not told
     bool isProtected = false, isWorm = false;
 };
@@ -20,7 +20,7 @@ struct TapeDriveInfo {
 
 struct TapeEncryption { // how the drive encrypts now
     bool isCapable = false, isOn = false;
-    bool isManaged = false; // the library or the system has the keys
+    bool isManaged = false; // the library or the operating system manages the keys
 };
 
 class TapeDrive : public MediumDrive
@@ -33,11 +33,12 @@ public:
     [[nodiscard]] int protection(bool& isProtected) override;
     [[nodiscard]] virtual int rewind() = 0;
     // Reads a block, or returns compTapemark or compEndOfData. compWrongLength: the block is longer than the buffer,
-    // which gets its beginning.
+    // which holds the block's beginning.
     [[nodiscard]] virtual int read(std::span<std::byte> block, std::size_t& size) = 0;
     // Writes a block. compEndOfMedium: the block did not fit. isNearEnd: little more will fit.
     [[nodiscard]] virtual int write(std::span<const std::byte> block, bool& isNearEnd) = 0;
-    // Writes tapemarks. Returns when all earlier data are on the medium; a count of 0 does only that.
+    // Writes tapemarks, and returns when all earlier data are on the medium. A count of 0 writes no tapemark, but still
+    // waits for the data.
     [[nodiscard]] virtual int writeTapemarks(unsigned count) = 0;
     [[nodiscard]] virtual int spaceRecords(int count) = 0; // compTapemark: stopped at a tapemark
     [[nodiscard]] virtual int spaceToEnd() = 0;
@@ -49,8 +50,8 @@ public:
     [[nodiscard]] virtual int capacity(std::uint32_t format, std::uint64_t& megabytes) = 0; // format 0: the drive's own
     // Limits a tape, which must stand at its beginning, to a share of its capacity. All its data are lost.
     [[nodiscard]] virtual int scale(unsigned percent) = 0;
-    // Has the drive itself refuse to write over data. With isOn false, ends that; then the tape must stand at its
-    // beginning.
+    // Makes the drive itself refuse to overwrite data. With isOn false, the drive allows this again; the tape must then
+    // stand at its beginning.
     [[nodiscard]] virtual int guardData(bool isOn) = 0;
     [[nodiscard]] virtual int allowOverwrite(std::uint32_t blockId) = 0; // once, for the block where the tape stands
     [[nodiscard]] virtual int makeWorm() = 0; // makes the medium write-once; all its data are lost

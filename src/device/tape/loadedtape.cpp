@@ -27,7 +27,7 @@ PvrRc LoadedTape::report(const char* operation, int code)
     return pvrReportFailure(device, itsLabels.name(), operation, code, error, reads, canReadFirstBlock());
 }
 
-// Whether the drive still reads the first block of the data.
+// Whether the drive can still read the first block of the data.
 bool LoadedTape::canReadFirstBlock()
 {
     const std::uint32_t first = itsLabels.blocks;
@@ -77,7 +77,7 @@ const TapeType& LoadedTape::type() const
     return found ? *found : *tapeTypeOf(DeviceType::genericTape);
 }
 
-// Whether the tape is still the same, by its position.
+// Checks by the tape's position whether it is still the same tape.
 bool LoadedTape::isSame()
 {
     std::uint32_t now = 0;
@@ -171,7 +171,7 @@ bool LoadedTape::isNear(std::uint32_t block) const
            std::uint64_t{block - *place} * (pvrBlockSize >> 10) <= kilobytes;
 }
 
-// Moves the tape to the block. Forces written data first, so that their loss is not reported to another user.
+// Moves the tape to the block. Flushes written data first, so that their loss is not reported to another user.
 int LoadedTape::moveTo(std::uint32_t block)
 {
     if (place == block) return compOk;
@@ -227,7 +227,7 @@ int LoadedTape::checkBefore(std::uint32_t block, std::uint32_t volume)
     return compOk;
 }
 
-// Moves to where the block is to be written.
+// Moves the tape to the place where the block is to be written.
 int LoadedTape::moveToWrite(std::uint32_t block, std::uint32_t volume)
 {
     if (place == block) return compOk;

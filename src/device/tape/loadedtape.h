@@ -26,15 +26,15 @@ public:
     const TapeLabels& labels() const REQUIRES(mutex) { return itsLabels; }
     std::string name() const REQUIRES(mutex) { return itsLabels.name(); }
     const TapeMedium& medium() const REQUIRES(mutex) { return itsMedium; }
-    const TapeType& type() const REQUIRES(mutex);                 // the generic one until the drive is open
+    const TapeType& type() const REQUIRES(mutex);                 // a generic type until the drive is open
     std::uint64_t capacity(std::uint32_t format) REQUIRES(mutex); // bytes
 
-    // Reads a block. `block`: the drive's number of it. pvrFailed: the key for the data is missing; pvrUnreachable: the
-    // tape is not to blame. With mayEnd, a missing block gives pvrEndOfVolume.
+    // Reads a block. `block`: the drive's number for the block. pvrFailed: the key for the data is missing;
+    // pvrUnreachable: the fault is not the tape's. With mayEnd, a missing block gives pvrEndOfVolume.
     [[nodiscard]] PvrRc read(std::uint32_t block, std::span<std::byte> data, std::size_t& size, bool mayEnd)
         REQUIRES(mutex);
-    // Writes a block. pvrEndOfVolume: nothing of the block is on the tape. `volume`: the id in all blocks of the
-    // volume. isNearEnd: little more fits.
+    // Writes a block. pvrEndOfVolume: no part of the block is on the tape. `volume`: the volume's id, which all its
+    // blocks contain. isNearEnd: little more fits.
     [[nodiscard]] PvrRc write(std::uint32_t block, std::span<const std::byte> data, std::uint32_t volume,
                               bool& isNearEnd) REQUIRES(mutex);
     [[nodiscard]] PvrRc force() REQUIRES(mutex); // returns when written data are on the tape
@@ -46,7 +46,7 @@ public:
     [[nodiscard]] PvrRc findEnd(std::uint32_t& block) REQUIRES(mutex);
     void useFormat(std::uint32_t wanted) REQUIRES(mutex) { dataFormat = wanted; } // for appended data
     [[nodiscard]] PvrRc guard() REQUIRES(mutex); // has the drive refuse to write over data
-    TapeEncryption encryption() REQUIRES(mutex); // isOn: with a key that this server has not set
+    TapeEncryption encryption() REQUIRES(mutex); // isOn: the drive has a key that this server has not set
     bool endEncryption() REQUIRES(mutex);        // removes other systems' keys; false: none was removed
     bool hasLostKey() const REQUIRES(mutex) { return itsLostKey; } // reading labels has removed another system's key
     // This server's key for data that are read and written from now on.
@@ -83,7 +83,7 @@ private:
     TapeLabels itsLabels GUARDED_BY(mutex);
     TapeMedium itsMedium GUARDED_BY(mutex);
     std::optional<std::uint32_t> place GUARDED_BY(mutex);       // the next block; none: not known
-    SecretKey key GUARDED_BY(mutex), dataKey GUARDED_BY(mutex); // as set in the drive, and as the data need it
+    SecretKey key GUARDED_BY(mutex), dataKey GUARDED_BY(mutex); // key: set in the drive; dataKey: for the data
     std::uint32_t format GUARDED_BY(mutex) = 0, dataFormat GUARDED_BY(mutex) = 0;
     bool itsLostKey GUARDED_BY(mutex) = false, isGuarded GUARDED_BY(mutex) = false;
     std::uint64_t itsProcessed GUARDED_BY(mutex) = 0;

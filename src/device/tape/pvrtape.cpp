@@ -40,7 +40,7 @@ static std::string movePosition(std::string_view position, std::int64_t blocks)
 
 // ---- Contents of tapes ---------------------------------------------------------------------------------------------
 
-// Blocks on tapes contain the number of the first block, and the installation id of the server that wrote them.
+// Each block contains the number of the volume's first block, and the installation id of the server that wrote it.
 static constexpr std::size_t homeAt = 22, serverAt = 32;
 
 static std::atomic<std::uint32_t> writesFor{0}; // the server of this storage agent, by its installation id
@@ -71,7 +71,7 @@ static bool wasOurs(const std::string& volume)
     return !rc && wasOurs;
 }
 
-// Whether the tape can be a new volume.
+// Whether the tape can become a new volume.
 static bool isForScratch(const std::string& device)
 {
     const std::shared_ptr<LoadedTape> tape = LoadedTape::all().in(device);
@@ -118,7 +118,7 @@ private:
     PvrRequest request;
     const std::shared_ptr<LoadedTape> tape;
     std::uint32_t next = 0;        // the next block, by the drive's number
-    std::uint32_t firstNumber = 0; // the drive's number of a block, less the block's own
+    std::uint32_t firstNumber = 0; // the difference between the drive's number of a block and the number in the block
     std::uint32_t home = 0;        // the first block of data
     std::uint64_t itsCapacity = 0;
     std::string itsAttributes{};
@@ -139,7 +139,7 @@ PvrRc TapeVolume::take()
     return pvrNoVolume;
 }
 
-// The format for a new volume. For LTO, the class decides on compression, and the cartridge on the generation.
+// The format for a new volume. For LTO, the device class decides on compression, and the cartridge on the generation.
 std::uint32_t TapeVolume::chooseFormat() const
 {
     static constexpr std::uint32_t plainOnes = 0x55555555;
@@ -149,7 +149,7 @@ std::uint32_t TapeVolume::chooseFormat() const
     return wanted & plainOnes ? plain : plain << 1;
 }
 
-// Checks that the drive's encryption fits the volume. Keys that other systems have set are removed, unless the class
+// Checks that the drive's encryption fits the volume. Removes keys that other systems have set, unless the device class
 // wants them.
 PvrRc TapeVolume::checkEncryption(TapeKeyMethod method)
 {
@@ -167,7 +167,8 @@ PvrRc TapeVolume::checkEncryption(TapeKeyMethod method)
     return pvrOk;
 }
 
-// Finds the key for the volume's data. A new volume is encrypted as its class says, all others as they were written.
+// Finds the key for the volume's data. The device class decides whether a new volume is encrypted; other volumes stay
+// as they are.
 PvrRc TapeVolume::findKey()
 {
     if (request.mode != PvrMode::writeEmpty) {
@@ -203,14 +204,14 @@ PvrRc TapeVolume::findKey()
     return pvrOk;
 }
 
-// Whether the class has a shared library, in which a scratch volume can hold another server's data.
+// Whether the device class has a shared library, in which a scratch volume can hold another server's data.
 static bool isOfSharedLibrary(const DevClass& devClass)
 {
     const LibraryPointer library = MmsFindLibDesc(devClass.library);
     return library && (library->isShared.value_or(0) || library->type == LibraryType::shared);
 }
 
-// The format in which the volume was begun, if that is one without compression by the drive; else 0.
+// The format of the volume's first data, if the drive did not compress them; else 0.
 static std::uint32_t plainFormatOf(const TapeType& type, std::string_view attributes)
 {
     const std::uint32_t format = attributes.size() < pvrAttributesSize ? 0 : be32(attributes.data() + 4);
@@ -316,7 +317,7 @@ PvrRc TapeVolume::write(std::span<std::byte> block)
 
 PvrRc TapeVolume::load(std::span<std::byte> block, PvrBlock& header, bool mayEnd)
 {
-    for (int tries = 0; tries < 2; tries++) { // a second try: the drive may have missed the place
+    for (int tries = 0; tries < 2; tries++) { // the second try: the drive may have missed the place
         std::size_t size = 0;
         const Locked lock(tape->mutex);
         if (const PvrRc rc = take()) return rc;

@@ -1,9 +1,13 @@
-// The key that encrypts the data of a volume, kept in the volume's row. Big-endian, with sizes in brackets:
+// The key that encrypts the data of a volume, kept in the volume's row. By offset; numbers have 2 bytes, big-endian:
 //
-//    0  nothing (2); 2 the method: 4 (2); 4 the kind of key: 1 (2); 6 the algorithm: 1 (2); 8 where the key begins,
-//       less 24 (2); 10 the key's length (2); 24 the key, enciphered
+//     2  method: 4
+//     4  kind of key: 1
+//     6  algorithm: 1
+//     8  offset of the key, less 24
+//    10  length of the key
+//    24  the key, encrypted
 //
-// Methods 2 and 3, with zeros behind them: the system or the library has the key.
+// If the operating system or the library has the key, the method is 2 or 3, and the rest is zeros.
 #pragma once
 
 #include <string>
@@ -14,7 +18,8 @@
 enum class TapeKeyMethod { none, own, managed }; // managed: the library or the system has the key
 TapeKeyMethod tapeKeyMethodOf(std::string_view record);
 std::string tapeManagedKey();
-// Makes a new key, and the record with it.
+// Makes a new key, and the record that contains it.
 [[nodiscard]] bool tapeMakeKey(const std::string& volume, SecretKey& key, std::string& record);
-// Reads the key; none if the record is empty or the key is managed. False: the record is damaged, or another volume's.
+// Reads the key. It is empty if the record is empty or the key is managed. False: the record is damaged, or belongs to
+// another volume.
 [[nodiscard]] bool tapeReadKey(const std::string& volume, std::string_view record, SecretKey& key);

@@ -55,7 +55,7 @@ static void describeNew(std::string_view text, Cartridge::Kind& kind)
 
 using Page = std::array<char, 4096>;
 
-// Reads what describes the cartridge. False: the cartridge has never been in a drive.
+// Reads the cartridge's description. False: the cartridge has never been in a drive.
 static bool describe(const Page& page, std::size_t bytes, Cartridge::Kind& kind)
 {
     const bool isUsed = std::memcmp(page.data(), magic, sizeof magic - 1) == 0;
@@ -195,7 +195,7 @@ Cartridge::Result Cartridge::locate(std::uint64_t number)
         return endOfData;
     } else if (CartridgeBlock found; find(number - 1, found)) {
         before = found;
-    } else if (number <= last.number && find(number, found)) { // only the block before this one is damaged
+    } else if (number <= last.number && find(number, found)) { // only block `number - 1` is damaged
         before = {.offset = found.previous, .end = found.offset, .number = number - 1};
         before.lastMark = found.lastMark, before.marks = found.marks;
     } else {

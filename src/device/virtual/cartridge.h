@@ -1,5 +1,5 @@
-// The tape in a virtual cartridge: a file with blocks and tapemarks behind each other. What was written before a flush
-// is there after a power failure.
+// The tape in a virtual cartridge: a file of blocks and tapemarks, one after the other. Data that were flushed survive
+// a power failure.
 #pragma once
 
 #include <cstdint>
@@ -13,7 +13,7 @@ struct CartridgeBlock {                // describes a block, or a tapemark
     std::uint64_t offset = 0, end = 0; // in the file
     std::uint64_t number = 0;          // counted from 0, tapemarks too
     std::uint64_t previous = 0;        // where the previous block begins
-    std::uint64_t ancestor = 0;        // where the block begins whose number is `number` without its lowest 1 bit
+    std::uint64_t ancestor = 0;        // where block `number & (number - 1)` begins
     std::uint64_t lastMark = 0;        // where the previous tapemark begins
     std::uint32_t marks = 0;           // tapemarks before the block
     std::uint32_t bytes = 0;
@@ -38,7 +38,7 @@ public:
         failed
     };
 
-    // What a cartridge is. A file that no drive has used yet can describe a new one by a text: "megabytes 20", "worm".
+    // The properties of a cartridge. An unused file can describe them by a text: "megabytes 20", "worm".
     struct Kind {
         std::uint32_t generation = 0;
         std::uint64_t megabytes = 0;

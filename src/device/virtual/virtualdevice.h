@@ -54,7 +54,7 @@ private:
 class VirtualLoader : public VirtualDevice
 {
 public:
-    int take(); // makes this the only user of the drive; EBUSY: there is another one
+    int take(); // makes this the only user of the drive; EBUSY: another user has the drive
 
 protected:
     using VirtualDevice::VirtualDevice;

@@ -1,10 +1,14 @@
-// A virtual optical disk is a file (sizes in brackets):
+// A virtual optical disk is a file. By offset; numbers have 4 bytes, big-endian:
 //
-//    0  KORBDISK (8); 8 version 1 (4); 12 whether it can be written only once: 1 (4); 16 bytes of a sector (4);
-//   20  sectors of a side (4); 24 sides (4); big-endian
+//     0  KORBDISK
+//     8  version: 1
+//    12  1: the disk is write-once; 0: it is rewritable
+//    16  bytes in a sector
+//    20  sectors on a side
+//    24  number of sides
 //
-// From 4096 on, each side has a bit for each of its sectors, lowest first, in whole pages: whether the sector was
-// written. The sectors follow. Only disks that can be written only once use the bits.
+// At 4096, the bitmaps begin, one for each side, in whole pages. They show which sectors were written, lowest bit
+// first, and are used only for write-once disks. The sectors follow.
 #pragma once
 
 #include <cstdint>
@@ -28,10 +32,11 @@ public:
     const Kind& kind() const { return itsKind; }
     bool isReadOnly = false;
 
-    // Read and write whole sectors. If the result is `blank` or `isWritten`, `at` is the first such sector.
+    // Read and write whole sectors. If the result is `blank` or `isWritten`, `at` is the first sector with this fault.
     Result read(unsigned side, std::uint32_t sector, std::span<std::byte> data, std::uint32_t& at);
     Result write(unsigned side, std::uint32_t sector, std::span<const std::byte> data, std::uint32_t& at);
-    // Finds the first of `count` sectors that was written, or was not. False: there is none.
+    // Finds the first written sector, or with isWritten false the first blank one, among `count` sectors. False: there
+    // is no such sector.
     bool find(unsigned side, std::uint32_t sector, std::uint32_t count, bool isWritten, std::uint32_t& at);
     Result flush() { return file.sync() ? failed : done; }
 

@@ -121,7 +121,7 @@ VirtualSense VirtualDrive::openMedium(const std::string& barcode)
     Cartridge::Kind kind{.generation = element.generation};
     for (const Generation& one : generations) {
         const bool isLto = one.number <= 5 && element.generation <= 5;
-        if ((!isLto && one.number != element.generation) || barcode.size() <= 6) continue; // short: no ending
+        if ((!isLto && one.number != element.generation) || barcode.size() <= 6) continue; // too short for an ending
         const bool isWorm = one.wormEnding != std::string_view(one.ending) && barcode.ends_with(one.wormEnding);
         if (isWorm || barcode.ends_with(one.ending)) kind.generation = one.number;
         if (isWorm) kind.isWorm = true;
@@ -281,7 +281,7 @@ VirtualSense VirtualDrive::modeSense(const ScsiCommand& command)
     return {};
 }
 
-// Answers with the mode page by which a drive can be made to refuse to write over data.
+// Returns the mode page that controls whether the drive refuses to overwrite data.
 VirtualSense VirtualDrive::guardSense(const ScsiCommand& command)
 {
     static constexpr unsigned page = 0x50, size = 28;

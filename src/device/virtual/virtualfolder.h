@@ -48,16 +48,16 @@ public:
     static bool isTurned(const std::string& name) { return name.ends_with(".B"); }
     static std::string barcodeOf(const std::string& name) { return name.substr(0, name.size() - 2 * isTurned(name)); }
 
-    // To be held while notes are changed and cartridges are moved. Waits for other holders.
+    // Locks the folder, so that notes can be changed and cartridges can be moved. Waits for other holders of the lock.
     std::unique_ptr<File> lock() const; // null: the folder cannot be locked
     using Notes = std::map<std::string, VirtualNote, std::less<>>;
     Notes notes() const;                                                         // by element name
-    VirtualNote noteOn(const VirtualElement& element, const Notes& notes) const; // `since` 0: put in by people
+    VirtualNote noteOn(const VirtualElement& element, const Notes& notes) const; // `since` 0: inserted by people
     VirtualNote noteOn(const VirtualElement& element) const { return noteOn(element, notes()); }
     [[nodiscard]] int note(const VirtualElement& element, std::uint16_t source, bool isEjected,
                            const VirtualElement* emptied = nullptr) const; // the element that the cartridge has left
-    // Takes a line that begins with the device's name and `word` out of the file of faults, and returns the rest of the
-    // line. False: there is none.
+    // Removes a line that begins with the device's name and `word` from the file of faults, and returns the rest of the
+    // line. False: the file has no such line.
     bool takeFault(const std::string& device, const std::string& word, std::string& text) const;
 
 private:

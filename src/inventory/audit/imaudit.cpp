@@ -68,7 +68,7 @@ static void removeObject(AuditTables& tables, std::uint64_t id)
     if (rc == imNoMemory || rc == imNoDbSpace || rc == imNoLogSpace) tables.fail(rc);
 }
 
-// Finds the objects without data. A repair first restores the rows about data.
+// Finds the objects without data. A repair first restores the rows that say where data is.
 static std::vector<std::uint64_t> findLost(AuditControl& control, AuditTables& tables, const AuditedObjects& objects)
 {
     std::vector<std::uint64_t> found = findWithoutData(tables, objects);
@@ -107,7 +107,7 @@ static void removeUnfinished(AuditControl& control, AuditTables& tables, Audited
 
 // ---- Nodes ---------------------------------------------------------------------------------------------------------
 
-// Marks nodes that have differences to files.
+// Marks the nodes that have stored deltas of files.
 static void auditNodes(AuditControl& control, AuditTables& tables, const std::set<std::uint32_t>& withDeltas)
 {
     for (const std::uint32_t id : withDeltas) {

@@ -12,8 +12,8 @@ inline std::uint32_t lowOf(std::uint64_t id) { return static_cast<std::uint32_t>
 
 // ---- Comparison of tables ------------------------------------------------------------------------------------------
 
-// Compares two tables that hold the same information. Many ids share a checksum. Only the rows of ids whose checksum is
-// not 0 must be read again.
+// Compares two tables that hold the same information. The checksums of one table's rows are added, those of the other's
+// are subtracted. Many ids share a sum; only if it is not 0, their rows must be read again.
 class AuditSums
 {
 public:
@@ -63,14 +63,14 @@ struct AuditedObject { // all rows with this id
     std::vector<GroupMember> byLeader{}; // the object's memberships, from the table sorted by leader
     std::vector<GroupLeader> byMember{};
     std::optional<GroupMember> leads{}; // one of its members, if the object leads a group
-    bool isUseless = false;             // a difference without its base
+    bool isUseless = false;             // a delta without its base file
     bool hasOwnRow() const { return !backups.empty() || !archives.empty() || !migrated.empty(); }
 };
 using AuditedObjects = std::map<std::uint64_t, AuditedObject>;
 
 struct AuditFindings {
     std::set<FsKey> used{};               // filespaces with objects
-    std::set<std::uint32_t> withDeltas{}; // nodes with differences to files
+    std::set<std::uint32_t> withDeltas{}; // nodes that have stored deltas of files
     std::set<FsKey> namesDiffer{};        // filespaces, perhaps with inconsistent long names
     std::uint64_t highNameId = 0;
     std::vector<ExternalId> externalIds{};      // perhaps without a migrated file
@@ -124,7 +124,7 @@ struct AuditedData { // the node and group under which an object's data is recor
 };
 bool imFindData(AuditTables& tables, std::uint64_t id, AuditedData& data);
 
-// The columns that an object's own row and its row by id have in common. Valid as long as the row.
+// The columns that an object's own row and its row by id have in common. The texts point into the row.
 struct AuditedName {
     ImCopy copy = ImCopy::any;
     std::uint32_t node = 0, fs = 0;
@@ -139,7 +139,7 @@ AuditedName imNameOf(const BackupObject& row);
 AuditedName imNameOf(const ArchiveObject& row);
 AuditedName imNameOf(const SpaceManagedObject& row);
 
-// The object's entry among the expiring objects, if it needs one.
+// The entry by which expiration finds the object, if it needs one.
 std::optional<ExpiringObject> imEntryOf(const BackupObject& row);
 std::optional<ExpiringObject> imEntryOf(const ArchiveObject& row);
 

@@ -1,4 +1,4 @@
-// Audits the lists of archives by description.
+// Audits the tables that sort archives by their descriptions.
 #include "command/admdirectory.h"
 #include "inventory/audit/imaudit_private.h"
 #include "inventory/imaudit.h"

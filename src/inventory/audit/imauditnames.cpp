@@ -1,4 +1,4 @@
-// The audit of a filespace's tree of long names. Each part has two rows.
+// The audit of a filespace's tree of long names. Each part of a name has two rows.
 #include "inventory/audit/imaudit_private.h"
 #include "inventory/imids.h"
 #include "inventory/imlongname.h"
@@ -66,7 +66,7 @@ void NameAudit::read()
 
 // ---- Choosing between different rows -------------------------------------------------------------------------------
 
-// How plausible a place is.
+// How plausible a place in the tree is.
 std::size_t NameAudit::fitOf(const Place& place) const
 {
     if (!place.parent) return 2;
@@ -100,7 +100,7 @@ std::uint64_t NameAudit::findTop(const std::string& text)
     return id;
 }
 
-// Gives a part whose text is lost its own id as the text.
+// If the text of a part is lost, its id becomes the text.
 void NameAudit::restore(std::uint64_t id)
 {
     Filespace row{fs.node, fs.fs};

@@ -110,7 +110,7 @@ private:
     AuditControl& control;
     AuditTables& tables;
     AuditedObjects& objects;
-    std::map<AuditedName, std::uint64_t> withoutRow{}; // ids of objects without a row by name
+    std::map<AuditedName, std::uint64_t> withoutRow{}; // ids of objects that have lost their row by name
 };
 
 const Table<BackupObject>& tableOf(const BackupObject&) { return backupObjects; }
@@ -120,8 +120,8 @@ const Table<SpaceManagedObject>& tableOf(const SpaceManagedObject&) { return spa
 
 // ---- Rows with another id ------------------------------------------------------------------------------------------
 
-// If one object only has a row by name, and another object with the same name only a row by id, both rows are of a
-// single object, unless there is data under both ids.
+// If one id has only a row by name, and another id with the same name has only a row by id, both rows belong to a
+// single object, unless data is stored under both ids.
 template <typename Row> bool RowAudit::join(std::uint64_t id, std::vector<Row> AuditedObject::*rows)
 {
     AuditedObject& object = objects[id];
@@ -278,7 +278,7 @@ BackupObject RowAudit::makeBackup(const AuditedObject& object)
     const bool hasActive = findVersion(ImState::active);
     if (hasActive || findVersion(ImState::inactive)) {
         row.managementClass = other.managementClass;
-        if (!imIsLongObject(other.info)) row.info = other.info; // a long text has one owner
+        if (!imIsLongObject(other.info)) row.info = other.info; // objects cannot share a long text
         row.owner = other.owner;
         row.attributeSize = other.attributeSize;
     }

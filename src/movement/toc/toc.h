@@ -71,7 +71,7 @@ class TocSource // the entries of a table that is to be stored
 {
 public:
     virtual ~TocSource() = default;
-    // To be called when all entries are known. Answers the first failure until then.
+    // To be called when all entries are known. Returns the first failure so far.
     [[nodiscard]] virtual TocRc finish() = 0;
     // Gives the next entry, after finish(). tocNotFound: there are no more.
     [[nodiscard]] virtual TocRc next(std::vector<std::byte>& record) = 0;
@@ -135,15 +135,15 @@ struct TocOf {
 [[nodiscard]] TocRc tocTest(std::uint64_t contents, const std::string& nodeName, outStreamDesc* out);
 
 inline constexpr std::uint64_t tocNoPosition = UINT64_MAX; // fixed: stored
-struct TocFile {                                           // of an image
+struct TocFile {                                           // a file in an image
     bool isDirectory = false;
     std::string path{}, name{};       // UTF-8; the path begins and ends with "/"
-    std::string tokenPath{}, token{}; // the file server's own form of the names, where that differs; both or none
+    std::string tokenPath{}, token{}; // the names as the file server writes them, if they differ; else both empty
     std::uint64_t size = 0;
-    std::uint64_t number = 0, position = tocNoPosition;    // by these the file server finds the file in the image
+    std::uint64_t number = 0, position = tocNoPosition;    // where the file server finds the file in the image
     std::uint32_t modified = 0, changed = 0, accessed = 0; // seconds since 1970
 };
-// Reads the table of an image, and gives each file to `take` until that answers false.
+// Reads the table of an image, and gives each file to `take` until `take` returns false.
 [[nodiscard]] TocRc tocReadToc(std::uint64_t contents, const std::string& nodeName, const std::string& filespace,
                                outStreamDesc* out, const std::function<bool(const TocFile&)>& take);
 

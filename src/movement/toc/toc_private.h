@@ -14,7 +14,7 @@ enum class TocState : std::uint8_t { writing, loading, loaded, cancelling };
 extern pkMutex tocMutex;
 
 struct TocSession {
-    // Not changed after the begin.
+    // Not changed after the session has begun.
     std::uint32_t handle = 0;
     TocType type = TocType::load;
     TocRequest request{};
@@ -42,7 +42,7 @@ void tocLeave(const TocSession& session);
 // Loads the session's tables. Runs on a thread of its own.
 [[nodiscard]] TocRc tocLoad(TocSession& session);
 
-struct TocFailure { // the answer and the message for another component's result
+struct TocFailure { // maps another component's result to an answer and a message
     int rc;
     TocRc answer;
     Message<Text, Text> message; // with the node and the filespace
@@ -55,7 +55,8 @@ struct TocReporter {              // issues messages about a node's filespace
     {
         outTextLogf(out, message, nodeName, outDisplayName(filespace), more...);
     }
-    // Issues the message for the result, and returns its answer. Unlisted results: `otherwise`, and tocInternal.
+    // Issues the message for the result, and returns its answer. For a result that is not in the list: `otherwise` and
+    // tocInternal.
     TocRc tell(std::span<const TocFailure> failures, int rc, Message<Text, Text> otherwise) const;
     TocRc tellReading(ImRc rc) const; // as tell(), for results of the inventory
 };

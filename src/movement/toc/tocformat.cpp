@@ -9,7 +9,7 @@ enum RecordType : std::uint8_t { streamHeader = 0x10, trailer = 0x13, filespaceR
 constexpr std::byte magic{0xE7}, countMagic{'T'};
 constexpr std::uint16_t streamVersion = 17, oldestVersion = 13;
 constexpr std::size_t countSize = 48, streamHeaderSize = 18, fixedFilespace = 44, fixedObject = 109, groupSize = 13;
-constexpr std::uint8_t tocObjectType = 19, filespaceEntry = 8; // in verbs
+constexpr std::uint8_t tocObjectType = 19, filespaceEntry = 8; // values in verbs
 constexpr std::size_t stateOfObject = 104;
 constexpr std::byte goneObject{2};
 

@@ -3,7 +3,8 @@
 //
 //     header, number of entries (48 bytes), stream header (18 bytes), filespaces and objects, trailer (13 bytes)
 //
-// Numbers stand with their highest byte first. Texts are described by their place behind the fixed part, and a length.
+// Numbers have their highest byte first. The fixed part of a record tells where each text begins behind it, and the
+// text's length.
 #pragma once
 
 #include <functional>

@@ -12,7 +12,7 @@ public:
     TocHistory(std::string nodeName, std::string filespace, outStreamDesc* out);
     void begin(); // begins anew, when the image is sent again
 
-    // Adds a name in the folder `parent` (of the root: itself). False, after a message: the image gets no table.
+    // Adds a name in the folder `parent`; the root is its own parent. False, after a message: the image gets no table.
     [[nodiscard]] bool addName(std::uint64_t number, std::uint64_t parent, std::string_view name);
     [[nodiscard]] bool addFile(const TocFile& file); // all names of the file must have been added before
     bool isGood() const { return !failure; }

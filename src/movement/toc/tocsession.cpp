@@ -69,7 +69,8 @@ static void expireSessions()
         return std::count(expired.begin(), expired.end(), session) != 0;
     });
 }
-static const bool isWatched = (smAtMonitorPass(expireSessions), true); // not in tocStart(): the monitor runs by then
+// Registered before main(), since the monitor is running already when tocStart() is called.
+static const bool isWatched = (smAtMonitorPass(expireSessions), true);
 
 // ---- Start and halt ------------------------------------------------------------------------------------------------
 

@@ -19,7 +19,8 @@
 #include "movement/toc/toc.h"
 #include "process/process.h"
 
-inline constexpr std::string_view nasImageHigh = "/NAS/", nasImageLow = "IMAGE", nasMirrorLow = "SNAPMIRROR"; // fixed
+// fixed: stored
+inline constexpr std::string_view nasImageHigh = "/NAS/", nasImageLow = "IMAGE", nasMirrorLow = "SNAPMIRROR";
 
 struct NasPlace { // on a file server
     std::string fileSystem{};

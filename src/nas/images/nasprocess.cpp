@@ -111,7 +111,7 @@ void NasProcess::summarize() const
 
 namespace
 {
-class Leaving // tells the end to waiting threads
+class Leaving // wakes the threads that wait for the end of the process
 {
 public:
     explicit Leaving(NasProcess& process) : process(process) {}
@@ -140,7 +140,7 @@ void NasProcess::letGo()
 bool NasProcess::work()
 {
     const Leaving leaving(*this);
-    result = bfInternal; // if run() throws
+    result = bfInternal; // stays if run() throws
     {
         const Locked lock(mutex);
         number = pkGetThreadContext().process;

@@ -35,7 +35,7 @@ enum NdmpRc : int { // fixed: shown
     ndmpFailed = 99,
 };
 
-enum class FilerVendor : int { netapp = 100, quenby = 101, celerra = 102, other = 103 }; // fixed
+enum class FilerVendor : int { netapp = 100, quenby = 101, celerra = 102, other = 103 };
 struct FilerInfo { // empty texts: the file server does not tell them
     std::string platform{}, osLevel{}, osDetail{};
     std::string hostName{}, osType{}, osVersion{}, hostId{};
@@ -84,7 +84,7 @@ private:
 
 // ---- Images --------------------------------------------------------------------------------------------------------
 
-class NdmpHistory // receives the file history while an image is made; an answer of false ends the backup
+class NdmpHistory // receives the file history while an image is made; if a routine returns false, the backup ends
 {
 public:
     virtual ~NdmpHistory() = default;

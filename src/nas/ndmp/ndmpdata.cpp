@@ -252,7 +252,7 @@ NdmpRc NdmpData::await(SocketEvent* event)
 
 NdmpRc NdmpData::awaitEnd()
 {
-    if (!isRunning) return ndmpOk; // for a copy from tape to tape
+    if (!isRunning) return ndmpOk; // a copy from tape to tape has no data service to wait for
     while (!hasHalted)
         if (const NdmpRc rc = await(nullptr)) return rc;
     if (haltReason != wasSuccessful) return ndmpFailed;
@@ -303,7 +303,8 @@ NdmpRc NdmpData::setWindow(const NdmpRange& window)
     return peer.call(NdmpMessage::moverSetWindow, XdrWriter().number64(window.offset).number64(window.length));
 }
 
-// Opens the tape connection by a message. Some file servers take the window only before the message, others only after.
+// Sends the message that opens the tape's data connection. Some file servers accept a window only before this message,
+// others only after it.
 NdmpRc NdmpData::openMover(const NdmpRange& window, NdmpMessage message, const XdrWriter& arguments, NdmpReply& reply)
 {
     static constexpr std::uint32_t recordSize = 65536;

@@ -12,7 +12,7 @@ struct NdmpRange {
 class NdmpData
 {
 public:
-    // `progress` gets the number of bytes so far; its answer false ends the transfer. It must outlive this object.
+    // `progress` gets the number of bytes so far; if it returns false, the transfer ends. It must outlive this object.
     NdmpData(NdmpSession& session, const std::string& address, const std::function<bool(std::uint64_t)>& progress);
     ~NdmpData() { stop(); }
     NdmpData(const NdmpData&) = delete;

@@ -86,7 +86,7 @@ static BfRc bfRcOf(PvrRc rc)
     }
 }
 
-// Mounts the volume. This server opens the drive to read the label. endUse closes it for the file server's use.
+// Mounts the volume. This server opens the drive to read the label, and closes it before the file server uses it.
 BfRc FilerTape::mount(const std::string& mover, const AgentVolume& volume, bool writes, bool waits)
 {
     const DevClassPointer devClass = pvrFindDevClass(volume.classId);
@@ -192,7 +192,8 @@ BfRc NdmpTapeImage::store(AsAgentStore& store, const BfAgentObject&, std::uint64
     return bytes ? bfOk : bfNoData;
 }
 
-// Ends the image. The last part's size gets the frame headers of all parts, as if the data were in frames.
+// Ends the image. Its size must be as if the data were in frames, so the last part also counts the headers of all
+// frames.
 BfRc NdmpTapeImage::close(AsAgentStore& store, std::uint64_t bytes, SsStored& stored)
 {
     static const std::uint64_t dataOfFrame = ssDataOfFrame(ssGetFrameSize(SsFormat::blocks256K));
@@ -230,7 +231,7 @@ static std::size_t findPart(const std::vector<Part>& parts, std::uint64_t positi
     return found;
 }
 
-// Reads a part, and sets `next` to the part that the file server needs then; parts.size(): none.
+// Reads a part, and sets `next` to the part that the file server needs next, or to parts.size() if it needs none.
 static NdmpRc readPart(const std::vector<Part>& parts, std::size_t& next, FilerTape& tape, NdmpData& data,
                        const std::function<NdmpRc()>& begin)
 {

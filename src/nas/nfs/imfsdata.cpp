@@ -12,7 +12,7 @@
 
 namespace
 {
-class StoredFile // of one reader at a time
+class StoredFile // used by one reader at a time
 {
 public:
     [[nodiscard]] bool open(std::uint64_t id);
@@ -111,8 +111,8 @@ bool StoredFile::readExpanded(std::uint64_t offset, std::span<std::byte> buffer,
     return true;
 }
 
-// Finds the file's data in the stream, which has one byte and then blocks. A block has a type, a length, and so many
-// bytes.
+// Finds the file's data in the stream, which has one byte and then blocks. A block has a type, a length, and this
+// number of bytes.
 bool StoredFile::findData()
 {
     constexpr std::byte fileData{2};

@@ -195,7 +195,8 @@ static bool openFolder(tmTxnDesc* txn, std::uint64_t id, Folder& folder)
 
 static constexpr ImObject shownTypes[] = {ImObject::directory, ImObject::file};
 
-// Adds an archive to the entries of a folder. Of several archives with one name the last one has the name alone.
+// Adds an archive to the entries of a folder. If several archives have the same name, all but the last get a number
+// behind it.
 static void nameApart(std::vector<KvsEntry>& entries, const std::string& name, std::uint64_t id)
 {
     if (!entries.empty() && entries.back().name == name)
@@ -368,7 +369,7 @@ bool kvs_lookupObject(std::uint64_t id, KvsObject& object)
     return true;
 }
 
-// Lists the entries of a folder. A client that goes on with a list (`goesOn`) gets the one that is kept.
+// Lists the entries of a folder. A client that continues with a listing (`goesOn`) gets the listing that was kept.
 static KvsEntries listFolder(tmTxnDesc* txn, std::uint64_t id, bool goesOn)
 {
     constexpr std::uint64_t ownCookie = 1, parentCookie = 2;

@@ -12,7 +12,7 @@
 class BfSession;
 class outStreamDesc;
 
-inline constexpr std::uint64_t kvsBackupRoot = 0x8000000000000000, kvsArchiveRoot = 0x4000000000000000; // fixed
+inline constexpr std::uint64_t kvsBackupRoot = 0x8000000000000000, kvsArchiveRoot = 0x4000000000000000; // fixed: sent
 
 enum class KvsType : std::uint8_t { directory = 1, file = 2, link = 3 };
 
@@ -33,7 +33,7 @@ std::uint32_t imfsifEncodeIno32(std::uint64_t id); // the number in 32 bits, as 
 struct KvsEntry {
     std::uint64_t id = 0;
     std::string name{};
-    std::uint64_t cookie = 0; // rises from entry to entry; clients that give it go on behind this entry
+    std::uint64_t cookie = 0; // rises from entry to entry; a client that gives it gets the entries behind this one
 };
 using KvsEntries = std::shared_ptr<const std::vector<KvsEntry>>;
 // Lists a folder. A client that reads the list in pieces gives the cookie of the last entry that it has. Null: the

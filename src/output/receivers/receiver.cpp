@@ -56,7 +56,7 @@ private:
 
     // Used by the receiver's own thread only.
     std::unique_ptr<EventWriter> writer;
-    std::string reason; // why events were lost, if not for a full queue
+    std::string reason; // the last error of the writer; empty: events were lost because the queue was full
     std::uint64_t silentUntilNs = 0;
 };
 

@@ -94,8 +94,8 @@ EventRecord eventRecord(const Event& event)
     bytes::store(&record[4], static_cast<std::uint16_t>(event.severity));
     bytes::store(&record[6], static_cast<std::uint16_t>(event.origin));
     bytes::store(&record[8], event.session);
-    bytes::store(&record[12], std::uint32_t{2}); // an event, in version 5
-    bytes::store(&record[16], std::uint32_t{5});
+    bytes::store(&record[12], std::uint32_t{2}); // the record's type: an event
+    bytes::store(&record[16], std::uint32_t{5}); // the version of the layout
     bytes::store(&record[20], event.date);
     for (const Place& place : places)
         std::memcpy(&record[place.offset], place.text.data(), std::min(place.text.size(), place.size - 1));

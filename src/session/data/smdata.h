@@ -18,7 +18,7 @@ struct SESSDESC;
 // The storage gets `header` in front of the data. 0, or -1: the session has ended.
 [[nodiscard]] int SmBeginDataRecv(SESSDESC& sess, std::span<const std::byte> header = {});
 
-// Fills the buffer for the storage. Fewer bytes: the object has ended. -1: the object has not come whole.
+// Fills the buffer for the storage. Fewer bytes: the object has ended. -1: the object has not arrived completely.
 [[nodiscard]] int SmRecvNextData(SESSDESC& sess, std::span<std::byte> buffer, std::size_t& received);
 
 // Drops what is left of the object. A client that asks whether it shall go on gets `confirmStatus`: 1 yes, 2 no.
@@ -80,7 +80,7 @@ enum class NqrState : std::uint8_t {
     announced = 5, // as `described`, but before the storage reads the data: the stored header is not sent
 };
 
-// For which objects the client is asked first whether it wants them. nextObject: for the next one, then for large ones.
+// The objects that the client must confirm before it gets them. nextObject: the next object, and then only large ones.
 enum class ConfirmMode : std::uint8_t { everyObject = 0, largeObjects = 1, nextObject = 2 };
 
 // The settings and the progress of a no-query restore.

@@ -9,7 +9,7 @@
 #include <span>
 
 struct SmAudit {
-    // Gives the header's size by the inventory: 0 none, -1 not known. Returns 0, or a code when it cannot be read.
+    // Finds the header's size in the inventory: 0 none, -1 not known. Returns 0, or an error code.
     std::function<int(std::uint64_t objId, int& headerSize)> recordedSize;
     bool reports = false; // true: faults are logged
 

@@ -1,5 +1,5 @@
-// The common part of the communication methods: a thread that takes the connections of one listening socket. No lack of
-// memory, descriptors or threads ends the thread.
+// The common part of the communication methods: a thread that accepts the connections of one listening socket. The
+// thread goes on after a lack of memory, descriptors or threads.
 #pragma once
 
 #include <atomic>
@@ -14,7 +14,7 @@ struct AcceptorKind {
     const char* threadName;
     // Serves a connection, or starts a thread for it. False, after a message: no resources.
     std::function<bool(Socket connected)> serve;
-    std::function<void(int error)> tellShortage; // called once for a shortage
+    std::function<void(int error)> tellShortage; // called once when a shortage begins
     Message<> noMemory, noThread;
 };
 

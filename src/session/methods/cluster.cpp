@@ -22,7 +22,7 @@ enum ClusterCode { // fixed: sent
     clusterAlive = 125,
 };
 
-// The server works, unless the oldest transaction is the same as at the last question and no new one can begin.
+// False: the oldest transaction is still the same as at the last question, and no new transaction can begin.
 static bool clusterIsAlive(Tsn& lastOldest)
 {
     const Tsn oldest = tmGetOldestTsn();
@@ -92,7 +92,8 @@ int clusterStartInterface(const std::string& clusterBase)
 
 void clusterHaltInterface()
 {
-    if (!openedFile.empty()) (void)fileRemove(openedFile); // with the socket open, the file is surely this server's
+    // The file is removed before the socket closes. Later it could be another server's.
+    if (!openedFile.empty()) (void)fileRemove(openedFile);
     openedFile.clear();
     acceptor.reset();
 }

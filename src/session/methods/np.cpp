@@ -120,7 +120,8 @@ void npInit(int (*runSession)(const Connection&))
 
 void npHalt()
 {
-    if (!openedFile.empty()) (void)fileRemove(openedFile); // with the socket open, the file is surely this server's
+    // The file is removed before the socket closes. Later it could be another server's.
+    if (!openedFile.empty()) (void)fileRemove(openedFile);
     openedFile.clear();
     acceptor.reset();
 }

@@ -100,7 +100,7 @@ std::size_t SocketConnection::receiveSome(std::span<std::byte> data)
     if (isAborted || data.empty()) return 0;
     if (const std::size_t taken = ahead.take(data)) return taken;
     if (!early.empty()) return takeEarly(data);
-    (void)flush(); // the peer may have sent the reason before it closed the connection
+    (void)flush(); // if this fails, the peer may have sent a reason before it closed the connection
     const std::size_t got = read(data, ahead.bytes);
     ahead.begin = 0;
     ahead.end = got - std::min(got, data.size());

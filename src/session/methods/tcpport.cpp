@@ -182,7 +182,7 @@ int tcpSetNewPort(std::int64_t number)
     std::unique_ptr<TcpPort> port = TcpPort::open(*kind, number);
     if (!port) return -1;
     const Locked locked(mutex);
-    if (clientKind) std::swap(ports[clients], port); // else the ports were halted meanwhile
+    if (clientKind) std::swap(ports[clients], port); // otherwise the ports were closed meanwhile
     stopMissing(clients);
     psAdFollowPort(number);
     return 0;

@@ -9,13 +9,13 @@ struct OpenModeRow {
     SessionKind kind;
     std::uint8_t level; // of the protocol
     ClientType signsOnAs;
-    bool provesBoth;   // the other server proves itself
+    bool provesBoth;   // the other server must prove who it is, too
     bool comparesKeys; // both servers show the verification key that they agreed on
-    Message<> purpose; // for messages
+    Message<> purpose;
 };
 const OpenModeRow& smOpenMode(OpenMode mode);
 
-int smSignOnToServer(SmServSess& server); // connects, too; ServRc
+int smSignOnToServer(SmServSess& server); // also connects; returns a ServRc
 void smDisconnect(SmServSess& server);
 
 // Turns on the session's checksums after the sign-on, if the other server's definition demands them.
@@ -26,5 +26,5 @@ inline constexpr int servVerificationFailed = 100; // a result that only the rou
 int smVerifyServerKey(SmServSess& server, KeyVerdict& verdict);
 int smAgreeOnKey(SmServSess& server, KeyVerdict verdict);
 
-// The sign-on up to the proof of the password.
+// Connects and signs on, up to the proof of the password. `mustProve`: the other server demands that proof.
 [[nodiscard]] int smBeginSignOn(SmServSess& server, bool& mustProve);

@@ -1,5 +1,6 @@
-// Proves passwords by three messages. The peer sends a session key and a challenge under the key that the password
-// makes; this side answers under the session key, with a challenge of its own; the peer sends that challenge back.
+// Proves passwords by three messages. The peer sends a session key and a challenge, enciphered with a key made from the
+// password. This side returns the challenge and adds its own, both enciphered with the session key. The peer returns
+// the second challenge.
 #include "session/signon/smauth.h"
 
 #include "command/admadmin.h"
@@ -55,7 +56,7 @@ static bool encryptBoth(const SecretKey& key, const SecretKey& first, const Secr
     return done;
 }
 
-// Deciphers exactly two keys. Other data is refused, since an answer to it would help to test passwords.
+// Deciphers exactly two keys. Other data is refused, since an answer to it would help an attacker to test passwords.
 static bool decryptBoth(const SecretKey& key, std::span<const std::byte> data, SecretKey& first, SecretKey& second)
 {
     std::vector<std::byte> clear;
@@ -73,11 +74,12 @@ static bool decryptBoth(const SecretKey& key, std::span<const std::byte> data, S
 
 namespace
 {
-class Proof // that the peer knows the password of one name
+class Proof // checks whether the peer knows the password of one name
 {
 public:
     bool begin(std::string_view password, bool aes, AuthText text = AuthText::ascii);
-    bool open(std::span<const std::byte> message) // false: another password made the first message. DES cannot tell
+    // Opens the first message. False: it was made with another password, which only AES detects.
+    bool open(std::span<const std::byte> message)
     {
         return decryptBoth(passwordKey, message, sessionKey, theirChallenge);
     }
@@ -123,7 +125,7 @@ static Verb receiveFirst(SESSDESC& sess, VerbCode expected)
     return {};
 }
 
-// Receives the last message. To break off now counts as a wrong password.
+// Receives the last message. If the peer ends the session instead, its password counts as wrong.
 static Verb receiveLast(SESSDESC& sess, VerbCode expected)
 {
     const Verb verb = SmRecvVerb(sess);
@@ -153,7 +155,7 @@ int SmAuthenticate(SESSDESC& sess, std::string_view name, ClientType type, std::
     if (!proof.begin(isTooOld ? "" : password, aes, text) || !smRandomKey(aes, challenge)) return noKeys(sess);
 
     const Verb first = receiveFirst(sess, VB_SignOnAuth);
-    if (!first) return authFailed; // a peer that only states a name delays no other sign-on
+    if (!first) return authFailed; // no password was tried, so no try is counted
     const std::optional<SmTurn> turn = smAwaitTurn(sess, party, name);
     if (!turn) return authFailed;
     if (!proof.open(first[vb::SignOnAuth::authData])) return authWrong;
@@ -194,12 +196,13 @@ struct Party {
     const bool takesPart;
     int& result;
     Proof proof{};
-    bool isSent = false, isOthers = false; // a password was sent; it is the other party's
+    bool isSent = false, isOthers = false; // whether a password was sent, and whether it was the other party's
     std::optional<SmTurn> turn{};
 };
 } // namespace
 
-// Notes whether a password was sent for the party, and whether it is the other party's. With DES it always seems so.
+// Notes whether the client has sent a password for `party`, and whether it is really the password of `other`. With DES
+// this always seems to be so, since any key fits.
 static void look(Party& party, const Party& other, const Verb& first)
 {
     const std::span<const std::byte> message = first[party.field];
@@ -207,8 +210,8 @@ static void look(Party& party, const Party& other, const Verb& first)
     party.isOthers = other.takesPart && Proof(other.proof).open(message);
 }
 
-// Takes a turn for the node, and one for the administrator unless the client has sent the node's password for both. The
-// node's turn comes first, since look() tests the node's password.
+// Waits until the node's password may be tried, and then the administrator's, unless the client has sent the node's
+// password for both. The node comes first, since look() tests its password.
 static bool awaitTurns(SESSDESC& sess, Party& user, Party& node, const Verb& first)
 {
     if (node.takesPart) node.turn = smAwaitTurn(sess, node.kind, node.claim.name);
@@ -227,8 +230,8 @@ static void blame(const SESSDESC& sess, const Party& party)
     smTell(SESS_OTHER_PASSWORD_WRONG, static_cast<int>(sess.sessNum), party.claim.name, sess.platform);
 }
 
-// Ends the turns after one party's proof. A wrong password for the other party counts as a guess only with AES: DES
-// does not show whether the client has sent one password for both.
+// Called when one party has proved its password. A wrong password for the other party counts as a guess only with AES:
+// DES does not show whether the client has sent one password for both.
 static void endTurns(const SESSDESC& sess, const Party& proven, const Party& other, bool aes)
 {
     smNoteRight(sess, proven.kind, proven.claim.name, proven.turn);
@@ -238,7 +241,8 @@ static void endTurns(const SESSDESC& sess, const Party& proven, const Party& oth
         smNoteRight(sess, other.kind, other.claim.name, other.turn);
 }
 
-// Opens the parties' first messages. A wrong password gives random keys.
+// Opens the parties' first messages, and returns how many were made with the right password. A party with a wrong
+// password gets random keys.
 static int openAll(std::span<Party> parties, const Verb& first)
 {
     int opened = 0;
@@ -350,7 +354,6 @@ int SmAuthenticateSignOn(SESSDESC& sess, std::string_view nodePassword, std::str
 
 // ---- This server proves who it is ----------------------------------------------------------------------------------
 
-// Receives the other server's next message.
 static int receiveFromServer(SESSDESC& sess, VerbCode expected, Verb& verb)
 {
     constexpr std::uint8_t expired = 3;

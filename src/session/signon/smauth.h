@@ -15,33 +15,34 @@ enum AuthRc : int {
 
 enum class AuthText : std::uint8_t { ascii, ebcdic }; // how the peer writes its password when it makes a key of it
 
-// Has the peer prove that it is `name`, if the session demands it. Without a password that always fails.
+// Has the peer prove that it is `name`, if the session demands a proof. With an empty password the proof always fails.
 [[nodiscard]] int SmAuthenticate(SESSDESC& sess, std::string_view name, ClientType type, std::string_view password,
                                  AuthText text = AuthText::ascii);
 
 struct Claim { // who a peer says it is, and the password that it should know
     std::string_view name, password;
 };
-struct SignOnResults { // AuthRc of the node, and of the administrator who signs on as it
+struct SignOnResults { // AuthRc of the node, and of the administrator who signs on as the node
     int node = authOk, user = authOk;
 };
-// Has the peer prove the node's or the administrator's password in one exchange; `results` tells which were right.
-// Without a user name only the node's counts; with one that differs from the node's name, only the administrator's.
-// With isSecondary, the key that is agreed becomes the session's secondary one.
+// Has the peer prove the node's password, the administrator's, or both in one exchange; `results` tells which were
+// right. Without a user name only the node's password counts; with a user name that differs from the node's name, only
+// the administrator's. With isSecondary, the agreed key becomes the session's secondary key.
 [[nodiscard]] int SmDualAuthenticate(SESSDESC& sess, const Claim& node, const Claim& user, SignOnResults& results,
                                      bool isSecondary = false);
 
-// Has a client prove who it is when it signs on. On entry `results` holds the SignOnCodes of the look-up.
+// Has a client prove who it is when it signs on. On entry `results` holds the SignOnCodes that the look-up of node and
+// administrator gave.
 [[nodiscard]] int SmAuthenticateSignOn(SESSDESC& sess, std::string_view nodePassword, std::string_view userPassword,
                                        SignOnResults& results, bool isSecondary = false);
 
-// Opens an administrator who has proved this password, and notes the sign-on; the caller closes the administrator.
-// False after a message.
+// Marks an administrator who has proved this password as in use until admCloseAdmin, and notes the sign-on. False,
+// after a message: the administrator may no longer sign on.
 [[nodiscard]] bool smOpenProven(const SESSDESC& sess, const std::string& name, std::string_view password);
 
 bool smIsAdminEnabled(std::string_view name);
 
-// Both sides prove to each other that they know a password. The caller then receives the verdict.
+// Both sides prove to each other that they know a password. The caller must then receive the other side's verdict.
 [[nodiscard]] int smProveTo(SESSDESC& sess, std::string_view password, SecretKey& key);
 
 // This server proves its own password to another one.

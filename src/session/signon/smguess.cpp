@@ -11,11 +11,13 @@ static constexpr std::uint64_t secondNs = 1'000'000'000;
 using Times = std::map<SmTurn, std::uint64_t>;
 static pkMutex mutex{"guesses of passwords"};
 static Times signOns GUARDED_BY(mutex); // times of the last successful sign-ons, by address and name
-static Times debts GUARDED_BY(mutex);   // times until which names are charged for their tries
+// By address and name. Each try moves the time on by one or four seconds, and must wait if it would be over 20 seconds
+// ahead of the clock.
+static Times debts GUARDED_BY(mutex);
 
 static constexpr std::string_view thisMachine = "local";
 
-// A try of a password by the session's peer. The address counts by its digits, since a peer chooses its own host name.
+// The session's try of a password. It counts for the numeric address, since a peer can choose its own host name.
 static SmTurn turnOf(const SESSDESC& sess, AdmParty party, std::string_view name, bool isToken = false)
 {
     constexpr std::size_t longest = 80; // no valid name is longer
@@ -78,7 +80,7 @@ std::optional<SmTurn> smAwaitTurn(SESSDESC& sess, AdmParty party, std::string_vi
 {
     if (sess.isOutbound) return SmTurn();
     const SessState before = sess.state;
-    sess.state = SessState::recvWait; // so this session can be ended when too many peers have not signed on
+    sess.state = SessState::recvWait; // lets smHasRoomForPeer() end this session to make room
     const std::optional<SmTurn> turn = awaitTurn(sess, turnOf(sess, party, name, isToken));
     sess.state = before;
     return turn;

@@ -1,5 +1,5 @@
-// Guesses of passwords are slowed down. A try charges the name one second at a known address, or four seconds at all
-// other addresses together; a try that would bring the charge above 20 seconds waits.
+// Limits how fast passwords can be guessed. A name may try a password once a second from each known address, and once
+// every four seconds from all other addresses together. Up to 20 seconds' worth of tries may come at once.
 #pragma once
 
 #include <optional>
@@ -9,17 +9,17 @@
 #include "command/admaes.h"
 #include "session/session.h"
 
-// A try of a password, and the name and addresses that it is charged to.
+// A try of a password, with the name and the address that it counts for.
 struct SmTurn {
-    std::string address; // empty: all addresses that are not known
+    std::string address; // empty: all unknown addresses
     AdmParty party;
     std::string name;
     bool isToken = false; // a sign-on token is tried, not the password
     auto operator<=>(const SmTurn&) const = default;
 };
-// Waits until the name may try a password or token. None: it has waited too long, or the session is over. Tokens count
+// Waits until the name may try a password or token. None: the wait took too long, or the session is over. Tokens count
 // separately.
 [[nodiscard]] std::optional<SmTurn> smAwaitTurn(SESSDESC& sess, AdmParty party, std::string_view name,
                                                 bool isToken = false);
-// The password or the token was right: the turn costs nothing, and the session's address is known from now on.
+// Notes that the password or token was right. The try no longer counts, and the session's address is known from now on.
 void smNoteRight(const SESSDESC& sess, AdmParty party, std::string_view name, const std::optional<SmTurn>& turn);

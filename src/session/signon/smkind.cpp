@@ -63,7 +63,7 @@ void smRunSession(SESSDESC& sess, SignOn& signOn)
 {
     smClearSessInTxn(sess);
     sess.state = SessState::run;
-    if (sess.kind != SessionKind::openRegistration) smNoteSignedOn(sess); // new nodes prove nothing
+    if (sess.kind != SessionKind::openRegistration) smNoteSignedOn(sess); // a new node has proved nothing
     if (const SessionRoutine routine = smSessionRoutines[sess.kind]) return routine(sess, signOn);
     outMsgf(SESS_NOT_SERVED_YET, static_cast<int>(sess.sessNum), sess.id, sess.platform, static_cast<int>(sess.kind));
 }

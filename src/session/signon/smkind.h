@@ -7,7 +7,7 @@
 #include "session/signon/smsignon.h"
 
 enum class KeyState : std::uint8_t { // of the verification key that two servers have agreed on
-    differs = 0,                     // as a node, the other server may only read
+    differs = 0,                     // a server that signs on as a node may then only read
     verified = 1,
     isNew = 2, // the other server sends a new key
 };
@@ -24,13 +24,13 @@ struct SignOn { // what the sign-on has found out, for the session's routine
     bool mayOnlyRead = false; // the administrator may only see and restore the node's data
     std::string password;
     bool isInUse = false;             // the node or server is marked as in use
-    std::shared_ptr<BfAgent> agent{}; // the storage agent that accesses volumes for its client; null: the server does
+    std::shared_ptr<BfAgent> agent{}; // accesses volumes for its client; null: the server does
 
     ~SignOn() { smForget(password); }
 };
 
-// Checks whether a client is new enough for the session's node, and notes how the client names filespaces.
-// signOnAccepted, or a code after a message.
+// Checks whether a client is new enough for the session's node, and notes how the client names filespaces. Returns
+// signOnAccepted, or another code after a message.
 [[nodiscard]] SignOnCode smAdmitClient(const SESSDESC& sess, const NodeOpen& node);
 
 struct RelayedClient {           // a client that has signed on at a storage agent
@@ -58,14 +58,15 @@ extern bool (*const smIsAgent)(const std::string& server);
 // Serves peers that sign on before the program's start is complete. False: the sign-on goes on as usual.
 extern std::atomic<bool (*)(SESSDESC& sess)> smServeEarly;
 
-// Counts the sessions of client schedules; the scheduler may refuse one. `end` is called once per accepted `begin`.
+// Counts the sessions of client schedules; the scheduler may refuse a session. An accepted `begin` needs one `end`.
 struct ScheduledSessions {
     int (*begin)(); // 0, or the reason for a refusal; 13: no schedules run now
     void (*end)();
 };
 extern ScheduledSessions smScheduledSessions;
 
-// Conversations without the usual sign-on, by their first verb; httpRequest: a web browser's request, which has none.
+// Conversations without the usual sign-on are registered by their first verb. A web browser's request has no verb, and
+// is registered as httpRequest.
 inline constexpr std::uint32_t httpRequest = 0;
 using ConversationRoutine = void (*)(SESSDESC& sess, const Verb& first);
 void smRegisterConversation(std::uint32_t firstVerb, ConversationRoutine routine);

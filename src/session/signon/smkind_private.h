@@ -4,7 +4,7 @@
 #include "session/signon/smkind.h"
 
 enum KindTrait : unsigned {
-    saysMore = 1,     // a SignOnEnhanced follows the SignOn, whatever the peer can do
+    saysMore = 1,     // the peer always sends a SignOnEnhanced after the SignOn
     comparesKeys = 2, // both servers show the verification key that they have agreed on
     usesAnyPort = 4,  // may sign on at the clients' port even when administrators may not
     isEssential = 8,  // is served even when other sessions are not
@@ -48,7 +48,7 @@ void SmTolvSession(SESSDESC& sess, const Verb& verb); // a client of the former 
 // The sign-on routines of single kinds.
 void smOpenRegistration(SESSDESC& sess, SignOn& signOn);
 void smNodePasswordSetup(SESSDESC& sess, SignOn& signOn);
-// Looks up the session's node, and calls `goOn` if it can be used. The node counts as in use only from smNoteNode on.
+// Looks up the session's node, and calls `goOn` if the node can be used. It is not marked as in use before smNoteNode.
 [[nodiscard]] AdmAnswer smWithNode(SESSDESC& sess, SignOn& signOn, void (*goOn)(SESSDESC&, SignOn&));
 // Marks the node as in use when the peer has proved the password. False: the session ends without an answer.
 [[nodiscard]] bool smNoteNode(SESSDESC& sess, SignOn& signOn, std::uint16_t names);

@@ -19,8 +19,8 @@ static void refusePassword(SESSDESC& sess)
     (void)smSendAuthResult(sess, AuthVerdict::refused);
 }
 
-// Whether the state of the password allows the sign-on. Administrators who are managed by another server cannot change
-// their passwords here.
+// Whether the administrator may sign on, or must first change an expired password. Administrators who are managed by
+// another server may always sign on, since they cannot change their passwords here.
 static bool mayPassExpired(SESSDESC& sess, const AdminOpen& admin)
 {
     if (!admin.passwordExpired || !sess.authRequired || sess.kind == SessionKind::adminPassword) return true;

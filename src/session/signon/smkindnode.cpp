@@ -44,7 +44,7 @@ static SignOnCode smCheckNodeConversion(const SESSDESC& sess)
 {
     std::uint16_t state = 0;
     const AdmAnswer answer = GetNodeConv(sess.id, state);
-    if (answer == admNoNode) return signOnAccepted; // opening the node reports that
+    if (answer == admNoNode) return signOnAccepted; // the missing node is reported when it is opened
     if (answer) return refuse(sess, smRefusalFor(answer).message, smRefusalFor(answer).code);
     const bool canRead = state == allLanguages && sess.funcMap.has(canConverted) && !hasUnicodeNames(sess);
     if (state <= namesOf(sess) || canRead) return signOnAccepted;
@@ -129,7 +129,7 @@ AdmAnswer smWithNode(SESSDESC& sess, SignOn& signOn, void (*goOn)(SESSDESC&, Sig
     return admOk;
 }
 
-// Marks the node as in use. During the proof the node can have been changed or removed.
+// Marks the node as in use, and checks that it was not changed or removed during the proof.
 static AdmAnswer beginUse(const SESSDESC& sess, SignOn& signOn)
 {
     NodeOpen now;
@@ -264,7 +264,7 @@ void ClientSignOn::forget()
 SignOnCode ClientSignOn::lookUpUser()
 {
     AdmAnswer answer = admGetNodeAuthority(sess.userId, sess.nodeId, userAnswer.authority);
-    // One of the rights asked for is enough. They are ordered: each bit includes the lower ones.
+    // The client may ask for several rights, and needs only one of them. Each right includes those of the lower bits.
     const std::uint16_t wanted = sess.requestedAuthority ? sess.requestedAuthority : std::uint16_t{authAccess};
     const bool suffices = std::bit_width(userAnswer.authority) > std::countr_zero(wanted);
     if (!answer && !suffices) answer = admNotAuthorized;
@@ -285,7 +285,7 @@ void ClientSignOn::openUser()
     if (hasUser) userAnswer.result = lookUpUser();
 }
 
-// Refuses a node whose password has expired, unless the client may still prove the administrator's.
+// Refuses a node whose password has expired, unless the client may still prove the administrator's password.
 SignOnCode ClientSignOn::checkExpired()
 {
     const bool mayProveOther = hasUser && (!isOwnUser() || userAnswer.result == signOnAccepted || mayStillProve());
@@ -298,7 +298,7 @@ bool ClientSignOn::answer()
     const SignOnCode expired = checkExpired();
     const SignOnCode code = expired ? expired : goodAnswer(sess, signOn.node);
     UserAnswer told = userAnswer;
-    if (isOwnUser() && mayStillProve()) told.result = signOnAccepted; // the node's password may be good
+    if (isOwnUser() && mayStillProve()) told.result = signOnAccepted; // the client may still prove the node's password
     if (smSendSignOnResp(sess, code, &signOn.node, told) != 0 || expired) return false;
     if (told.result == signOnAccepted) return true;
     if (!isOwnUser() || (told.result != signOnUnknown && told.result != signOnNotAuthorized)) return false;
@@ -317,7 +317,8 @@ int ClientSignOn::authenticate()
     return rc;
 }
 
-// Counts the wrong password for each name by whose password the client could have signed on.
+// Counts the wrong password for the node and the administrator, if the client could have signed on with their
+// passwords.
 void ClientSignOn::refusePassword(int rc)
 {
     if (rc == authFailed) return;
@@ -402,7 +403,7 @@ static void serveClient(SESSDESC& sess, SignOn& signOn) { ClientSignOn(sess, sig
 static void serveScheduled(SESSDESC& sess, SignOn& signOn)
 {
     if (const SignOnCode code = beginScheduled(sess)) return (void)smSendSignOnResp(sess, code);
-    smScheduledSessions.end(); // only a test: the place is taken after the proof
+    smScheduledSessions.end(); // the session is counted only after the proof
     openNodeAnd(sess, signOn, serveClient);
 }
 
@@ -415,7 +416,7 @@ void HandleNodeSession(SESSDESC& sess, SignOn& signOn)
 
 // ---- Clients of storage agents -------------------------------------------------------------------------------------
 
-// Clients of a storage agent have proved at the agent who they are.
+// Clients of a storage agent have already proved to the agent who they are.
 
 static SignOnCode checkRelayed(const SESSDESC& sess, const NodeOpen& node)
 {

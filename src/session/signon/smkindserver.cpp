@@ -64,13 +64,13 @@ static bool agreeOnKey(SESSDESC& sess, SignOn& signOn)
     case KeyState::differs:
         break;
     }
-    smTellRefusal(sess, SESS_REFU_OTHER_KEY); // the other server has compared the keys, too
+    smTellRefusal(sess, SESS_REFU_OTHER_KEY); // needs no answer: smCompareKeys has told the other server
     return false;
 }
 
 // ---- Sign-on -------------------------------------------------------------------------------------------------------
 
-// Marks the server as in use. During the proof it can have been changed or removed.
+// Marks the server as in use, and checks that it was not changed or removed during the proof.
 static bool beginUse(const SESSDESC& sess, SignOn& signOn)
 {
     ServerDefinition now;
@@ -201,7 +201,7 @@ void smServerRegistration(SESSDESC& sess, SignOn&)
     if (!admIsCrossDefineOn()) return smRefuse(sess, {SESS_REFU_NO_CROSSDEF, signOnNotNow});
     if (!hasPassword(sess) || smSendSignOnResp(sess, signOnAccepted) != 0) return;
     std::string password = admGetServerPassword();
-    // Guesses are charged to this server's name, since a peer can state a new name each time.
+    // Guesses count for this server's name, since a peer could state a new name for each guess.
     const int rc = SmAuthenticate(sess, admGetServerName(), ClientType::server, password);
     smForget(password);
     if (rc == authFailed) return;

@@ -149,7 +149,7 @@ void smDisconnect(SmServSess& server)
     VerbBuilder signOff(VB_SignOff);
     if (!server.isLost) server.send(signOff);
     if (server.sess->state == SessState::run) {
-        server.sess->clientType = ClientType::server; // for the message
+        server.sess->clientType = ClientType::server; // for the right text in smEndMessage()
         smEndMessage(*server.sess);
     }
     smCloseSession(*server.sess);
@@ -383,7 +383,7 @@ static int receiveAuthResult(SmServSess& server)
 static int letThemProve(SmServSess& server)
 {
     SESSDESC& sess = *server.sess;
-    const SecretKey agreed = sess.key; // the session's key stays the one of the first exchange
+    const SecretKey agreed = sess.key; // the session keeps the key of the first exchange
     sess.authRequired = true;
     const int rc = SmAuthenticate(sess, server.request.server, ClientType::server, server.definition.password);
     sess.authRequired = false;
@@ -488,7 +488,7 @@ static int lookUp(SmServSess& server)
         return servFailed;
     }
     server.definition = found;
-    if (smOpenMode(request.mode).signsOnAs == ClientType::admin) return servOk; // the caller's own name and password
+    if (smOpenMode(request.mode).signsOnAs == ClientType::admin) return servOk; // the request has name and password
     const bool asNode = smOpenMode(request.mode).signsOnAs == ClientType::serverNode;
     request.connectAs = asNode && !found.nodeName.empty() ? found.nodeName : admGetServerName();
     request.password = asNode ? found.nodePassword : found.password;

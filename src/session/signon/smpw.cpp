@@ -1,4 +1,4 @@
-// Changes passwords. A new password is enciphered with a key made of the old one.
+// Changes passwords. A new password is enciphered with a key made from the old one.
 #include "session/signon/smpw.h"
 
 #include "command/admadmin.h"
@@ -41,7 +41,7 @@ static std::uint8_t store(SESSDESC& sess, tmTxnDesc* txn, std::string_view passw
     }
 }
 
-// Sets the new password from the verifier. Without a key the verifier is the password itself.
+// Deciphers the new password and stores it. Without a key the password has come in clear text.
 static std::uint8_t PwSetNewVerifier(SESSDESC& sess, tmTxnDesc* txn, const Verb& verb, const SecretKey& key)
 {
     const std::span<std::byte> verifier = verb[vb::VerUpd::newVerifier];
@@ -86,7 +86,7 @@ int SmPwUpdateSession(SESSDESC& sess, std::string_view current)
 
 // ---- The former protocol level -------------------------------------------------------------------------------------
 
-// Reads a password that the client has enciphered with the session's key; without a key it is in clear.
+// Reads a password, which the client has enciphered with the session's key or, if there is no key, sent in clear text.
 static bool readTolvPassword(const SESSDESC& sess, std::span<std::byte> field, std::vector<std::byte>& password)
 {
     const std::vector<std::byte> sent(field.begin(), field.end());

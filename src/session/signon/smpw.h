@@ -5,10 +5,10 @@
 
 #include "session/session.h"
 
-// Runs a session that changes the peer's password; `current` is its present one. RequestRc.
+// Runs a session that changes the peer's password; `current` is the password so far. Returns a RequestRc.
 [[nodiscard]] int SmPwUpdateSession(SESSDESC& sess, std::string_view current);
 
-// As SmPwUpdateSession, for clients of the former protocol level.
+// Does the same for clients of the former protocol level.
 [[nodiscard]] int TolvPasswordExchange(SESSDESC& sess, std::string_view current);
 
 void SmOpenRegSession(SESSDESC& sess); // registers the session's node

@@ -1,4 +1,4 @@
-// Nodes that register themselves. Each gets an administrator of its own name, unless there is one already.
+// Nodes that register themselves. Each node gets an administrator of the same name, unless that name is taken already.
 #include "command/admadmin.h"
 #include "command/admnode.h"
 #include "command/admsettings.h"

@@ -1,5 +1,5 @@
-// A server or storage agent has itself defined on another server. That server runs nothing for it but DEFINE SERVER or
-// UPDATE SERVER.
+// Defines a server or storage agent on another server, at its own request. In such a session the other server accepts
+// only the commands DEFINE SERVER and UPDATE SERVER.
 #include "command/admaes.h"
 #include "command/admsettings.h"
 #include "command/operands.h"

@@ -1,5 +1,6 @@
-// The verification key, by which each of two servers sees that the other one is still the same; and the replacement of
-// expired passwords. The other server changes first, and is set back when this server cannot follow.
+// The verification key, by which two servers recognise each other, and the replacement of expired passwords. The other
+// server changes its copy first. If this server then cannot store the new value, the other server gets the old one
+// back.
 #include <utility>
 
 #include "command/admserver.h"
@@ -83,7 +84,7 @@ static bool wantsNewKey(const SmServSess& server)
 int smVerifyServerKey(SmServSess& server, KeyVerdict& verdict)
 {
     constexpr std::uint16_t verify = 1, establish = 4;
-    admReadServerKeys(server.definition); // the partner can have given a new key since the look-up
+    admReadServerKeys(server.definition); // the other server may have sent a new key since the look-up
     VerbBuilder question(VB_ServerVerify);
     question.set(vb::ServerVerify::mode, wantsNewKey(server) || presentKey(server).empty() ? establish : verify)
         .set(vb::ServerVerify::key, server.toTarget(presentKey(server)));
@@ -161,7 +162,8 @@ static bool sendPasswords(SmServSess& server, const SecretKey& key, std::string_
     return server.send(verb);
 }
 
-// Changes the password on the other server, in a new session. Older servers take it only under the session's key.
+// Changes the password on the other server, in a new session. Older servers accept only passwords enciphered with the
+// session's key.
 static int changeThere(SmServSess& server, std::string_view newPassword, bool underSessionKey)
 {
     constexpr std::uint8_t wrongPassword = 6;

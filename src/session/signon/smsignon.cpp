@@ -283,7 +283,7 @@ static int sendResultOfBoth(SESSDESC& sess, const SignOnOutcome& outcome)
     verb.set(nodeResult, verdictFor(outcome.node)).set(userResult, verdictFor(outcome.user));
     if (outcome.node == 0) verb.set(nodeDate, outcome.nodeDate);
     if (outcome.user == 0) verb.set(userDate, outcome.userDate);
-    if (sess.key.size() != 0) { // the key of a further sign-on; zeros while there is none
+    if (sess.key.size() != 0) { // sends the secondary key, or zeros if there is none
         const SecretKey further = sess.secondaryKey.size() ? sess.secondaryKey : SecretKey(sess.key.size());
         std::vector<std::byte> enciphered;
         if (!smEncrypt(sess.key, further.bytes(), enciphered)) return -1;

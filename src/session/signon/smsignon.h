@@ -36,7 +36,7 @@ enum SignOnCode : std::uint8_t { // fixed: sent
     signOnWrongPort = 27,
 };
 
-void smForget(std::string& secret); // wipes and empties it
+void smForget(std::string& secret); // overwrites and empties the text
 
 // ---- Refusals ------------------------------------------------------------------------------------------------------
 
@@ -77,7 +77,7 @@ enum class AuthVerdict : std::uint8_t { accepted = 1, refused = 2, expired = 3 }
 [[nodiscard]] int smSendAuthResult(SESSDESC& sess, AuthVerdict verdict, Date lastAccess = noDate);
 
 struct SignOnOutcome {
-    int node = 0, user = 0; // AuthRc, or a SignOnCode that came up later
+    int node = 0, user = 0; // AuthRc, or the SignOnCode of a later refusal
     Date nodeDate, userDate;
 };
 [[nodiscard]] int smSendSignOnAuthResult(SESSDESC& sess, const SignOnOutcome& outcome);

@@ -1,4 +1,5 @@
-// Sign-on tokens: the time in clear, and a checksum of time, name and server that only the password's key can make.
+// Sign-on tokens. A token consists of the time in clear text, and of a checksum of time, name and server that can only
+// be made with the password's key.
 #include "session/signon/token.h"
 
 #include <charconv>
@@ -30,7 +31,7 @@ std::string secMakeToken(std::string_view name, Date date, std::string_view pass
     return hexDump(token, dumpHex);
 }
 
-// Checks a token. Unknown names, and names without a password, take the same course as wrong tokens.
+// Checks a token. For an unknown name, or one without a password, the check takes as long as for a wrong token.
 bool secCheckToken(std::string_view token, std::string_view name, std::string_view password, Date& date)
 {
     std::uint32_t seconds = 0;

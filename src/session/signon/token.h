@@ -11,6 +11,6 @@
 [[nodiscard]] std::string secMakeToken(std::string_view name, Date date, std::string_view password,
                                        const std::string& server);
 
-// Whether this is a token of that name and password for this server; `date` gets the time at which it was made. Wrong
-// tokens are slowed down like guesses of the password.
+// Whether this is a token of that name and password for this server; `date` gets the time at which it was made. Guesses
+// of tokens are slowed down like guesses of passwords.
 [[nodiscard]] bool secCheckToken(std::string_view token, std::string_view name, std::string_view password, Date& date);

@@ -6,7 +6,8 @@
 #include "kernel/des.h"
 #include "kernel/strings.h"
 
-static constexpr std::byte verifierMark{0x5A}; // makes another key of a password's key; fixed: peers do the same
+// Turns a password's key into the key for a new password. Fixed: peers do the same.
+static constexpr std::byte verifierMark{0x5A};
 
 bool smPasswordKey(std::string_view password, bool aes, SecretKey& key)
 {

@@ -1,4 +1,4 @@
-// Checksums of verbs. Each travels in its own verb, before the checked one.
+// Checksums of verbs. Each checksum is sent in a verb of its own, before the verb that it protects.
 #include <utility>
 
 #include "messages/session.h"
@@ -76,7 +76,7 @@ bool smCheckAnnounced(SESSDESC& sess, smTransport& transport, const VerbHeader& 
     return mayComeBetween(header.code) || breakOff(sess, TermReason::internal);
 }
 
-// Whether a damaged verb aborts the session's transaction, not the session.
+// Whether a damaged verb aborts only the session's transaction, and not the session itself.
 static bool hasClientTxns(const SESSDESC& sess)
 {
     switch (sess.kind) {

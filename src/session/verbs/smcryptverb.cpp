@@ -1,4 +1,4 @@
-// Verbs that do not travel in clear text: definitions between servers, and what a storage agent asks of its server's
+// Verbs that are sent enciphered: definitions that servers exchange, and a storage agent's requests to its server's
 // database.
 #include "output/outmsg.h"
 #include "session/verbs/smcipher.h"

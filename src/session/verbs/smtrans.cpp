@@ -24,7 +24,7 @@ smTransport& smTransportOf(SESSDESC& sess)
 
 // ---- Bytes ---------------------------------------------------------------------------------------------------------
 
-// Long transfers are made in pieces, so that a slow peer is seen to go on.
+// Long transfers are made in pieces, so that the session's state shows the progress of a slow peer.
 static constexpr std::size_t transferPiece = 256 * 1024;
 
 static void countWait(std::atomic<std::uint64_t>& totalMs, std::uint64_t& restNs, std::uint64_t ns)
@@ -42,7 +42,7 @@ static void noteSevered(SESSDESC& sess)
     sess.termReason.compare_exchange_strong(none, TermReason::severed);
 }
 
-// Lets the session's thread wait for its peer.
+// Runs a call that may wait for the peer. Meanwhile the session is in `state`, and the waiting time is counted.
 template <typename Call> static bool transfer(SESSDESC& sess, SessState state, const Call& call)
 {
     if (smHasEnded(sess)) return false;
@@ -297,7 +297,7 @@ Verb SmRecvVerb(SESSDESC& sess)
 
 // ---- Questions and answers -----------------------------------------------------------------------------------------
 
-// Reads the client's answer, which may say how it wants the rest of its restore.
+// Reads the client's answer, which may also change how its restore goes on.
 static int takeWishes(SmRestore& restore, const Verb& answer)
 {
     enum { endRestore = 2, skipObject = 3, confirmLargeOnly = 4 };

@@ -8,10 +8,10 @@
 #include "session/session.h"
 
 struct smTransport {
-    std::vector<std::byte> received, pushed; // one verb each, and unused room
-    bool hasPushed = false;                  // the next receive gets `pushed`: the verb that ended an object
+    std::vector<std::byte> received, pushed; // each holds one verb, and can be larger
+    bool hasPushed = false;                  // the next receive returns `pushed`, the verb that ended an object
     std::vector<std::byte> cipherText;
-    std::array<std::byte, longVerbHeader> header{}; // of the last verb that has come
+    std::array<std::byte, longVerbHeader> header{}; // of the last received verb
 
     struct Announced {
         std::uint32_t code = 0, crc = 0;
@@ -33,11 +33,11 @@ struct smTransport {
     std::vector<std::byte> objectStart; // the bytes of an incomplete stored header
     SmRestore restore;
 
-    std::uint64_t idleWaitNs = 0, commWaitNs = 0; // not in the session's totals yet
+    std::uint64_t idleWaitNs = 0, commWaitNs = 0; // not yet in the session's totals
 };
 smTransport& smTransportOf(SESSDESC& sess);
 
-// These routines answer false when the session has ended, with the reason in its termReason.
+// These routines return false when the session has ended; the session's termReason tells why.
 
 [[nodiscard]] bool smSendBytes(SESSDESC& sess, std::span<const std::byte> data);
 [[nodiscard]] bool smSendPieces(SESSDESC& sess, std::span<const std::span<const std::byte>> pieces);
@@ -46,7 +46,7 @@ smTransport& smTransportOf(SESSDESC& sess);
 // Sends a verb from its header and body, with a checksum if the session uses checksums.
 [[nodiscard]] bool smSendParts(SESSDESC& sess, std::span<std::byte> header, std::span<const std::byte> body);
 
-// Receives the next verb's header, also into transport.header.
+// Receives the next verb's header, and keeps its bytes in transport.header.
 [[nodiscard]] bool smReceiveHeader(SESSDESC& sess, smTransport& transport, VerbHeader& header);
 // Receives the rest of the verb. The buffer then begins with the whole verb, checked and deciphered.
 [[nodiscard]] bool smReceiveVerb(SESSDESC& sess, smTransport& transport, const VerbHeader& header,
@@ -71,7 +71,7 @@ bool smIsEnciphered(const SESSDESC& sess, std::uint32_t code);
 // ---- Stored headers ------------------------------------------------------------------------------------------------
 
 bool smIsShredded(std::span<const std::byte> start);
-// What the first four bytes of a stored object tell of its header.
+// What the first four bytes of a stored object say about its header.
 struct StoredHeader {
     std::uint8_t code = 0;
     std::size_t size = 0;
@@ -81,6 +81,6 @@ struct StoredHeader {
 };
 StoredHeader smReadStoredHeader(std::span<const std::byte> start);
 
-// Sends the client an object's stored header, with what has changed since. `noData`: the client gets the object without
-// data. 0, or what went wrong.
+// Sends the client an object's stored header, with names and attributes brought up to date. `noData`: the client gets
+// the object without data. Returns 0 if the header was sent.
 [[nodiscard]] int smSendStoredHeader(SESSDESC& sess, const Verb& stored, bool& noData);

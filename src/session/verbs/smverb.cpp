@@ -1,4 +1,4 @@
-// The form of verbs, and the catalogue of them all.
+// The format of verbs, and the catalogue of all verbs.
 #include <algorithm>
 #include <array>
 #include <cstring>

@@ -82,7 +82,8 @@ void VerbCheck::checkFields(const VerbInfo& info)
     for (const VerbFieldInfo& field : verbFieldsOf(info)) {
         if (!field.checkedAs || !isWanted(field.when)) continue;
         const std::size_t length = lengthOf(field.offset);
-        const bool isInside = verb[VerbBlock{field.offset}].size() == length; // else the block is read as empty
+        // A block that reaches beyond the verb is read as empty.
+        const bool isInside = verb[VerbBlock{field.offset}].size() == length;
         expect(isInside && length <= longest(field), field.checkedAs, field.offset);
     }
 }

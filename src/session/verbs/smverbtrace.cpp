@@ -98,7 +98,7 @@ static std::string nameOf(int number, std::string_view names) // the word with t
     return "??";
 }
 
-// The operation that the verb requests, where its name does not tell.
+// The operation that the verb requests, if the verb's name does not tell it.
 static std::string operationOf(const Verb& verb)
 {
     switch (verb.code()) {
@@ -135,7 +135,8 @@ static std::string boxOf(const Verb& verb)
     return box + ']';
 }
 
-// Draws a verb as an arrow. From the left stand clients, threads that run sessions, all other threads, and servers.
+// Draws a verb as an arrow between columns. From left to right, these are clients, threads that run sessions, all other
+// threads, and servers.
 static void drawVerb(const SESSDESC& sess, const Verb& verb, VerbWay way)
 {
     static std::atomic<ThreadIndex> lastThread{-1};

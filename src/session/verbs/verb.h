@@ -9,7 +9,7 @@
 //     reply.set(vb::SignOnResp::result, 0).set(vb::SignOnResp::platform, "Linux");
 //     SmSendVerb(sess, reply);
 //
-// Nothing outside a received verb is ever read: fields there are empty or 0.
+// A field that lies outside of a received verb is read as empty or 0.
 #pragma once
 
 #include <cstddef>
@@ -60,7 +60,7 @@ struct VerbHeader { // the header of a received verb, not checked yet
     std::size_t headerSize = 0;
     bool hasMagic = false;
 };
-VerbHeader verbReadHeader(const std::byte* header); // needs 4 bytes, and 12 when the third one is 8
+VerbHeader verbReadHeader(const std::byte* header); // reads 4 bytes, or 12 if the third byte is 8
 
 // A view of a verb in a buffer, mostly the session's: valid until the session receives its next verb.
 class Verb

@@ -14,11 +14,11 @@ struct SESSDESC;
 
 enum class VerbWay : std::uint8_t { sent, received, handedOutAgain };
 
-// Writes a verb to the trace, in the form of each enabled class. Only the lengths of secrets are shown, and nothing of
-// clients' data.
+// Writes a verb to the trace, once for each enabled trace class that shows verbs. Secrets are shown only by their
+// length, and clients' data not at all.
 void smShowVerb(const SESSDESC& sess, const Verb& verb, VerbWay way);
 
-void smDumpVerb(const Verb& verb); // whatever classes are enabled
+void smDumpVerb(const Verb& verb); // even if no trace class is enabled
 
 inline void smTraceVerb(const SESSDESC& sess, const Verb& verb, VerbWay way)
 {

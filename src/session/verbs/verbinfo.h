@@ -20,8 +20,9 @@ struct VerbCondition { // the condition under which a field is checked
     std::uint16_t value = 0;
 };
 
-inline constexpr std::uint32_t verbLongName = 0xFFFFFFFF; // 512 when the peer can take so many bytes, else 256
-inline constexpr std::uint32_t verbSegments = 0xFFFFFFFE; // the size of as many segments as the verb states
+// Values of VerbFieldInfo::longest for lengths that vary.
+inline constexpr std::uint32_t verbLongName = 0xFFFFFFFF; // 512 if the peer can take so many bytes, else 256
+inline constexpr std::uint32_t verbSegments = 0xFFFFFFFE; // the verb's number of segments, times their size
 
 struct VerbFieldInfo {
     std::uint16_t offset;
@@ -38,7 +39,7 @@ struct VerbInfo {
     const char* name;        // null: displays show "(Unknown)"
     std::uint16_t fixedSize; // of the header and the fields at fixed places
     bool endsInZero;         // one zero byte follows the variable area
-    bool isCovered;          // only its fields may be shown
+    bool isCovered;          // traces show only its fields, and no dump of the whole verb
     bool isAlwaysChecked;    // also with VERBCHECK off
     std::uint16_t firstField, fieldCount;
 };

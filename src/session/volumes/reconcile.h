@@ -18,7 +18,7 @@ struct ReconcileVolume {
 };
 std::vector<ReconcileVolume> smGroupVolumes(std::vector<VolumeObject> objects);
 
-class VolumeReconciliation // its answers are ServRc; servRefused: the volumes can only be read
+class VolumeReconciliation // results are ServRc values; servRefused: the volumes can only be read
 {
 public:
     ~VolumeReconciliation();

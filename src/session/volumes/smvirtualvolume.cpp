@@ -1,5 +1,5 @@
-// Volumes that another server stores as objects. An object is sent as a whole when it is full or ended, so that it can
-// be sent again after a session was lost.
+// Volumes that another server stores as objects. The data of an object is kept in memory and sent as a whole, so that
+// it can be sent again if the session is lost.
 #include "session/volumes/virtualvolume.h"
 
 #include <algorithm>
@@ -21,7 +21,7 @@ static constexpr std::uint64_t secondNs = 1'000'000'000;
 
 // ---- Known objects of volumes --------------------------------------------------------------------------------------
 
-// Data from the other server about the volume. It is only valid during one connection.
+// What the other server has told about the volume. It is valid only as long as the session lasts.
 struct VirtualVolume::Known {
     std::string use{};
     VolumeObject first{};                            // id 0: the first object is not known yet
@@ -113,8 +113,8 @@ int VirtualVolume::RestartVolumeSession(std::uint64_t lostNs, bool isFirst)
     }
 }
 
-// Does the work, and does it again in a new session when the session was lost. So the work must be repeatable, and
-// leave the place as it was when it fails.
+// Runs `work`. If the session is lost, runs `work` again in a new session. So `work` must be repeatable, and must not
+// change `at` when it fails.
 template <typename Work> int VirtualVolume::persist(const Work& work)
 {
     std::uint64_t lostNs = 0;
@@ -123,7 +123,7 @@ template <typename Work> int VirtualVolume::persist(const Work& work)
         int rc = servOk;
         if (!isFirst && at.object > 1) {
             rc = findFirst();
-            known->free = 0; // an object whose answer was lost may exist
+            known->free = 0; // the object that was sent last may have been stored
         }
         if (!rc) rc = work();
         if (!rc || !session->isLost()) return rc;
@@ -178,7 +178,8 @@ int VirtualVolume::MarkVolumeForDeletion()
     return session->SetObjectsDeletionMark(std::move(objects), true);
 }
 
-// Takes a session. If the other server is away, this waits for it only when an idle session was lost.
+// Takes a session. If an idle session turns out to be lost, this tries to connect again for `retryMinutes`; otherwise
+// it fails at once.
 int VirtualVolume::connect()
 {
     const int rc = smTakeVolumeSession(name.server, user, session, false);

@@ -43,7 +43,7 @@ template <typename Condition> static std::vector<Resting> takeOut(const Conditio
     return out;
 }
 
-// The sessions for volumes that are still signing on.
+// The volume sessions that have not signed on to the other server yet.
 static std::vector<Session> beginning()
 {
     std::vector<Session> found;
@@ -78,7 +78,7 @@ static void closeExpiredSessions()
     over.clear();
 }
 
-// Ends sessions of cancelled processes when the other server does not answer for COMMTIMEOUT.
+// Ends sessions of cancelled processes if the other server has not answered for COMMTIMEOUT seconds.
 static void abortSilentSessions()
 {
     const std::uint64_t patienceNs = static_cast<std::uint64_t>(options.commTimeoutSeconds) * secondNs;

@@ -225,7 +225,7 @@ int VolumeSession::checkNode()
     return ask(question, [](const Verb&) {});
 }
 
-// Calls `take` for each field. A field is its whole length, a code, and a value, which can consist of further fields.
+// Calls `take` for each field. A field has its total length, a code and a value, which can contain further fields.
 static void forEachField(std::string_view fields,
                          const std::function<void(std::uint16_t code, std::string_view value)>& take)
 {
@@ -327,7 +327,7 @@ int VolumeSession::start()
 
 int VolumeSession::provideFilespace()
 {
-    constexpr std::uint8_t exists = 19, alsoExists = 31; // servers differ in which one they answer
+    constexpr std::uint8_t exists = 19, alsoExists = 31; // some servers answer one, some the other
     if (fs) return servOk;
     using namespace vb::FSAdd;
     VerbBuilder verb(VB_FSAdd);

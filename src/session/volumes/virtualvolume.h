@@ -44,7 +44,8 @@ public:
     VirtualVolume& operator=(const VirtualVolume&) = delete;
 
     [[nodiscard]] int open(Mode mode); // servNotFound: there is no such volume
-    [[nodiscard]] int isNew(bool& is); // in place of open: whether no volume has the name, not even a deleted one
+    // Whether no volume has the name, not even a deleted one. Called in place of open().
+    [[nodiscard]] int isNew(bool& is);
     VirtualPlace place() const { return at; }
     [[nodiscard]] int smServSetPos(VirtualPlace place, std::uint64_t skip = 0);
 
@@ -84,11 +85,11 @@ private:
     bool isSending = false;
     int sendFailure = 0;
     std::span<const std::byte> piece; // received data in the session's buffer that was not read yet
-    std::uint64_t ahead = 0;          // bytes per request; grows while the volume is read on in order
+    std::uint64_t ahead = 0;          // bytes per request; grows while the volume is read in order
     VirtualPlace coming;              // the place of the next byte that `piece` or the other server gives
 };
 
-// The volume's data stays on the other server for the grace period. The second routine does not wait.
+// Both delete a volume; its data stays on the other server for the grace period. The second routine returns at once.
 [[nodiscard]] int DeleteVirtualVolume(const VirtualVolumeName& name);
 void smDeleteVirtualVolumeSoon(const VirtualVolumeName& name);
-void smEndVolumeDeletions(); // halt step
+void smEndVolumeDeletions(); // called when the server halts

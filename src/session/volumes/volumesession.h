@@ -78,12 +78,13 @@ private:
 };
 using VolumeSessionPointer = std::unique_ptr<VolumeSession>;
 
-inline constexpr int servLost = 7; // an idle session could not be used again, and no new one be opened
-// Without `waits` it can fail at once when opening a session has just failed. If the user's session is aborted, the
-// taken session is, too.
+inline constexpr int servLost = 7; // an idle session was lost, and no new one could be opened
+// Takes a session with the server. Without `waits`, this fails at once if opening a session has just failed. If the
+// user's session is aborted, the taken session is aborted, too.
 [[nodiscard]] int smTakeVolumeSession(const std::string& server, const ThreadContext& user,
                                       VolumeSessionPointer& session, bool waits = true);
-// Keeps an idle session for so many minutes. A lost session, or one amid an exchange, must not be given back.
+// Keeps an idle session for this many minutes. Sessions that are lost or have an unfinished request must not be given
+// back.
 void smRestVolumeSession(VolumeSessionPointer session, std::uint32_t minutes);
 void smForgetVolumes(const std::string& server);
 

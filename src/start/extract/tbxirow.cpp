@@ -1,4 +1,4 @@
-// Encodes a row for the extract: its columns in their order, as storage agents get them.
+// Encodes the columns of a row for the extract, in the form in which storage agents get rows, too.
 #include "start/extract/tbxirow.h"
 
 #include <algorithm>

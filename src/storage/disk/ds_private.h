@@ -1,5 +1,5 @@
-// Declarations shared by the sources of disk volumes. A disk volume begins with a label page; block n is page n + 1.
-// See docs/volumes.md.
+// Declarations shared by the source files for disk volumes. A disk volume begins with a label page, so the first block,
+// number 0, is page 1. See docs/volumes.md.
 #pragma once
 
 #include <map>
@@ -94,11 +94,11 @@ struct DiskRange {
 extern const Table<DiskRange> diskRanges;
 
 class AuditTables;
-// Of the segments with shared blocks, those that have been overwritten. None if the volume cannot be read.
+// Finds the segments with shared blocks that have been overwritten. Finds none if the volume cannot be read.
 std::vector<DiskSegment> dsFindOverwritten(AuditTables& tables, const DiskVolume& volume,
                                            const std::vector<bool>& shared); // by block
 
-// The answer for a result of the volume's map. Unusual errors are reported.
+// Converts a result of the volume's map of free blocks. Unexpected errors are reported.
 SsRc dsMapRc(SourceLine place, BvRc rc, std::uint32_t volume);
 std::uint64_t dsBlocksFor(std::uint64_t size, std::optional<std::uint32_t> frameSize); // for frames of this total size
 [[nodiscard]] SsRc dsInsertSegment(tmTxnDesc* txn, DiskSegment segment, std::span<const BvRange> ranges);

@@ -29,7 +29,7 @@ bool dsFindSegment(AuditTables& tables, const SsSegment& place, SsKnownSegment& 
     return true;
 }
 
-// The ranges of a segment. If a single range has a wrong number, it gets the missing one.
+// The ranges of a segment. If only one range has a wrong number, it gets the number that is missing.
 static std::vector<DiskRange> readRanges(AuditControl& control, AuditTables& tables, const SsSegment& segment)
 {
     std::vector<DiskRange> ranges = tables.all(diskRanges, segment.volume, segment.start);

@@ -46,7 +46,7 @@ std::vector<DsVolumePointer> dsHoldWritable(std::int32_t pool)
     return found;
 }
 
-// Uses a transaction of its own, since that of the caller is going to be aborted.
+// Uses a transaction of its own, since the caller's transaction will be aborted.
 void dsStopWriting(const DsVolumePointer& volume)
 {
     {

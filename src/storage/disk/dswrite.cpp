@@ -161,7 +161,7 @@ std::byte* DsTxn::buffer()
     return run.frames[run.filled].bytes.get();
 }
 
-// Adds a frame to the data to be written. A failed transfer shows at a later call or at the commit.
+// Adds a frame to the data to be written. If the transfer fails, a later call or the commit reports it.
 bool DsTxn::write(const DsVolumePointer& volume, const std::vector<std::uint32_t>& blocks, std::byte* frame)
 {
     if (std::find(written.begin(), written.end(), volume) == written.end()) written.push_back(volume);
@@ -264,7 +264,7 @@ bool DsOutput::leaves(std::uint64_t blocks) const
     return free >= blocks;
 }
 
-// Subtracts from `wanted` the reserved blocks that whole frames can fill.
+// Reserves blocks on the volume, and subtracts from `wanted` the blocks that whole frames can fill.
 SsRc DsOutput::reserveOn(const DsVolumePointer& volume, bool takesBusy, std::uint32_t& wanted)
 {
     const auto isThis = [&](const Use& use) { return use.volume->id == volume->id; };

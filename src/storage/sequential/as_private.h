@@ -135,8 +135,8 @@ private:
     const AsUse* use;
     MediaNote note;
 };
-// True only at the first use since a library has mounted the volume, or, without a library, at the first use by the
-// session or process.
+// Whether the volume is used for the first time since its library has mounted it. Without a library: for the first time
+// by this session or process.
 bool asIsMountedAnew(const SequentialVolume& volume);
 void asCountMounts(SequentialVolume& row, std::uint32_t count); // also notes that a mounted volume is in its library
 // Waits for a volume in use and claims it. ssVolInUse: a deadlock.
@@ -178,7 +178,8 @@ struct AsChosen {
 bool asFitsCluster(tmTxnDesc* txn, const SequentialVolume& volume);
 // Lists the volume as in use.
 void asTellOutput(tmTxnDesc* txn, const StoragePool& pool, const SequentialVolume& volume);
-// A volume with a name belongs to the pool at once. ssNoSpace: the pool can have no more volumes.
+// Makes a scratch volume. If its name is known already, it is added to the pool at once. ssNoSpace: the pool can have
+// no more volumes.
 [[nodiscard]] SsRc asMakeScratch(tmTxnDesc* txn, const StoragePool& pool, const DevClass& devClass,
                                  SequentialVolume& volume, bool isForAgent);
 // Adds a scratch volume to its pool after the mount has shown its name.
@@ -203,10 +204,10 @@ void asNoteCapacity(std::uint32_t volume, std::uint64_t bytes);
 enum class VolHistType : std::uint16_t;
 [[nodiscard]] SsRc asNoteHistory(tmTxnDesc* txn, VolHistType type, const SequentialVolume& volume);
 
-// Bytes by which a pool's volumes, new ones included, can still grow. `onVolumes`: the part of existing volumes.
+// The bytes by which a pool can still grow, new scratch volumes included. `onVolumes`: the growth of existing volumes.
 std::uint64_t asGrowthOf(const StoragePool& pool, const DevClass& devClass, std::uint64_t onVolumes);
 
-// Space reserved for an object that is being stored, beyond the volumes that its transaction has already.
+// Space that is reserved for an object, in addition to the volumes that its transaction already has.
 class AsRoomClaim
 {
 public:
@@ -215,11 +216,11 @@ public:
     AsRoomClaim(const AsRoomClaim&) = delete;
     AsRoomClaim& operator=(const AsRoomClaim&) = delete;
     // Reserves `bytes` in the pool, in place of the earlier reservation. False: there is not enough space. `room`: the
-    // free space without that on the transaction's own volumes. `gotBefore`: the result of gotFrom() from before `room`
-    // was calculated. `volume`: how much more than it has reserved each other transaction may take.
+    // pool's free space, without the transaction's own volumes. `gotBefore`: what gotFrom() returned before `room` was
+    // calculated. `volume`: how much each other transaction may take beyond its reservation.
     [[nodiscard]] bool take(std::int32_t pool, std::uint64_t bytes, std::uint64_t room, std::uint64_t volume,
                             std::uint64_t gotBefore);
-    void noteGot(std::int32_t pool, std::uint64_t bytes); // the transaction has got a volume with so much space
+    void noteGot(std::int32_t pool, std::uint64_t bytes); // the transaction has got a volume with this much space
     static std::uint64_t gotFrom(std::int32_t pool);      // space on volumes taken by all transactions so far
     void end();
 };
@@ -227,7 +228,7 @@ public:
 // ---- Sequential volumes in a transaction ---------------------------------------------------------------------------
 
 struct AsWritten {
-    SequentialVolume row{};               // with changes that the commit takes over
+    SequentialVolume row{};               // with changes that the commit will store
     std::uint64_t added = 0, flushed = 0; // bytes
     int claims = 0;
     std::uint32_t mounts = 0;
@@ -298,8 +299,8 @@ private:
     SsRc apply(std::uint32_t volume);
 
     tmTxnDesc* const txn;
-    AsTxn* const whole;
-    std::map<std::int32_t, std::unique_ptr<AsTxn>> copies; // by copy pool; 0: atAgent(); only in `whole`
+    AsTxn* const whole;                                    // the main AsTxn, which has all others in `copies`
+    std::map<std::int32_t, std::unique_ptr<AsTxn>> copies; // by copy pool; 0: atAgent()
     std::unique_ptr<PvrVolume> open;
     PvrMountPoint kept; // for the next volume
     AsWritten* written = nullptr;

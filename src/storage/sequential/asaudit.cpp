@@ -20,7 +20,7 @@ struct OnVolume {
 };
 } // namespace
 
-// The volume is read-only until an administrator has checked it.
+// Makes the missing row of a volume. The volume is read-only until an administrator has checked it.
 static SequentialVolume makeLostRow(const PoolVolume& volume, const StoragePool& pool, const OnVolume& found)
 {
     SequentialVolume row{volume.id, volume.name, volume.pool, pool.classId, found.bytes, found.bytes, AsStatus::full};

@@ -10,7 +10,7 @@ void asKeepTogether(tmTxnDesc* txn, std::int32_t pool, AsCluster cluster)
     AsTxn* const part = asGetTxn(txn);
     if (!part) return;
     AsCluster& now = part->chosen.clusters[pool];
-    if (now.id != cluster.id) (void)ssFinishStores(txn); // new data may need another volume; errors show at the commit
+    if (now.id != cluster.id) (void)ssFinishStores(txn); // new data may need another volume; the commit reports errors
     now = std::move(cluster);
 }
 

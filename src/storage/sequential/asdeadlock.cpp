@@ -1,4 +1,5 @@
-// SHOW VOLDEADLOCK: each session claims a volume, then waits for that of the next session.
+// SHOW VOLDEADLOCK tests whether deadlocks are detected: each session claims a volume, then waits for the volume of the
+// next session.
 #include <atomic>
 
 #include "output/stream.h"

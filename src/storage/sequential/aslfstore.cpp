@@ -15,7 +15,7 @@ AsTxn& AsTxn::atAgent()
 }
 
 // Lends a volume to the agent. The agent and this server never write to the same volume for one transaction, since
-// neither knows the other's position.
+// neither knows where the other has stopped.
 SsRc AsTxn::lendOutput(const StoragePool& pool, bool waits)
 {
     written = nullptr;
@@ -30,7 +30,7 @@ SsRc AsTxn::lendOutput(const StoragePool& pool, bool waits)
         awaited = busy;
         if (const SsRc failed = asAwaitVolume(txn, pool.id, busy, PvrMode::write)) return failed;
     }
-    if (awaited) asUnclaim(txn, awaited); // the chosen volume has a claim of its own
+    if (awaited) asUnclaim(txn, awaited); // the chosen volume was claimed separately
     if (rc) return rc == ssVolInUse ? ssUnavailable : rc;
     if (volumes.empty()) ssGetTxnDesc(txn)->atEnd([this](bool) { release(); });
     written = &volumes.try_emplace(row.id, AsWritten{row}).first->second;
@@ -173,7 +173,7 @@ static bool canBePosition(std::string_view position)
     return !position.empty() && position.size() <= longest;
 }
 
-// Takes over the place of the next block, but only for devices whose places cannot be calculated.
+// Takes the place of the next block from the agent's report, but only for devices whose places cannot be calculated.
 static bool takePosition(SequentialVolume& row, std::string_view position)
 {
     const PvrTypeRow* const type = typeOf(row);
@@ -201,7 +201,7 @@ void AsAgentStore::noteError()
 
 // ---- The end -------------------------------------------------------------------------------------------------------
 
-// Whether the report of a part can be true.
+// Whether an agent's report of a part can be true.
 static bool fits(const AgentSegment& told, SequentialVolume& row)
 {
     static const std::uint32_t frameSize = ssGetFrameSize(SsFormat::blocks256K);
@@ -244,7 +244,8 @@ SsRc AsAgentStore::close(std::span<const AgentSegment> parts, std::string_view p
     if (!last || ssStoredToDataSize(stored) != bytes) return ssInternal;
     if (!takePosition(part.findLent(last->row.id)->row, position)) return ssInternal;
     SsTxn* const joined = ssGetTxnDesc(txn);
-    joined->atEnd([name = pool.name, bytes](bool) { BfCheckTrigger(name, bytes); }); // the pool's status is right then
+    // The pool's status includes the new data only after the transaction.
+    joined->atEnd([name = pool.name, bytes](bool) { BfCheckTrigger(name, bytes); });
     joined->openStores--;
     part.endExpected();
     return ssOk;

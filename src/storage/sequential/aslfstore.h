@@ -32,7 +32,8 @@ public:
     [[nodiscard]] SsRc noteFull(std::uint32_t volume, std::string_view position);
     void noteError(); // a device error: later transactions use other volumes
 
-    // Ends the bitfile, which the agent has written in `parts`. `position`: of the next block. ssInternal: bad report.
+    // Ends the bitfile, which the agent has written in `parts`. `position`: the place of the next block. ssInternal:
+    // the agent's report is wrong.
     [[nodiscard]] SsRc close(std::span<const AgentSegment> parts, std::string_view position, std::uint64_t bytes,
                              SsStored& stored);
 
@@ -46,5 +47,5 @@ private:
     AsTxn& part;
     SsActive active;
     std::uint64_t room = 0;       // reserved bytes that are still unused
-    std::uint64_t unreported = 0; // bytes of the bitfile; the volumes' rows lack them until close()
+    std::uint64_t unreported = 0; // bytes of the bitfile, which the volumes' rows do not include before close()
 };

@@ -114,7 +114,7 @@ static bool canBeShared(const DevClass& devClass)
     return !type || !type->readLabel;
 }
 
-// Gets a mount point, and claims a volume that cannot be shared. It holds neither while it waits for the other.
+// Gets a mount point, and claims a volume that cannot be shared. It does not hold one while it waits for the other.
 SsRc AsInput::takeVolume(const SequentialVolume& row, const DevClassPointer& devClass, PvrMountPoint& mountPoint,
                          const std::string& pool)
 {

@@ -114,7 +114,7 @@ static SsRc findDue(std::int32_t pool, std::vector<std::uint32_t>& due)
     return ssTableRc(HERE, rc, DIAG_TB_FETCH, reclaimPeriods);
 }
 
-// The later date of the database and the volume's file counts.
+// Extends a volume's retention. If the database and the volume's file have different dates, the later one counts.
 static SsRc extend(tmTxnDesc* txn, const SequentialVolume& volume)
 {
     SequentialVolume kept = volume;
@@ -180,7 +180,7 @@ static SsRc deleteVolume(const StoragePool& pool, std::uint32_t id, outStreamDes
     if (row.pendingSince && !admHavePassed(*row.pendingSince, pool.reuseDelayDays)) return ssOk;
     const SsRc rc = ssDeleteVolume(txn, row.name);
     if (rc == ssNoMemory || rc == ssNoLogSpace || rc == ssNoDbSpace || rc == ssInternal) return rc;
-    if (rc || txn.end() != tmOk) return ssOk; // it is tried again at the next run
+    if (rc || txn.end() != tmOk) return ssOk; // the volume is tried again at the next run
     outTextLogf(out, ADM_VOL_STORAGE_DELETED, row.name, pool.name);
     deleted++;
     return ssOk;

@@ -108,7 +108,7 @@ public:
         if (bytes > mostUsed) busy = row.id;
         mostUsed = std::max(mostUsed, bytes);
     }
-    std::uint32_t busiest() const { return busy; } // the volume in use that has most space
+    std::uint32_t busiest() const { return busy; } // the volume in use that has the most space
     SsRc take(AsRoomClaim& claim, std::uint64_t bytes) const
     {
         const bool grows = insists || asHasScratch(devClass);
@@ -124,7 +124,7 @@ private:
         static constexpr std::uint64_t perhaps = std::uint64_t{1} << 50;
         return isEndUnknown ? perhaps : asRoomOn(row, devClass);
     }
-    // How much more than it has reserved another transaction may take: a whole volume, or nothing if the file systems
+    // How much another transaction may take beyond its reservation: a whole volume, or nothing if the file systems
     // limit the space.
     std::uint64_t mostOnOne(std::uint64_t growing) const
     {
@@ -145,8 +145,8 @@ private:
     const DevClass& devClass;
     const bool insists, isEndUnknown;
     const std::uint64_t gotBefore = AsRoomClaim::gotFrom(pool.id);
-    std::uint64_t left = 0;    // needs no more space on the file systems
-    std::uint64_t growth = 0;  // only if the file systems have the space
+    std::uint64_t left = 0;    // bytes that need no more space on the file systems
+    std::uint64_t growth = 0;  // bytes that need more space there
     std::uint64_t own = 0;     // on the transaction's own volumes
     std::uint64_t largest = 0; // the most on one free volume
     std::uint64_t ofOthers = 0, mostUsed = 0;

@@ -35,7 +35,8 @@ bool asCountsAsScratch(const SequentialVolume& volume)
     return volume.isScratch && volume.access != VolumeAccess::destroyed;
 }
 
-// Changes the pool's count. Libraries without scratch volumes are asked again, since they get deleted volumes back.
+// Changes the pool's number of scratch volumes. Libraries that had none left are asked again, since they get deleted
+// volumes back.
 void asNoteScratch(std::int32_t pool, int change)
 {
     const Locked lock(mutex);
@@ -182,8 +183,8 @@ static SsRc reuse(tmTxnDesc* txn, SequentialVolume& row)
     return asReplaceVolume(txn, row, changed);
 }
 
-// The volume is first examined without a claim, which would make other transactions choose another volume. ssVolInUse,
-// ssLockConflict: to be repeated.
+// Deletes or reuses the volume if it is empty. First examines the volume without a claim, since a claim would make
+// other transactions choose another volume. ssVolInUse, ssLockConflict: to be tried again.
 static SsRc check(std::uint32_t id)
 {
     tmTxn txn(HERE);

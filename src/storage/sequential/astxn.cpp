@@ -146,7 +146,7 @@ AsTxn::Mark AsTxn::mark()
     return volumes;
 }
 
-// Flushes data written before the mark, since the transaction does not return to these volumes.
+// Flushes the data from before the mark, since undo() closes all volumes, and the transaction does not use them again.
 bool AsTxn::keepWritten(Mark& before)
 {
     for (auto& [id, one] : before) {
@@ -275,7 +275,7 @@ SsRc AsTxn::openNext(const StoragePool& pool)
         SequentialVolume row;
         std::uint32_t busy = 0;
         SsRc rc = asChooseVolume(txn, pool, *devClass, passedOver, row, busy);
-        if (awaited) asUnclaim(txn, std::exchange(awaited, 0)); // the chosen volume has a claim of its own
+        if (awaited) asUnclaim(txn, std::exchange(awaited, 0)); // the chosen volume was claimed separately
         if (rc == ssVolInUse) {
             mountPoint.release();
             if ((rc = asAwaitVolume(txn, pool.id, busy, PvrMode::write))) return rc;
@@ -291,7 +291,7 @@ SsRc AsTxn::openNext(const StoragePool& pool)
 
 // ---- The end -------------------------------------------------------------------------------------------------------
 
-// Releases the mount point last: whoever gets it finds the volume free.
+// Releases the mount point last, so that whoever gets it next finds the volume free.
 void AsTxn::release()
 {
     flushing.awaitAll();

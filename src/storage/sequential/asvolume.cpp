@@ -92,7 +92,7 @@ static bool isOutside(const SequentialVolume& row)
     return row.mediaState == static_cast<std::uint16_t>(SsMediaPlace::outside);
 }
 
-// The library is asked: a volume taken out may be back without a mount.
+// The library is asked, since a volume that was taken out may have come back without a mount.
 SsRc asMayLeave(const SequentialVolume& row)
 {
     if (!row.isScratch || row.access == VolumeAccess::destroyed) return ssOk;
@@ -390,7 +390,7 @@ static SsRc measureTapes(tmTxnDesc* txn, std::int32_t pool, std::uint64_t& bytes
     return ssTableRc(HERE, rc, DIAG_TB_FETCH, volumeAssignments);
 }
 
-// Adds up the space of the pool's volumes. `each`: the capacity of a volume that is not full; 0: the volume's own.
+// Adds up the space of the pool's volumes. `each`: the assumed capacity of a volume that is not full; 0: its own.
 static SsRc addUp(tmTxnDesc* txn, std::int32_t pool, std::uint64_t each, Sums& sums)
 {
     int rc;

@@ -34,9 +34,9 @@ private:
         std::uint64_t transfer = 0;
         std::string position{};                 // its place on the volume
         std::vector<SsSegment>* ended{nullptr}; // the object that ends here; null: none
-        bool endsPart = false;                  // no block: ends a part, for PvrVolume::keepsParts()
+        bool endsPart = false;                  // not a block, but the end of a part: see PvrVolume::keepsParts()
     };
-    // After leave(), a thread keeps the blocks until all are written.
+    // Blocks on their way to a volume. After leave(), a thread keeps them until all are written.
     struct Way {
         std::deque<Block> blocks{};
         int stopped = pvrOk; // the error because of which the other blocks were not written
@@ -73,8 +73,8 @@ private:
 };
 } // namespace
 
-// Reserves space and opens the output. Waits for volumes only if the transaction has none that other transactions may
-// await, or if no other pool can take the object.
+// Reserves space and opens the output. To avoid deadlocks, a transaction that already has volumes waits for others only
+// if no other pool can take the object.
 SsRc asStore(tmTxnDesc* txn, std::int32_t pool, std::uint64_t size, const SsWish& wish,
              std::unique_ptr<SsOutput>& output)
 {

@@ -87,7 +87,7 @@ static void showDrive(outStreamDesc* out, const Drive& drive)
 
 // ---- Before the first work -----------------------------------------------------------------------------------------
 
-// Clears the locks of the library's volumes, but only once in its life: later locks are there on purpose.
+// Clears all locks of the library's volumes. This is done only once for each library: later locks are deliberate.
 static MmsRc unlockVolumes(const std::string& library)
 {
     std::vector<LibVolume> rows;
@@ -111,7 +111,7 @@ static MmsRc prepare(const std::string& name)
 {
     const LibraryPointer library = MmsFindLibDesc(name);
     if (const MmsRc rc = checkLibrary(*library)) return AcsLoad() ? mmsLibraryIoError : rc;
-    if (!mmsHasTables()) return mmsOk; // without tables it is unknown which volumes are the server's
+    if (!mmsHasTables()) return mmsOk; // without its database, the server does not know its volumes
     for (const DriveView& view : MmsListDrives(name)) {
         MmsDrive drive;
         if (!view.drive->isOnline || view.isInUse || drive.acquire(name, view.drive->name)) continue;

@@ -144,7 +144,7 @@ MmsRc AcsRobot::prepare(MmsDrive& drive)
     return AcsLockDrive(definition) ? mmsOk : mmsDriveIoError;
 }
 
-// Clears a lock on the volume, unless a start has cleared the locks of all volumes.
+// Clears a lock on the volume, unless all locks of the library were already cleared once.
 static void clearLock(const std::string& library, const std::string& volume)
 {
     const LibraryPointer found = MmsFindLibDesc(library);
@@ -182,7 +182,7 @@ MmsRc AcsRobot::unload(MmsDrive& drive, const std::string& volume)
                 return api.dismount(sequence, lock, AcsVolume(volume), id, 1);
             }))
             return mmsOk;
-        if (reply.status == acsBroken) break; // the system did not answer
+        if (reply.status == acsBroken) break; // the cartridge system did not answer
         (void)pkDelayThread(pauseMs);
     }
     return mmsFailed;

@@ -1,5 +1,5 @@
-// Libraries of the type ACSLS: an automated cartridge system that several machines share. Only the rows of the library
-// tell which volumes belong to the server.
+// Libraries of the type ACSLS: an automated cartridge system that several machines share. A volume belongs to this
+// server only if it has a row in the table of volumes.
 #pragma once
 
 #include "device/acsls/acsrequest.h"
@@ -20,7 +20,7 @@ std::unique_ptr<MmsRobot> AcsMakeRobot();
 
 // ---- Volumes -------------------------------------------------------------------------------------------------------
 
-// Queries the volumes with these names, or without names all volumes of the system. False after a message.
+// Queries the named volumes, or all volumes of the system if `names` is empty. On false, the error was reported.
 [[nodiscard]] bool AcsQueryVolumes(const std::vector<std::string>& names, std::vector<AcsItem>& volumes);
 [[nodiscard]] bool AcsQueryVolumeLock(const std::string& volume, AcsItem& lock);
 bool AcsIsIn(const Library& library, const AcsItem& volume); // in a cell or a drive of the library

@@ -126,7 +126,7 @@ MmsRc AcsManager::find(MmsManagedVolume& volume)
     return isLocked(volume.name) ? mmsTold : mmsOk;
 }
 
-// Takes in cartridges through any port near the first drive.
+// Lets people enter cartridges through any port of the module that has the library's first drive.
 void AcsManager::takeIn()
 {
     const std::vector<DriveView> drives = MmsListDrives(library->name);
@@ -153,11 +153,11 @@ MmsRc AcsLabelVolume(MmsLabel& request)
 
 namespace
 {
-struct Eject { // of volumes that are ejected together
+struct Eject { // volumes that are ejected together
     std::string library;
     AcsPortId port;
     std::vector<std::string> names{};
-    std::vector<MmsVolReservation> reserved{}; // without the first one, which the caller has reserved
+    std::vector<MmsVolReservation> reserved{}; // all but the first volume, which the caller has reserved
     std::map<std::string, MmsRc> outcomes{};
 };
 } // namespace
@@ -178,7 +178,7 @@ static std::size_t sizeOf(const AcsPortId& port)
     return 0;
 }
 
-// Collects the volume, and those that the same command is still to take out of this library.
+// Collects the requested volume, and further volumes of this library that the same command has still to check out.
 static void gather(const MmsCheckout& request, std::size_t most, Eject& eject)
 {
     eject.names.push_back(request.volume);

@@ -1,4 +1,4 @@
-// Libraries of the type EXTERNAL. A manager of their own has the drives and knows the volumes.
+// Libraries of the type EXTERNAL. A separate program, the library's manager, has the drives and knows the volumes.
 #include <map>
 
 #include "db/tmwaits.h"
@@ -34,7 +34,7 @@ namespace
 {
 struct Mounted {
     std::unique_ptr<ExtManager> manager{}; // the manager's program, which runs until the dismount
-    bool isGivenUp = false;                // the volume becomes a scratch one at the dismount
+    bool isGivenUp = false;                // the volume becomes a scratch volume at the dismount
 };
 } // namespace
 
@@ -81,7 +81,7 @@ struct Mounting {
 };
 } // namespace
 
-// Waits until the drive is ready: the manager answers as soon as the cartridge is in the drive.
+// Waits until the drive is ready, since the manager answers as soon as the cartridge is in the drive.
 static MmsRc awaitReady(const Mounting& one)
 {
     static constexpr std::uint64_t longestNs = 360'000'000'000;
@@ -121,8 +121,8 @@ static MmsRc checkVolume(const Mounting& one)
     return MmsCheckLoaded({one.library, one.mount, one.drive, one.volume, one.isScratch()});
 }
 
-// Mounts the volume, or a scratch volume. mmsTold: this volume cannot be used. The manager is then not told that a
-// scratch volume is free again, so that it chooses another one.
+// Mounts the volume, or a scratch volume. mmsTold: this volume cannot be used. An unusable scratch volume is not
+// released, so that the manager chooses another volume next.
 static MmsRc mountOne(Mounting& one)
 {
     std::string device;

@@ -57,8 +57,8 @@ MmsRc ExtManager::answerOf(const char* request, int code) const
 
 // ---- Messages to and from the manager ------------------------------------------------------------------------------
 
-// Waits for an answer: some minutes for work of the manager, and `minutes` more for work of people. Only a wait for
-// people ends when the caller is cancelled.
+// Waits for the manager's answer: up to `ownMinutes`, and up to `minutes` more if people have to act. A cancel ends the
+// wait only if `minutes` is set.
 int ExtManager::await(std::string& answer, std::uint32_t minutes)
 {
     static constexpr std::uint32_t lookAgainMs = 500, ownMinutes = 15;
@@ -75,7 +75,7 @@ int ExtManager::await(std::string& answer, std::uint32_t minutes)
     return error;
 }
 
-// Sends a request and reads its answer. A late answer to the request before is awaited first.
+// Sends a request and reads its answer. First waits for a late answer to the previous request.
 int ExtManager::exchange(const std::string& request, std::string& told, std::uint32_t minutes)
 {
     static constexpr std::string_view separator = ", RESULT=";
@@ -219,7 +219,7 @@ MmsRc ExtManager::mount(const MmsMount& mount, std::string& volume, std::string&
     const std::string beginning = std::string(request) + " " + library + " ";
     volume = mount.volume;
     if (!isVolume(volume)) return mmsTold;
-    // An old volume keeps its format.
+    // The device class's format applies to scratch volumes only.
     const std::uint32_t format = volume.empty() ? devClass.format : 0;
     const std::string media = ExtMediaTypeList(static_cast<std::uint32_t>(devClass.type), format, mount.writes);
     const std::string details = (mount.writes ? " READWRITE " : " READONLY ") + media + " " +

@@ -16,7 +16,7 @@ class ExtManager // one run of the program, for one thread at a time
 {
 public:
     ~ExtManager();
-    // Starts the program at the other end of the library's path, and waits until it is ready.
+    // Starts the program that the library's path names, and waits until it is ready.
     [[nodiscard]] static MmsRc start(const std::string& library, std::unique_ptr<ExtManager>& manager);
 
     // All routines report their errors. mmsTold: this volume cannot be used.
@@ -43,5 +43,5 @@ private:
     bool owesAnswer = false; // the last request was given up; its answer can still come
 };
 
-// The media that drives of this type read or write in this format (0: any), as managers call them.
+// The names of the media that drives of this type can read or write in this format (0: any format).
 std::string ExtMediaTypeList(std::uint32_t deviceType, std::uint32_t format, bool writes);

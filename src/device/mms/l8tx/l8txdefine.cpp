@@ -23,7 +23,7 @@ static MmsRc completeLibrary(Library& library, const char*& keyword)
     return isSame || isWormSame ? mmsBadAttribute : mmsOk;
 }
 
-// Refuses to change a category that can have volumes.
+// Refuses to change a category that may contain volumes.
 static MmsRc checkUpdate(const Library& old, const Library& changed, const char*& keyword)
 {
     if (old.scratchCategory != changed.scratchCategory)
@@ -68,7 +68,7 @@ bool FlagIsOwn(const Library& library, std::uint16_t category)
                         category == library.wormScratchCategory);
 }
 
-// Sets the category by the volume's status, unless another system has the volume.
+// Sets the volume's category by its status, unless the volume belongs to another system.
 static void follow(LibVolume row)
 {
     static constexpr std::uint16_t worm = 103;

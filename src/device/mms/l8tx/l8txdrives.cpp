@@ -34,7 +34,7 @@ static MmsRc eject(const MmsDrive& drive, std::uint32_t number)
         const int error = TapeDrive::open(drive.device(), device);
         if (error) outMountMsgf(PVR_UNABLE_TO_OPEN_DRIVE, drive.device(), error);
         if (error) return mmsDriveIoError;
-        (void)device->unload(); // if this fails, so does the manager's demount
+        (void)device->unload(); // if this fails, the manager's demount fails, too
     }
     return FlagDemount(drive.definition().library, number);
 }
@@ -130,7 +130,7 @@ MmsRc FlagInitializeLibrary(const std::string& library)
     L8txRobot robot(false);
     for (const DriveView& view : MmsListDrives(library)) {
         MmsDrive drive;
-        if (!view.drive->isOnline || view.isInUse) continue; // a client's cartridge stays
+        if (!view.drive->isOnline || view.isInUse) continue;
         if (drive.acquire(library, view.drive->name)) {
             outMsgf(MMS_DRIVE_UNINITIALIZED, view.drive->name, library);
             continue;
@@ -138,7 +138,8 @@ MmsRc FlagInitializeLibrary(const std::string& library)
         drive.liftReservation();
         if (const MmsRc rc = robot.prepare(drive); rc && rc != mmsDriveAway) drive.giveUp();
     }
-    return mmsHasTables() ? FlagPerformAudit(library) : mmsOk; // without tables it is unknown whose the volumes are
+    // Without its database, the server does not know its volumes.
+    return mmsHasTables() ? FlagPerformAudit(library) : mmsOk;
 }
 
 // ---- Displays ------------------------------------------------------------------------------------------------------

@@ -14,20 +14,20 @@ using L8txVolume = MmsManagedVolume;
 
 // ---- Requests to the manager ---------------------------------------------------------------------------------------
 
-// Most errors are reported. mmsVolumeIsNotThere: the manager does not know the volume.
+// These routines report most errors. mmsVolumeIsNotThere: the manager does not know the volume.
 [[nodiscard]] MmsRc FlagValidateControlPoint(const std::string& library, const std::string& device);
 [[nodiscard]] MmsRc FlagCheckLibraryState(const std::string& library);
-[[nodiscard]] MmsRc FlagQueryVolumeData(const std::string& library, L8txVolume& volume); // by its name
-// Lists the volumes in the library's own categories, and with `withInserted` also those without an owner.
-// `withMounted`: also volumes that are in drives.
+[[nodiscard]] MmsRc FlagQueryVolumeData(const std::string& library, L8txVolume& volume); // found by its name
+// Lists the volumes in the library's own categories. `withInserted` adds volumes that have no owner yet, and
+// `withMounted` adds volumes that are in drives.
 [[nodiscard]] MmsRc FlagQueryCategories(const Library& library, bool withMounted, std::vector<L8txVolume>& volumes,
                                         bool withInserted = true);
-// Sets the volume's category. If that ejects the volume, the routine returns when the volume has left the library.
-// `waits`: waits while the library is busy.
+// Sets the volume's category. If the category ejects the volume, the routine returns when the volume has left the
+// library. `waits`: waits while the library is busy.
 [[nodiscard]] MmsRc FlagSetVolumeCategory(const std::string& library, const std::string& volume, std::uint16_t category,
                                           bool waits = true);
 
-bool FlagWaitAWhile(); // a pause before another try; false: the work was cancelled
+bool FlagWaitAWhile(); // a pause before a retry; false: the work was cancelled
 
 // Asks the drive for the number that the manager has given it. mmsDriveInUse: another system has the drive.
 [[nodiscard]] MmsRc FlagGetDeviceNumber(const MmsDrive& drive, std::uint32_t& number);
@@ -36,7 +36,7 @@ bool FlagWaitAWhile(); // a pause before another try; false: the work was cancel
 // Sets the category from which the drive can load volumes by itself.
 [[nodiscard]] MmsRc FlagSetDeviceCategory(const std::string& library, std::uint32_t drive, std::uint16_t category);
 [[nodiscard]] MmsRc FlagMountVolume(const std::string& library, std::uint32_t drive, const std::string& volume);
-[[nodiscard]] MmsRc FlagDemount(const std::string& library, std::uint32_t drive); // takes the ejected volume away
+[[nodiscard]] MmsRc FlagDemount(const std::string& library, std::uint32_t drive); // moves the ejected volume away
 
 // ---- Categories ----------------------------------------------------------------------------------------------------
 

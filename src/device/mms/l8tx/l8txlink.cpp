@@ -90,7 +90,7 @@ static bool isEmptyDrive(const L8txRecord& demount)
     return demount.sense(7) == 0x23 && (demount.sense(8) == 3 || demount.sense(8) == 4);
 }
 
-// The answer for errors that another try does not change; mmsOk: another try may succeed.
+// Returns the result for an error that a retry cannot mend. mmsOk: a retry may succeed.
 MmsRc L8txLink::judge(const L8txRecord& record) const
 {
     const unsigned sense = record.sense(3);

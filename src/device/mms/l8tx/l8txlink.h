@@ -1,4 +1,4 @@
-// Requests to the manager of a library. Each L8txLink has a connection of its own, so that none waits for others.
+// Requests to the manager of a library. Each L8txLink has its own connection, so that no request waits for another.
 // Work that the manager does later, such as moving a cartridge to a port, is queried until it is done.
 //
 //     L8txLink manager(library);
@@ -57,7 +57,7 @@ public:
     std::vector<std::byte> bytes;
 };
 
-class L8txPath // the path to the manager, shared by all present requests
+class L8txPath // the path to the manager; simultaneous requests share it
 {
 public:
     explicit L8txPath(std::string library) : library(std::move(library)) {}
@@ -80,7 +80,7 @@ public:
     explicit L8txLink(const std::string& name) : path(name) {}
     [[nodiscard]] MmsRc open(); // both routines report their errors
     [[nodiscard]] MmsRc open(const std::string& device);
-    // Sends the request, whose record then has the answer. Reports errors, with l8txIsQuiet only some of them.
+    // Sends the request; `record` then holds the answer. Reports errors, but only some of them with l8txIsQuiet.
     [[nodiscard]] MmsRc execute(L8txRecord& record, unsigned how = l8txAsksOnce);
     [[nodiscard]] MmsRc await(const L8txRecord& request, std::uint32_t drive); // waits until the request is done
 

@@ -1,4 +1,4 @@
-// Check-in, labels, check-out and audit. A row and the right category make a cartridge this server's volume.
+// Check-in, labels, check-out and audit. A cartridge is this server's volume if it has a row and the right category.
 #include <map>
 
 #include "device/mms/l8tx/l8txlibrary.h"
@@ -91,8 +91,8 @@ static MmsRc reconcile(const Library& library, const LibVolume& row, const L8txV
     return found->category == category ? mmsOk : FlagSetVolumeCategory(library.name, row.name, category);
 }
 
-// Makes the library's rows and the manager's categories agree. Volumes without a row in the server's own categories
-// become private.
+// Makes the library's rows and the manager's categories agree. Volumes that are in the server's own categories, but
+// have no row, become private.
 MmsRc FlagPerformAudit(const std::string& name)
 {
     const LibraryPointer library = MmsFindLibDesc(name);

@@ -11,7 +11,7 @@
 
 namespace
 {
-struct Found { // in a slot
+struct Found { // a cartridge in a slot
     Element at{};
     std::string name{};
     bool isRead = false;

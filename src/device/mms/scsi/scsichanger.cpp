@@ -11,7 +11,7 @@
 
 static pkMutex mutex("autochangers");
 static pkCondition changed;
-static std::map<std::string, bool> changersInUse GUARDED_BY(mutex); // by library; true: its user waits for a person
+static std::map<std::string, bool> changersInUse GUARDED_BY(mutex); // by library; true: the work waits for an operator
 static std::set<std::pair<std::string, std::uint16_t>> slotsToFill GUARDED_BY(mutex);
 
 // ---- Access to the changer -----------------------------------------------------------------------------------------
@@ -35,7 +35,7 @@ public:
     ScsiChanger& operator=(const ScsiChanger&) = delete;
 
     MmsRc open(); // reports errors
-    // Repeats the request for as long as another try can help; returns the last completion code.
+    // Repeats the request for as long as a retry can help; returns the last completion code.
     template <typename Request> int run(Request request);
     void report(const char* request, int code) const;
     void tellAlerts() { ScsiReportTapeAlerts(*changer, device); }
@@ -78,7 +78,7 @@ MmsRc ScsiChanger::open()
         outMountMsgf(MMS_LIB_PATH_UNAVAILABLE, library);
         return mmsLibraryOffline;
     }
-    return openDevice(std::string(device)); // `device` becomes the one that answers
+    return openDevice(std::string(device)); // a copy, since openDevice() changes `device`
 }
 
 // Opens the first of the path's devices that leads to the defined library.
@@ -194,7 +194,7 @@ MmsRc ScsiElements::read(const std::string& library, Anew barcodes)
     if (barcodes == Anew::all || code == compIllegalRequest)
         code = changer.run([](Changer& one) { return one.audit(); });
     if (code && tmCanLeave()) return mmsCancelled;
-    if (code) changer.report("AUDIT", code); // the inventory that the changer has already may be sufficient
+    if (code) changer.report("AUDIT", code); // the changer's old inventory may be sufficient
     code = changer.run([this](Changer& one) { return one.elements(all); });
     if (code && tmCanLeave()) return mmsCancelled;
     if (code) changer.report("INVENTORY", code);
@@ -258,7 +258,7 @@ static void unload(const std::string& device)
     if (!MediumDrive::open(device, drive)) (void)drive->unload();
 }
 
-// Moves a cartridge back that did not get into a drive properly.
+// After a failed move into a drive, moves the cartridge back if it is in the drive.
 static int retrieve(ScsiChanger& changer, std::uint16_t from, std::uint16_t to, const std::string& device, int code)
 {
     ScsiElements now;

@@ -26,7 +26,7 @@ struct Checkin {
 
 static bool isRightKind(const Checkin& work, const Element& at)
 {
-    if (work.isForCleaners()) return ScsiIsCleaner(at) || at.mediaType < 0; // unknown type
+    if (work.isForCleaners()) return ScsiIsCleaner(at) || at.mediaType < 0; // below 0: unknown type
     if (ScsiIsCleaner(at)) outMountMsgf(MMS_ILLEGAL_CLEANER_STATUS, int{at.address}, work.request.library);
     return !ScsiIsCleaner(at);
 }
@@ -110,7 +110,7 @@ static MmsRc takeByLabel(Checkin& work, const Element& at, std::uint16_t home, b
     return isTaken ? add(work, label, at, home, mediaCode) : mmsFailed;
 }
 
-// Checks in the cartridge in a slot or port. mmsFailed: this cartridge is not taken.
+// Checks in the cartridge in a slot or port. mmsFailed: this cartridge is skipped.
 static MmsRc take(Checkin& work, const Element& at, std::uint16_t home)
 {
     const std::string& library = work.request.library;

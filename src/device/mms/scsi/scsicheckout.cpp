@@ -38,7 +38,7 @@ static MmsRc verify(const Checkout& work)
 
 // ---- Moving the volume out -----------------------------------------------------------------------------------------
 
-// Moves the volume to a free port. mmsPortsFull: there is none.
+// Moves the volume to a free port. mmsPortsFull: no port is free.
 static MmsRc moveToPort(Checkout& work, const std::vector<Element>& ports)
 {
     const std::string& library = work.request.library;

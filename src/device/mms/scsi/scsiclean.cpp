@@ -60,8 +60,8 @@ static bool isReady(const std::string& device)
     return !MediumDrive::open(device, drive) && !drive->testReady();
 }
 
-// Waits until the drive is clean, and moves the cartridge home. Some drives give it back before they have begun, if
-// they are asked too early.
+// Waits until the drive is clean, and moves the cleaner cartridge home. If the first move comes too early, some drives
+// give the cartridge back before they have begun to clean.
 static MmsRc awaitEnd(const MmsDrive& drive, std::uint16_t element, std::uint16_t home)
 {
     static constexpr std::uint64_t longestNs = 300'000'000'000;

@@ -4,7 +4,7 @@
 #include "device/optical/loadeddisk.h"
 #include "output/stream.h"
 
-// Does the work on one volume after the other, each in a drive.
+// Loads one volume after the other into a drive, and does the work on it.
 static void visitAll(outStreamDesc* out, const std::string& library, const std::vector<LibVolume>& volumes,
                      const std::function<void(ScsiVisit& visit, const std::string& volume)>& work)
 {

@@ -1,4 +1,4 @@
-// The drives of SCSI libraries. A volume's row names the drive before a mount moves the cartridge.
+// The drives of SCSI libraries. Before a mount moves a cartridge, the volume's row names the drive.
 #include <cerrno>
 
 #include "device/mms/scsi/scsilibrary.h"
@@ -198,7 +198,7 @@ MmsRc ScsiVisit::end(std::uint16_t to)
 
 // ---- The start of a library ----------------------------------------------------------------------------------------
 
-// Corrects the rows by which a volume is in a drive that holds no cartridge.
+// Corrects rows that place a volume in an empty drive.
 static MmsRc endOldUses(const std::string& library)
 {
     ScsiElements elements;
@@ -216,8 +216,8 @@ static MmsRc endOldUses(const std::string& library)
     return mmsOk;
 }
 
-// Puts away the cartridges in drives that nobody uses. Without its tables the server does not know which drives the
-// clients of a shared library use.
+// Puts away the cartridges in drives that nobody uses. Without its database, the server does not know which drives are
+// used by clients of a shared library, so it leaves their reservations.
 MmsRc ScsiPrepareLibrary(const std::string& library)
 {
     const LibraryPointer defined = MmsFindLibDesc(library);

@@ -52,7 +52,7 @@ static bool isFree(const Labelling& work, const std::string& name)
     return false;
 }
 
-// Finds the name for the cartridge's label. mmsFailed: there is none.
+// Finds the name for the cartridge's label. mmsFailed: there is no name for this cartridge.
 static MmsRc findName(Labelling& work, const Element& at, std::string& name)
 {
     MmsLabel& request = work.request;
@@ -114,7 +114,7 @@ static void tellToRemove(const Labelling& work, const std::string& name, const E
         outMountMsgf(OPER_REMOVE_VOLUME_FROM_SLOT_NOWAIT, name, int{at.address}, work.request.library);
 }
 
-// Labels a cartridge. `home`: the slot that it gets if it is checked in.
+// Labels a cartridge. `home`: the slot that the cartridge gets if it is checked in.
 static MmsRc label(Labelling& work, const Element& at, std::uint16_t home, bool isAgain = false)
 {
     const MmsLabel& request = work.request;

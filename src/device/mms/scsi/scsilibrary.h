@@ -26,8 +26,8 @@ public:
 bool ScsiIsCleaner(const Element& element);
 bool ScsiIsWorm(const Element& element);
 
-// Moves a cartridge, after unloading it if `drive` still holds it. If `drive` does not load it, moves it back. Returns
-// a completion code, and reports it unless isQuiet is set.
+// Moves a cartridge. Unloads it first if `drive` still holds it, and moves it back if `drive` cannot load it. Returns a
+// completion code, and reports it unless isQuiet is set.
 [[nodiscard]] int ScsiMoveMedium(const std::string& library, std::uint16_t from, std::uint16_t to,
                                  const MmsDrive* drive = nullptr, bool isQuiet = false, bool turns = false);
 void ScsiReportStuckVolume(const std::string& volume, std::uint16_t from, std::uint16_t to);
@@ -70,14 +70,14 @@ private:
 
 // ---- Volumes -------------------------------------------------------------------------------------------------------
 
-struct ScsiPlace { // the place in a volume's row
+struct ScsiPlace { // a volume's home slot and drive, as its row records them
     std::uint16_t home = 0, drive = 0;
     bool isInDrive = false;
 };
 ScsiPlace ScsiPlaceOf(const LibVolume& volume);
 void ScsiPutPlace(LibVolume& volume, const ScsiPlace& place);
 
-// Record in the volume's row that the volume is in the drive, and that it is back in its home slot.
+// The first routine records in the volume's row that the volume is in the drive, the second that it is back home.
 [[nodiscard]] MmsRc ScsiBeginVolumeUse(const std::string& library, const std::string& volume, std::uint16_t drive,
                                        const std::function<void(LibVolume&)>& change = {});
 void ScsiEndVolumeUse(const std::string& library, const std::string& volume,
@@ -106,7 +106,7 @@ public:
     PvrRc readLabel(std::string& label) { return MmsReadLabel(drive, label); }
     [[nodiscard]] MmsRc end(std::uint16_t to); // moves the cartridge to this element
     MmsRc end() { return end(source); }
-    bool hasFailed() const { return drive && !drive.works(); } // the next cartridge gets another drive
+    bool hasFailed() const { return drive && !drive.works(); } // if so, the next cartridge gets another drive
     const MmsDrive& where() const { return drive; }
     std::string driveName() const { return MmsGetDriveName(drive.definition()); }
 
@@ -137,16 +137,16 @@ void ScsiRelabelScratch(const std::string& library, const std::string& volume); 
 // ---- Shared by these operations ------------------------------------------------------------------------------------
 
 bool ScsiHasPorts(const std::string& library);
-std::string ScsiMediaType(const std::string& library); // for requests to people
+std::string ScsiMediaType(const std::string& library); // as shown in requests to people
 // The home slots of the library's volumes.
 [[nodiscard]] MmsRc ScsiListHomes(const std::string& library, std::set<std::uint16_t>& homes);
-// Has people put a volume into a port, or into `slot` if there are no ports. mmsVolumeIsNotThere: nobody has put one
-// in. `leaving`: a volume that people have to take out first.
+// Asks people to put a volume into a port, or into `slot` if there are no ports. mmsVolumeIsNotThere: nobody has put in
+// a volume. `leaving`: a volume that people have to take out first.
 [[nodiscard]] MmsRc ScsiRequestUserAction(const MmsRequest& request, ScsiPorts& ports, const std::string& volume,
                                           std::uint32_t minutes, std::uint16_t slot, Element& found,
                                           const std::optional<Element>& leaving = {});
-// Reports cartridges that the robot cannot reach, except volumes in their home slots; returns their number.
+// Reports cartridges that the robot cannot reach, and returns their number. Volumes in their home slots are left out.
 int ScsiTellInaccessible(const std::string& library, const std::vector<Element>& elements,
                          const std::set<std::uint16_t>& homes);
-// Has people put cartridges into the ports. `minutes` 0: asks nobody.
+// Asks people to put cartridges into the ports. With 0 minutes, nobody is asked.
 [[nodiscard]] MmsRc ScsiRequestPorts(const MmsRequest& request, ScsiPorts& ports, std::uint32_t minutes);

@@ -1,4 +1,4 @@
-// AUDIT LIBRARY for a library of another server: which of its volumes are this server's.
+// AUDIT LIBRARY for a library that another server manages: finds out which of its volumes belong to this server.
 #include <set>
 
 #include "command/admsettings.h"
@@ -61,7 +61,8 @@ static void endAudit(const std::string& library)
 
 // ---- Comparing -----------------------------------------------------------------------------------------------------
 
-// Whether this server needs the volume. A volume in a drive may be so new that no pool has it yet.
+// Whether this server needs the volume. This is also true for a volume in a drive, which may be too new to be in a
+// pool.
 bool shareIsNeeded(const ShareVolumeKey& volume)
 {
     {

@@ -42,7 +42,7 @@ static MmsRc checkLibrary(const Library& library)
 
 static MmsRc checkUpdate(const Library&, const Library& changed, const char*&) { return checkLibrary(changed); }
 
-// Whether a storage agent reaches the library. Answers are kept for a minute.
+// Whether a storage agent reaches the library. Answers are cached for a minute.
 static bool isReachedBy(const Library& library, const std::string& agent)
 {
     static constexpr std::uint64_t validNs = 60'000'000'000;
@@ -70,7 +70,7 @@ static bool isReachedBy(const Library& library, const std::string& agent)
 
 // ---- Volumes of a shared library -----------------------------------------------------------------------------------
 
-// Gives this server a volume, unless another server has it.
+// Makes this server the owner of a volume, unless another server owns it.
 static MmsRc acquire(const std::string& name, const std::string& volume)
 {
     const LibraryPointer library = MmsFindLibDesc(name);

@@ -17,7 +17,8 @@
 class ShareManager // a session with a library manager
 {
 public:
-    // Connects to the first reachable manager of the library. If there is none, reports that, and has no session.
+    // Connects to the first manager of the library that can be reached. If no manager can be reached, reports that, and
+    // has no session.
     explicit ShareManager(const Library& library);
     ~ShareManager();
     ShareManager(const ShareManager&) = delete;
@@ -50,7 +51,7 @@ void shareWakePolling();
 
 // ---- Whether both sides agree --------------------------------------------------------------------------------------
 
-// Agrees with the manager on this server's mount points and volumes. False: it is tried again later.
+// Agrees with the manager on this server's mount points and volumes. On false, this is retried later.
 bool ShareInitializeSharedLibrary(const Library& library);
 bool shareIsReady(const std::string& library);
 void shareNoteManagerLost(const std::string& library); // both sides have to agree anew before the next mount
@@ -89,7 +90,7 @@ void shareForgetIdleVolumes(const std::string& library); // dismounts the librar
 // Ends the use of a mount point that the manager has taken back, or will soon.
 void shareGiveUp(ShareMountPoint& mountPoint);
 
-class ShareMounting // while one exists, no audit of the library begins
+class ShareMounting // no audit of the library begins while such an object exists
 {
 public:
     explicit ShareMounting(const std::string& library);
@@ -109,6 +110,6 @@ private:
 bool ShareRestVolume(const MmsDrive& drive, const std::string& volume, std::uint32_t retentionMinutes);
 void ShareDismountVolume(MmsDrive& drive, const std::string& volume);
 void ShareDeleteVolume(const std::string& library, const std::string& volume);
-void shareReleasePending();                       // tells managers of volumes given up while the managers were away
+void shareReleasePending();                       // reports volumes that were given up while their managers were away
 bool shareIsNeeded(const ShareVolumeKey& volume); // whether this server uses the volume, or has it in a drive
 [[nodiscard]] MmsRc ShareAuditLibrary(MmsAudit& request);

@@ -16,7 +16,7 @@
 #include "platform/clock.h"
 #include "platform/scsidevices.h"
 
-// This mutex is never held when a mount point ends.
+// No mount point is destroyed while this mutex is held.
 pkMutex shareMutex("volumes in shared drives", LockRank::mounted);
 std::map<ShareVolumeKey, ShareVolume> shareVolumes;
 static std::vector<std::weak_ptr<ShareMountPoint>> mountPoints GUARDED_BY(shareMutex);
@@ -86,7 +86,7 @@ static bool isMine(const ShareMountPoint& mountPoint, const DevClass& devClass)
            mountPoint.devClass.name == devClass.name;
 }
 
-// Reserves again mount points of this user that have a volume, but are no longer reserved.
+// Reserves mount points that this session or process has used before, and that still have a volume.
 static void takeUnreserved(const Library& library, const DevClass& devClass, std::size_t count,
                            std::vector<std::shared_ptr<void>>& reserved)
 {
@@ -118,7 +118,7 @@ MmsRc ShareReserve(const DevClassPointer& devClass, std::size_t count, std::uint
     return mmsOk;
 }
 
-// Finds a mount point without a volume that the calling thread's session or process has, or reserves one.
+// Finds a mount point of this session or process that has no volume, or reserves a new one.
 static MmsRc findMountPoint(const Library& library, const DevClassPointer& devClass, ShareMountPointer& found)
 {
     for (ShareMountPointer& one : shareMountPoints(library.name)) {
@@ -216,7 +216,7 @@ static MmsRc askForVolume(Mounting& one)
     int result = 0;
     const ShareManager::Wait wait(manager);
     const int rc = smOpenVol(*manager, one.mountPoint->devClass, one.mountPoint->token, one.open, result);
-    if (one.mount.devClass->type == DeviceType::file) // the manager sends only the file's directory
+    if (one.mount.devClass->type == DeviceType::file) // the manager's answer has only the file's directory
         one.open.device += one.open.volume.substr(std::min(one.open.volume.rfind('/'), one.open.volume.size()));
     return rc || result ? refuse(one, result) : mmsOk;
 }
@@ -254,7 +254,7 @@ static void giveBack(const Mounting& one)
     if (one.mount.volume.empty()) MmsDeleteVolume(one.library.name, one.open.volume);
 }
 
-// Finds the drive's device by serial number: it can have another name than the manager knows.
+// Finds the drive's device by serial number, since its name here can differ from its name at the manager.
 static MmsRc findDevice(Mounting& one)
 {
     const std::string& serial = one.open.serial;

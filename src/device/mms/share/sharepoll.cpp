@@ -52,7 +52,7 @@ static std::pair<std::string, std::string> inUse(const ShareMountPoint& mountPoi
     return {};
 }
 
-// Gives up a mount point that was not confirmed for long. The manager takes it back after 900 seconds or more.
+// Gives up a mount point that was not confirmed for a long time. The manager takes it back after 900 seconds or more.
 static void giveUpIfOld(ShareMountPoint& mountPoint)
 {
     static constexpr std::uint64_t longestNs = 750 * secondNs;
@@ -80,7 +80,7 @@ static bool confirmAll(SmServSess& manager, const std::string& library)
 
 // ---- Agreeing ------------------------------------------------------------------------------------------------------
 
-// Confirms this server's mount points, and has the manager take back all else that it still keeps for this server.
+// Confirms this server's mount points, and lets the manager take back all other drives that it keeps for this server.
 static bool agree(const Library& library)
 {
     ShareManager manager(library);

@@ -25,7 +25,7 @@ static void loseManager(const std::string& manager)
 
 void shareNoticeRestarts()
 {
-    std::vector<ServerSession> dead; // closed without the mutex
+    std::vector<ServerSession> dead; // closed after the mutex is released
     {
         const Locked lock(mutex);
         for (auto at = idle.begin(); at != idle.end();) {
@@ -87,7 +87,7 @@ ShareManager::~ShareManager()
 
 void shareEndIdleSessions()
 {
-    std::multimap<std::string, ServerSession> ended; // closed without the mutex
+    std::multimap<std::string, ServerSession> ended; // closed after the mutex is released
     const Locked lock(mutex);
     ended.swap(idle);
 }
