@@ -1,4 +1,4 @@
-// Common parts of benchmarks that give commands to a whole server in their own process.
+// Common parts of benchmarks that run a server in their own process and give it commands.
 #pragma once
 
 #include <cstdio>

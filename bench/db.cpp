@@ -5,9 +5,10 @@
 // A table with a key of two numbers and 100 bytes of data is filled in transactions of 100 rows, each synced before its
 // answer: first in the order of the keys, then at 100 places of the range in turn, as many clients would write. Then
 // every row is read by its key, and the whole table in a scan. All this is done with one thread and with eight. The
-// time to the first read after a kill during the load is measured, too. Two words in place of a store measure only the
-// database: "undo" a start that must roll back a transaction with all rows, and "scattered" a scan whose pages are
-// spread over the volume, compared with random reads of the disk.
+// time to the first read after a kill during the load is measured, too.
+//
+// [store] can also be "undo" or "scattered". Both measure only this database: "undo" its start after a kill, which must
+// roll back a transaction with all rows; "scattered" a scan of pages that are spread over the volume.
 #include <db.h>
 #include <lmdb.h>
 #include <sqlite3.h>

@@ -5,7 +5,7 @@
 //
 // The restore reads and checks the whole backup before it writes. dd writes to the same volume of the database, since
 // the place of a file on a disk affects its speed. The clients store ten files in each transaction, as fast as the
-// server can. The log has space for all their records, since a backup no longer pauses for clients when the log fills.
+// server can. The log has space for all their records.
 #include <filesystem>
 
 #include "buildfolder.h"

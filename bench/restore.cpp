@@ -1,4 +1,4 @@
-// A restore without a query of a million files: the time until it begins, and its speed. The server is killed during
+// A no-query restore of a million files: the time until it begins, and its speed. The server is killed during
 // the restore, and then three sessions share the rest. At the end no file may be missing, and interrupted restores must
 // have left nothing.
 //

@@ -1,5 +1,5 @@
-// A restore without a query of many small files from a disk pool, FILE volumes and virtual tapes, compared with tar,
-// which reads the same files. It also shows how many bytes are read for those that are sent:
+// A no-query restore of many small files from a disk pool, FILE volumes and virtual tapes, compared with tar, which
+// reads the same files. Also compares the bytes that the server reads with those that it sends:
 //
 //     bench-smallfiles [files]
 #include <filesystem>

@@ -34,7 +34,7 @@ static Key randomKey(std::mt19937& random)
     return key;
 }
 
-using Pairs = std::vector<std::pair<std::uint16_t, std::uint16_t>>; // numbers of keys, so that they stay in the cache
+using Pairs = std::vector<std::pair<std::uint16_t, std::uint16_t>>; // indexes of two keys
 
 // Returns all pairs that binary searches for random keys compare.
 static Pairs searchSteps(std::mt19937& random)

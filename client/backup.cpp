@@ -298,7 +298,7 @@ Outcome Backup::run()
     const std::size_t stored = outcome.files;
     forget();
     outcome.files = stored;
-    if (!unseen.contains("")) note(isComplete); // sets Folder::lastBackup, by which a restore chooses a folder
+    if (!unseen.contains("")) note(isComplete); // sets Folder::lastBackup
     return outcome;
 }
 } // namespace

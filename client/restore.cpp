@@ -89,8 +89,8 @@ void Restore::find(const Folder& folder, const std::string& name, Date at)
 }
 
 // A path can lie in several folders that were backed up, such as /home and /home/ann. It is restored from the folder
-// whose backups have its newest version. A backup of exactly this path counts as a new version, even if no file had
-// changed.
+// whose backups have its newest version. If the path itself is one of these folders, the date of its last backup
+// counts, even if no file had changed.
 void Restore::find(const std::string& path, Date at)
 {
     std::vector<Version> latest;

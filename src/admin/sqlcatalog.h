@@ -99,7 +99,7 @@ class SqlTableKey // the search key for a table of the database
 {
 public:
     // The key refers to the texts in `from`. `types` has the types of the table's key columns. Without `types`, the
-    // key has only the columns before the first number.
+    // key ends before the first number.
     explicit SqlTableKey(const SqlFrom& from, std::span<const tbColType> types = {});
     operator tbBounds() const { return {low, {}, isExclusive}; }
 

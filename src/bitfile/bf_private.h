@@ -318,7 +318,7 @@ struct BfPlaceWanted {
 // it.
 [[nodiscard]] BfRc BfOpenStore(tmTxnDesc* txn, const BfPlaceWanted& wanted, BfCluster& cluster,
                                std::unique_ptr<SsStore>& store);
-// Call it before a bitfile is copied: declares how long the archives in the bitfile must still be kept.
+// Call it before a bitfile is copied, so that the copy's volume is kept as long as the archives in the bitfile.
 [[nodiscard]] BfRc BfKeepCopied(tmTxnDesc* txn, std::uint64_t bitfile);
 
 // ---- Restoring -----------------------------------------------------------------------------------------------------

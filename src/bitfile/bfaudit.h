@@ -34,5 +34,5 @@ struct BfAuditDepth {
 // Deletes the data of an object that the inventory does not have.
 [[nodiscard]] BfRc bfDestroyUnknown(tmTxnDesc* txn, std::uint64_t object);
 
-// Frees the space on a volume that belongs to no file.
+// Frees the volume's space that belongs to no file.
 [[nodiscard]] BfRc bfRepairVolume(const PoolVolume& volume, std::uint32_t& removed);

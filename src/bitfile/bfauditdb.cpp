@@ -91,7 +91,7 @@ bool AggregateAudit::findCopy(std::uint64_t bitfile, BfCopy& found)
     return !copies.empty();
 }
 
-// Whether the file need not be in this aggregate.
+// Whether the file does not exist, or has data outside of this aggregate.
 bool AggregateAudit::isElsewhere(std::uint64_t file)
 {
     BfCopy alone;

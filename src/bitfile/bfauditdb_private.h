@@ -76,7 +76,7 @@ template <> void SequentialFileAudit::checkClusters();
 template <> void SequentialFileAudit::checkReferences();
 template <>
 void SequentialFileAudit::correctCluster(SequentialBitfile& row, const std::vector<BitfileSegment>& segments);
-// Restores rows of segments that files have on sequential volumes.
+// Restores missing rows of segments on sequential volumes.
 void afRestoreSegments(AuditControl& control, AuditTables& tables);
 // Audits the rows that note how far each volume is backed up.
 void afAuditBackupOptimization(AuditControl& control, AuditTables& tables);

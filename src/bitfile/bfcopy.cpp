@@ -160,7 +160,7 @@ static BfRc hasCopy(tmTxnDesc* txn, std::uint64_t id, const BfIsAsked& isAsked, 
 
 BfRc bfHasCopy(tmTxnDesc* txn, std::uint64_t id, std::int32_t pool, bool& has)
 {
-    SequentialBitfile own{id, pool}; // the usual case
+    SequentialBitfile own{id, pool}; // usually the copy has the same id
     DamagedCopy damaged{id, pool};
     if (sequentialBitfiles.fetch(txn, own) == tbOk && damagedSequentialCopies.fetch(txn, damaged) == tbNotFound) {
         has = true;

@@ -1,4 +1,4 @@
-// Storing objects. An aggregate is a bitfile that takes further objects of the same cluster until it is large enough.
+// Storing objects. An aggregate is a bitfile that takes further objects until it is large enough.
 #include "bitfile/bf_private.h"
 #include "bitfile/bfagent.h"
 #include "device/pvrlanfree.h"

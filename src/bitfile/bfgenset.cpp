@@ -355,7 +355,7 @@ SsRc BfSetInput::nextOfPart(std::vector<std::byte>& verb, BfSetDamage& spot)
         const bool isObject = read.code() == VB_ObjectInsNorm && read[vb::ObjectInsNorm::node] == node;
         const std::uint64_t before = std::exchange(number, isObject ? read[vb::ObjectInsNorm::sequence] : 0);
         if (std::exchange(mayLack, false) && number != before + 1) spot = BfSetDamage::ofObjects;
-        if (!isObject) return give(VerbBuilder(VB_ObjectSetTOCIndex), verb); // ends the part
+        if (!isObject) return give(VerbBuilder(VB_ObjectSetTOCIndex), verb); // the part has ended
         object = read[vb::ObjectInsNorm::objId];
         return ssOk;
     }

@@ -40,7 +40,7 @@ public:
     [[nodiscard]] BfRc writeObject(BfSession& from, VerbBuilder& entry, std::uint64_t object, std::uint64_t& bytes,
                                    BfSetPlace* place = nullptr);
     [[nodiscard]] SsRc endNode() { return writeIndex(VB_ObjectSetTOCIndex, 0); }
-    [[nodiscard]] SsRc writeIndex(VerbCode code, std::uint64_t length); // ends a table of this length
+    [[nodiscard]] SsRc writeIndex(VerbCode code, std::uint64_t length); // ends a table of verbs with this total length
     [[nodiscard]] SsRc settle() { return stream.endBlock(); }
     [[nodiscard]] SsRc close() { return stream.close(); } // also after ssNoSpace: keeps all up to the last settle()
 

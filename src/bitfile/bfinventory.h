@@ -18,7 +18,7 @@ class AuditOwners // the inventory's answers during the audit of the database
 {
 public:
     virtual ~AuditOwners() = default;
-    // Whether the object exists: it has an entry by its id, or is among the node's objects in this group.
+    // Whether the object exists. `group`: see bfGroupOf.
     virtual bool has(std::uint64_t id, std::uint32_t node, std::uint32_t group) = 0;
     // Finds the node and the group of a bitfile. False: the inventory has none of its objects.
     virtual bool findCluster(std::uint64_t bitfile, std::uint32_t& node, std::uint32_t& group) = 0;

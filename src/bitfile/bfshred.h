@@ -6,8 +6,8 @@
 #include "bitfile/bf.h"
 #include "bitfile/bftables.h"
 
-struct ShredEntry {
-    std::uint32_t seconds = 0;  // time of the deletion, since 1970; the key: the fields up to `volume`
+struct ShredEntry {             // the fields up to `volume` are the key
+    std::uint32_t seconds = 0;  // time of the deletion, since 1970
     std::uint64_t file = 0;     // 0: the whole bitfile was deleted; equal to `id`: files of an aggregate were deleted
     std::uint64_t id = 0;       // the bitfile; UINT64_MAX, also in `file`: a volume that must be deleted
     std::uint32_t strategy = 0; // always disk

@@ -107,8 +107,8 @@ AdmAnswer admAcceptServerDate()
     return admOk;
 }
 
-// Notes the date of the halt. If the last right date is an hour old, also confirms it: otherwise a server that never
-// runs for an hour would confirm no date.
+// Notes the date of the halt. If the last right date is an hour old, also confirms it, since admWatchServerDate
+// confirms no date in a server that runs for less than an hour.
 void admNoteHalt()
 {
     if (!admCheckServerDate()) return;

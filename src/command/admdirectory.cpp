@@ -225,7 +225,7 @@ template <const auto& kind> static void followName(tmTxnDesc* txn, tbColumns key
     admRefreshAtCommit(txn, refresh<kind>, key[0].text());
 }
 
-// For tables whose key begins with an id. A new node or administrator has no entry yet; followName refreshes it.
+// For tables whose key begins with an id. A new node or administrator has no entry yet; followName adds it.
 template <const auto& kind> static void followId(tmTxnDesc* txn, tbColumns key, int)
 {
     if (const auto entry = kind.directory.find(static_cast<std::uint32_t>(key[0].number())))

@@ -203,7 +203,7 @@ void admKeepPasswordKeys()
     const std::vector<std::string> keys = secretOptions.passwordKeys.get();
     std::vector<std::string> kept;
     AdmSecret text;
-    // Only the owner of the instance creates the file: the server could not read that of another user.
+    // Only the owner of the instance creates the file: the server could not read another user's file.
     if (fileExists(file) ? optReadKeys(file, "", kept) : !folderIsOwn(psGetInstancePath())) return;
     if (kept.size() == keys.size()) return;
     for (const std::string& key : keys) text.text += key + "\n";

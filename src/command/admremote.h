@@ -18,8 +18,8 @@ public:
     virtual AdmAnswer openAdmin(std::string_view name, AdminOpen& admin) = 0;
     virtual void closeAdmin(std::string_view name) = 0;
     virtual AdmAnswer noteAdminSignOn(std::string_view name, bool success) = 0;
-    // Gets the session key of an administrator who has signed on to the server through this agent. The agent has opened
-    // that session with the same `owner`.
+    // Gets the session key of an administrator who has signed on to the server through this agent. `owner` is the text
+    // with which the agent has opened that session.
     virtual AdmAnswer sessionKey(std::string_view admin, std::string_view owner, SecretKey& key) = 0;
     virtual AdmAnswer nodeAuthority(std::string_view admin, std::uint32_t nodeId, std::uint16_t& authority) = 0;
 };

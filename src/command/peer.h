@@ -44,7 +44,7 @@ enum Capability : std::uint8_t {
     sendsSeveralSetRequests = 28,
     isTrustedAdmin = 28,
     takesNewerSets = 29,
-    takesKeys = 30, // takes keys in restores that the server leads
+    takesKeys = 30, // takes encryption keys in restores that the server leads
     takesLongRestores = 30,
     knowsTokenBypass = 30,
     takesLongPaths = 31,

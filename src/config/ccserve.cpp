@@ -1,4 +1,4 @@
-// Serves the requests of managed servers and, on a managed server, the call of its configuration manager.
+// Serves the requests of managed servers and, on a managed server, the ping of its configuration manager.
 #include <map>
 
 #include "config/ccexchange.h"

@@ -26,7 +26,7 @@ struct Work { // the pages to write in a round
     bool everything = false;
     bool logged = false;    // for a flush: all pages with logged changes, waiting for their latches
     logLsn before = 0;      // pages whose oldest unwritten change is before this LSN
-    bool leftovers = false; // not requested: too many pages are still dirty, or there are surplus frames
+    bool leftovers = false; // no request, but too many pages are dirty, or there are surplus frames
 
     explicit operator bool() const { return everything || logged || before != 0 || leftovers; }
 };

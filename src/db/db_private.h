@@ -177,7 +177,7 @@ struct dbTxnDesc final : tmParticipant {
         std::uint64_t lastLeaf = 0;
     } removed;
     logLsn undoNextLsn = 0;         // at a restart: the next record to undo
-    logLsn takenBackLsn = 0;        // a deletion that is undone already, with the insertion of the same update
+    logLsn takenBackLsn = 0;        // a rollback skips this record: the update that it belongs to is undone already
     std::vector<logLsn> savePoints; // the LSN before each open save point or nested action
     struct ObjectChange {
         int savePoint;
@@ -472,7 +472,7 @@ struct DbGlobals {
     pkMutex restartMutex{"restart record", LockRank::database}; // held while the record is written
     DbRestart restart GUARDED_BY(restartMutex);
     std::atomic<bool> inRecovery{false};
-    bool isStarting = true; // false: the database is only brought forward
+    bool isStarting = true; // false during dbBringForward()
     std::atomic<bool> maintenance{false};
     pkCommonLatch works;                        // shared by all changes; exclusive while changes are suspended
     std::atomic<std::uint32_t> changedPages{0}; // since the last backup

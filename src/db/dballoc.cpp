@@ -409,7 +409,7 @@ std::string dbDescribeImage(const DbLogRecord& record)
 
 // ---- Temporary pages -----------------------------------------------------------------------------------------------
 
-// Takes a slot from the last groups that are empty.
+// Takes a free slot. If all groups of temporary tables are full, adds the last empty group to them.
 static bool takeSlot(std::uint64_t owed, PageAddr& first, std::uint32_t& size) REQUIRES(space.mutex)
 {
     auto it =

@@ -171,7 +171,7 @@ void dbLogChange(dbTxnDesc& txn, bufPage& page, const DbChange& change, LogPiece
     putLe32(header + 48, change.value);
     const Locked lock(txn.latch);
     page.changed(writeRecord(txn, header, body));
-    if (change.action == actDeallocPage && !change.undone) txn.deallocs.pop_back(); // its last page is free now
+    if (change.action == actDeallocPage && !change.undone) txn.deallocs.pop_back(); // the list's last page is free now
 }
 
 void dbLogPageImage(dbTxnDesc& txn, bufPage& page, DbAction action, const DbLogRecord* undone)

@@ -64,7 +64,7 @@ static void forEachRecord(logLsn from, logLsn to, auto routine)
         if (logged.owner != logDb) continue;
         DbLogRecord record;
         if (!record.parse(logged, converted)) logGiveUp("that record makes no sense", logged.lsn);
-        if (!(record.flags & recMoved)) routine(record); // only a rollback needs moved records
+        if (!(record.flags & recMoved)) routine(record); // moved records are copies of older ones
     }
 }
 

@@ -11,8 +11,8 @@
 
 // An upper limit for the sum of all reservations.
 static std::atomic<std::uint64_t> owed{0};
-// After each split or join of leaves, every transaction that has deleted rows reserves more pages. The sum of these
-// increases since the start.
+// The sum of pages for all splits and joins of leaves since the start. A transaction reserves what was added since its
+// first deletion.
 static std::atomic<std::uint64_t> owedForStructure{0};
 static std::atomic<std::uint64_t> removingTxns{0};
 
@@ -37,7 +37,7 @@ void dbNoteRemoved(dbTxnDesc& txn, PageAddr leaf, bool leavesGap)
         removingTxns++;
         removed.structureBefore = owedForStructure.load();
     }
-    // The number of rows grows before the sum: otherwise an exact count in between would make the sum too low.
+    // `rows` grows before `owed`: otherwise dbCountReservedPages(), called in between, would make `owed` too low.
     const std::uint64_t rows = removed.rows++, step = rowsOfStep(rows);
     if (rows % step == 0) owed += pagesOfLeaf * step;
     const std::uint64_t place = std::uint64_t{leaf} * 2 + leavesGap;

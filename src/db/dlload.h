@@ -37,6 +37,6 @@ private:
     dbTxnDesc* participant = nullptr;
     std::vector<std::byte> key;
 };
-// Text for a message: the name of a table with rows or of a bit vector, or a lost page. Empty: the database has no
-// data.
+// Names something that the database contains, for a message: a table with rows, a bit vector or a lost page. Empty: the
+// database has no data.
 std::string dlFindContent();

@@ -283,8 +283,8 @@ IcRc PageCopier::turn()
     return rc;
 }
 
-// Whether a page without content may be left out: it was freed after it was chosen, or a lost map was replaced by one
-// with all pages taken. This waits for work that has just allocated the page.
+// Whether a page that was never written may be left out: it is free now, or a lost map was replaced by one with all
+// pages taken. Waits for work that has just allocated the page.
 static bool isUnused(PageAddr page)
 {
     if (!dbWasNeverWritten(page)) return false;

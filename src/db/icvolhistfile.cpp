@@ -192,7 +192,7 @@ bool icReadHistoryFiles(std::vector<VolHistRow>& entries)
     return false;
 }
 
-// When a volume with data is released, its entry is deleted. Storage pools add another entry instead.
+// When a storage pool releases a volume, an entry stgDelete is added. After other uses, the volume's entry is deleted.
 std::map<std::string, VolHistRow> icUsedVolumes(const std::vector<VolHistRow>& entries)
 {
     std::map<std::string, VolHistRow> used;

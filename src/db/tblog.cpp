@@ -1,4 +1,4 @@
-// The bodies of b-tree log records, after the database's record header; fixed:
+// The bodies of b-tree log records, after the database's record header: offsets, and sizes in brackets. Fixed:
 //
 //     a row        0 table (30), 30 index (2), 32 root (4), 36 length of the partition's key (2), 38 of the rest of the
 //                  key (2), 40 of the data (2), 42 columns (1), 44 the bytes
@@ -6,8 +6,6 @@
 //                  the keys and data
 //     a link       0 after (4), 4 before (4)        a level   0 after (1), 1 before (1)
 //     a partition  its key
-//
-// The numbers are offsets, and sizes in brackets.
 //
 // Changes of rows are undone by key. All other changes are undone in their place, and only at a restart.
 #include "db/tblog.h"

@@ -167,7 +167,7 @@ std::size_t TbUndoBatch::putIntoLeaf(Rows wanted)
 
 std::vector<const TbUndoBatch::Row*> TbUndoBatch::byLeaf() const
 {
-    std::vector<std::pair<std::uint64_t, const Row*>> places; // for each leaf first the rows to remove
+    std::vector<std::pair<std::uint64_t, const Row*>> places; // in each leaf, the rows to remove come first
     places.reserve(rows.size());
     for (const Row& row : rows) places.emplace_back(std::uint64_t{row.leaf} << 1 | row.wasThere, &row);
     std::sort(places.begin(), places.end());

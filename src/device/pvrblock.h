@@ -12,7 +12,7 @@ inline constexpr std::uint32_t pvrBlockSize = 262'144;
 struct PvrBlock {
     std::uint32_t volume = 0, number = 0;
     std::uint32_t bytes = 0;  // number of bytes behind the header
-    std::uint16_t home = 0;   // on tapes the number of the first block; on optical disks how a side ends
+    std::uint16_t home = 0;   // on tapes the first block of data; on optical disks whether the side or volume ends here
     std::uint32_t server = 0; // on removable media the installation id of the server that has written the block
 };
 void pvrPutBlock(std::byte* at, const PvrBlock& block);

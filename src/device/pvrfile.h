@@ -8,7 +8,7 @@ extern const PvrTypeRow pvrSharedFileType; // FILE volumes in libraries of anoth
 struct PvrFilePlace {
     std::string path{};
     const char* deviceType = "";
-    std::uint64_t capacity = 0; // of the medium, when it is written from its beginning; 0: see the class
+    std::uint64_t capacity = 0; // of an emptied removable medium; 0: the device class has the limit
     std::uint32_t server = 0;   // installation id, written into each block
 };
 [[nodiscard]] PvrRc pvrOpenFile(const PvrRequest& request, const PvrFilePlace& place,

@@ -6,7 +6,7 @@ static std::atomic<PvrAgentPaths> findPath{nullptr};
 
 void pvrSetAgentPaths(PvrAgentPaths find) { findPath = find; }
 
-// Gives the volume the name that it has for the agent. A directory within another one is tried first.
+// Replaces the directory in the volume's name with the agent's name for it. Subdirectories are tried first.
 static bool rename(const PvrAgentPath& path, std::string& volume)
 {
     for (auto at = path.directories.rbegin(); at != path.directories.rend(); ++at) {

@@ -35,7 +35,7 @@ struct Lent {
     bool isBusy = false;
     std::uint64_t seenNs = clockMonotonicNs(); // when the mount point was last confirmed, or since when it is idle
     std::uint32_t retentionMinutes = 0;
-    // From when the client must be asked whether it still uses a volume of an earlier run of this server. 0: no need.
+    // When to ask the client whether it still uses a volume that was lent before this server's start. 0: never.
     std::atomic<std::uint64_t> askAfterNs{0};
 };
 using LentPointer = std::shared_ptr<Lent>;
@@ -617,7 +617,7 @@ int pvrChangeSharedMpStatus(const std::string& client, const std::string& librar
 
 // ---- Clients that are gone -----------------------------------------------------------------------------------------
 
-// Gives the client time to confirm mount points that it was given a moment ago.
+// Mount points that the client got a moment ago are taken back only after it has had time to confirm them.
 void pvrFreeSharedLibDrives(const std::string& library, const std::string& client, std::uint64_t sinceNs)
 {
     static constexpr std::uint64_t onItsWayNs = 2 * secondNs;

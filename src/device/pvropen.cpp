@@ -250,8 +250,8 @@ bool PvrOpenVolume::changeDrive()
 {
     const DevClassPointer devClass = mountPoint ? mountPoint.devClassPointer() : nullptr;
     const PvrTypeRow* const type = drive ? pvrTypeOf(*devClass) : nullptr;
-    const bool isStream =
-        request.use != PvrRequest().use && request.mode != PvrMode::write; // a stream's data has no other copy
+    // A stream, such as a database backup, has no other copy.
+    const bool isStream = request.use != PvrRequest().use && request.mode != PvrMode::write;
     if (!type || drive->works()) return false;
     if (!isStream && !(platformOptions.driveRecovery && MmsIsReplaceable(*drive))) return false;
     if (!MmsCountAvailableDrives(devClass->library, devClass->type)) {

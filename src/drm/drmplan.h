@@ -31,7 +31,7 @@ public:
     bool isSnapshot = false;
     DevClassPointer devClass{}; // the class for a plan on another server; null: the plan becomes a file here
     bool keepsFile = false;     // the plan is also kept as a file here
-    bool isTested = false;      // the plan is read back into a file
+    bool isTested = false;      // the plan is read back from the other server, as a test
 
     std::string (*deviceConfig)() = nullptr;
     std::string (*describeClass)(const DevClass& one) = nullptr; // the class's keywords; empty: its type is unknown
@@ -75,7 +75,7 @@ struct DrmPlan { // data that one stanza has read and later stanzas use
     Date backupDate{};
     std::uint32_t backupSeries = 0;
 
-    // How the names of files made from stanzas begin, without the folder.
+    // The beginning of the names of files that are made from stanzas, without the folder.
     std::string fileBase() const { return prefix.substr(prefix.rfind('/') + 1) + (prefix.ends_with('/') ? "" : "."); }
 };
 std::string drmPrJoin(const std::string& prefix, const std::string& name);

@@ -30,7 +30,7 @@ public:
 
 private:
     struct Wanted {
-        const DrmStanzaName* stanza; // null: the stanza is only shown together with another one
+        const DrmStanzaName* stanza; // null: a further stanza of the recovery script, in plans from HLX
         std::string name;
         bool isFound = false, isDone = false;
     };

@@ -44,7 +44,7 @@ static std::string_view textOf(std::span<const std::byte> bytes)
     return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
 }
 
-// Makes the header of a stored plan. The platform "NT" means that the stanzas have the names used here.
+// Makes the header of a stored plan. The platform "NT" means that the stanzas have their usual names.
 static std::string putHeader(std::uint64_t bytes)
 {
     std::string header(headerSize, '\0');

@@ -75,7 +75,7 @@ static XiRc exportTo(XiParms& parms, XiOutput* output)
 
 // ---- Definitions ---------------------------------------------------------------------------------------------------
 
-// Definitions are written in an order in which an import can use nearly all of them at once.
+// Nearly every definition is written after the definitions that it needs.
 XiRc XiExportDefinitions(XiExport& run)
 {
     const XiKind kind = run.parms.kind;

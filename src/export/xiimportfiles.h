@@ -41,7 +41,7 @@ public:
     explicit XiFileImport(XiImport& import);
     XiRc end(XiRc result) override;
 
-    // Has the next files imported into an existing filespace. Its present files count as stored before this import.
+    // The next files are imported into an existing filespace. Its present files count as stored before this import.
     void useFilespace(const std::string& node, const std::string& filespace);
 
     XiRc readFilespace();
@@ -49,7 +49,7 @@ public:
     XiRc readArchive();
     XiRc readBackup();
     XiRc readSpaceManaged();
-    // The exporting server's transactions.
+    // The exporting server begins and ends these transactions.
     XiRc beginTxn();
     XiRc endTxn();
 
@@ -139,7 +139,7 @@ private:
     };
     std::vector<Spoiled> spoiled;
     std::vector<std::uint64_t> held; // archives of the transaction that are to be put on hold
-    // For the open transaction: the files' ids on the exporting server, and how they are counted when left out.
+    // The files of the open transaction: id on the exporting server, and the counter to raise if the file is left out.
     std::vector<std::pair<std::uint64_t, XiCount>> taken;
     std::uint32_t files = 0; // in the transaction
     std::uint64_t bytes = 0;

@@ -86,7 +86,7 @@ struct ObjectCode { // fixed: stored and sent
     std::uint8_t code;
     ImObject type;
 };
-static constexpr std::uint8_t fileCode = 33; // any other type
+static constexpr std::uint8_t fileCode = 33; // for types that are not in objectCodes
 static constexpr ObjectCode objectCodes[] = {{30, ImObject::directory},         {31, ImObject::image},
                                              {34, ImObject::fileDelta},         {35, ImObject::fileBase},
                                              {50, ImObject::imageBaseExtents},  {51, ImObject::imageBaseData},

@@ -166,7 +166,7 @@ static bool isImage(ImObject type)
     return type == ImObject::image || (type >= ImObject::imageBase && type <= ImObject::imageDeltaData);
 }
 
-// Records an image backup in its filespace. Images other than bases and differences clear the filespace's image date.
+// Records an image backup in its filespace.
 static ImRc recordImage(tmTxnDesc* txn, const ImObjectDesc& object)
 {
     Filespace fs{object.node, object.fs};
@@ -185,7 +185,7 @@ static ImRc recordImage(tmTxnDesc* txn, const ImObjectDesc& object)
     case ImObject::imageBaseData:
     case ImObject::imageDeltaExtents:
     case ImObject::imageDeltaData:
-        rc = filespaces.update(txn, fs, &Filespace::imageDate);
+        rc = filespaces.update(txn, fs, &Filespace::imageDate); // clears the date
         break;
     default:
         break;

@@ -1,4 +1,4 @@
-// Archives' entries under their descriptions.
+// Keeps the tables that list a node's archives by description.
 #include "inventory/imdescription.h"
 
 #include "inventory/im_private.h"

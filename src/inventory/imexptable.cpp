@@ -322,7 +322,7 @@ bool ExpirationRepair::lacksDate() const
 
 ImRc ExpirationRepair::isRight(tmTxnDesc* txn, const ExpiringObject& entry, bool& is)
 {
-    is = (entry.copy == ImCopy::backup) == wanted.isOfArchives; // other entries are not checked
+    is = (entry.copy == ImCopy::backup) == wanted.isOfArchives; // entries that are not wanted count as right
     if (is) return imOk;
     ImRc rc = readObject(txn, entry.id, object);
     if (!rc) rc = findFault(txn, entry, object, fault);

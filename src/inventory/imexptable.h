@@ -14,8 +14,9 @@ enum class ImEventDates { unused, used, restored }; // whether the retention of 
 struct ImExpirationRepair {
     bool isOfArchives = false;
     bool fix = false;
-    ImEventDates events = ImEventDates::used; // restored: archives get the date of their entry
-    std::vector<std::uint32_t> nodes{};       // empty: all
+    // restored: an archive that lacks the date when its retention begins gets the date of its entry.
+    ImEventDates events = ImEventDates::used;
+    std::vector<std::uint32_t> nodes{}; // empty: all
 };
 // Begins a background process, which checks the entries, and whether objects lack an entry.
 [[nodiscard]] ProcRc imRepairExpiration(const ImExpirationRepair& wanted, ProcessNumber& process);

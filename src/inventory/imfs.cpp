@@ -123,7 +123,7 @@ ImRc ImRegisterFsDeletion(std::uint32_t node, std::uint32_t id)
 void ImUnregisterFsDeletion(std::uint32_t node, std::uint32_t id)
 {
     const Locked lock(IMV->mutex);
-    IMV->deletedFs.extract({node, id}); // one of several deletions
+    IMV->deletedFs.extract({node, id}); // removes one entry: another deletion of the filespace may be running
 }
 
 bool imIsFsBeingDeleted(std::uint32_t node, std::uint32_t id)

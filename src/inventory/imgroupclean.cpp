@@ -1,5 +1,5 @@
-// Repairs relationships with only one of their two rows, adds missing roles to backups' own rows, and deletes members
-// without a leader.
+// Repairs groups of backups: restores relationships that have lost one of their two rows, adds missing roles to the
+// backups' own rows, and deletes members without a leader.
 #include "inventory/im_private.h"
 #include "inventory/imgroups.h"
 #include "kernel/options.h"

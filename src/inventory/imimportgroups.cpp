@@ -278,7 +278,7 @@ ImRc ImImportGroups::fill(std::uint32_t node, std::uint32_t fs, const std::funct
     return imAborted;
 }
 
-// Adds existing backups to an imported group. The group must be one that is kept: members are deleted with the group.
+// Adds existing backups to an imported group. Not for groups that will be deleted: that deletes their members, too.
 static ImRc joinKnown(std::uint64_t id, const std::vector<std::uint64_t>& known)
 {
     tmTxn txn(HERE);
@@ -299,7 +299,7 @@ static ImRc joinKnown(std::uint64_t id, const std::vector<std::uint64_t>& known)
     return rc ? rc : txn.end() == tmOk ? imOk : imAborted;
 }
 
-// Whether a group is kept although members are missing.
+// A group whose leader is active is kept, even if members are missing.
 static bool isWhole(std::uint64_t leader)
 {
     const tmTxn txn(HERE);

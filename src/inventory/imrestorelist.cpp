@@ -114,7 +114,6 @@ std::vector<ImRestoreRun> ImRestoreReader::left() const
 
 bool ImRestoreReader::isLater(const Open& a, const Open& b) { return placeOf(b.rows.back()) < placeOf(a.rows.back()); }
 
-// Reads the next rows of the runs.
 ImRc ImRestoreReader::openRuns(tmTxnDesc* txn)
 {
     static constexpr std::size_t rowsAtOnce = 32;

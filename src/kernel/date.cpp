@@ -52,8 +52,8 @@ Date GmtDate() { return fromCalendar(ServerSeconds()); }
 std::int64_t ServerSeconds() { return clockSeconds() + gmtOffset; }
 
 static constexpr std::int64_t hour = 3600;
-// While the clock is behind the latest local date that was returned, LatestDate adds one second per minute to this
-// date. `latest` is 60 times this date, less the uptime at which it was returned, in seconds.
+// When local time is set back, LatestDate goes on from the latest date that was returned, by one second per minute.
+// `latest` is 60 times that date, less the uptime at that moment, both in seconds.
 static constexpr std::int64_t slowness = 60;
 static std::atomic<std::int64_t> latest{INT64_MIN};
 

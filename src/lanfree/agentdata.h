@@ -17,7 +17,7 @@ public:
     explicit AgentStore(SmStgAgentCtl& ctl);
     [[nodiscard]] bool CreateBitfile(const Verb& decision); // stores the object that the client sends now
     [[nodiscard]] bool close();                             // closes the open bitfile, and tells the server where it is
-    void endTxn();                                          // no object follows; the volume is closed now or by close()
+    void endTxn(); // no object follows; closes the volume, or has close() do it
 
 private:
     SsRc receive(std::uint64_t& size);

@@ -51,6 +51,6 @@ private:
 // Pings the server on each idle session, and closes the sessions that no longer work.
 void SmTbCheckSessionPool();
 
-int smStartTbSessPool();   // start step
-void smLimitTbSessWaits(); // halt step: from now on, waits for the server are short
+int smStartTbSessPool();   // opens the pool of sessions with the server
+void smLimitTbSessWaits(); // called when the agent halts: from now on, waits for the server are short
 void smHaltTbSessPool();   // closes the sessions; the server undoes the transactions that are still open

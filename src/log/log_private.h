@@ -20,8 +20,8 @@
 //
 // A page begins with 16 bytes: the LSN just past its last byte in use, the offsets of its first and its last record,
 // flags with its place in its batch, and the number of the mount that wrote it. Each sector ends with a marker of 8
-// bytes (the last one has it before the trailer) that repeats that LSN. A record's header is never split between two
-// pages.
+// bytes that repeats that LSN; in the last sector, the volume manager's trailer follows. A record's header is never
+// split between two pages.
 inline constexpr std::size_t logPageHeader = 16;
 inline constexpr std::size_t logPageRoom = 4008; // bytes of records in a page
 inline constexpr std::uint16_t logNoRecord = 0xFFFF;
@@ -183,7 +183,7 @@ struct LogGlobals : LogFigures {
     std::vector<std::uint64_t> groupsUnderway; // groups of pages that are being read
     pkCondition groupRead;
     struct ReadBack {
-        std::uint64_t reached = 0, next = 0; // groups of pages: the reader's, and the oldest one read ahead
+        std::uint64_t reached = 0, next = 0; // the reader's group of pages, and the oldest group read ahead
         std::vector<ThreadIndex> threads;
         bool ends = false;
         pkCondition wanted;

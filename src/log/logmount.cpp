@@ -118,7 +118,8 @@ int Tail::salvage(std::uint64_t number)
     if (!best) return 0;
     pages[number - first] = std::move(best);
     if (!follows(number)) return 0;
-    // The write changes the stamp back. If the write is interrupted, the page still counts as half written.
+    // Keeps the stamp, which the write toggles again: if the write is interrupted, the page still counts as half
+    // written.
     lvmToggleStamp(page(number).bytes);
     if (lvmWritePage(lvLog, place, page(number).bytes) == lvmOk) return 0;
     outDiagf(HERE, "Page %u of the recovery log could not be written.~", place);

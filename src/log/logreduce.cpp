@@ -27,7 +27,7 @@ struct ReduceStatus : procStatus {
 
 // ---- Slots during a reduce. Under the mutex. -----------------------------------------------------------------------
 
-// Reserves the empty slots behind the new end and, for each segment that must move, an empty slot before it. Returns
+// Reserves the empty slots behind the new end, and a slot before the new end for each segment that must move. Returns
 // the number of these segments.
 static std::uint32_t holdBackSlots(std::uint32_t newCapacity)
 {

@@ -80,7 +80,8 @@ bool logReserve(std::uint64_t records, std::uint64_t bytes)
 
 // ---- Slowing down --------------------------------------------------------------------------------------------------
 
-// Reads the option TXNDELAY: 0 for no delay, 1 for the usual one, or pairs of digits: base, high, medium, low, off.
+// Reads the option TXNDELAY: 0 for no delay, 1 for the usual one, or pairs of digits: the base delay in milliseconds,
+// and how full the log is, in percent, when the delay is high, medium, low and off.
 LogGlobals::Delay logDelayLevels()
 {
     std::int64_t option = options.txnDelay;

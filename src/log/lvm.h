@@ -118,8 +118,8 @@ struct LvmImage {
 };
 std::vector<LvmImage> lvmReadImages(LvId volume, std::uint32_t page);
 
-// Changes a page's stamp in memory, as each write does. Call it when only a copy of the page is written, or before a
-// write that must leave the stamp as it is.
+// Changes the stamp of a page in memory, as each write does. Call it when a copy is written in place of the page.
+// Called before a write, it keeps the stamp: the write changes it back.
 inline void lvmToggleStamp(std::byte* page) { page[4092] ^= std::byte{1}; }
 
 // How pages are read: `verify` compares all copies, `normal` reads from the copies in turn.

@@ -129,7 +129,7 @@ static int runTransfer(lvmDisk& disk, BlkOperation operation, const Elements& pa
     try {
         if (!disk.isOpen) return EBADF;
         return operation == BlkOperation::write ? write(disk, pages) : blkDiskIo(disk.device, operation, pages);
-    } catch (const std::bad_alloc&) { // not thrown on: other threads may still use the same buffers
+    } catch (const std::bad_alloc&) { // not rethrown: other threads may still use the same buffers
         return ENOMEM;
     }
 }
@@ -716,7 +716,8 @@ static bool readKept(std::uint64_t place, const lvmPage& page) REQUIRES(LVMV->mu
     return !LVMV->keptPages.readAt(place, {page.buffer, lvmPageSize}, got) && got == lvmPageSize;
 }
 
-// Reads redirected pages. `others` gets the pages that are still on the volumes, `lost` those that cannot be read.
+// Reads pages that lvmKeepWrites has redirected. `others` gets the pages that are still on the volumes, `lost` those
+// that cannot be read.
 static void takeKept(const lvmLogicalVolume& volume, std::span<const lvmPage> pages, std::vector<lvmPage>& others,
                      std::vector<lvmPhysical>& lost) REQUIRES(LVMV->mutex)
 {

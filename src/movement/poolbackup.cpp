@@ -168,7 +168,7 @@ BfRc BackupProcess::choose(MoveBatch& batch)
     return bfOk;
 }
 
-// Plans bitfiles without a copy. A bitfile that began on another volume is copied with that volume.
+// Plans copies of bitfiles that have none. A bitfile that began on another volume is copied with that volume.
 BfRc BackupProcess::planMore()
 {
     BfRc rc = bfOk;

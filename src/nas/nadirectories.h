@@ -1,5 +1,5 @@
-// The directories of a path from another server to a drive of a FILE library: the names under which that server finds
-// the directories of the library's device classes, in the same order.
+// Another server can have other names for the directories of a FILE library. A path from that server to a drive lists
+// these names, in the order of the directories in the library's device classes.
 #pragma once
 
 #include "device/pvrclass.h"

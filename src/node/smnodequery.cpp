@@ -125,7 +125,7 @@ static int SmDoQryNodes(NodeSession& node, const Verb& verb)
     return reason;
 }
 
-// Gives a server that keeps its data here the id of its node.
+// Tells another server, which stores data here, the id of its node.
 static int SmDoServerQry(NodeSession& node, const Verb& verb)
 {
     const SESSDESC& sess = node.sess;

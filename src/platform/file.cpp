@@ -408,7 +408,7 @@ int fileReplace(const std::string& path, std::string_view content, unsigned mode
     if (isSpecial(target)) return writeInto(target, content, mode);
     std::string other = target + "." + std::to_string(threadNumber());
     other += unfinished;
-    // Not `target`: for a link, the link's own folder decides whether a private file keeps its owner.
+    // `path`, not `target`: if it is a link, the link's own folder decides whether a private file keeps its owner.
     int error = writeInstead(other, path, content, mode);
     if (!error) error = fileRename(other, target);
     if (error) (void)fileRemove(other);

@@ -7,7 +7,6 @@
 
 // ---- On the configuration manager ----------------------------------------------------------------------------------
 
-// Sends a domain to the managed server. admNoDomain; admInternal: the session is lost; ...
 [[nodiscard]] AdmAnswer pmSendManagedDomain(SESSDESC& sess, const std::string& domain);
 
 // ---- On the managed server -----------------------------------------------------------------------------------------

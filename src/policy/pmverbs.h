@@ -1,5 +1,5 @@
 // Policy on its way to other machines. A storage agent gets the rules that are in force for a node; a managed server
-// gets the drafts of a domain.
+// gets a domain without its active policy set.
 #pragma once
 
 #include "policy/policy.h"

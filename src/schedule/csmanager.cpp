@@ -182,7 +182,7 @@ static int noteBegin(tmTxnDesc* txn, const PendingEntry& entry, bool& hasRun)
     event.deadline = entry.deadline;
     int rc = scheduleEvents.insert(txn, event);
     if (rc != tbExists || (rc = scheduleEvents.fetch(txn, event))) return rc;
-    // True: the command ended before the clock was set back, or it was interrupted twice.
+    // The command counts as run if it ended before the clock was set back, or was interrupted twice.
     hasRun = event.status != EventStatus::started;
     if (hasRun) return rollForward(txn, entry);
     event.status = EventStatus::restarted;

@@ -26,11 +26,11 @@
                                     const std::string& by, std::vector<std::uint32_t>& added);
 [[nodiscard]] int csRemoveAssociations(tmTxnDesc* txn, const Schedule& schedule,
                                        const std::vector<std::uint32_t>& nodes, std::vector<std::uint32_t>& removed);
-bool csIsActive(tmTxnDesc* txn, const std::string& schedule); // whether the server command is active
+bool csIsActive(tmTxnDesc* txn, const std::string& schedule); // for schedules of server commands
 
 [[nodiscard]] int csDeleteSchedule(tmTxnDesc* txn, const Schedule& schedule);
 
-// Finds the names of the active server commands that can run only because of this administrator's rights.
+// Finds the active schedules whose server commands can run only because of this administrator's rights.
 [[nodiscard]] int csFindOwned(tmTxnDesc* txn, const std::string& admin, std::string& found);
 // Finds the names of the domain's schedules that the node has.
 [[nodiscard]] int csFindOfNode(tmTxnDesc* txn, std::uint32_t node, const std::string& domain, std::string& found);

@@ -3,4 +3,4 @@
 
 // Start step, when other servers can be reached: lets the receiver send events.
 void smStartEventReceiver();
-void smHaltEventReceiver(); // halt step: ends the receiver
+void smHaltEventReceiver(); // ends the receiver when the server halts

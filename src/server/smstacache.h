@@ -58,6 +58,6 @@ private:
 std::optional<TmRc> smEndStaTxn(const std::string& agent, std::uint64_t index, bool commits);
 
 void smAbortStaTxns(const std::string& agent, Date begunUntil = foreverDate);
-void smAbortAllStaTxns(); // halt step
+void smAbortAllStaTxns(); // at the halt
 
 void SmStaCacheShow(outStreamDesc* out);

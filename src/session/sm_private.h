@@ -22,4 +22,4 @@ extern smGlobals* SMV; // null before the first start
 
 bool smHasRoomForClient();
 
-void smEndPreemption(SESSDESC& sess); // ends the session if a reason for that has come during the preemption
+void smEndPreemption(SESSDESC& sess); // after a preemption: ends the session if that was requested meanwhile

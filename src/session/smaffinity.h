@@ -27,7 +27,7 @@ void smShareSchedule(const SESSDESC& sess); // sessions that join the cluster la
 int SmAddSessionStatsToCluster(SESSDESC& sess); // 0, or -1: the session is in no cluster
 // True: the session is the master, by request or as the last member, and gets the totals. False: it has left.
 bool smAwaitAffinityCluster(SESSDESC& sess, bool isMaster, SessionTotals& totals);
-// The master leaves and returns the totals. Its summary is written after an hour, unless a later session takes them.
+// The master leaves and returns the totals. Its summary is written after an hour if no later session takes the totals.
 void smReturnAffinityTotals(SESSDESC& sess, const SessionTotals& totals, std::vector<ActivitySummary> summary);
 void SmDeleteAffinityCluster(SESSDESC& sess);  // leaves the cluster, and deletes it if no other session is in it
 int SmValidateAffinityCluster(SESSDESC& sess); // leaves the cluster; 0, or -1: the session was in none

@@ -208,8 +208,8 @@ static void wake(SESSDESC& sess)
     for (void (*const routine)(SESSDESC&) : abortRoutines()) routine(sess);
 }
 
-// True: the session is being preempted, and smEndPreemption will end it. The reason is noted before the second look, so
-// that either this thread or smEndPreemption acts on it.
+// True: the session is being preempted, and smEndPreemption will end it. The reason is stored before preemptInFlight is
+// read again, so that at least one of the two threads ends the session.
 static bool defersToPreemption(SESSDESC& sess, TermReason reason)
 {
     if (!sess.preemptInFlight) return false;

@@ -70,7 +70,7 @@ public:
 
 private:
     struct Entry {
-        std::uint64_t prefix; // in the order of the first key
+        std::uint64_t prefix; // sorts like the first key
         const SqlValue* row;
     };
     struct Run; // sorted rows in a temporary table

@@ -267,7 +267,7 @@ Cost Planner::cost(std::size_t table, Tables known, double outerRows) const
         });
         if (!isCounted) matching *= isEqual(&comparison) ? ofEqual : ofRange;
     }
-    // A kept row costs a tenth of a row that is read, unless the values of other tables let a scan read fewer rows.
+    // A kept row costs a tenth of a row that is read, or as much if a scan can seek by values of other tables.
     static constexpr double search = 10, keep = 2;
     const double again = sought < soughtBy(ownBounds) ? 1 : 0.1;
     const double scanned = outerRows * (search + sought);

@@ -15,7 +15,7 @@ using SqlTreePtr = std::unique_ptr<SqlTree>;
 
 // Behind each kind: its operands, and the members of SqlTree that it uses.
 enum class SqlTreeKind : std::uint8_t {
-    literal,     // value, type; for a value name of several enumerated types: the name as text, without a type
+    literal,     // value, type; if several enumerated types have the value: its name as text, without a type
     null,        // a result of CASE
     column,      // name
     comparison,  // left, right; compare

@@ -367,7 +367,7 @@ static bool openLog(const IcContent& content, logLsn endLsn)
 
 namespace
 {
-// Reads the old log ahead while the pages are written, since the new log must begin behind the old log's newest record.
+// Reads the old log into a cache while the pages are written, so that logFormat() quickly finds the newest record.
 class OldLogReader
 {
 public:

@@ -16,11 +16,11 @@ struct SsSegment;
 enum class SsFormat : std::uint32_t;
 bool ssAuditSegment(AuditControl& control, AuditTables& tables, const SsSegment& segment, SsFormat format,
                     Strategy strategy);
-// The storage's record of a segment. False: there is none.
 struct SsKnownSegment {
     std::uint64_t size = 0;
     SsFormat format{};
 };
+// Finds the storage's record of a segment. False: there is none.
 bool ssFindSegment(AuditTables& tables, std::uint32_t volume, std::uint32_t start, std::uint32_t offset,
                    SsKnownSegment& known);
 

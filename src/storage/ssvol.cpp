@@ -50,8 +50,8 @@ SsRc ssResolveVolName(tmTxnDesc* txn, std::string& name)
 
 // ---- DEFINE --------------------------------------------------------------------------------------------------------
 
-// Backups and exports register a new volume while they have its name locked, and remove it when the volume history has
-// it. So asIsSdVolume() is called after the name is locked, and before the volume history is read.
+// Backups and exports register a new volume with its name locked, and asIsSdVolume() finds it until the volume history
+// has it. So asIsSdVolume() is called after the name is locked, and before the volume history is read.
 SsRc ssCheckVolumeFree(tmTxnDesc* txn, const std::string& name, bool takes)
 {
     const LvId used = lvmGetVolumeLV(name);

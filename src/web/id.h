@@ -202,7 +202,7 @@ struct IdPlace {                                  // an object or a whole class,
 std::optional<std::string> idSubstituteNames(std::string_view text, const IdPlace& place);
 
 struct IdObject {
-    IdNames parents; // empty: the path names them
+    IdNames parents; // empty: the page's path names them
     std::string name;
     IdNames keys;
     IdRow descriptions;

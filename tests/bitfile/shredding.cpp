@@ -210,7 +210,7 @@ TEST_F(ShreddingPool, KeepsNothingOfWhatHasGone)
     expectNoBlockLost();
 
     destroy(some[3]);
-    bool isThere = false; // storing the date of a read can hold up the move
+    bool isThere = false; // a thread that stores the dates of reads can hold up the move
     while (!isThere) {
         std::vector<AggregatedFile> places;
         tmTxn txn(HERE);

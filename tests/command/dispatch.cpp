@@ -81,7 +81,7 @@ TEST_F(AnyCommand, WaitsUntilTheDateIsAccepted)
     clockJump(year);
     cmd.session->mustAcceptDate = true;
     EXPECT_EQ(run("grant authority joe classes=system"), RC_OK);
-    EXPECT_EQ(run(deletion), RC_NOTFOUND); // allowed at the console in spite of the date
+    EXPECT_EQ(run(deletion), RC_NOTFOUND); // the console may do this before the date is accepted
     cmd.administrator = "JOE";
     EXPECT_EQ(run(deletion), RC_NOAUTH);
     EXPECT_EQ(run("query admin"), RC_OK);

@@ -133,7 +133,7 @@ struct LostPages : testing::Test {
         EXPECT_EQ(tbTreeSeek(*table, encoded, 1, TbSeek::atOrAfter, row, &position), treeOk);
         return position.leaf;
     }
-    // Writes and discards all pages. The write of an unused page then replaces their copies in the page shadow.
+    // Writes and discards all pages. The page shadow has copies of the last write; an unused page replaces them.
     static void emptyPool()
     {
         bufFullFlush();

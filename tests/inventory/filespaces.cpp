@@ -267,7 +267,7 @@ TEST_F(FilespaceTest, ANameIsMadeFreeByANumberBehindIt)
     EXPECT_EQ(name, "A005");
     EXPECT_EQ(imAutoRenameVirtualFSMapping(node, "A", {}, name), imNoMapping);
 
-    const std::string longest = std::string(60, 'x') + "\xC3\xA4\xC3\xA4"; // the number replaces both umlauts
+    const std::string longest = std::string(60, 'x') + "\xC3\xA4\xC3\xA4"; // 001 replaces both umlauts
     define(longest);
     EXPECT_EQ(imAutoRenameVirtualFSMapping(node, longest, {}, name), imOk);
     EXPECT_EQ(name, std::string(60, 'x') + "001");

@@ -65,8 +65,8 @@ TEST_F(MigratedFiles, AreKnownByTheirExternalIds)
     EXPECT_EQ(find(node, withAnyByte, file), imOk);
     EXPECT_EQ(file.name, "/home/new");
     EXPECT_EQ(file.info, "info");
-    for (const auto& [name, info] :
-         {std::pair<std::size_t, std::size_t>(1024, 1536), {9, 1400}, {1024, 1400}}) { // with and without room in a row
+    // Only the second pair fits into a row.
+    for (const auto& [name, info] : {std::pair<std::size_t, std::size_t>(1024, 1536), {9, 1400}, {1024, 1400}}) {
         EXPECT_EQ(update({.file = key(withAnyByte), .info = std::string(info, 'i'), .name = std::string(name, 'n')}),
                   imOk);
         EXPECT_EQ(find(node, withAnyByte, file), imOk);

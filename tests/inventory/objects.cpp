@@ -115,7 +115,7 @@ TEST_F(ObjectTest, AnArchiveWaitsForItsRetentionUntilAllAreVerified)
     const Date other = AddDays(archive.inserted, -1);
     change([&](tmTxnDesc* txn) { return expiringObjects.insert(txn, {node, 1, ImCopy::archive, 1, 15, other, 7}); });
     restart();
-    EXPECT_EQ(find(), imNotFound); // not searched: verified archives have the date in their own row
+    EXPECT_EQ(find(), imNotFound); // not searched: retentionVerified says that no archive lacks its date
     change([](tmTxnDesc* txn) { return retentionVerified.remove(txn, {}); });
     restart();
     EXPECT_EQ(find(), imOk);

@@ -402,7 +402,7 @@ TEST_F(LvmStart, survivesStopsAtAnyTwoWrites)
 {
     ASSERT_EQ(install({make("log")}, {make("db")}), lvmOk);
     lvmEnd();
-    filesCutPower(); // saves the time for syncs
+    filesCutPower(); // from here on syncs take no time
     std::uint32_t done = 0, found = 0;
     const auto runAndStop = [&](unsigned write, unsigned sectors, int steps) { // false: it was not stopped
         fileFail({FileOperation::write, folder.path(), EIO, write, true, sectors * blkSectorSize});

@@ -127,7 +127,7 @@ TEST_F(Files, whichAreRemovedInPiecesStayWholeForAllWhoHaveThem)
     static constexpr std::uint64_t size = 40 << 20, end = size - 4;
     std::byte read[4];
     std::size_t got = 0;
-    for (const bool isOpen : {true, false}) { // the removed file is still open, or has another name
+    for (const bool isOpen : {true, false}) { // either the file is still open, or it has another name
         File file;
         ASSERT_EQ(file.open(path, fileRead | fileWrite | fileCreate), 0);
         ASSERT_EQ(file.writeAt(end, bytesOf("tail")), 0);

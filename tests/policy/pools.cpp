@@ -104,9 +104,9 @@ TEST_F(PolicyPools, ProtectedArchivesKeepTheirTime)
     EXPECT_EQ(run("update copygroup standard standard standard type=archive retver=400").rc, RC_OK);
     EXPECT_EQ(activate().rc, RC_OK);
 
-    // Without RETINIT=EVENT there is no RETMIN, which counts as lowering it.
     EXPECT_EQ(run("delete copygroup standard standard standard type=archive").rc, RC_OK);
     EXPECT_TRUE(activate().says(PM_ACTIVATE_ARCH_CG_MISSING_PROT));
+    // Without RETINIT=EVENT there is no RETMIN, so it counts as lowered.
     EXPECT_EQ(run("define copygroup standard standard standard type=archive dest=archivepool retver=400").rc, RC_OK);
     EXPECT_TRUE(activate().says(PM_ACTIVATE_RETMIN_LOWERED));
     EXPECT_EQ(pmOpenDomain("STANDARD")->archiveDays(pmDefaultClass)->least, 365);

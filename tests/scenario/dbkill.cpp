@@ -2,7 +2,7 @@
 //
 //     korbkill [rounds] [seed]
 //
-// After the kill all answered transactions must be there; one without an answer can be there completely or not at all.
+// After the kill, all transactions whose commit had returned must be there, and any other one completely or not at all.
 #include <csignal>
 #include <cstdio>
 #include <cstring>
@@ -198,9 +198,9 @@ void Worker::transaction()
 
 // ---- A full database ------------------------------------------------------------------------------------------------
 
-// A table whose even rows fill the database. One thread deletes many of them and rolls that back.
+// A table that fills the database. Its rows have even keys; one thread deletes many of them, and rolls that back.
 constexpr const char* ballastName = "Kill.Ballast";
-constexpr const char* ballastFile = "ballast"; // holds the number of even rows that filled the database
+constexpr const char* ballastFile = "ballast"; // holds the number of rows that filled the database
 const std::string ballastText(150, 'b');
 std::uint32_t firstRow(std::uint32_t rows) { return rows / 8; } // earlier rows are deleted: the workers need room
 

@@ -290,7 +290,7 @@ TEST_F(Rows, ComparedAsAWholeGiveUnknownOnlyWhenNullDecides)
         }
 }
 
-// Texts are sorted by their bytes, but compared as if padded with blanks. With the OR, all rows are read.
+// Texts are sorted by their bytes, but compared as if padded with blanks. The same statement with an OR reads all rows.
 TEST_F(Rows, AreFoundWhenTheirKeysEndWithBlanksOrLess)
 {
     std::vector<std::string> first, second{"SPACE > '/fs0' AND SPACE < '/fs2 '"};

@@ -295,7 +295,8 @@ TEST_P(StorageAudit, CorrectsAnyNumberOfStoredFiles)
                 for (std::size_t column = 0; isOfFiles(name) && column < row.size(); column++) {
                     if (!row[column].isNumber()) continue;
                     const bool isPlace = name == "BF.Aggregated.Bitfiles" && column > 2;
-                    // Only rows of deleted neighbours would show this place.
+                    // The audit notices a wrong place in an aggregate only by the neighbouring files, which are deleted
+                    // here.
                     if (isPlace && row[1].number == files.back()) continue;
                     SCOPED_TRACE(name + ": " + textOf(row) + "column " + std::to_string(column));
                     replaceRow(name, row, falsify(name, row, column));

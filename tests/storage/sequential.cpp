@@ -156,7 +156,7 @@ TEST_F(FilePool, KeepsEmptiedVolumesForTheDelayOfReuse)
     restart([] {});
     EXPECT_EQ(volumes().size(), 1u);
     clockPass(2 * daySeconds);
-    while (setAccess(defined, VolumeAccess::readWrite) == ssVolInUse) pkDelayThread(10); // does not restart the delay
+    while (setAccess(defined, VolumeAccess::readWrite) == ssVolInUse) pkDelayThread(10); // does not restart REUSEDELAY
     expectVolumes(0);
     while (statusOf(defined).state != VolumeState::empty && !HasFailure()) pkDelayThread(10);
     clockPass(-4 * daySeconds);

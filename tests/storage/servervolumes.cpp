@@ -193,7 +193,7 @@ TEST_F(ServerVolumes, OutliveTheSessionsThatWriteAndReadThem)
     joe.reset();
     far.stop();
     std::thread other([] { EXPECT_EQ(store(5, 1000), bfOk); });
-    far.start(); // the program ends with the thread that starts it
+    far.start(); // not in `other`: this server would end with that thread
     other.join();
     run("update devclass remote retryperiod=0");
     far.stop();

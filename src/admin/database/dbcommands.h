@@ -33,4 +33,4 @@ std::optional<Message<>> admRunningBackup(); // the type of the running backup; 
 // Backs the database up in a background process, which calls `atEnd` at its end. 0: no process could be started.
 ProcessNumber admStartBackup(IcBackupType type, const DevClassPointer& devClass, void (*atEnd)());
 void admEndWaitingBackup(); // cancels a backup that waits for its next volume while the log is nearly full
-void admEndHolds();         // halt step: ends all holds of QUIESCE TXNS
+void admEndHolds();         // at the halt: ends all holds of QUIESCE TXNS

@@ -66,7 +66,7 @@ static AdmRc defineClass(admCmdDesc& cmd)
 
 static AdmRc keepKey(admCmdDesc&)
 {
-    admKeepPasswordKeys(); // the keys were read with the options; this writes them to the server's own file
+    admKeepPasswordKeys(); // the statement's key was already read with the options
     return RC_OK;
 }
 

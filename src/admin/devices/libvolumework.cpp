@@ -340,7 +340,7 @@ static MmsRc findVolumes(ManyCheckouts& request, const VolumeSelection& selectio
     if (request.isOne) {
         request.volumes = {request.each.volume};
         LibVolume row{request.library, request.each.volume};
-        // If the library's manager program has the drives, it also looks for the volume.
+        // If the library is shared, the library manager looks for the volume.
         return typeOf(request.library).hasDrives ? MmsFindLibVolume(row) : mmsOk;
     }
     std::vector<LibVolume> all;

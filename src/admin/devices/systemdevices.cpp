@@ -114,7 +114,7 @@ static constexpr AdmColumn<ScsiDevice> networkColumns[] = {
 
 static AdmRc queryNetwork(admCmdDesc& cmd)
 {
-    static constexpr int others = 99; // finds nothing: only drives and libraries are listed
+    static constexpr int others = 99; // no listed device has this type
     int type = 0;
     AdmFormat format = AdmFormat::standard;
     if (const AdmRc rc = admOperands(

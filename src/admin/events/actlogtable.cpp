@@ -49,7 +49,7 @@ static void addMessage(const LogEntry& form, std::string text, std::vector<LogEn
 
 static void addEvent(const Event& event, std::vector<LogEntry>& entries)
 {
-    // Marks of LogKeeper have no number, and this server's own events are logged as messages.
+    // Events without a number are LogKeeper's marks in the stream. This server's own events are logged as messages.
     if (event.number == 0 || event.origin == EventOrigin::own) return;
     LogEntry form{.date = event.date, .number = event.number};
     form.origin = event.origin == EventOrigin::server ? LogOrigin::server : LogOrigin::client;

@@ -14,7 +14,7 @@ class ActivityLogTable
 {
 public:
     [[nodiscard]] int open(); // reads the stored size of the log; TbRc
-    // Adds all entries or none, and returns a TbRc. It returns tbNoDbSpace before the database is full.
+    // Adds all entries or none, and returns a TbRc. tbNoDbSpace: the remaining space is left for other work.
     [[nodiscard]] int add(std::vector<LogEntry>& entries);
     bool deleteOld(); // deletes some entries that exceed the limits; true: there may be more
 

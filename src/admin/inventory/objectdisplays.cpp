@@ -93,7 +93,7 @@ static std::string unnamedFs(std::uint32_t id)
     return text;
 }
 
-// Whether archives in filespaces without a row are wanted. `from`: the first id of a filespace without a row.
+// Whether filespaces that have no row, such as that of object sets, are wanted. Their ids begin at `from`.
 static bool findUnnamed(tmTxnDesc* txn, const WantedObjects& wanted, std::uint32_t& from)
 {
     static constexpr std::string_view ofSets = "3fffffff";

@@ -39,7 +39,7 @@ static AdmRc readFilespaces(const admCmdDesc& cmd, Operands& operands)
     std::string_view rest(operands.given.text);
     if (operands.given.nameType != FsNameType::id)
         for (std::string_view item; psNextListItem(rest, item);) items.emplace_back(item);
-    if (items.empty()) items.push_back(operands.given.text); // admReadFsNames takes a list of ids as a whole
+    if (items.empty()) items.push_back(operands.given.text); // ids are not split: admReadFsNames reads a whole list
     for (const std::string& item : items) {
         AdmFsNames& names = operands.filespaces.emplace_back(operands.given);
         names.text = item;

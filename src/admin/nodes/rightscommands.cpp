@@ -181,7 +181,7 @@ static int hasAll(Holder& holder, const Table<ScopedHolder>& table, bool& all)
 
 // ---- GRANT AUTHORITY -----------------------------------------------------------------------------------------------
 
-// Replaces an administrator's limited rights of a class by the unlimited right.
+// Replaces an administrator's rights over single domains or pools by the right over all of them.
 static int grantAll(Holder& holder, const Table<ScopedHolder>& table, const std::string& what)
 {
     int rc;

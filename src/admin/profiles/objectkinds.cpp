@@ -304,7 +304,7 @@ static int changerOfSchedule(tmTxnDesc* txn, const std::string& name, std::strin
     return readChanger(txn, schedules, &Schedule::changedBy, {csServerDomain, name}, changer);
 }
 
-// Stores a server command's schedule. ACTIVE as set on this server stays until the configuration manager changes it.
+// Stores a server command's schedule. Changes ACTIVE only if the configuration manager has changed it.
 static AdmAnswer takeServerSchedule(CcReceived& object, const Verb& verb)
 {
     const ScheduleForm* const form = formOf(verb.code());

@@ -93,7 +93,7 @@ static AdmRc csDefineAction(admCmdDesc& cmd)
     if (rc) return rc;
     std::erase_if(events, [](const AwaitedEvent& event) { return event.nodes.empty(); });
     outTextf(cmd.out, CS_NUM_NEWSCHEDS, static_cast<unsigned>(events.size()), cmd.name);
-    const bool hasLasted = !cmd.session->txn; // clients only see committed schedules
+    const bool hasLasted = !cmd.session->txn; // false: not committed yet, so no client can see the schedules
     return wanted.waits && hasLasted ? static_cast<AdmRc>(csWaitForScheduleEvents(events, cmd.out)) : RC_OK;
 }
 

@@ -12,7 +12,7 @@
 
 // ---- Types ---------------------------------------------------------------------------------------------------------
 
-struct ShownType { // `ordinal`: place in OBJECT_TYPE, which sqltables.tsv lists
+struct ShownType { // `ordinal`: the type's place in the list OBJECT_TYPE in sqltables.tsv
     int ordinal;
     ImObject type;
 };

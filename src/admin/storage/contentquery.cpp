@@ -26,9 +26,9 @@ struct StoredFile {
 
     tmTxnDesc* txn = nullptr;
     BfContent bitfile{};
-    bool isCopied = false; // whether a copy pool has the bitfile, if the reader looks for copies
+    bool isCopied = false; // whether a copy pool has the bitfile; valid if FileReader looks for copies
     StoredObject object{};
-    std::size_t number = 0, count = 0; // object `number` of `count` in its aggregate; 0: in none
+    std::size_t number = 0, count = 0; // object `number` of `count` in its aggregate; 0: not in an aggregate
     std::string volume{};              // only for CONTENTS
     mutable std::optional<FileNames> itsNames{};
 };

@@ -1,4 +1,5 @@
-// Commands that show, set and clear the marks of damaged files, and that mark aggregates too small for their contents.
+// Commands that show, set and clear the marks of damaged files. VALIDATE AGGREGATES marks aggregates that are too small
+// for their files.
 #include "admin/storage/storagecommands.h"
 #include "bitfile/bfaudit.h"
 #include "messages/command.h"

@@ -25,7 +25,7 @@ static AdmRc queryMount(admCmdDesc& cmd)
         return isOne;
     };
     for (const PvrMount& mount : pvrListMounts()) {
-        const bool isIdle = mount.keeper && pvrUsesLibrary(*mount.devClass); // shown below
+        const bool isIdle = mount.keeper && pvrUsesLibrary(*mount.devClass); // MmsListMounted() also lists it
         if (isIdle || !isWanted(mount.volume)) continue;
         if (mount.volume.empty())
             outTextf(cmd.out, OPER_MP_RESERVED, mount.devClass->name);

@@ -273,7 +273,7 @@ static bool needsOther(tmTxnDesc* txn, const PoolVolume& volume)
 static AdmRc tellInUse(const admCmdDesc& cmd, const PoolVolume& volume)
 {
     const SsLease lease(volume.id, VolumeWork::move);
-    return lease ? admRefuse(cmd, RC_ISREFERENCED, ADM_VOLUME_IN_USE, volume.name) // the other process has just ended
+    return lease ? admRefuse(cmd, RC_ISREFERENCED, ADM_VOLUME_IN_USE, volume.name) // in use until a moment ago
                  : ssRefuseLeased(cmd, lease, volume.name);
 }
 

@@ -84,7 +84,7 @@ static Cell maxSize(Pool pool)
     return size.unit ? Cell::list({size.number, units[size.unit - 1]}) : Cell(size.number);
 }
 
-// The maximum size for programs.
+// Graphical interfaces get the maximum size as a number and a unit.
 static constexpr int noLimitCode = -11111;
 static Cell maxSizeNumber(Pool pool) { return pool.maxSize ? Cell(scaled(pool.maxSize).number) : Cell(noLimitCode); }
 static Cell maxSizeUnit(Pool pool) { return pool.maxSize ? Cell(scaled(pool.maxSize).unit) : Cell(); }

@@ -99,7 +99,8 @@ static std::string describe(const DevClass& one)
     std::string text = std::string("FORMAT=") + (format ? format->name : "DRIVE");
     if (one.hasOwnCapacity) text += " ESTCAPACITY=" + std::to_string(one.capacity >> 10) + "K";
     if (!isOpticalType(one.type)) text += " PREFIX=" + one.prefix;
-    text += " LIBRARY=" + one.library + describeMounts(one); // not last: a name that ends with "-" continues the line
+    // LIBRARY must not come last: a name that ends with "-" would continue the line.
+    text += " LIBRARY=" + one.library + describeMounts(one);
     if (tape.canBeWorm) text += std::string(" WORM=") + (one.isWorm ? "YES" : "NO");
     if (tape.canEncrypt)
         text += std::string(" DRIVEENCRYPTION=") + encryptions[static_cast<std::size_t>(one.encryption)];

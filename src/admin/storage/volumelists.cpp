@@ -21,7 +21,7 @@ struct Wanted {
     std::optional<PoolType> type = PoolType::primary; // none: any
     bool makesCommands = false;
     std::string command{};             // &VOL stands for the volume
-    std::optional<std::string> file{}; // for the commands; "": the log
+    std::optional<std::string> file{}; // for the commands; "": the activity log
     ObjectRange range{};
 };
 

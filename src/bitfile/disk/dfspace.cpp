@@ -48,7 +48,7 @@ void dfNoteUsage(std::int32_t pool, const BfTxn::Change& by)
     if (by.more.bytes) dfTellWatch(pool, by.more.bytes);
 }
 
-// Locks the pool, since transactions that change clusters delete the rows of candidates and insert them anew.
+// Locks the pool, since transactions that store or delete data replace rows of migrationCandidates.
 BfRc bfFindMigratable(tmTxnDesc* txn, std::int32_t pool, const std::function<bool(std::uint32_t)>& take)
 {
     static constexpr auto lock = static_cast<std::uint32_t>(BfLock::diskPool);

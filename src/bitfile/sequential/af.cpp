@@ -1,4 +1,4 @@
-// The copies in sequential pools. A cluster's usage is recorded for the pool, and for each of its volumes.
+// The copies in sequential pools. Each cluster's usage (see BfCluster) is recorded for the pool and for each volume.
 #include "bitfile/bf_private.h"
 #include "bitfile/bfbackup.h"
 #include "messages/bitfile.h"
@@ -140,8 +140,7 @@ static BfRc apply(tmTxnDesc* txn, const BfCluster& in, const BfTxn::Change& by, 
 
 // ---- Clusters ------------------------------------------------------------------------------------------------------
 
-// Called when a cluster has no data left on a volume. If the volume has become empty, the next backup must examine all
-// of it.
+// Called when a cluster has no data left on a volume. If the volume is empty, forgets how far backups have examined it.
 static BfRc leaveVolume(tmTxnDesc* txn, const BfCluster& in, std::uint32_t volume)
 {
     VolumeCluster other;

@@ -5,7 +5,8 @@
 
 static bool isInActivePool(const BfCopy& copy) { return poolTypeOf(copy.cluster.pool) == PoolType::activeData; }
 
-static BfRc changeWanted(tmTxnDesc* txn, const BfCopy& copy, double part) // `part` of the copy: -1 to 1
+// Changes how much of the copy is still wanted, by `part` (-1 to 1) of its size.
+static BfRc changeWanted(tmTxnDesc* txn, const BfCopy& copy, double part)
 {
     for (const SsSegment& at : copy.stored.segments) {
         const auto bytes = static_cast<std::int64_t>(static_cast<double>(at.size) * part);

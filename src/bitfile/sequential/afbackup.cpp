@@ -1,5 +1,5 @@
-// Records up to which place a volume has been copied to another pool. A backup inserts the row before it examines the
-// volume. If a copy is lost meanwhile, the row is deleted.
+// The table of the places up to which volumes have been copied to other pools. A backup inserts a volume's row before
+// it examines the volume. If a copy is lost, the row is deleted, and the next backup examines the whole volume.
 #include "bitfile/bfbackup.h"
 
 #include "bitfile/bf_private.h"

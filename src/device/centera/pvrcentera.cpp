@@ -5,7 +5,7 @@
 #include "device/centera/spicentera.h"
 #include "output/outmsg.h"
 
-static constexpr std::size_t placeSize = 4; // of position(), which is all zeros: `seek` gets the name of a clip instead
+static constexpr std::size_t placeSize = 4; // position() only returns zeros; endPart() returns the clip's name
 
 namespace
 {

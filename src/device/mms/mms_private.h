@@ -34,7 +34,7 @@ DrivePointer mmsFindDrive(const std::string& device); // the drive that this ser
 inline bool mmsIsFile(const Drive& drive) { return drive.deviceType == static_cast<std::uint32_t>(DeviceType::file); }
 // Asks a drive whether it works. 0: it can be used; EBUSY: another system has it; else the system's error number.
 int mmsAsk(const MmsDrive& drive);
-// Marks a drive as silent or taken: no mount gets it.
+// Marks a drive as DriveHealth::silent or taken, so that no mount gets it.
 void mmsNoteAway(const Drive& drive, DriveHealth health);
 void mmsRetryDriveLater(const Drive& drive); // like mmsNoteAway, for a drive that has not released its cartridge
 // The thread that looks after drives that do not answer.

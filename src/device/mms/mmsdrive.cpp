@@ -142,7 +142,7 @@ bool mmsHasOtherDrive(const Drive& drive, std::uint64_t formats)
 {
     const MmsLibrarySlot* const slot = mmsFindSlot(drive.library);
     return slot && std::any_of(slot->drives.begin(), slot->drives.end(), [&](const auto& one) {
-               if (!one.second.adoptedAs.empty()) return true; // a lent drive: its manager may have other drives
+               if (!one.second.adoptedAs.empty()) return true; // lent by a library manager, which may have other drives
                return one.first != drive.name && !one.second.isAway() && !(formats & ~one.second.drive->readFormats) &&
                       fits(one.second, static_cast<DeviceType>(drive.deviceType));
            });

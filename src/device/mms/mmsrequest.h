@@ -55,7 +55,7 @@ public:
     OpRequest& operator=(const OpRequest&) = delete;
 
     // Waits until the caller should look whether the request is met: after a reply, and every few seconds.
-    // mmsTold: the request's time is over, or it was cancelled for good. The caller must hold no mutex.
+    // mmsTold: the request's time is over, or it was cancelled with PERMANENT. The caller must hold no mutex.
     [[nodiscard]] MmsRc await();
     // The label in the reply that ended the last await(). Null: no reply came.
     const std::string* reply() const { return itsReply ? &*itsReply : nullptr; }

@@ -278,7 +278,7 @@ int LoadedTape::prepareWrite(std::uint32_t block, std::uint32_t volume)
     if (!isGuarded || tapeEnd == block) return compOk;
     const int code = drive->allowOverwrite(block);
     if (code != compIllegalRequest) return code;
-    endGuard(); // the drive cannot make an exception for a block
+    endGuard(); // the drive cannot allow a single block to be overwritten
     return moveTo(block);
 }
 

@@ -1,4 +1,4 @@
-// The folder of a virtual library. Its file `state` has a line for each note: the element's name, the time when its
+// The folder of a virtual library. Each line of its file `state` describes an element: its name, the time when its
 // folder had last changed, the source of its cartridge, and whether the cartridge is ejected.
 #include "device/virtual/virtualdevice.h"
 

@@ -1,7 +1,7 @@
 // Audits the inventory. The tables with objects are compared, and objects with differences are checked one by one.
 #include "inventory/imaudit.h"
 
-#include "bitfile/bfauditdb.h" // restores rows about data
+#include "bitfile/bfauditdb.h" // restores the rows that say where data is
 #include "bitfile/bftables.h"
 #include "command/admdirectory.h"
 #include "command/admnode.h"

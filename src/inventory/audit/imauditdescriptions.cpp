@@ -47,7 +47,7 @@ private:
     AuditTables& tables;
     const Table<Entry>& table;
     const std::uint32_t node;
-    bool hasAll = false; // all archives have entries, not only object sets
+    bool hasAll = false; // false: only object sets have entries
     Descriptions descriptions{};
     std::multimap<std::uint64_t, Entry> entries{}; // by archive
 };

@@ -1,6 +1,5 @@
-// Tables of contents of backup sets and of images: lists of the objects in a node's part of a set, with their places,
-// or of the files in the image of a file server's file system. They are objects of their own in a storage pool, so that
-// files can be found without the set's volumes or the image.
+// Tables of contents: lists of the objects in a node's part of a backup set, or of the files in a file server's image.
+// They are objects of their own in a storage pool, so that files can be found without the set's volumes or the image.
 //
 //     TocEntries entries;                                       // what is written into the set, or read from it
 //     if (TocRc rc = tocStore(storage, {set, node, nodeName, to}, entries, out)) return rc;

@@ -317,7 +317,7 @@ TocRc tocGetBaseObjIds(std::uint32_t handle, const std::string& node, TocSets& s
     return tocOk;
 }
 
-// Opens the tables for this thread, as other threads read them at the same time.
+// Opens the tables for this thread, since other threads read them at the same time.
 static bool share(const ImTocTables& tables, ImTocTables& own)
 {
     return !tbOpenTempClone(*tables.backupObjects, own.backupObjects) &&

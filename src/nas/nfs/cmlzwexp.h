@@ -28,7 +28,7 @@ private:
     const Source source;
     unsigned mostBits;
     bool hasBegun = false, hasEnded = false;
-    bool isGrouped = false; // further codes can follow a clear code in its group
+    bool isGrouped = false; // further codes can follow a clear code in its group of eight
 
     std::vector<std::uint16_t> prefixes;
     std::vector<std::byte> suffixes, stack;

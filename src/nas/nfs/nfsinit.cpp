@@ -21,8 +21,8 @@ NfsPorts nfsPorts;
 
 namespace
 {
-struct ExportedPath {
-    std::string node{}, path{}; // the node that may read, and the node whose objects it may read; "*": all nodes
+struct ExportedPath { // `node` may read the objects of the node `path`; "*": all nodes
+    std::string node{}, path{};
 };
 } // namespace
 static const Table<ExportedPath> exportedPaths{"NFSExport", 2, {&ExportedPath::node, &ExportedPath::path}};

@@ -77,7 +77,7 @@ enum class NqrState : std::uint8_t {
     described = 2, // the client has got the description
     skipped = 3,   // the client does not want the object
     ended = 4,     // the client wants no more objects
-    announced = 5, // as `described`, but before the storage reads the data: the stored header is not sent
+    announced = 5, // the client has got a description from the inventory, and does not get the stored header
 };
 
 // The objects that the client must confirm before it gets them. nextObject: the next object, and then only large ones.

@@ -1,4 +1,4 @@
-// A single thread answers all agents, one after the other.
+// A single thread answers all questions of the cluster software, one after the other.
 #include "session/methods/cluster.h"
 
 #include <array>

@@ -76,7 +76,7 @@ static int prove(SESSDESC& client, SmServSess& server, bool& mustProve)
     return authOk;
 }
 
-// A session in the administrator's name. Its owner text names this agent: no other agent then gets the session's key.
+// A session in the administrator's name. `owner` names this agent, so that no other agent gets the session's key.
 static ServOpen sessionAsAdministrator(const SESSDESC& client)
 {
     return {.server = options.agentServerName.get(),

@@ -6,7 +6,7 @@
 #include "kernel/des.h"
 #include "kernel/strings.h"
 
-// Turns a password's key into the key for a new password. Fixed: peers do the same.
+// Turns the old password's key into the key that enciphers a new password. Fixed: peers do the same.
 static constexpr std::byte verifierMark{0x5A};
 
 bool smPasswordKey(std::string_view password, bool aes, SecretKey& key)

@@ -1,4 +1,4 @@
-// Sends the extract to the newer server, which makes its database from the verbs as they arrive.
+// Sends the rows of this server's database to a newer server, which makes its own database from them as they arrive.
 #pragma once
 
 #include "db/icstream.h"

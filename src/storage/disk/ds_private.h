@@ -84,7 +84,7 @@ struct DiskSegment {                                 // a part of an object, and
     std::int32_t blocks = 0;
     std::uint32_t furtherRanges = 0;
     std::uint64_t size = 0;                   // without block headers
-    std::optional<std::uint32_t> frameSize{}; // null: frames have no block headers
+    std::optional<std::uint32_t> frameSize{}; // data bytes behind each block header; null: no headers
 };
 extern const Table<DiskSegment> diskSegments;
 struct DiskRange {

@@ -50,8 +50,8 @@ int dsWriteLabel(blkDisk& disk, const DiskVolume& volume, const std::string& adm
     return error ? error : blkDiskSync(disk);
 }
 
-// Zeros in the size of a volume's first megabyte. One page is not enough to recognize an unused file, since the first
-// page of database volumes is empty.
+// Returns a zeroed buffer for a volume's first megabyte. One page is not enough to recognize an unused file, since the
+// first page of database volumes is empty.
 static std::vector<std::byte> beginningOf(const blkDisk& disk)
 {
     static constexpr std::uint64_t markedPages = 256;

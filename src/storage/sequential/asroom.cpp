@@ -60,7 +60,7 @@ bool asIsTape(const DevClass& devClass)
     return type && type->readLabel && !type->blocksBefore;
 }
 
-// Even the shortest block occupies a page.
+// A block occupies at least a page. The unused rest of a block is a hole in the file.
 AsExtent asExtentOf(const SequentialVolume& volume, const DevClass& devClass)
 {
     static constexpr std::uint64_t page = 4096;

@@ -92,7 +92,7 @@ static bool isOutside(const SequentialVolume& row)
     return row.mediaState == static_cast<std::uint16_t>(SsMediaPlace::outside);
 }
 
-// The library is asked, since a volume that was taken out may have come back without a mount.
+// Asks the library about a volume that was taken out: it may have come back without a mount.
 SsRc asMayLeave(const SequentialVolume& row)
 {
     if (!row.isScratch || row.access == VolumeAccess::destroyed) return ssOk;

@@ -270,7 +270,7 @@ static MmsRc findDevice(Mounting& one)
         device = found;
         return mmsOk;
     }
-    if (error) return mmsOk; // the drive may only need a moment
+    if (error) return mmsOk; // awaitLabel() waits until the drive answers
     outMountMsgf(CAN_NOT_FIND_DRIVE_PATH, one.library.name, one.open.drive, identity.serial);
     return mmsFailed;
 }
