@@ -143,7 +143,7 @@ BfObstacle bfFindObstacle(tmTxnDesc* txn, const std::string& agent, bool hasActi
     return devClass && pvrReachesNewVolumes(agent, *devClass) ? BfObstacle::none : BfObstacle::noPath;
 }
 
-// Opens a bitfile written by the storage agent. No value: the agent cannot store it.
+// Creates a bitfile whose data the storage agent will write. No value: the agent cannot store it.
 static std::optional<BfRc> openAtAgent(BfTxn& part, const BfNewObject& object, const StoragePool& pool, BfAgent& agent)
 {
     BfTxn::Open open;

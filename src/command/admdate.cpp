@@ -107,8 +107,8 @@ AdmAnswer admAcceptServerDate()
     return admOk;
 }
 
-// Notes the date of the halt. If the last right date is an hour old, also confirms it, since admWatchServerDate
-// confirms no date in a server that runs for less than an hour.
+// Notes the date of the halt. Also notes the last right date if it is more than an hour old, since
+// admWatchServerDate does that only in servers that run for an hour.
 void admNoteHalt()
 {
     if (!admCheckServerDate()) return;

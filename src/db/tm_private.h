@@ -142,7 +142,8 @@ struct TmGlobals {
     std::unordered_map<LockName, tmLockDesc, LockNameHash> locks GUARDED_BY(tmMutex);
     Statistics durations GUARDED_BY(tmMutex); // of transactions, in milliseconds
 
-    // Numbers up to coveredNumber can be used: after a restart higher ones are given out.
+    // Transactions get numbers up to coveredNumber, which the restart record has. After a restart they get higher
+    // numbers.
     std::uint64_t lastNumber GUARDED_BY(tmMutex) = 0, coveredNumber GUARDED_BY(tmMutex) = 0;
     bool restartLatched GUARDED_BY(tmMutex) = false; // a thread is writing the restart record
     pkCondition restartNotLatched;

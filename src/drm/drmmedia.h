@@ -19,7 +19,7 @@ enum class DrmMediaState : std::uint16_t { // fixed: stored and shown
     notMountable = 2,
     courier = 3,
     vault = 4,
-    vaultRetrieve = 5, // in the vault, but no longer needed; never stored
+    vaultRetrieve = 5, // in the vault, but no longer needed; shown, but never stored
     courierRetrieve = 6,
     onsiteRetrieve = 7, // the volume is back
     remote = 10,        // another server has the volume

@@ -52,8 +52,8 @@ Date GmtDate() { return fromCalendar(ServerSeconds()); }
 std::int64_t ServerSeconds() { return clockSeconds() + gmtOffset; }
 
 static constexpr std::int64_t hour = 3600;
-// When local time is set back, LatestDate goes on from the latest date that was returned, by one second per minute.
-// `latest` is 60 times that date, less the uptime at that moment, both in seconds.
+// While the local time is behind a date that was returned before, LatestDate continues from that date, and runs 60
+// times slower. `latest` is 60 times the date, less the uptime when it was returned, in seconds.
 static constexpr std::int64_t slowness = 60;
 static std::atomic<std::int64_t> latest{INT64_MIN};
 

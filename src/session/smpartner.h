@@ -1,8 +1,8 @@
-// Checks whether the other server of a session still runs while its answer takes hours.
+// Checks whether a session's partner, another server, still runs while it works on a request for hours.
 #pragma once
 
 #include "session/session.h"
 
-// False: the session's partner has not answered for COMMTIMEOUT, or an import has waited for four hours. Never waits: a
-// thread asks the partner, and until it knows the answer, the result is true.
+// Whether the partner still runs. A thread pings it; the result is false when a ping was not answered for COMMTIMEOUT,
+// or when an import has waited for four hours. This routine itself never waits.
 bool smIsPartnerThere(const SESSDESC& sess, std::uint64_t nowNs);

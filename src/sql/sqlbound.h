@@ -34,7 +34,7 @@ using SqlBoundPtr = std::unique_ptr<SqlBound>;
 // enumerated type. False: the status has the error.
 bool sqlCoerce(SqlNode& a, SqlNode& b);
 
-// Makes a function of the form name(arguments), without its operands. Null: the status has the error.
+// Makes the node for a function call. The caller adds the operands. Null: the status has the error.
 SqlBoundPtr sqlMakeCall(const SqlTree& tree, SqlRun& run);
 
 SqlBoundPtr sqlMakeComparison(const SqlTree& tree, SqlRun& run); // comparisons and all other conditions

@@ -1,4 +1,4 @@
-// The start modes that restore the database from its backups, and that show which backups volumes hold.
+// The start modes that restore the database from its backups, and those that list the backups on a volume.
 #pragma once
 
 struct StartRequest;

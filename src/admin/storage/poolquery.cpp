@@ -105,7 +105,7 @@ static Message<> collocationWord(Pool pool)
     return words[static_cast<std::size_t>(pool.collocation)];
 }
 
-static int collocationCode(Pool pool) // fixed: groups are shown as nodes
+static int collocationCode(Pool pool) // for graphical interfaces, which know no groups
 {
     return pool.collocation == Collocation::group ? 1 : static_cast<int>(pool.collocation);
 }

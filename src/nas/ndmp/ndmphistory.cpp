@@ -81,7 +81,7 @@ static std::string_view trimmed(std::string_view path) // "./a/b/" is "a/b"
     return path == "." ? std::string_view() : path;
 }
 
-// Finds a folder by its name, or enters it. False: the backup must end.
+// Finds a folder by its name. A new folder is added to the history. False: the backup must end.
 bool NdmpHistoryReader::takeFolder(std::uint64_t parent, std::string_view name, Folder*& folder)
 {
     constexpr std::size_t most = 2'000'000;
@@ -92,7 +92,7 @@ bool NdmpHistoryReader::takeFolder(std::uint64_t parent, std::string_view name, 
     return folders.size() <= most && wanted->entry(folder->node, parent ? parent : folder->node, name);
 }
 
-// Finds the folder of a path, and enters the folders on the way that are new.
+// Finds the folder of a path. New folders in the path are added to the history.
 bool NdmpHistoryReader::findFolder(std::string_view path, Folder*& folder)
 {
     if (!takeFolder(0, ".", folder)) return false;

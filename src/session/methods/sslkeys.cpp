@@ -50,7 +50,7 @@ static void exportCertificate(const std::string& database, const std::string& ce
         outMsgf(SSLTCP_EXPORTCERT_ERR, certificate, fileErrorText(error));
 }
 
-// The crypto library's names of the ciphers that the options give, as two-digit codes or names.
+// Turns the ciphers in the options, which are names or two-digit codes, into the crypto library's names.
 static std::string ciphersOf(const std::string& codes)
 {
     struct Cipher {
