@@ -30,7 +30,7 @@ bool bfMayRebuild(tmTxnDesc* txn);
 
 struct BfReclaimAudit {
     bool isShort = false;     // only aggregates whose copies have a wrong size
-    bool restarts = false;    // empties the list, and starts at the first bitfile
+    bool restarts = false;    // forgets what earlier audits have found, and starts at the first bitfile
     bool resets = false;      // audits even if no audit is needed
     bool onlyDefinite = true; // false: also lists files that may be intact
     bool examinesCopies = false;

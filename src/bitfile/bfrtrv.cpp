@@ -207,7 +207,8 @@ BfRc bfRtrv(BfSession& session, std::uint64_t id, const BfRange& range, const Bf
     }
     Delivery delivery(range, sink, session.state->isCancelled);
     BfRc rc;
-    bool goesOn = true; // a copy that failed may still have the data behind its damaged part
+    bool goesOn = true;
+    // A copy that failed may still have the data behind its damaged part, so all copies are tried again.
     while (goesOn) {
         const std::uint64_t before = delivery.delivered();
         rc = read(*reads, id, delivery);

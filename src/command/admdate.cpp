@@ -107,8 +107,8 @@ AdmAnswer admAcceptServerDate()
     return admOk;
 }
 
-// Notes the date of the halt. Also notes the last right date if it is more than an hour old, since
-// admWatchServerDate does that only in servers that run for an hour.
+// Notes the date of the halt, and confirms the last right date if that date is more than an hour old. Otherwise a
+// server that never runs for an hour would confirm no date.
 void admNoteHalt()
 {
     if (!admCheckServerDate()) return;

@@ -179,8 +179,7 @@ bool bufClaim(bufDesc& desc) NO_THREAD_SAFETY_ANALYSIS
     return true;
 }
 
-// Clock replacement: the hand goes round the frames and takes the first clean one that was not used since its last
-// pass.
+// Clock replacement: the hand goes round the frames and takes the first clean one whose `uses` is 0.
 bufDesc* bufFindFrame()
 {
     static constexpr int turns = 5;

@@ -1,9 +1,10 @@
 // Internals of the buffer pool. Descriptors exist until the pool ends, so a thread may read one without its latch
 // and check afterwards, under the latch, whether it is still the right one.
 //
-// These fields tell what the page's copy on the volume lacks. They change under the page's latch:
-//     isDirty      the page was changed since the last copy was taken for a write
-//     copy         how far that write is; the writer sets `written` without the latch
+// The writer copies a page, and then writes the copy to the volume. These fields tell what is still to be written. They
+// change under the page's latch:
+//     isDirty      the page has changes that the writer has not copied yet
+//     copy         how far the write of the last copy is; the writer sets `written` without the latch
 //     recLsn       the oldest log record that a restart would need for the page; 0: none
 #pragma once
 

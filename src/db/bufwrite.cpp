@@ -24,7 +24,7 @@ struct Candidate {
 
 struct Work { // the pages to write in a round
     bool everything = false;
-    bool logged = false;    // for a flush: all pages with logged changes, waiting for their latches
+    bool logged = false;    // for a flush: all pages with logged changes; the writer waits for their latches
     logLsn before = 0;      // pages whose oldest unwritten change is before this LSN
     bool leftovers = false; // no request, but too many pages are dirty, or there are surplus frames
 

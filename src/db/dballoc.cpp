@@ -541,8 +541,8 @@ static bool isEnoughLeft()
     return space.canSpare(0, owed);
 }
 
-// Removes groups from the database's end. Deleted rows reserve pages, so the remaining space is checked again
-// afterwards.
+// Removes groups from the database's end. Rows that are deleted meanwhile reserve pages, so the remaining space is
+// checked again.
 bool dbRemoveGroups(std::uint32_t groups)
 {
     if (!removeGroups(groups, dbCountReservedPages())) return false;

@@ -1,8 +1,8 @@
 // The list of the newest series of backups in the recovery log.
 //
 // There are two kinds of records, whose first 24 bytes have these fields, by offset. For a series: 16 count of backups;
-// then follow 33 LSNs, one for each backup, then zeros. For one backup: 12 length of the device class, 20 count of
-// items; then follow the device class and the items: volumes or, with flag 2, the LSNs of further records.
+// then follow 33 LSNs, one for each backup; unused ones are zero. For one backup: 12 length of the device class, 20
+// count of items; then follow the device class and the items: volumes or, with flag 2, the LSNs of further records.
 #include "db/db_private.h"
 #include "db/ic.h"
 

@@ -62,7 +62,8 @@ std::string icHistoryLine(const VolHistRow& entry)
     if (entry.command) text += comment(*entry.command);
     if (entry.location) text += comment("Location for volume " + entry.volume + " is: '" + *entry.location + "'");
     const Date date = TimeToDate(entry.time);
-    const bool isSet = entry.type == VolHistType::backupSet; // a backup set has other numbers in these columns
+    // The `series` and `number` of a backup set are the halves of an object's number.
+    const bool isSet = entry.type == VolHistType::backupSet;
     char line[120];
     std::snprintf(line, sizeof line, " %04d/%02d/%02d %02d:%02d:%02d  %-14s %6u %6u %6u ", date.fullYear(), date.month,
                   date.day, date.hour, date.minute, date.second, icVolHistTypeName(entry.type),

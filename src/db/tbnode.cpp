@@ -193,7 +193,7 @@ void TbNode::remove(int index, int count)
     for (int i = index; i < index + count; i++) {
         const Layout::Place place = layout.place(i);
         const int size = layout.recordUnits(place.keySize, place.dataSize);
-        putLe16(layout.at(place.slot), 0); // a hole begins with 0 and its negative size
+        putLe16(layout.at(place.slot), 0); // a hole ends with 0 and its negative size
         putLe16(layout.at(place.slot) + 2, static_cast<std::uint16_t>(-size));
         freed += size + layout.four;
     }

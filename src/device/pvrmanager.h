@@ -32,8 +32,8 @@ DevClassPointer pvrFindServerClassMatch(const LibShareClass& of, const std::stri
 // Opens a volume on a mount point. The owner is the server that the volume belongs to.
 [[nodiscard]] int pvrMgrOpenVol(const std::string& client, const std::string& owner, const LibShareToken& token,
                                 LibShareOpen& open);
-// Takes back a mount point and its volume if the answer did not reach the client. `scratchOf`: the owner of a new
-// volume, which becomes a scratch volume again; empty: the volume is not new.
+// Undoes pvrMgrOpenVol if its result did not reach the client: takes back the mount point and the volume. `scratchOf`:
+// the owner of a new volume, which becomes a scratch volume again; empty: the volume is not new.
 void pvrMgrTakeBack(const std::string& client, const LibShareToken& token, const std::string& scratchOf);
 // Ends a volume's use. `token` gets a number for the volume if it stays idle in its drive, else UINT32_MAX.
 [[nodiscard]] int pvrMgrCloseVol(const std::string& client, const LibShareClose& close, std::uint32_t& token);

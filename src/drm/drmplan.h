@@ -101,4 +101,4 @@ struct DrmPrLabel {
     Message<> head;
     std::vector<std::string> values;
 };
-std::string drmPrLabelled(std::initializer_list<DrmPrLabel> labels); // a line for each label and each further value
+std::string drmPrLabelled(std::initializer_list<DrmPrLabel> labels); // one value a line, the first one behind its label

@@ -544,7 +544,7 @@ void FileExport::tellLeftOut(std::uint64_t id)
 XiRc FileExport::endBatch()
 {
     if (!isInBatch) return xiOk;
-    txn.reset(); // an older transaction sees old rows
+    txn.reset();
     if (POINT("xi.endBatch")) return xiSessionLost;
     std::vector<std::uint64_t> leftOut;
     if (const XiRc rc = run.output ? run.output->endTxn(leftOut) : xiOk) return rc;

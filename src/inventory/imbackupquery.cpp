@@ -1,4 +1,4 @@
-// A query reads its types in passes. Each pass reads one range of the table's key.
+// A query reads the table in several passes. Each pass reads one range of keys.
 #include "inventory/imbackupquery.h"
 
 #include <algorithm>

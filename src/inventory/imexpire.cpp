@@ -417,7 +417,7 @@ ImRc ExpirationThread::removeFrom(const ExpiringObject& first)
         place = before;
         return repair(rc, batch);
     }
-    if (batch.isGroupLeft) { // the object's entry has changed
+    if (batch.isGroupLeft) { // go on at the object, whose entry now has the date noDate
         place = {batch.last, Behind::entry};
         place.last.since = noDate;
         place.last.id--;

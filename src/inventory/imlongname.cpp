@@ -230,8 +230,8 @@ ImRc ImDeleteLongName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, std:
 
 // ---- Names of older releases ---------------------------------------------------------------------------------------
 
-// Joins the parts of a name from an older release: a leading delimiter if the name has one, then each directory without
-// delimiters. In Unicode names, each part has the Unicode tag.
+// Joins the parts of a name from an older release. If the name begins with a delimiter, the delimiter is the first
+// part. Each directory is a part without delimiters. In Unicode names, each part has the Unicode tag.
 static StoredNames joinDirectories(const std::vector<std::string>& texts, char delimiter)
 {
     const std::string tag(hasUnicodeTag(texts.back()) ? unicodeTag : "");

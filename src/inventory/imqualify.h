@@ -20,8 +20,8 @@ inline bool imIsSameGroup(const ExpiringObject& a, const ExpiringObject& b)
            a.managementClass == b.managementClass;
 }
 
-// Tells whether archived directories still have files. It remembers which archives have files in a tree, until files
-// are archived or changed in the filespace.
+// Tells whether archived directories still have files. It caches the owners and descriptions of the files below a
+// directory, until files are archived or changed in the filespace.
 class ImArchivedTrees
 {
 public:

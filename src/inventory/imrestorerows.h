@@ -6,7 +6,7 @@
 #include "db/tm.h"
 #include "inventory/imrestore.h"
 
-// fixed: stored; a search continues at its last object, or behind it
+// fixed: stored; where the search for a restore's objects continues: at the last object that was found, or behind it
 enum class Phase : std::uint8_t { at = 1, behind = 2, finished = 3 };
 
 // LockRestoreSession locks the restores of all filespaces, LockObjects the restores of one filespace.
@@ -17,6 +17,7 @@ enum class Phase : std::uint8_t { at = 1, behind = 2, finished = 3 };
 // stored values. imExists: the same selection is being restored.
 [[nodiscard]] ImRc imEnterRestore(tmTxnDesc* txn, RestoreSession& row, std::set<Date> taken);
 [[nodiscard]] ImRc imFindFreeStamp(tmTxnDesc* txn, Date& stamp, std::set<Date> taken);
-bool imRunsRestore(const Date& stamp);                                           // whether the restore is running
-[[nodiscard]] ImRc imLeaveRestore(tmTxnDesc* txn, RestoreSession row);           // marks it as interrupted
-[[nodiscard]] ImRc DelRestoreObjects(tmTxnDesc* txn, const RestoreSession& row); // deletes the row, but not the list
+bool imRunsRestore(const Date& stamp);                                 // whether the restore is running
+[[nodiscard]] ImRc imLeaveRestore(tmTxnDesc* txn, RestoreSession row); // marks it as interrupted
+// Deletes the row of a restore, but not the rows of its objects.
+[[nodiscard]] ImRc DelRestoreObjects(tmTxnDesc* txn, const RestoreSession& row);

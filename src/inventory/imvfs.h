@@ -1,4 +1,5 @@
-// Virtual filespaces: names for paths on network file servers. A path's backups are in a filespace with the same name.
+// A virtual filespace gives a name to a path on a network file server. The path's backups are in a filespace of this
+// name.
 #pragma once
 
 #include <set>

@@ -372,7 +372,7 @@ void optSetDefaults()
     }
 }
 
-// Sets the defaults before main(): some options are read before the options file is.
+// Sets the defaults before main(), since some options are needed before the options file has been read.
 [[maybe_unused]] static const bool defaultsAreSet = (optSetDefaults(), true);
 
 // The rest of the line after the row's keyword; nothing when the line has another keyword.

@@ -142,7 +142,9 @@ static void endLongWaits(SESSDESC& user)
         for (const LongWait& wait : longWaits)
             if (wait.user == user.sessNum) ended.push_back(wait.server);
     }
-    if (!ended.empty()) pingServer(); // one of these could be the agent's last session
+    // The ping opens a session if no other one is idle. When the agent's last session is cut off, the server undoes all
+    // the agent's work.
+    if (!ended.empty()) pingServer();
     for (const Session& sess : ended) SmAbortSession(*sess, TermReason::cancelled);
 }
 

@@ -44,7 +44,7 @@ class PoolRun
 {
 public:
     // `isBusy`: the result for other runs with the same `pool` and `copyPool`. `copyPool`: the pool that gets copies,
-    // if any; a restore gives `pool` again.
+    // if any. For a restore, `copyPool` is the same as `pool`.
     PoolRun(PoolWork work, std::int32_t pool, BfRc isBusy, std::int32_t copyPool = 0)
         : work(std::move(work)), pool(pool), isBusy(isBusy), key(pool, copyPool)
     {

@@ -229,7 +229,8 @@ ImRc RestoreTransfer::isAvailable()
     return rc ? rc : imTestRetrieve(*node.txn, {node.sess.nodeId, node.sess.owner}, object->backup, granted);
 }
 
-// Describes the object to the client and, if the client has demanded that, asks whether it wants the data.
+// Describes the object to the client, or leaves that to SmSendData. Asks whether the client wants the data, if the
+// client has demanded this question.
 int RestoreTransfer::announce()
 {
     const bool isAsked = state.confirm != ConfirmMode::largeObjects || stored.size >= limits.confirmSize;

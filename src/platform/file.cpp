@@ -345,8 +345,9 @@ int fileReadStart(const std::string& path, std::string& start)
     return error;
 }
 
-// Gives the new file the permissions of the replaced one, unless the new file is private, and if possible its owner.
-// Fails if the new file has become a link or belongs to another user.
+// Gives the new file the permissions of the old file, unless the new file is private. A process of root also passes on
+// the old file's owner. A private file gets this owner only if the folder belongs to the same owner. Fails if the new
+// file has become a link or belongs to another user.
 static int keepPermissions(const std::string& from, const std::string& to, bool isPrivate)
 {
     struct stat status, made;

@@ -112,7 +112,8 @@ public:
     {
         if (!leave()) return;
         smEndAgentRest(sess.id);
-        if (sess.termReason != TermReason::severed) return; // the agent can continue in another session
+        // An agent whose connection did not break can continue its transactions in another session.
+        if (sess.termReason != TermReason::severed) return;
         smAbortStaTxns(sess.id);
         smEndAgentUses(sess.id);
     }

@@ -269,7 +269,7 @@ int smConfirmMountPoint(SmServSess& manager, const LibShareClass& of, const LibS
     return exchange(manager, request);
 }
 
-// An answer without a drive only tells that a person must insert the volume; another one follows.
+// An answer without a drive only tells that a person must insert the volume. A further answer follows.
 static int takeOpened(const SmServSess& manager, const Verb& verb, LibShareOpen& open, int& result)
 {
     using namespace vb::OpenVolumeRespVerb;

@@ -67,7 +67,8 @@ static bool waitsForOwnServer(const SESSDESC& sess, const SessionWho& who)
     return who.kind == SessionKind::agentDatabase && sess.isPooled && sess.state == SessState::idleWait;
 }
 
-// Whether the session may wait longer: its peer has signed on, and is a server, agent or program.
+// Whether the session may wait longer. The peer must have signed on, and must be a server, a storage agent, or a
+// program that exports or imports.
 static bool mayWaitLonger(const SESSDESC& sess, std::uint64_t nowNs)
 {
     const SessionWho who = smGetWho(sess);

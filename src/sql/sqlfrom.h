@@ -10,8 +10,8 @@ struct SqlStep {
     SqlTableScan* scan;
     std::vector<SqlNode*> filters;
 
-    // Whether the table's rows are kept after the first reading, with an index over `ownValues`. Without `ownValues`
-    // they are kept as long as they fit into memory.
+    // Whether the table's rows are kept after the first reading. An index over `ownValues` finds the kept rows. Without
+    // `ownValues`, the rows are kept only if all of them fit into memory.
     bool isKept = false;
     std::vector<SqlNode*> keptFilters;       // conditions on this table alone, which kept rows fulfil
     std::vector<SqlNode*> ownValues, sameAs; // values of a kept row, and what they must be equal to

@@ -267,7 +267,8 @@ Cost Planner::cost(std::size_t table, Tables known, double outerRows) const
         });
         if (!isCounted) matching *= isEqual(&comparison) ? ofEqual : ofRange;
     }
-    // A kept row costs a tenth of a row that is read, or as much if a scan can seek by values of other tables.
+    // A kept row costs a tenth of a scanned row. If values of other tables narrow the scan, a kept row costs as much as
+    // a scanned row.
     static constexpr double search = 10, keep = 2;
     const double again = sought < soughtBy(ownBounds) ? 1 : 0.1;
     const double scanned = outerRows * (search + sought);

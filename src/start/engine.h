@@ -18,9 +18,9 @@ void haltVolumes();
 // Opens the volumes for reading only, however damaged they are.
 [[nodiscard]] int startVolumesToRead();
 
-// Opens the volumes so that the whole database can be overwritten, and the log, too, unless keepsLog is set. Then
-// startRestoredDatabase calls `restore`, which must bring all pages to one consistent state.
+// Opens the volumes so that the whole database can be overwritten. Without keepsLog, the log can be overwritten, too.
 [[nodiscard]] int startVolumesToRestore(bool keepsLog);
+// Starts the database. After a restore of pages, `restore` must bring all pages to one consistent state.
 [[nodiscard]] int startRestoredDatabase(const std::function<bool()>& restore);
 // Starts log, transactions, and a database into which a dump is being loaded.
 [[nodiscard]] int startUnfinishedDatabase();

@@ -36,7 +36,7 @@ public:
     void end(tmTxnDesc* txn, bool aborts) override;
     void beforeAbort(tmTxnDesc* txn) override;
 
-    int openStores = 0;                           // stores that are not closed or have failed: they prevent the commit
+    int openStores = 0;                           // unclosed and failed stores, which prevent the commit
     std::unique_ptr<class SsOutput> lastOutput{}; // kept after closeLater() for the next object
     std::uint16_t archiveDays = 0;
     std::unique_ptr<SsStrategyTxn> disk, sequential;

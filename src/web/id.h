@@ -125,8 +125,8 @@ extern const Table<IdOpParm> idOpParms;
 extern const Table<IdTask> idTasks;
 extern const Table<IdTaskMember> idTaskMembers;
 
-// Start step. With the option WEBINTERFACE, stores the definitions that come with the server, unless an administrator
-// has changed the stored definitions, and serves browsers.
+// Start step. With the option WEBINTERFACE, this routine serves browsers, and stores the definitions that come with the
+// server. If an administrator has changed any definition, all stored definitions stay.
 int idInit();
 [[nodiscard]] int idDefineAll(tmTxnDesc* txn); // stores the definitions that come with the server; TbRc
 [[nodiscard]] int idDeleteAll(tmTxnDesc* txn); // TbRc

@@ -68,7 +68,7 @@ struct NewVolume {
     bool waits = false;
 };
 } // namespace
-static constexpr auto rcNotInSync = static_cast<AdmRc>(18); // fixed: an unnamed return code
+static constexpr auto rcNotInSync = static_cast<AdmRc>(18); // fixed: a return code that AdmRc does not name
 static constexpr std::size_t longestName = 1024;
 
 // ---- Names and answers ---------------------------------------------------------------------------------------------

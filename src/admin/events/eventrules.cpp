@@ -216,8 +216,8 @@ static void setOwnVectors()
     }
 }
 
-// A node's event vector: one bit for each event that its client must report. The bits of the application events KVJ4991
-// to KVJ4994 are always set.
+// A node's event vector: one bit for each event that its client must report. Clients must always report KVJ4991 to
+// KVJ4994.
 static std::vector<std::byte> clientVector(std::string_view node)
 {
     (void)admElFollowServer(); // on failure uses the last known rules

@@ -5,7 +5,7 @@
 #include "admin/triggers.h"
 #include "messages/admin.h"
 
-static constexpr auto rcIsNeeded = static_cast<AdmRc>(18); // fixed: an unnamed return code
+static constexpr auto rcIsNeeded = static_cast<AdmRc>(18); // fixed: a return code that AdmRc does not name
 
 static AdmRc checkName(const admCmdDesc& cmd, const std::string& name)
 {

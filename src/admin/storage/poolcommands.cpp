@@ -18,7 +18,7 @@
 #include "policy/pmpools.h"
 #include "policy/pmtables.h"
 
-static constexpr auto rcContradiction = static_cast<AdmRc>(18); // fixed: an unnamed return code
+static constexpr auto rcContradiction = static_cast<AdmRc>(18); // fixed: a return code that AdmRc does not name
 static constexpr std::size_t longestText = 255;
 
 // ---- Operands ------------------------------------------------------------------------------------------------------

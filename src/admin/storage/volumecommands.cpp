@@ -233,7 +233,7 @@ static AdmValue aJourneyState(Journey& to)
     return [&to](std::string_view text) {
         to.typedState = text;
         to.state = 0;
-        return text.empty() || // fixed: the last number of each word is stored
+        return text.empty() || // fixed: 3 and 6 are stored
                aWord<std::uint16_t>(to.state, {{"COURIER", 3, 3}, {"COURIERRETRIEVE", 8, 6}})(text);
     };
 }

@@ -169,7 +169,7 @@ struct MmsDevice { // the device that a path leads to
     bool answers = false; // false: the device is away, or another system has it
     DeviceIdentity identity{};
     DeviceType type{};                     // the type of the volumes that the device takes
-    std::vector<MmsDriveElement> drives{}; // the drives of a drive's library, if the library reports them
+    std::vector<MmsDriveElement> drives{}; // for a drive: all drives of its library, if the library reports them
 };
 // `waits`: waits while another system uses the device.
 MmsDevice MmsAskDevice(const std::string& name, bool waits = false);

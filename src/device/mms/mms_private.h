@@ -47,6 +47,7 @@ unsigned mmsRun();          // counts the starts of the server in this process
 const MmsPaths* mmsPaths(); // null: nothing has a path yet
 void mmsConvertDevices(const MmsPaths& paths);
 
-// Until the transaction ends, the drive gets no new work, and neither does a library that the transaction removes.
+// Until the transaction ends, the drive gets no new work.
 [[nodiscard]] MmsRc mmsReserveDrive(tmTxnDesc* txn, const Drive& drive, DriveChange change, bool isFreeOnly);
+// Refuses a library that is in use. With `removes`, the library gets no new work until the transaction ends.
 [[nodiscard]] MmsRc mmsReserveLibrary(tmTxnDesc* txn, const std::string& name, bool removes);

@@ -113,7 +113,7 @@ void scsiFindLibraries(std::vector<ScsiDevice>& devices)
         if (library.type != scsiChanger || library.name.empty() || Changer::open(library.name, changer, false))
             continue;
         bool areFound = true;
-        if (changer->elements(ElementKind::drive, drives)) // a small library can have its drive's serial number
+        if (changer->elements(ElementKind::drive, drives)) // a small library and its drive can share a serial number
             areFound = findDrive(devices, library, library.serial, 0);
         for (const Element& drive : drives) areFound &= findDrive(devices, library, drive.serial, drive.address);
         if (areFound || takeAll(devices, library, drives)) continue;

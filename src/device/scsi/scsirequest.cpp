@@ -99,7 +99,8 @@ int ScsiUnit::open(const std::string& device, int type, bool waits)
         const int error = openOnce(type);
         TRACE(PVRVOL, "Attempted to open device %s, %d time(s), rc = %d.", name.c_str(), tries, error);
         if (!error) break;
-        const bool isEnough = type == scsiChanger ? tmCanLeave() : tmIsUnwanted(); // a move that has begun is completed
+        // A cancelled thread that is moving a cartridge still needs the changer, to complete the move.
+        const bool isEnough = type == scsiChanger ? tmCanLeave() : tmIsUnwanted();
         if (error != EBUSY || !waits || clockMonotonicNs() > end || isEnough) return error;
         threadSleep(pauseMs);
     }

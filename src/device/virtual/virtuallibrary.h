@@ -24,7 +24,7 @@
 //     drive0 0A 3/0C/00        the next WRITE (operation code; *: any command) ends with this sense key and code
 //     drive0 0A 3/0C/00 deferred    the same, reported for blocks that the drive has taken before
 //     drive0 16 reserved       another system has the drive; "busy": the drive has no time
-//     drive0 alert 20          is one of the alerts that the drive reports when it is asked next
+//     drive0 alert 20          the drive reports alert 20 when it is asked for its alerts next
 //     manager 1 69             the next mount fails with this sense byte (2: demount, 4: category, 7: query, 8: wait)
 //     manager state 0200       the library is in this state when it is asked next
 //

@@ -83,7 +83,7 @@ class TocEntries final : public TocSource // the entries of a set, in a temporar
 public:
     // While a set is written: the place of the next object, which the set's output fills in.
     BfSetPlace& placeOfNext();
-    void add(const Verb& entry); // a filespace, or the object at the last place
+    void add(const Verb& entry); // a filespace, or the object whose place placeOfNext() has returned
     // While a set is read: takes each verb, with its place.
     void take(const Verb& verb, const BfSetPlace& place);
 

@@ -210,8 +210,9 @@ static void look(Party& party, const Party& other, const Verb& first)
     party.isOthers = other.takesPart && Proof(other.proof).open(message);
 }
 
-// Waits until the node's password may be tried, and then the administrator's, unless the client has sent the node's
-// password for both. The node comes first, since look() tests its password.
+// Waits until the node's password may be tried, and then until the administrator's password may be tried. The second
+// wait is left out if the client has sent no password for the administrator, or has sent the node's password for both.
+// The node comes first, since look() tries the node's password.
 static bool awaitTurns(SESSDESC& sess, Party& user, Party& node, const Verb& first)
 {
     if (node.takesPart) node.turn = smAwaitTurn(sess, node.kind, node.claim.name);

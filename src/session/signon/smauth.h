@@ -36,8 +36,8 @@ struct SignOnResults { // AuthRc of the node, and of the administrator who signs
 [[nodiscard]] int SmAuthenticateSignOn(SESSDESC& sess, std::string_view nodePassword, std::string_view userPassword,
                                        SignOnResults& results, bool isSecondary = false);
 
-// Marks an administrator who has proved this password as in use until admCloseAdmin, and notes the sign-on. False,
-// after a message: the administrator may no longer sign on.
+// Called when an administrator has proved this password. Marks the administrator as in use until admCloseAdmin, and
+// notes the sign-on. False, after a message: the administrator may no longer sign on.
 [[nodiscard]] bool smOpenProven(const SESSDESC& sess, const std::string& name, std::string_view password);
 
 bool smIsAdminEnabled(std::string_view name);

@@ -11,8 +11,8 @@ static constexpr std::uint64_t secondNs = 1'000'000'000;
 using Times = std::map<SmTurn, std::uint64_t>;
 static pkMutex mutex{"guesses of passwords"};
 static Times signOns GUARDED_BY(mutex); // times of the last successful sign-ons, by address and name
-// By address and name. Each try moves the time on by one or four seconds, and must wait if it would be over 20 seconds
-// ahead of the clock.
+// The times up to which tries are paid for, by address and name. Each try adds one or four seconds to its time. A try
+// that would put the time over 20 seconds ahead of the clock must wait.
 static Times debts GUARDED_BY(mutex);
 
 static constexpr std::string_view thisMachine = "local";

@@ -317,8 +317,8 @@ int ClientSignOn::authenticate()
     return rc;
 }
 
-// Counts the wrong password for the node and the administrator, if the client could have signed on with their
-// passwords.
+// Counts the wrong password for each party whose right password would have been accepted: the node, the administrator,
+// or both.
 void ClientSignOn::refusePassword(int rc)
 {
     if (rc == authFailed) return;

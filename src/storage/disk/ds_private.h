@@ -117,8 +117,8 @@ struct DsPlace {
 // 0, or an error after a message.
 [[nodiscard]] int dsOverwrite(std::span<const DsPlace> places, std::uint32_t times);
 
-// A region of a volume in a shredding pool. With SHREDUNFINISHED, a transaction enters it before it writes there, and
-// leaves it when it has ended.
+// A region of a volume in a shredding pool. With SHREDUNFINISHED, a transaction enters the region before the first
+// write there, and leaves the region at the end of the transaction.
 using DsRegion = std::pair<std::uint32_t, std::uint32_t>; // volume id and number
 inline constexpr std::uint32_t dsBlocksOfRegion = 16'384; // 64 MB
 [[nodiscard]] SsRc dsEnterRegion(const DsRegion& region);

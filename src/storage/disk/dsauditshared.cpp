@@ -78,7 +78,7 @@ bool SharedBlocks::isRight(std::uint32_t length, SsFrame& expected) const
     const bool isBlock = pvrReadBlock(at, block) && block.bytes == length;
     const bool isAnywhere = block.volume == 0 && block.number == 0; // older headers do not tell their place
     if (!isBlock || !(isAnywhere || (block.volume == volume.id && block.number == first))) return false;
-    if (length < ssFrameHeader) return true; // the rest of the last, empty frame, which marks the end
+    if (length < ssFrameHeader) return true; // the rest of the closing header, which did not fit before
     if (!ssIdentifyFrame(at + ssBlockHeader, found) || found.length > length - ssFrameHeader) return false;
     if (expected.sequence == 0) expected = found;
     const bool isNext = found.group == expected.group && found.sequence == expected.sequence++;
