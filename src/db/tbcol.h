@@ -100,7 +100,7 @@ std::uint32_t tbHashKey(std::span<const std::byte> key, int columns);
 
 [[nodiscard]] int tbEncodedLen(std::span<const std::byte> encoded, int columns); // of the first columns; -1: damaged
 
-// Writes a marker for each key column that an upper bound leaves open. Returns the number of bytes; -1: no room.
+// Writes markers that come after all values of as many key columns. Returns the number of bytes; -1: no room.
 [[nodiscard]] int tbSetHighKey(std::span<std::byte> out, int columns);
 
 // The number of columns, or -1 when this is no valid stored row.

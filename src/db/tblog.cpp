@@ -4,7 +4,7 @@
 //                  key (2), 40 of the data (2), 42 columns (1), 44 the bytes
 //     records      0 first index (2), 2 columns (1), 4 for each record the lengths of its key and data (2, 2); then
 //                  the keys and data
-//     a link       0 after (4), 4 before (4)        a level   0 after (1), 1 before (1)
+//     a link       0 new value (4), 4 old value (4)        a level   0 new value (1), 1 old value (1)
 //     a partition  its key
 //
 // Changes of rows are undone by key. All other changes are undone in their place, and only at a restart.

@@ -97,8 +97,8 @@ ImRc Dependents::wasLeftByLeader(const GroupMember& row, bool& was) const
 }
 
 // Whether a member stays when its peer group is deleted. It stays if it is also in another group, or if it is active
-// and the leader's next version was stored without members. Other active members are deleted, since clients that store
-// a group again do not say which members it has lost.
+// and the leader's next version was stored without members. Other active members are deleted: the client has stored the
+// group again without them, and does not delete them itself.
 ImRc Dependents::isNeeded(const GroupMember& row, bool& is) const
 {
     int rc;

@@ -83,8 +83,8 @@ void lvmHalt();
 // Redirects all later writes from the volumes to a temporary file. When the file has no room, no page can be read any
 // more.
 void lvmKeepWrites();
-// Decides about the pages that were redirected since lvmKeepWrites. True: they stay in use. False: all pages are read
-// from the volumes.
+// With areWanted, keeps the redirected pages in use. Returns false if they are not wanted or not complete: then they
+// are dropped, and all pages are read from the volumes.
 bool lvmUseKept(bool areWanted);
 // Frees the tables, when no thread can use them any more.
 void lvmEnd();
@@ -118,8 +118,8 @@ struct LvmImage {
 };
 std::vector<LvmImage> lvmReadImages(LvId volume, std::uint32_t page);
 
-// Changes the stamp of a page in memory, as each write does. Call it when a copy is written in place of the page.
-// Called before a write, it keeps the stamp: the write changes it back.
+// Each write of a page changes the stamp of its buffer. Call this for the page's own buffer when another buffer is
+// written, or before a write that must not change the stamp.
 inline void lvmToggleStamp(std::byte* page) { page[4092] ^= std::byte{1}; }
 
 // How pages are read: `verify` compares all copies, `normal` reads from the copies in turn.

@@ -12,5 +12,6 @@ struct PoolRestoreRequest : PoolWork {
     std::uint32_t processes = 1;
     bool isPreview = false; // only reports what would be restored
 };
-// Begins to restore a pool. bfRestoring: it is being restored. With `waits` the result is that of the whole run.
+// Begins to restore a pool. bfRestoring: another process is restoring it. With `waits`, returns the result of
+// the whole run.
 [[nodiscard]] BfRc bfBeginStgPoolRestore(const PoolRestoreRequest& request);

@@ -124,7 +124,7 @@ struct NodeSession {
     std::shared_ptr<struct NodeFilerWork> filerWork; // what a file server is to do
     std::shared_ptr<NodeProxy> proxy;                // set while the session works for another node
     std::set<std::uint32_t> begunFs{}; // filespaces whose backup start is recorded, for clients that do not report it
-    std::uint32_t examined = 0;        // examined objects, until the client reports what they were examined for
+    std::uint32_t examined = 0;        // objects examined since the client's last report
     std::uint32_t* failed = nullptr;   // counts failed objects for the work that the client reported last
 };
 

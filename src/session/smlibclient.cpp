@@ -310,7 +310,7 @@ int smOpenVol(SmServSess& manager, const LibShareClass& of, const LibShareToken&
                                               }});
 }
 
-// The reply to a request that has no result but success.
+// A reply that only confirms the success.
 static Reply done(VerbCode code, VerbNumber<std::uint8_t> version)
 {
     return {code, [version](const Verb& verb) { return verb[version] == verbVersion ? libShareOk : libShareLost; }};

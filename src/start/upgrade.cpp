@@ -82,7 +82,7 @@ int runPrepareDb(StartRequest& request)
 
 namespace
 {
-enum class EventRetention { used, unused, never }; // whether archives wait for events of their clients
+enum class EventRetention { used, unused, never }; // the operand EVENTBASEDUSED
 
 struct Extraction {
     std::string deviceClass, highAddress, lowAddress, manifest;

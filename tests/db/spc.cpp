@@ -67,7 +67,7 @@ TEST_F(SpaceTriggers, FreeSpaceOfTheVolumesIsTakenFirst)
     for (const LvId volume : {lvLog, lvDb}) {
         ASSERT_EQ(lvmAddVol(volume, engine.makeVolume("more" + std::to_string(volume), 13)), lvmOk);
         const std::string said = growAndListen(volume, trigger(20));
-        EXPECT_EQ(megabytesOf(volume), 20u) << said; // 12, and 20% of 24 rounded up to whole partitions
+        EXPECT_EQ(megabytesOf(volume), 20u) << said; // 12 + 20% of 24, in partitions of 4 MB
         const Message<> reached = volume == lvDb ? DB_MAXSIZE_REACHED : LOG_MAXSIZE_REACHED;
         EXPECT_NE(said.find(outGetMsgText(reached)), said.npos) << said;
         spcRemoveTrigger(volume);

@@ -161,7 +161,7 @@ TEST_F(Interruptions, LeaveNothingBehind)
         const char* name;
         Place reach;
         bool waitsForOther = false; // the session notices a lost client only after its wait
-        bool isRead = true;         // the server takes what comes next for a verb
+        bool isRead = true;         // the server reads the next bytes as a verb
         const char* node = "ANN";
     } places[] = {
         {"between transactions", &Interruptions::doNothing},
