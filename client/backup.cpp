@@ -53,7 +53,7 @@ private:
     // Files sent in the open transaction, files of the ended transaction until the server answers, and files to retry
     // alone.
     std::vector<std::string> inTxn, awaited, alone;
-    std::uint64_t bytesInTxn = 0;
+    std::uint64_t bytesInTxn = 0, bytesAwaited = 0;
     int readError = 0;
     std::vector<std::byte> buffer = std::vector<std::byte>(512 * 1024);
 };
@@ -235,7 +235,7 @@ void Backup::endTxn(Vote vote)
     session.send(VerbBuilder(VB_EndTxn).set(vb::EndTxn::vote, vote));
     session.flush();
     awaited = std::exchange(inTxn, {});
-    outcome.bytes += std::exchange(bytesInTxn, 0);
+    bytesAwaited = std::exchange(bytesInTxn, 0);
 }
 
 void Backup::awaitAnswer()
@@ -243,6 +243,7 @@ void Backup::awaitAnswer()
     if (awaited.empty()) return;
     const int reason = session.endTxn();
     const std::vector<std::string> names = std::exchange(awaited, {});
+    outcome.bytes += reason ? 0 : bytesAwaited;
     if (!reason)
         outcome.files += names.size();
     else if (reason != nodeByClient && reason != nodeTooLarge)

@@ -12,7 +12,7 @@ start=("$build/korbserver" -r "$here/registry" -k test)
 "${start[@]}" INSTALL "PATH=$here/server" >"$here/said" 2>&1
 printf '%s\n' "TCPPORT $port" "SSLTCPPORT $((port + 1))" "SHMPORT $((port + 1))" >>"$here/server/zoruzev.opt"
 "${start[@]}" FORMAT 1 log.vol=33 1 db.vol=33 >"$here/said" 2>&1
-printf '%s\n' 'DEFINE VOLUME BACKUPPOOL b.vol FORMATSIZE=64' 'REGISTER NODE ANN secretword' >"$here/commands"
+printf '%s\n' 'DEFINE VOLUME BACKUPPOOL b.vol FORMATSIZE=64' 'UPDATE STGPOOL BACKUPPOOL MAXSIZE=4M' 'REGISTER NODE ANN secretword' >"$here/commands"
 "${start[@]}" RUNFILE "$here/commands" >"$here/said" 2>&1
 "${start[@]}" SERVICE >"$here/said" 2>&1 &
 server=$!
@@ -61,11 +61,12 @@ sleep 1.1
 moment=$(date '+%F %T')
 sleep 1.1
 
-# Unreadable files are named, and do not count as deleted; all others are stored.
+# Files that cannot be read or are too large are named, and do not count as deleted; all others are stored.
 chmod 0 "$folder/locked" "$folder/secret"
 echo changed >>"$folder/nothing"
 rm "$folder/link"
 ln -s "$(printf '%2000s' | tr ' ' a)" "$folder/long"
+head -c 5000000 /dev/zero >"$folder/a"
 touch -r "$folder/deep/er/file" "$here/time" # the changed file will have the same size and time
 echo ONE >"$folder/deep/er/file"
 touch -r "$here/time" "$folder/deep/er/file"
@@ -73,7 +74,9 @@ runs 2 "$folder"
 says "$folder/locked: Permission denied"
 says "$folder/secret: Permission denied"
 says "$folder/long: File name too long"
-rm "$folder/long"
+says "$folder/a: it is too large"
+says 'with 0.0 MB'
+rm "$folder/long" "$folder/a"
 chmod 755 "$folder/locked"
 chmod 644 "$folder/secret"
 comes_back "$folder" "$folder"

@@ -38,11 +38,9 @@ int tbEncodedLen(std::span<const std::byte> encoded, int columns)
 int tbCheckEncodedRow(std::span<const std::byte> encoded)
 {
     int columns = 0;
-    for (std::size_t textBytes = 0; !encoded.empty(); columns++) {
+    for (; !encoded.empty(); columns++) {
         const Column next = firstColumn(encoded);
-        if (next.kind == Kind::damaged || isMarker(next)) return -1;
-        if (next.kind == Kind::text || next.kind == Kind::decimal) textBytes += next.value.size();
-        if (columns == tbMaxColumns || textBytes > tbMaxTextBytes) return -1;
+        if (next.kind == Kind::damaged || isMarker(next) || columns == tbMaxColumns) return -1;
         encoded = encoded.subspan(next.size);
     }
     return columns;

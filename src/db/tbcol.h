@@ -78,7 +78,7 @@ private:
 static_assert(sizeof(tbColValue) == 16);
 
 inline constexpr int tbMaxColumns = 50;             // of a stored row
-inline constexpr std::size_t tbMaxTextBytes = 1950; // for one sent text, or all texts together in tbCheckEncodedRow
+inline constexpr std::size_t tbMaxTextBytes = 1950; // of a text that is sent
 
 // The encoders return the length; -1: the columns do not fit or cannot be encoded.
 [[nodiscard]] int tbEncodeCols(std::span<const tbColValue> columns, std::span<std::byte> out);

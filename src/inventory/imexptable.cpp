@@ -372,7 +372,6 @@ ImRc ExpirationRepair::correct(tmTxnDesc* txn, const ExpiringObject& entry)
 
 std::optional<ExpiringObject> ExpirationRepair::neededBy(const ArchiveObject& row) const
 {
-    if (imIsObjectSet(row.type)) return {};
     return entryOf(row, wanted.events == ImEventDates::unused ? std::optional(row.inserted) : std::nullopt);
 }
 
@@ -399,7 +398,7 @@ ImRc ExpirationRepair::correct(tmTxnDesc* txn, const ArchiveObject& row)
     if (!isCorrected) return imOk;
     const ExpiringObject entry = *neededBy(row);
     const ImRc rc = insertEntry(txn, entry);
-    return rc ? rc : noteRetention(txn, row, entry.since);
+    return rc || imIsObjectSet(row.type) ? rc : noteRetention(txn, row, entry.since);
 }
 
 // ---- All rows ------------------------------------------------------------------------------------------------------

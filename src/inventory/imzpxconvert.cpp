@@ -91,7 +91,8 @@ static ImRc convertRule(tmTxnDesc* txn, AccessRule& rule)
     const ImTextOwner owner{rule.node, rule.fs, ImLongText::accessPattern};
     const std::string before = rule.high;
     if (const ImRc rc = ImFetchLongObject(txn, owner, rule.high)) return rc;
-    if (!convert(rule.high, rule.low)) return imOk;
+    const bool isAscii = (rule.high + rule.low).find('/') != std::string::npos; // a pattern may begin with a wildcard
+    if (isAscii || !convert(rule.high, rule.low)) return imOk;
     if (imIsLongObject(before)) {
         if (const ImRc rc = DeleteLongObject(txn, owner, before)) return rc;
         const std::string text = std::move(rule.high);

@@ -216,12 +216,9 @@ TEST(ColumnValues, NothingIsWrittenWithoutRoom)
 
 TEST(ColumnValues, StoredRowsHaveLimits)
 {
-    const std::string text(1950, 'a');
     EXPECT_EQ(tbCheckEncodedRow({}), 0);
     EXPECT_EQ(tbCheckEncodedRow(encode(Row(50))), 50);
     EXPECT_EQ(tbCheckEncodedRow(encode(Row(51))), -1);
-    EXPECT_EQ(tbCheckEncodedRow(encode({text, ""})), 2);
-    EXPECT_EQ(tbCheckEncodedRow(encode({text, "a"})), -1);
 }
 
 // Damaged pages, log records and verbs must not crash the server.

@@ -14,6 +14,7 @@
 #include "inventory/imids.h"
 #include "inventory/imlongname.h"
 #include "kernel/convert.h"
+#include "kernel/pattern.h"
 #include "policy/policy.h"
 #include "process/process.h"
 #include "support/adminclient.h"
@@ -383,15 +384,19 @@ TEST_F(InventoryAudit, NamesInEbcdicAreConvertedWithAllThatTellsOfThem)
         ann.platform = "ZPXOS";
         Filespace space{node, fs};
         space.type = "YTB";
-        AccessRule rule{node, "", 0, ImCopy::backup, fs, high, low};
+        AccessRule rule{node, "", 0, ImCopy::backup, fs, high, low}, anywhere = rule;
+        anywhere.high.insert(0, 1, anyCharacters);
         EXPECT_EQ(admUpdateNode(txn, ann, &Node::platform), admOk);
         EXPECT_EQ(filespaces.update(txn, space, &Filespace::type), 0);
         EXPECT_EQ(imAddAuthRule(txn, rule), imOk);
+        EXPECT_EQ(imAddAuthRule(txn, anywhere), imOk);
         ASSERT_EQ(txn.end(), tmOk);
     }
     AdminClient joe(server.connect(), asAdmin("JOE"), "joes");
-    EXPECT_EQ(joe.run("CONVERT ZPXFILESPACE").rc, RC_OK);
-    while (joe.run("QUERY PROCESS").rc != RC_NOTFOUND) continue;
+    for (int round = 0; round < 2; round++) { // the second one finds nothing to convert
+        EXPECT_EQ(joe.run("CONVERT ZPXFILESPACE").rc, RC_OK);
+        while (joe.run("QUERY PROCESS").rc != RC_NOTFOUND) continue;
+    }
     EXPECT_FALSE(nodeDirectory.find("ANN")->isLocked);
     for (const std::uint64_t id : ids) {
         tmTxn txn(HERE);
@@ -404,8 +409,9 @@ TEST_F(InventoryAudit, NamesInEbcdicAreConvertedWithAllThatTellsOfThem)
     tmTxn txn(HERE);
     std::vector<AccessRule> rules;
     EXPECT_EQ(imGetAuthRules(txn, {.node = node, .fs = fs}, rules), imOk);
-    ASSERT_EQ(rules.size(), 1u);
+    ASSERT_EQ(rules.size(), 2u);
     EXPECT_EQ(rules[0].high + rules[0].low, "/old/file");
+    EXPECT_EQ(rules[1].high + rules[1].low, anyCharacters + std::string("/old/file"));
     txn.abort();
     inDatabase([](const StoredTables&) { EXPECT_EQ(audit(false), 0); });
 }

@@ -1,5 +1,6 @@
 // Entries of the expiration table that do not fit their objects.
 #include "inventory/imexptable.h"
+#include "inventory/imobjectset.h"
 #include "inventory/inventoryfixture.h"
 #include "policy/policy.h"
 #include "process/process.h"
@@ -34,6 +35,11 @@ protected:
             entry.since = old;
             EXPECT_EQ(expiringObjects.insert(txn, entry), 0);
 
+            entry = {node, imObjectSetFs, ImCopy::objectSet, 0, 0, today, set};
+            EXPECT_EQ(expiringObjects.remove(txn, entry), 0);
+            entry.since = old;
+            EXPECT_EQ(expiringObjects.insert(txn, entry), 0);
+
             // The cleanup does not correct this entry's `hasActive`.
             EXPECT_EQ(expiringObjects.update(txn, entryOf(withoutId), &ExpiringObject::hasActive), 0);
         });
@@ -60,6 +66,13 @@ protected:
         row.retention = today;
         return store(row);
     }
+    std::uint64_t storeSet() const
+    {
+        ImObjectSet sets{.name = "WEEKLY", .date = today, .nodes = {{.node = node}}};
+        EXPECT_EQ(imAssignObjId(sets.nodes[0].id), imOk);
+        EXPECT_EQ(done([&sets](tmTxnDesc* txn) { return imInsertObjectSet(txn, sets); }), imOk);
+        return sets.nodes[0].id;
+    }
     ExpiringObject entryOf(std::uint64_t id) const { return {node, fs, ImCopy::backup, 1, pmDefaultClass, today, id}; }
     BackupObject rowOf(std::uint64_t id) const
     {
@@ -80,6 +93,7 @@ protected:
     Entries right(std::initializer_list<std::uint64_t> backups) const
     {
         Entries all{{archive, ImCopy::archive, pmDefaultClass, today, false},
+                    {set, ImCopy::objectSet, 0, today, false},
                     {older, ImCopy::backup, pmDefaultClass, today, true}};
         for (const std::uint64_t id : backups) all.insert({id, ImCopy::backup, pmDefaultClass, today, false});
         return all;
@@ -101,7 +115,8 @@ protected:
     const Date today = LocalDate(), old = AddDays(today, -999);
     const std::uint64_t sound = backup("/sound"), wrongClass = backup("/wrongClass"), wrongKind = backup("/wrongKind"),
                         active = backup("/active", ImState::active), older = backup("/active"),
-                        withoutRow = backup("/withoutRow"), withoutId = backup("/withoutId"), archive = storeArchive();
+                        withoutRow = backup("/withoutRow"), withoutId = backup("/withoutId"), archive = storeArchive(),
+                        set = storeSet();
 };
 
 TEST_F(ExpirationRepairTest, TheCleanupDeletesOnlyWhatIsLostAnyway)

@@ -71,7 +71,7 @@ void create()
 
 void insert(std::uint32_t first, std::uint32_t count)
 {
-    const std::string text(600, 't');
+    const std::string text(1955, 't'); // makes some rows as long as a table takes them
     tmTxn txn(HERE);
     tbHandle *kinds, *shared;
     ASSERT_EQ(tbOpen(txn, "Test.Kinds", kinds), tbOk);
@@ -82,7 +82,7 @@ void insert(std::uint32_t first, std::uint32_t count)
         const Date date{124, 2, 29, 23, 59, static_cast<std::uint8_t>(i % 60)};
         const auto small = static_cast<std::uint8_t>(i);
         const auto middle = static_cast<std::uint16_t>(i);
-        const std::string_view part = std::string_view(text).substr(i % 600);
+        const std::string_view part = std::string_view(text).substr(i % 600 ? 1355 + i % 600 : 0);
         const tbColValue row[] = {number, name, small, middle, std::uint64_t{i} << 33, nullptr, date, part};
         const tbColValue other[] = {number / 1000, number, name};
         ASSERT_EQ(tbInsert(*kinds, row), tbOk);
