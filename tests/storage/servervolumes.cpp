@@ -177,6 +177,31 @@ TEST_F(ServerVolumes, AreDeletedThereToo)
     run("delete server far", RC_INUSE);
 }
 
+TEST_F(ServerVolumes, AreDeletedThereLaterIfThisServerHasForgottenThem)
+{
+    ASSERT_EQ(store(1, 300'000), bfOk);
+    joe.reset();
+    far.stop();
+    {
+        tmTxn txn(HERE);
+        EXPECT_EQ(bfDestroy(txn, 1, false), bfOk);
+        EXPECT_EQ(txn.end(), tmOk);
+    }
+    EXPECT_TRUE(alpha.says(SS_SCRATCH_VOL_DELETED));
+    admin.reset();
+    alpha.halt();
+    EXPECT_EQ(alpha.count(SESS_VVOL_NOT_DELETED), 1u);
+    far.start();
+    alpha.start();
+    joe = std::make_unique<AdminClient>(far.connect(), asAdmin("JOE"), "joes");
+    admin = std::make_unique<AdminClient>(alpha.connect(), asAdmin("ADMIN"), "admin");
+    EXPECT_EQ(countThere(), "1");
+    reconcile("fix=yes");
+    EXPECT_EQ(alpha.count(ADM_RECONCILE_VOLUME_NOLOCAL), 1u);
+    joe->run("expire inventory wait=yes");
+    EXPECT_EQ(countThere(), "0");
+}
+
 TEST_F(ServerVolumes, OutliveTheSessionsThatWriteAndReadThem)
 {
     ASSERT_EQ(store(1, 300'000), bfOk);

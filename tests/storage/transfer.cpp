@@ -1,7 +1,9 @@
 // Objects on disk volumes.
+#include "output/stream.h"
 #include "platform/filefaults.h"
 #include "storage/disk/ds_private.h"
 #include "storage/objects.h"
+#include "support/server.h"
 
 namespace
 {
@@ -69,6 +71,22 @@ TEST_F(DiskPool, GivesBackWhatItGot)
     restart([] {});
     EXPECT_EQ(read(6, stored[6], 0, 0, rc), sizes[6]);
     EXPECT_EQ(rc, ssOk);
+}
+
+TEST_F(DiskPool, KeepsAVolumeThatComesBackBeforeItIsOffline)
+{
+    std::string name = define("one", 9);
+    std::vector<DsVolumePointer> users = dsHoldWritable(pool);
+    const OutStream out = outOpenStream("", catchNothing, StreamType::command);
+    std::thread online([this, same = name]() mutable {
+        EXPECT_TRUE(untilTrue([this] { return dsHoldWritable(pool).empty(); }));
+        EXPECT_EQ(ssVaryOnVol(same, nullptr), ssOk);
+    });
+    EXPECT_EQ(ssVaryOffVol(name, out.get()), ssVolOnline);
+    online.join();
+    users.clear();
+    EXPECT_EQ(dsHoldWritable(pool).size(), 1u);
+    outCloseStream(out);
 }
 
 TEST_F(DiskPool, KeepsWhatHasCommittedWhenThePowerFails)

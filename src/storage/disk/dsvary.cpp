@@ -152,7 +152,8 @@ static int takeOffline(const DsVolumePointer& volume, outStreamDesc* out)
     {
         const Locked lock(dsMutex);
         while (volume->state == DsState::goingOffline && volume->users > 0 && !halts) dsReleased.wait(dsMutex);
-        if (volume->state != DsState::goingOffline || dsFind(volume->id) != volume) return ssInternal;
+        if (volume->state != DsState::goingOffline) return ssVolOnline; // VARY ONLINE came meanwhile
+        if (dsFind(volume->id) != volume) return ssVolNotOnline;
         dsOnline.erase(volume->id);
     }
     tell(out, SS_VARYOFF_COMPLETE, volume->name);
