@@ -288,7 +288,6 @@ template <typename... Kind> constexpr unsigned xiIn(Kind... kinds)
 {
     return (... | (1U << static_cast<unsigned>(kinds)));
 }
-inline constexpr unsigned xiInAll = xiIn(XiKind::admin, XiKind::node, XiKind::policy, XiKind::server);
 void xiRegisterRecords(std::span<const XiRecordRow> rows); // when the program starts; the rows must stay valid
 
 // Whether to import files of this node.

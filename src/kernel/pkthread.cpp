@@ -211,8 +211,6 @@ bool pkDelayThread(std::uint32_t milliseconds)
     return true;
 }
 
-void pkYieldThread() { threadYield(); }
-
 ThreadIndex pkGetThreadIndex() { return self ? self->index : -1; }
 
 std::string pkGetThreadName(ThreadIndex index)

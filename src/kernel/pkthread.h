@@ -21,7 +21,6 @@ int pkJoinThread(ThreadIndex index); // returns the routine's result; -1: an exc
 
 // Sleeps. True: the server halts; then the sleep ends at once. The caller must hold no mutex.
 bool pkDelayThread(std::uint32_t milliseconds);
-void pkYieldThread();
 
 ThreadIndex pkGetThreadIndex();                 // the calling thread; -1: a thread that is not in the table
 std::string pkGetThreadName(ThreadIndex index); // empty: no such thread

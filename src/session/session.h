@@ -171,7 +171,6 @@ using Session = std::shared_ptr<SESSDESC>;
 // All present sessions, in the order in which they began. Each stays valid as long as it is held.
 std::vector<Session> smSessions();
 Session smFindSession(std::uint32_t sessNum); // null: has ended, or never was
-bool SmIsSessionActive(std::uint32_t sessNum);
 
 // Begins a session of the calling thread, and enters it in the table; null while the server halts.
 Session smBeginSession(const Connection& connection, bool isOutbound = false);

@@ -97,8 +97,6 @@ Session smFindSession(std::uint32_t sessNum)
     return nullptr;
 }
 
-bool SmIsSessionActive(std::uint32_t sessNum) { return smFindSession(sessNum) != nullptr; }
-
 // Of the files that the process may open, a quarter is for connections of clients, a quarter for peers that have not
 // signed on, and a quarter for volumes.
 static std::atomic<std::uint64_t> quarterOfFiles{UINT64_MAX};

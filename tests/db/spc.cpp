@@ -3,6 +3,7 @@
 
 #include <filesystem>
 #include <regex>
+#include <thread>
 
 #include "db/db.h"
 #include "db/tb.h"
@@ -80,7 +81,7 @@ TEST_F(SpaceTriggers, ANewVolumeGetsAsManyCopiesAsTheOthers)
     for (const char* const name : {"copy1", "copy2"}) {
         LvmNewCopy copy;
         ASSERT_EQ(lvmAddCopy(lvDb, engine.makeVolume(name, 13), engine.folder / "db0", false, copy), lvmOk);
-        while (procIsActive(copy.process)) pkYieldThread();
+        while (procIsActive(copy.process)) std::this_thread::yield();
     }
     SpcTrigger wanted = trigger(16);
     wanted.copyPrefixes[0] = engine.folder / "newFirst";

@@ -1,6 +1,7 @@
 // Locks: which transaction gets one, and which one gives way in a deadlock.
 #include <atomic>
 #include <random>
+#include <thread>
 
 #include "db/tm_private.h"
 #include "db/tmwaits.h"
@@ -52,7 +53,7 @@ public:
         result = -1;
         const auto work = [this, key, mode] { return result = tmLock(HERE, txn, 1, 0, key, mode); };
         EXPECT_EQ(pkCreateThread("asker", work, &thread), 0);
-        while (result < 0 && !isWaiting()) pkYieldThread();
+        while (result < 0 && !isWaiting()) std::this_thread::yield();
     }
     bool isWaiting() const { return ::isWaiting(txn); }
     int answer()
@@ -391,7 +392,7 @@ TEST_P(Locks, ManyThreadsLockAtRandom)
                 if (rc != lockGranted) continue;
                 granted++;
                 model.note(thread, key, mode);
-                if (random() % 4 == 0) pkYieldThread();
+                if (random() % 4 == 0) std::this_thread::yield();
                 if (random() % 4 != 0) continue;
                 model.forget(thread, key, mode);
                 tmUnlock(txn, 1, 0, std::to_string(key));

@@ -1,6 +1,7 @@
 #include "kernel/latch.h"
 
 #include <atomic>
+#include <thread>
 
 #include "kernel/pkthread.h"
 
@@ -21,7 +22,7 @@ protected:
             return 0;
         };
         EXPECT_EQ(pkCreateThread("latch", use, &index), 0);
-        while (!started) pkYieldThread();
+        while (!started) std::this_thread::yield();
         return index;
     }
 

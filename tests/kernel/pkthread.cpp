@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <stdexcept>
+#include <thread>
 
 #include "kernel/admavail.h"
 #include "kernel/check.h"
@@ -60,7 +61,7 @@ TEST_F(ThreadTest, EachThreadIsJoinedOnceOrDetached)
     ASSERT_EQ(pkCreateThread(
                   "detached",
                   [&] {
-                      while (!go) pkYieldThread();
+                      while (!go) std::this_thread::yield();
                       return 0;
                   },
                   &index),

@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <stdexcept>
+#include <thread>
 
 TEST(Pipeline, GivesAllPiecesBackInTheirOrder)
 {
@@ -18,7 +19,7 @@ TEST(Pipeline, GivesAllPiecesBackInTheirOrder)
             seen++;
         };
         Pipeline<Piece> line("Squares", threads, 5, [](Piece& piece) {
-            if (piece.number % 7 == 0) pkYieldThread();
+            if (piece.number % 7 == 0) std::this_thread::yield();
             piece.square = piece.number * piece.number;
         });
         EXPECT_EQ(line.left(), nullptr);

@@ -4,6 +4,8 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <thread>
+
 #include "command/admtables.h"
 #include "command/rc.h"
 #include "db/table.h"
@@ -173,7 +175,7 @@ TEST(Remote, WhoWaitsForALockOfTheServerCanBeCancelled)
     };
     ThreadIndex thread;
     ASSERT_EQ(pkCreateThread("waiter", work, &thread), 0);
-    while (!number) pkYieldThread();
+    while (!number) std::this_thread::yield();
     EXPECT_EQ(smCancelSessionByNum(number), cancelDone);
     EXPECT_EQ(pkJoinThread(thread), lockServerFailed);
     other.abort();

@@ -213,7 +213,7 @@ TEST_F(Interruptions, LeaveNothingBehind)
             else
                 client->sendBytes(std::as_bytes(std::span(end)));
             if (end == vanish && place.waitsForOther) other.reset();
-            EXPECT_TRUE(untilTrue([number] { return !SmIsSessionActive(number); }));
+            EXPECT_TRUE(untilTrue([number] { return !smFindSession(number); }));
             client.reset();
             other.reset();
             if (end == cancel) {

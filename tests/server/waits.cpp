@@ -38,7 +38,7 @@ protected:
         AdminReply change(const std::string& command) { return run(command, {.impliedCommit = false}); }
         const std::uint32_t number;
     };
-    static bool isThere(const Admin& admin) { return SmIsSessionActive(admin.number); }
+    static bool isThere(const Admin& admin) { return smFindSession(admin.number) != nullptr; }
 
     TestServer server;
 };

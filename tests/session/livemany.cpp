@@ -13,7 +13,7 @@ static bool ends(const std::string& node, SessState state)
     })) << node;
     if (!victim) return false;
     SmAbortSession(*victim, TermReason::cancelled);
-    return untilTrue([&] { return !SmIsSessionActive(victim->sessNum); });
+    return untilTrue([&] { return !smFindSession(victim->sessNum); });
 }
 
 static void inThreads(std::size_t count, const std::function<void(std::size_t)>& work)

@@ -187,7 +187,7 @@ static int runWaiting(const Connection& connection)
 {
     Bytes data;
     if (connection->begin(1))
-        while (connection->awaitsPeer()) pkYieldThread();
+        while (connection->awaitsPeer()) std::this_thread::yield();
     (void)receivePiece(*connection, data);
     const Locked locked(mutex);
     sentBefore = std::move(data);

@@ -1,4 +1,6 @@
 // Sessions that the monitor or a command ends, and the commands that show sessions.
+#include <thread>
+
 #include "kernel/optiontable.h"
 #include "process/media.h"
 #include "session/signonfixture.h"
@@ -187,7 +189,7 @@ TEST_F(Commands, CancelEndsSessionsWhereverTheyWait)
         ThreadIndex thread = -1;
         ASSERT_EQ(pkCreateThread("session", work, &thread), 0);
         if (wait != watching) client->awaitWaitingEnd();
-        while (number == 0) pkYieldThread();
+        while (number == 0) std::this_thread::yield();
         EXPECT_EQ(run("cancel session " + std::to_string(number)), RC_OK);
         pkJoinThread(thread);
         EXPECT_EQ(run("can ses " + std::to_string(number)), RC_NOTFOUND);
