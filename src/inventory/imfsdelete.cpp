@@ -1,4 +1,4 @@
-// Deletes filespaces, which are hidden meanwhile, or a user's objects in them.
+// Deletes filespaces, or a part of their objects. The filespaces are hidden meanwhile.
 #include "inventory/imfsdelete.h"
 
 #include <span>
@@ -196,14 +196,13 @@ static ImRc endRestores(const ImFsDeletion& deletion, std::uint32_t id)
 
 static ImRc deleteFilespace(const ImFsDeletion& deletion, std::uint32_t id, procStatus& status)
 {
-    const bool hides = deletion.owner.empty(); // a user's deletion leaves the files of other users
-    if (const ImRc rc = hides ? ImRegisterFsDeletion(deletion.node, id) : imOk) return rc;
+    if (const ImRc rc = ImRegisterFsDeletion(deletion.node, id)) return rc;
     (void)POINT("im.fs.delete");
     ImRc rc = deletion.backups ? endRestores(deletion, id) : imOk;
     if (!rc) rc = ImDeleteFsObjects(deletion, id, status);
     if (!rc && deletion.percent == 100 && !status.isCancelled()) rc = removeIfUnreferenced(deletion, id);
     if (rc != imAborted && !status.isCancelled()) forget(deletion, {&id, 1});
-    if (hides) ImUnregisterFsDeletion(deletion.node, id);
+    ImUnregisterFsDeletion(deletion.node, id);
     return rc == imNoFs ? imOk : rc; // deleted by another process
 }
 

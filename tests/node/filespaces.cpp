@@ -147,18 +147,6 @@ TEST_F(NodeFilespaces, StayWhenTheClientTakesTheirDeletionBack)
     EXPECT_EQ(names(ann, "ANN"), "0: /home " + unicodeName + " ");
 }
 
-TEST_F(NodeFilespaces, StayVisibleWhileAUserDeletesFilesThere)
-{
-    NodeClient jane = enter({.name = "ANN", .owner = "jane"});
-    const std::string before = names(ann, "ANN");
-    pointHold("im.fs.delete");
-    EXPECT_EQ(jane.change(fsDeletion(1, 0)), nodeOk);
-    EXPECT_TRUE(pointAwait("im.fs.delete"));
-    EXPECT_EQ(names(ann, "ANN"), before);
-    pointsForget();
-    EXPECT_TRUE(server.says(IMFS_DEL_COMPLETE));
-}
-
 TEST_F(NodeFilespaces, GoOnBeingDeletedAfterAKill)
 {
     static constexpr const char* begin = "im.fs.delete";
