@@ -280,7 +280,7 @@ public:
 private:
     AsTxn(tmTxnDesc* txn, AsTxn* whole) : txn(txn), whole(whole) {}
     SsRc flushOutput();
-    bool keepWritten(Mark& before);
+    bool keepWritten(const Mark& before);
     SsRc closeOutput();
     SsRc leaveOutput(std::int32_t nextPool);
     void awaitForce();

@@ -147,13 +147,13 @@ AsTxn::Mark AsTxn::mark()
 }
 
 // Flushes the data from before the mark, since undo() closes all volumes, and the transaction does not use them again.
-bool AsTxn::keepWritten(Mark& before)
+bool AsTxn::keepWritten(const Mark& before)
 {
-    for (auto& [id, one] : before) {
-        const bool isSafe = volumes.at(id).flushed >= one.added || flushes.contains(id);
-        const bool isOpen = open && written->row.id == id;
-        if (!isSafe && (!isOpen || open->flush())) return false;
-        one.flushed = one.added;
+    for (const auto& [id, one] : before) {
+        AsWritten& now = volumes.at(id);
+        if (now.flushed >= one.added || flushes.contains(id)) continue;
+        if (!open || written->row.id != id || open->flush()) return false;
+        now.flushed = one.added;
     }
     return true;
 }
@@ -167,9 +167,11 @@ void AsTxn::undo(Mark before)
     for (auto& [id, one] : volumes) {
         passedOver.insert(id);
         const int claims = one.claims;
+        const std::uint64_t flushed = one.flushed;
         const auto old = before.find(id);
         one = old == before.end() ? AsWritten{{id}} : std::move(old->second);
         one.claims = claims;
+        one.flushed = flushed;
     }
 }
 
