@@ -218,7 +218,6 @@ private:
 // Mounts a volume. The drive and the library are in use until `drive` is released.
 [[nodiscard]] MmsRc MmsMountVolume(MmsMount& mount, MmsDrive& drive);
 [[nodiscard]] MmsRc MmsAcquireVolume(const std::string& library, const std::string& volume);
-// Gives the volume back to its library, on another thread: a caller that ends a transaction must not wait.
 void MmsDeleteVolume(const std::string& library, const std::string& volume);
 
 enum class MmsSide { none, wrong, right }; // in the drive: nothing, another side or volume, the right side

@@ -558,11 +558,9 @@ MmsRc MmsAcquireVolume(const std::string& library, const std::string& volume)
 
 void MmsDeleteVolume(const std::string& library, const std::string& volume)
 {
-    MmsDoLater([library, volume] {
-        const LibraryPointer found = MmsFindLibDesc(library);
-        const auto work = found ? MmsTypeOf(found->type).deleteVolume : nullptr;
-        if (work && !MmsIsVolumeUsed(volume)) work(library, volume); // the volume may have been defined again
-    });
+    const LibraryPointer found = MmsFindLibDesc(library);
+    const auto work = found ? MmsTypeOf(found->type).deleteVolume : nullptr;
+    if (work) work(library, volume);
 }
 
 static constexpr std::pair<const char*, std::uint32_t> uses[] = {{".BFS", 1}, {".DBB", 2}, {".DBS", 8},

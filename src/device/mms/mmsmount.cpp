@@ -305,11 +305,14 @@ void MmsMakeScratch(LibVolume& row)
     row.statusBefore.reset();
 }
 
+// Makes the volume a scratch one on another thread, since a caller that ends a transaction must not wait.
 void MmsGiveUpVolume(const std::string& library, const std::string& volume)
 {
-    const MmsRc rc = MmsUpdateInvEntry(library, volume, MmsMakeScratch);
-    if (rc && rc != mmsVolumeIsNotThere) outMsgf(MMS_SCRATCH_RELEASE_FAILED, volume);
-    const LibraryPointer found = MmsFindLibDesc(library);
-    const auto relabel = found && found->relabelsScratch.value_or(0) ? MmsTypeOf(found->type).relabel : nullptr;
-    if (!rc && relabel) relabel(library, volume);
+    MmsDoLater([library, volume] {
+        const MmsRc rc = MmsUpdateInvEntry(library, volume, MmsMakeScratch);
+        if (rc && rc != mmsVolumeIsNotThere) outMsgf(MMS_SCRATCH_RELEASE_FAILED, volume);
+        const LibraryPointer found = MmsFindLibDesc(library);
+        const auto relabel = found && found->relabelsScratch.value_or(0) ? MmsTypeOf(found->type).relabel : nullptr;
+        if (!rc && relabel) relabel(library, volume);
+    });
 }

@@ -77,7 +77,7 @@ std::unique_ptr<MmsRobot> MmsRobotOf(const std::string& library);
 [[nodiscard]] MmsRc MmsMountByRobot(const Library& library, MmsMount& mount, MmsDrive& drive);
 void MmsDismountByRobot(MmsDrive& drive, const std::string& volume);
 [[nodiscard]] MmsRc MmsTurnByRobot(MmsDrive& drive, const MmsTurn& turn);
-void MmsGiveUpVolume(const std::string& library, const std::string& volume); // makes it a scratch volume
+void MmsGiveUpVolume(const std::string& library, const std::string& volume); // makes it a scratch one, later
 
 // ---- Drives for work of the library --------------------------------------------------------------------------------
 

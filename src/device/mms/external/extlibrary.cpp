@@ -172,7 +172,9 @@ static MmsRc mountVolume(const Library& library, MmsMount& mount, MmsDrive& driv
 static void ExtReleaseScratchVolume(const std::string& library, const std::string& volume)
 {
     std::unique_ptr<ExtManager> manager;
-    if (ExtManager::start(library, manager) || manager->release(volume)) outMsgf(MMS_SCRATCH_RELEASE_FAILED, volume);
+    const bool isAway = ExtManager::start(library, manager) != mmsOk;
+    if (MmsIsVolumeUsed(volume)) return; // it was defined again meanwhile
+    if (isAway || manager->release(volume)) outMsgf(MMS_SCRATCH_RELEASE_FAILED, volume);
 }
 
 static void dismountVolume(MmsDrive& drive, const std::string& volume)
@@ -187,18 +189,20 @@ static void dismountVolume(MmsDrive& drive, const std::string& volume)
         outMountMsgf(MMS_DISMOUNT_FAILED, type, volume, drive.device(), library);
     MmsVolReservation::endKept(library, volume);
     one.manager.reset();
-    // The volume may have been defined again after it was given up.
-    if (one.isGivenUp && !MmsIsVolumeUsed(volume)) ExtReleaseScratchVolume(library, volume);
+    if (one.isGivenUp) ExtReleaseScratchVolume(library, volume);
 }
 
 // ---- Volumes that nobody needs any more ----------------------------------------------------------------------------
 
+// Gives up the volume on another thread, as a transaction's end must not wait.
 static void deleteVolume(const std::string& library, const std::string& volume)
 {
-    if (ExtMarkForRelease({library, volume}))
-        (void)MmsDismountIdleVolume(library, volume); // if it is in use, its user dismounts it
-    else
-        ExtReleaseScratchVolume(library, volume);
+    MmsDoLater([library, volume] {
+        if (ExtMarkForRelease({library, volume}))
+            (void)MmsDismountIdleVolume(library, volume); // if it is in use, its user dismounts it
+        else
+            ExtReleaseScratchVolume(library, volume);
+    });
 }
 
 // ---- Batches -------------------------------------------------------------------------------------------------------

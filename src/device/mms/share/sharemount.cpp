@@ -5,6 +5,7 @@
 #include "command/admsettings.h"
 #include "db/tmwaits.h"
 #include "device/mms/mmsmounted.h"
+#include "device/mms/mmsvolumes.h"
 #include "device/mms/share/sharelibrary.h"
 #include "device/pvropen.h"
 #include "device/pvrshare.h"
@@ -251,7 +252,7 @@ static void giveBack(const Mounting& one)
 {
     const LibShareClose close{.volume = one.open.volume, .dismounts = true, .waits = true};
     (void)tellClosed(one.library, *one.mountPoint, one.open.drive, close);
-    if (one.mount.volume.empty()) MmsDeleteVolume(one.library.name, one.open.volume);
+    if (one.mount.volume.empty()) ShareDeleteVolume(one.library.name, one.open.volume);
 }
 
 // Finds the drive's device by serial number, since its name here can differ from its name at the manager.
@@ -432,20 +433,22 @@ void ShareDismountVolume(MmsDrive& drive, const std::string& volume)
         outMountMsgf(SHARE_DISMOUNT_LOST, volume, name);
 }
 
-// Gives the volume up at the manager.
+// Gives the volume up at the manager, on another thread: a caller that ends a transaction must not wait.
 void ShareDeleteVolume(const std::string& name, const std::string& volume)
 {
-    const LibraryPointer library = MmsFindLibDesc(name);
-    if (!library) return;
-    int rc = libShareLost;
-    if (ShareInitializeSharedLibrary(*library))
-        if (ShareManager manager(*library); manager) rc = smReleaseSharedLibVol(*manager, name, volume);
-    if (rc == libShareLost) {
-        const Locked lock(shareMutex);
-        unreleased.emplace(name, volume);
-    } else if (rc && rc != libShareUnknown) {
-        outMsgf(MMS_SCRATCH_RELEASE_FAILED, volume);
-    }
+    MmsDoLater([name, volume] {
+        const LibraryPointer library = MmsFindLibDesc(name);
+        if (!library || MmsIsVolumeUsed(volume)) return; // it may have been defined again
+        int rc = libShareLost;
+        if (ShareInitializeSharedLibrary(*library))
+            if (ShareManager manager(*library); manager) rc = smReleaseSharedLibVol(*manager, name, volume);
+        if (rc == libShareLost) {
+            const Locked lock(shareMutex);
+            unreleased.emplace(name, volume);
+        } else if (rc && rc != libShareUnknown) {
+            outMsgf(MMS_SCRATCH_RELEASE_FAILED, volume);
+        }
+    });
 }
 
 void shareReleasePending()
