@@ -12,7 +12,7 @@
 
 class tmTxnDesc;
 
-inline constexpr const char* serverConsole = "SERVER_CONSOLE"; // the server's own console; nobody signs on as it
+inline constexpr const char* serverConsole = "SERVER_CONSOLE"; // the server's own console, without a sign-on
 
 struct AdminOpen {
     std::uint32_t id = 0;

@@ -150,7 +150,7 @@ struct PvrRequest {
     std::string use = "BFS"; // what a new volume is for; its name ends with this. Empty: not known
     std::string pool{};
     std::string attributes{}; // the attributes that were stored with the volume
-    int keptDays = 0;         // for this number of days nobody may delete what is written now
+    int keptDays = 0;         // the data written now cannot be deleted for so many days
     bool mustBeBlank = false; // for writing: a medium with anything but its label gives pvrNoVolume
     bool staysOpen = false;   // the volume stays open while its user waits
     bool isNamed = false;     // a user chose the name, so the file can be another program's

@@ -65,7 +65,7 @@ struct DrmPrPool {
     std::vector<DrmPrVolume> onsite{}, offsite{}, remote{};
 };
 
-struct DrmPlan { // data that one stanza has read and later stanzas use
+struct DrmPlan { // the recovery plan being written; its stanzas share these data
     DrmPrParms& parms;
     std::string prefix, instructionsPrefix; // absolute paths
     Date date = LocalDate();

@@ -75,7 +75,7 @@ struct ExpirationStatus : procStatus {
 
 // What to skip, as a number of key columns.
 enum Behind : std::size_t { nothing = 0, node = 1, filespace = 2, group = 5, entry = 7 };
-struct Place { // a position: after all entries whose first `columns` key columns equal those of `last`
+struct Place { // a scan position, behind all entries that have the first `columns` key columns of `last`
     ExpiringObject last{};
     std::size_t columns = Behind::nothing;
 };

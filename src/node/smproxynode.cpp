@@ -66,7 +66,7 @@ static ProxyResult resultOf(AdmAnswer answer)
     case admOk:
         return proxyDone;
     case admNoNode:
-        return proxyNotAllowed; // so that nobody can probe for node names
+        return proxyNotAllowed; // the same answer as for existing nodes, which hides node names
     case admNoMemory:
         return proxyNoMemory;
     case admNodeLocked:

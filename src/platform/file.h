@@ -80,7 +80,7 @@ private:
 [[nodiscard]] int fileReadStart(const std::string& path, std::string& start);
 // Replaces a file whole or not at all, even if the power fails. An old file's permissions stay; a new one gets `mode`.
 [[nodiscard]] int fileReplace(const std::string& path, std::string_view content, unsigned mode = 0);
-// Removes temporary files that a killed process has left in fileReplace. Nobody may be replacing the file meanwhile.
+// Removes temporary files that a killed process has left in fileReplace. The file must not be replaced meanwhile.
 void fileRemoveUnfinished(const std::string& path);
 [[nodiscard]] int fileRemove(const std::string& path);
 [[nodiscard]] int fileRename(const std::string& from, const std::string& to); // the new name lasts when this returns 0

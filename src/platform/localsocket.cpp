@@ -57,7 +57,7 @@ static int setAccess(const std::string& name, const LocalAccess& access)
     return chmod(name.c_str(), access.mode) == 0 ? 0 : errno;
 }
 
-// Listens at a file. Nobody can connect before listen(), so the permissions can be set after bind().
+// Listens at a file. Connections are refused until listen(), so the permissions can be set after bind().
 static int listenAtFile(int socket, const std::string& name, const LocalAddress& address, const LocalAccess& access)
 {
     File folder;

@@ -4,7 +4,7 @@
 #include <span>
 #include <string>
 
-// Whether the file belongs to the system's administrator or this program's user, and nobody else may write it.
+// Whether the file belongs to root or to this program's user, and only its owner may write it.
 bool moduleIsSafe(const std::string& file);
 
 class Module

@@ -34,7 +34,7 @@ struct Process {
     const std::string name;
     const std::shared_ptr<procStatus> status;
     outStreamDesc* const foreground;
-    const std::shared_ptr<BegunWork> work = Scheduled::by().work; // null: nobody waits for the process
+    const std::shared_ptr<BegunWork> work = Scheduled::by().work; // null: no command waits for the process
     const Date started = LocalDate();
     ProcessNumber number = 0;
     std::atomic<ThreadIndex> thread = -1;

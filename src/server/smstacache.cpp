@@ -157,7 +157,7 @@ static Entry findAny(const Condition& isMeant) REQUIRES(mutex)
     return nullptr;
 }
 
-// Undoes the chosen transactions, and waits for those of them that other threads are ending.
+// Transactions that fit are undone. If another thread is already ending one, this waits for its end.
 static void abortAll(const Condition& isMeant)
 {
     for (;;) {

@@ -1,4 +1,4 @@
-// Ends sessions that nobody uses, whose peer does not answer, or that are too slow.
+// Ends sessions that are idle, too slow, or whose peer does not answer.
 #pragma once
 
 #include <cstdint>

@@ -43,7 +43,7 @@ TEST(SqlStatements, AreTakenWhole)
              "select avg(distinct a), left(a,2), month(d), date(x) from t where a in (1,2) and b not in (select c from "
              "u)",
              "select a from t where a = any (select b from u) and exists (select * from u) and b like 'x!%' escape '!'",
-             "select w, i severity_i from t no where w between 1 and 2", // names can equal those of enumerated values
+             "select w, i severity_i from t no where w between 1 and 2", // columns may be named like enumerated values
          })
         EXPECT_TRUE(Parsed(statement).isSound) << statement << "\n" << Parsed(statement).run.status.code;
 }

@@ -122,7 +122,7 @@ std::string MmsGetDriveName(const Drive& drive); // as messages name it: "D1 (/m
 // Finds the device by which another server reaches the drive. mmsNoPath: that server has no path to the drive.
 [[nodiscard]] MmsRc MmsFindPathFrom(const std::string& server, const Drive& drive, std::string& device);
 
-class MmsLibraryUse // while it exists, nobody can begin to change or delete the library
+class MmsLibraryUse // while it exists, the library cannot be changed or deleted
 {
 public:
     MmsLibraryUse() = default;
@@ -314,7 +314,7 @@ struct MmsTypeRow { // a library type; a null member: there is nothing to do, or
     // its pointer in `reserved`.
     MmsRc (*reserve)(const DevClassPointer& devClass, std::size_t count, std::uint32_t rank, bool waits,
                      std::vector<std::shared_ptr<void>>& reserved) = nullptr;
-    // Tells the manager that nobody uses the volume. True: from now on the manager can take it out of the drive.
+    // Tells the library manager that the volume is idle. True: the manager may now dismount it.
     bool (*rest)(const MmsDrive& drive, const std::string& volume, std::uint32_t retentionMinutes) = nullptr;
     bool (*isReachedBy)(const Library& library, const std::string& agent) = nullptr;
 

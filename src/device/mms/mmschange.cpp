@@ -278,7 +278,7 @@ static MmsRc checkElement(tmTxnDesc* txn, const Drive& drive)
 }
 
 // Locks all libraries, and then calls `describe`, which fills in the drive. With `all`, the library is first asked for
-// its drives: before the lock, so that nobody else waits for the answer.
+// its drives: before the lock, so that others need not wait for the answer.
 template <typename Describe>
 static MmsRc describeAndLock(tmTxnDesc* txn, const Library& library, Drive& drive, std::vector<MmsDriveElement>* all,
                              const char*& keyword, Describe describe)

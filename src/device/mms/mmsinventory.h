@@ -21,7 +21,7 @@ void MmsAgeSwapPriorities(); // called once a day
 
 enum class MmsVolumeUse { checkin, checkout, update, label, mount, cleaning };
 
-class MmsVolReservation // while it exists, nobody else can reserve the volume
+class MmsVolReservation // while it exists, the volume cannot be reserved again
 {
 public:
     MmsVolReservation() = default;

@@ -88,7 +88,7 @@ static std::uint32_t retentionOf(const Mounted& one)
     return managerWantsDriveBack(drive.library) ? std::min(minutes, 1u) : minutes;
 }
 
-// Tells the manager that has lent the drive that nobody uses the volume now. True: the mutex was released meanwhile.
+// Tells the library manager that the volume is idle. True: the mutex was released meanwhile.
 static bool rest(const MountedPointer& one) REQUIRES(mutex)
 {
     const LibraryPointer library = MmsFindLibDesc(one->devClass->library);

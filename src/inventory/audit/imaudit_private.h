@@ -12,8 +12,8 @@ inline std::uint32_t lowOf(std::uint64_t id) { return static_cast<std::uint32_t>
 
 // ---- Comparison of tables ------------------------------------------------------------------------------------------
 
-// Compares two tables that hold the same information. The checksums of one table's rows are added, those of the other's
-// are subtracted. Many ids share a sum; only if it is not 0, their rows must be read again.
+// Checksums that compare two tables with the same information: rows of the first table are added, rows of the second
+// are subtracted. Many ids share a checksum; their rows are read again only if it is not 0.
 class AuditSums
 {
 public:

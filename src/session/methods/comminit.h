@@ -5,7 +5,7 @@
 
 // Starts the methods that the options want. Always 0: a method that cannot start reports that.
 int psCommInit();
-void psCommHalt(); // nobody can connect any more; the sessions go on
+void psCommHalt(); // refuses new connections; sessions go on
 
 // Lets the cluster, if there is one, ask whether this server works. 0, or -1 after a message.
 int psCheckClusterStart(const std::string& clusterBase, bool isService);

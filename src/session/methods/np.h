@@ -7,7 +7,7 @@
 #include "session/methods/comm.h"
 
 void npInit(int (*runSession)(const Connection&) = smExecuteSession); // reports a pipe that cannot be opened
-void npHalt();                                                        // nobody can connect any more; the sessions go on
+void npHalt();                                                        // refuses new connections; sessions go on
 
 std::string npOpenedFile(); // empty: none is open
 

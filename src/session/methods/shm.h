@@ -6,6 +6,6 @@
 #include "session/methods/comm.h"
 
 void shmInit(int (*runSession)(const Connection&) = smExecuteSession); // reports a socket that cannot be opened
-void shmHalt(); // nobody can connect any more; the sessions go on
+void shmHalt();                                                        // refuses new connections; sessions go on
 
 Connection shmOpen(std::int64_t port); // the client's side; null after a message

@@ -98,7 +98,7 @@ private:
 };
 } // namespace
 
-// Makes the password's key. Without a password the key is random: nobody can prove anything.
+// Makes the password's key. Without a password the key is random, and every proof fails.
 bool Proof::begin(std::string_view password, bool aes, AuthText text)
 {
     isAes = aes;

@@ -264,7 +264,7 @@ void ClientSignOn::forget()
 SignOnCode ClientSignOn::lookUpUser()
 {
     AdmAnswer answer = admGetNodeAuthority(sess.userId, sess.nodeId, userAnswer.authority);
-    // The client may ask for several rights, and needs only one of them. Each right includes those of the lower bits.
+    // One of the requested rights is enough. Each right includes the rights of all lower bits.
     const std::uint16_t wanted = sess.requestedAuthority ? sess.requestedAuthority : std::uint16_t{authAccess};
     const bool suffices = std::bit_width(userAnswer.authority) > std::countr_zero(wanted);
     if (!answer && !suffices) answer = admNotAuthorized;

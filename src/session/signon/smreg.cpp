@@ -62,7 +62,7 @@ static std::uint8_t DoOpenRegistration(const SESSDESC& sess, tmTxnDesc* txn, con
     if (sess.clientType == ClientType::serverNode) node.type = NodeType::server;
     node.conversionState = sess.funcMap.has(canConverted) ? stateOfNewNames : stateOfOldNames;
     verbWipe(verifier);
-    const bool isUseless = node.password.empty() && admIsAuthenticationOn(); // nobody could sign on without a password
+    const bool isUseless = node.password.empty() && admIsAuthenticationOn(); // a sign-on needs a password
     const AdmAnswer answer = isUseless ? admBadPassword : registerBoth(sess, txn, node);
     smForget(node.password);
     return answer ? explain(sess, answer) : std::uint8_t{0};

@@ -403,7 +403,7 @@ int VirtualVolume::smServSetPos(VirtualPlace place, std::uint64_t skip)
     return servOk;
 }
 
-// ---- Volumes that nobody has open ----------------------------------------------------------------------------------
+// ---- Closed volumes ------------------------------------------------------------------------------------------------
 
 int DeleteVirtualVolume(const VirtualVolumeName& name)
 {

@@ -15,6 +15,6 @@ enum class TbxiRc {
     incomplete, // the stream has its end, but rows are missing in it
     failed
 };
-// Writes the extract to `output`. The database must be open, and nobody else may change it.
+// Writes the extract to `output`. The database must be open, and must not change meanwhile.
 [[nodiscard]] TbxiRc tbExtract(const TbxiParms& parms, IcOutput& output);
 std::vector<std::byte> tbxiVolumeHeader();

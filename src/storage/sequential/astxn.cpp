@@ -293,7 +293,7 @@ SsRc AsTxn::openNext(const StoragePool& pool)
 
 // ---- The end -------------------------------------------------------------------------------------------------------
 
-// Releases the mount point last, so that whoever gets it next finds the volume free.
+// The mount point is released last: the next transaction that gets it then finds the volume free.
 void AsTxn::release()
 {
     flushing.awaitAll();

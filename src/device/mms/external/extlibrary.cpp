@@ -192,7 +192,7 @@ static void dismountVolume(MmsDrive& drive, const std::string& volume)
     if (one.isGivenUp) ExtReleaseScratchVolume(library, volume);
 }
 
-// ---- Volumes that nobody needs any more ----------------------------------------------------------------------------
+// ---- Deleted volumes -----------------------------------------------------------------------------------------------
 
 // Gives up the volume on another thread, as a transaction's end must not wait.
 static void deleteVolume(const std::string& library, const std::string& volume)

@@ -234,7 +234,7 @@ static MmsRc swapOut(const MmsCheckin& request, LibVolume& old, std::optional<El
     return mmsOk;
 }
 
-// Puts the old volume back if nobody has taken it.
+// Puts the old volume back if the operator has not removed it.
 static void putBack(Checkin& work, const LibVolume& old, const Element& leaving)
 {
     const std::string& library = work.request.library;

@@ -216,8 +216,8 @@ static MmsRc endOldUses(const std::string& library)
     return mmsOk;
 }
 
-// Puts away the cartridges in drives that nobody uses. Without its database, the server does not know which drives are
-// used by clients of a shared library, so it leaves their reservations.
+// Cartridges in idle drives are moved to their slots. Drives of a shared library stay reserved while the server has no
+// database, since other servers may use them.
 MmsRc ScsiPrepareLibrary(const std::string& library)
 {
     const LibraryPointer defined = MmsFindLibDesc(library);

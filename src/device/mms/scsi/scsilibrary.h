@@ -140,13 +140,13 @@ bool ScsiHasPorts(const std::string& library);
 std::string ScsiMediaType(const std::string& library); // as shown in requests to people
 // The home slots of the library's volumes.
 [[nodiscard]] MmsRc ScsiListHomes(const std::string& library, std::set<std::uint16_t>& homes);
-// Asks people to put a volume into a port, or into `slot` if there are no ports. mmsVolumeIsNotThere: nobody has put in
-// a volume. `leaving`: a volume that people have to take out first.
+// The operator is asked to insert a volume into a port, or into `slot` if there are no ports. mmsVolumeIsNotThere: no
+// volume was inserted. `leaving`: a volume that the operator must remove first.
 [[nodiscard]] MmsRc ScsiRequestUserAction(const MmsRequest& request, ScsiPorts& ports, const std::string& volume,
                                           std::uint32_t minutes, std::uint16_t slot, Element& found,
                                           const std::optional<Element>& leaving = {});
 // Reports cartridges that the robot cannot reach, and returns their number. Volumes in their home slots are left out.
 int ScsiTellInaccessible(const std::string& library, const std::vector<Element>& elements,
                          const std::set<std::uint16_t>& homes);
-// Asks people to put cartridges into the ports. With 0 minutes, nobody is asked.
+// The operator is asked to insert cartridges into the ports. With 0 minutes the request is skipped.
 [[nodiscard]] MmsRc ScsiRequestPorts(const MmsRequest& request, ScsiPorts& ports, std::uint32_t minutes);
