@@ -6,8 +6,7 @@
 //         ...}};
 //     return sets.declare(db);
 //
-// An empty date is null, and so is an empty text in a column that can be null. No column shows a password, encrypted or
-// not.
+// Empty dates are null, and so are empty texts in columns that can be null. Passwords are not shown, even encrypted.
 #pragma once
 
 #include <functional>
@@ -98,8 +97,7 @@ public:
 class SqlTableKey // the search key for a table of the database
 {
 public:
-    // The key refers to the texts in `from`. `types` has the types of the table's key columns. Without `types`, the
-    // key ends before the first number.
+    // Refers to the texts in `from`. Without the `types` of the key columns, the key ends before the first number.
     explicit SqlTableKey(const SqlFrom& from, std::span<const tbColType> types = {});
     operator tbBounds() const { return {low, {}, isExclusive}; }
 

@@ -15,6 +15,5 @@ struct BackupTrigger {
 };
 extern const Table<BackupTrigger> backupTriggers;
 
-// Whether the trigger uses the device class; also true if the trigger cannot be read. The trigger stays locked until
-// the transaction ends.
+// Whether the trigger uses the class; also true if it cannot be read. It stays locked until the transaction ends.
 bool admIsTriggerClass(tmTxnDesc* txn, const std::string& deviceClass);

@@ -29,8 +29,7 @@ public:
         : control(control), tables(tables), owners(owners), removeCopies(removeCopies), id(id)
     {
     }
-    // `members`: the files that the aggregate lists. `strangers`: places in the aggregate for files that it does not
-    // list.
+    // `members`: files that the aggregate lists. `strangers`: places in the aggregate for files that it does not list.
     void run(const std::vector<AggregateMember>& members, const Places& strangers);
 
 private:
@@ -227,8 +226,7 @@ void AggregateAudit::remove()
 
 // ---- Places of files in aggregates ---------------------------------------------------------------------------------
 
-// A place counts as wrong if the other places leave a single gap that has the same offset or the same length. If
-// exactly one place is wrong, it is moved to the gap.
+// Corrects the only place that has the same offset or length as the single gap between all other places.
 bool AggregateAudit::correctPlace()
 {
     std::vector<std::pair<std::size_t, AggregatedFile>> candidates;

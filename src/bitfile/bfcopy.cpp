@@ -56,8 +56,7 @@ static bool isRefusal(SsRc rc)
     return std::find(std::begin(refusals), std::end(refusals), rc) != std::end(refusals);
 }
 
-// Opens the store in one pool. For the copy of an aggregate, the pool's MAXSIZE limits the single files, not the
-// aggregate.
+// Opens the store in one pool. For an aggregate's copy, MAXSIZE limits the single files, not the aggregate.
 static SsRc openIn(tmTxnDesc* txn, const StoragePool& pool, const BfPlaceWanted& wanted, const SsWish& wish,
                    SsStore& store)
 {
@@ -101,8 +100,7 @@ static BfRc openFirst(tmTxnDesc* txn, const BfPlaceWanted& wanted, const SsWish&
     }
 }
 
-// First tries pools with room for the whole group of objects, then pools with room for this bitfile alone. Finally
-// waits for volumes that are in use.
+// Tries pools with room for the whole group of objects, then for this bitfile alone, then waits for volumes in use.
 BfRc BfOpenStore(tmTxnDesc* txn, const BfPlaceWanted& wanted, BfCluster& cluster, std::unique_ptr<SsStore>& store)
 {
     BfRc rc = bfNoSpace;
@@ -576,8 +574,7 @@ BfRc BfMover::copy(std::uint64_t id)
 
 BfRc BfMover::State::giveBack(const BfCopy& copy) const { return bfStorageRc(ssGiveBack(txn, copy.stored.segments)); }
 
-// Finds the files of the old aggregate that the new one lacks. bfNotFound: the new aggregate cannot replace the old
-// one.
+// Finds the old aggregate's files that the new one lacks. bfNotFound: the new one cannot replace the old one.
 BfRc BfMover::State::findMissingFiles(const Made& one, std::vector<AggregatedFile>& behind) const
 {
     std::vector<AggregatedFile> now;

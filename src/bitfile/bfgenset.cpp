@@ -265,8 +265,7 @@ static bool isSound(std::span<std::byte> verb, std::uint32_t& crc)
     return hasCheck && Crc32Update(before, verb) == written;
 }
 
-// Whether the block begins with verbs of the set. Verbs inside a frame do not count: a file in the set may itself
-// contain a backup set.
+// Whether the block begins with verbs of this set, and not with verbs of a backup set that is a file in it.
 static bool areVerbs(std::span<const std::byte> block)
 {
     std::uint32_t crc = 0;

@@ -168,8 +168,7 @@ static BfRc readAny(BfReads& reads, std::uint64_t id, const std::vector<Aggregat
     return result;
 }
 
-// Finds the aggregates that have the object. bfNotFound: the object is in no aggregate, and `places` has its own
-// bitfile.
+// Finds the aggregates that have the object. bfNotFound: there are none; `places` has the object's own bitfile.
 static BfRc findPlaces(BfReads& reads, std::uint64_t id, std::vector<AggregatedFile>& places)
 {
     const BfRc rc = bfGetSubBitfileInfo(reads.txn, id, LockMode::shared, places);
@@ -207,8 +206,7 @@ BfRc bfRtrv(BfSession& session, std::uint64_t id, const BfRange& range, const Bf
     }
     Delivery delivery(range, sink, session.state->isCancelled);
     BfRc rc;
-    bool goesOn = true;
-    // A copy that failed may still have the data behind its damaged part, so all copies are tried again.
+    bool goesOn = true; // a failed copy may have the data behind its damaged part, so all copies are tried again
     while (goesOn) {
         const std::uint64_t before = delivery.delivered();
         rc = read(*reads, id, delivery);

@@ -6,12 +6,10 @@
 #include "bitfile/bf.h"
 #include "bitfile/bftables.h"
 
-// An entry is for a deleted bitfile (`file` is 0), for deleted files of an aggregate (`file` is the same as `id`), or
-// for a volume that must be deleted (`file` and `id` are UINT64_MAX).
-struct ShredEntry {            // the fields up to `volume` are the key
-    std::uint32_t seconds = 0; // time of the deletion, since 1970
-    std::uint64_t file = 0;
-    std::uint64_t id = 0;       // the bitfile
+struct ShredEntry {             // the fields up to `volume` are the key
+    std::uint32_t seconds = 0;  // time of the deletion, since 1970
+    std::uint64_t file = 0;     // 0: a deleted bitfile; same as `id`: deleted files of an aggregate
+    std::uint64_t id = 0;       // the bitfile; UINT64_MAX, also in `file`: a volume that must be deleted
     std::uint32_t strategy = 0; // always disk
     std::int32_t pool = 0;
     std::uint32_t volume = 0, offset = 0;

@@ -81,9 +81,7 @@ static AdmAnswer note(int column, Date date)
                     [=](tmTxnDesc* txn) { return admAnswerOfTable(admUpdateAttribute(txn, notedKey, column, date)); });
 }
 
-// Reads the dates for the check of the clock. The clock is right from a day before the confirmed date to 30 days after
-// the noted date.
-int admLoadServerDate(tmTxnDesc* txn)
+int admLoadServerDate(tmTxnDesc* txn) // allows a day before the confirmed date to 30 days after the noted date
 {
     Date local, gmt;
     tbRow row;
@@ -107,8 +105,7 @@ AdmAnswer admAcceptServerDate()
     return admOk;
 }
 
-// Notes the date of the halt, and confirms the last right date if that date is more than an hour old. Otherwise a
-// server that never runs for an hour would confirm no date.
+// Notes the halt. Confirms the last right date if it is an hour old, for servers that never run for an hour.
 void admNoteHalt()
 {
     if (!admCheckServerDate()) return;

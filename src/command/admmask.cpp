@@ -39,8 +39,7 @@ static bool isPassword(const std::string& command, const std::vector<admToken>& 
                        [&](const auto& known) { return place >= known.place && command == known.command; });
 }
 
-// Finds the words with passwords. The word after a password is hidden, too: it may be the rest of a password with a
-// blank.
+// Finds the words with passwords, and the word after each: it may be the rest of a password with a blank.
 static std::vector<bool> findPasswords(const std::string& command, const std::vector<admToken>& tokens)
 {
     std::vector<bool> found;

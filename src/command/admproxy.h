@@ -3,8 +3,7 @@
 
 #include "command/admtables.h"
 
-// The names of a node's partners: for a target, the nodes that may act for it; for an agent, the nodes for which it may
-// act.
+// Lists the nodes that may act for a target, or the nodes for which an agent may act.
 [[nodiscard]] AdmAnswer admProxyPartners(tmTxnDesc* txn, ProxySide side, std::uint32_t node,
                                          std::vector<std::string>& names);
 [[nodiscard]] AdmAnswer admCheckProxyNode(tmTxnDesc* txn, std::uint32_t target, std::uint32_t agent, bool& mayAct);

@@ -23,8 +23,7 @@ private:
 void admOnDeviceChange(void (*write)());
 void admTellDeviceChange();
 
-// Joins a command to its session's open transaction. Without an open transaction, begins one, unless the command has
-// `impliedCommit`.
+// Joins a command to its session's open transaction. If there is none, begins one unless `impliedCommit` is set.
 [[nodiscard]] AdmRc admJoinTxn(admCmdDesc& cmd);
 // Called when the command has ended with this code; returns the code for its issuer.
 [[nodiscard]] AdmRc admLeaveTxn(admCmdDesc& cmd, AdmRc rc);

@@ -1,5 +1,4 @@
-// The component for configuration profiles is asked before each change that a command makes, and told of the change
-// afterwards.
+// The component for configuration profiles is asked before a command changes something, and told of it afterwards.
 #pragma once
 
 #include "command/command.h"

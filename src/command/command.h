@@ -25,9 +25,8 @@ struct admToken {
 struct AdmSessionState {
     std::shared_ptr<AdmCmdTxn> txn{};     // the open transaction; null: none
     std::shared_ptr<AdmSqlSession> sql{}; // the session's SELECT settings and cursors; null: default settings
-    // The server's date was in doubt when the session began, and is not accepted yet.
-    bool mustAcceptDate = false;
-    bool mayWait = false; // WAIT=YES is allowed even for the server's console
+    bool mustAcceptDate = false;          // the session began while the date was in doubt, and has not accepted it
+    bool mayWait = false;                 // WAIT=YES is allowed even for the server's console
 };
 
 struct admCmdDesc {
@@ -59,8 +58,7 @@ struct AdmCommandRow {
     const char* name;
     AdmRc (*handler)(admCmdDesc&); // the tokens begin with the words of the command
 };
-// Call this before any command runs. The rows are not copied.
-void admRegisterCommands(std::span<const AdmCommandRow> rows);
+void admRegisterCommands(std::span<const AdmCommandRow> rows); // call before any command runs; rows are not copied
 
 // The full name of a command. Empty: no such command is available.
 std::string admResolveCmdName(std::string_view verb, std::string_view object);
@@ -73,8 +71,7 @@ extern AdmRc (*const admRunElsewhere)(admCmdDesc& cmd, std::string_view servers)
 AdmRc admRoute(admCmdDesc& cmd, const std::string& servers);
 std::string admTakeServers(std::string& text); // takes the servers' names out of the command, and returns them
 
-// Checks whether the command's administrator has a right, such as admAuthOperator. If not, reports it and returns
-// another code than RC_OK.
+// Checks a right of the command's administrator, such as admAuthOperator. If it is missing, reports an error.
 [[nodiscard]] AdmRc admDemand(const admCmdDesc& cmd, AdmAnswer (*right)(std::string_view administrator));
 // Whether the command comes from the server's console or from the administrator whom the option SERVICEADMIN names.
 bool admIsService(const admCmdDesc& cmd);

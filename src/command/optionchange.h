@@ -23,6 +23,5 @@ OptChange optCheckValue(std::string_view name, std::string_view value);
 OptChange optSetValue(std::string_view name, std::string_view value);  // does not change the options file
 OptChange optSetInFile(std::string_view name, std::string_view value); // also changes the options file
 
-// Has `routine` called with each new value before the option changes. If it returns an error, the option keeps its
-// value.
+// Has `routine` called with each new value before the option changes. An error from it prevents the change.
 void optOnChange(const NumberOption& option, std::function<int(std::int64_t)> routine);

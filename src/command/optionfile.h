@@ -1,5 +1,4 @@
-// The options file has one option in each line. If an option is given twice, the last line counts, unless the option is
-// a list.
+// The options file has one option per line. If an option is repeated, its last line counts, unless it is a list.
 #pragma once
 
 #include <string>

@@ -3,8 +3,7 @@
 
 class outStreamDesc;
 
-// For a command that cannot begin because of another process. With WAIT=YES, waits for a second. True: the command
-// should try again.
+// For a command that cannot begin because of another process. With WAIT=YES, waits for a second. True: try again.
 [[nodiscard]] bool admAwaitTurn(const outStreamDesc* out, bool waits);
 
 // Whether a command has failed: it has reported an error since the last call, or its return code is neither RC_OK nor

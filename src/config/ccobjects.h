@@ -27,8 +27,7 @@ struct CcObjectKind {
     int (*send)(tmTxnDesc* txn, SESSDESC& sess, const std::string& name);
     // Deletes this server's object with that name, or prepares it to be replaced.
     AdmAnswer (*remove)(tmTxnDesc* txn, const std::string& name, CcDeletion reason, CcFate& fate);
-    // Takes one piece; admNoRow: the object cannot have this piece.
-    AdmAnswer (*take)(CcReceived& object, const Verb& verb);
+    AdmAnswer (*take)(CcReceived& object, const Verb& verb); // takes a piece; admNoRow: the object cannot have it
     AdmAnswer (*end)(CcReceived& object) = nullptr;
 };
 extern const std::span<const CcObjectKind> ccObjectKinds; // in the order of CcType

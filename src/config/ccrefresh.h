@@ -8,8 +8,7 @@ int ccStartRefresh();
 void ccHaltRefresh();
 void ccDoRefresh(); // starts a refresh; if one is running, repeats it afterwards
 
-// While this object exists, no refresh begins. Commands hold it when they delete objects that a refresh would fetch
-// again.
+// While it exists, no refresh begins. Commands hold it to delete objects that a refresh would fetch again.
 class CcRefreshPause
 {
 public:

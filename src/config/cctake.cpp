@@ -102,8 +102,7 @@ int Refresh::receivePieces(Pieces& pieces)
 
 static bool isLeftOut(const CcReceived& object, AdmAnswer answer) { return answer || ccStays(object.fate); }
 
-// Records at once that the profile contains the object: if the refresh fails later, DELETE SUBSCRIPTION must still find
-// it.
+// Records the object at once: DELETE SUBSCRIPTION must find it even if the refresh fails later.
 static AdmAnswer note(tmTxnDesc* txn, const Profile& profile, const ProfileObject& object)
 {
     int rc = profiles.insert(txn, profile);

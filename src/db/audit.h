@@ -46,8 +46,7 @@ inline bool isIn(std::uint64_t value, std::uint64_t least, std::uint64_t most)
     return value >= least && value <= most;
 }
 
-// Repeats the audit a few times, as long as it corrects something. False: the audit could not continue, or faults may
-// remain.
+// Repeats the audit a few times, as long as it corrects something. False: it had to stop, or faults may remain.
 [[nodiscard]] bool auditUntilSound(AuditControl& control, const std::function<bool()>& audit);
 
 [[nodiscard]] int dbAudit(AuditControl& control); // audits tables and space maps; 0, or why it could not continue

@@ -110,8 +110,7 @@ void bufFullFlush();   // every change logged before the call is on the volumes 
 [[nodiscard]] int bufInit(std::uint32_t frames); // 0, or -1 after a message
 void bufEnd();                                   // writes all logged changes and ends the pool
 
-// Changes the pool's size. Returns 0; 3: not enough memory, the old size stays; 97: frames still in use are freed
-// later.
+// Changes the pool's size. Returns 0; 3: not enough memory, no change; 97: frames still in use are freed later.
 [[nodiscard]] int bufChangeEmptyList(std::uint32_t sizeKB);
 void bufAdjustBufPoolSize(); // enlarges the pool if too many pages had to be read
 

@@ -1,10 +1,9 @@
 // Internals of the buffer pool. Descriptors exist until the pool ends, so a thread may read one without its latch
 // and check afterwards, under the latch, whether it is still the right one.
 //
-// The writer copies a page, and then writes the copy to the volume. These fields tell what is still to be written. They
-// change under the page's latch:
-//     isDirty      the page has changes that the writer has not copied yet
-//     copy         how far the write of the last copy is; the writer sets `written` without the latch
+// These fields tell what is still to be written to the volume. They change under the page's latch:
+//     isDirty      the page has changed since the writer last copied it
+//     copy         how far the writer is with writing this copy; it sets `written` without the latch
 //     recLsn       the oldest log record that a restart would need for the page; 0: none
 #pragma once
 
@@ -23,8 +22,7 @@ enum class BufCopy : std::uint8_t { none, underway, written };
 struct alignas(64) bufDesc {
     pkRwLatch latch;
     std::atomic<PageAddr> page{dbNullPage}; // changes under the latch and its stripe's lock
-    // Number of threads that wait for the latch. While there are any, no other page gets the frame.
-    std::atomic<std::uint32_t> pins{0};
+    std::atomic<std::uint32_t> pins{0};     // threads that wait for the latch; if any, the frame is not reused
     std::atomic<bufDesc*> next{nullptr};
     std::byte* frame = nullptr;
 
@@ -78,8 +76,7 @@ struct BufGlobals {
     std::atomic<std::uint64_t> reads{0}, framesTaken{0}, steals{0}, waits{0};
 
     pkMutex sizeMutex{"size of the buffer pool"};
-    // The last table is used; threads may still read the older ones.
-    std::vector<std::unique_ptr<BufTable>> tables GUARDED_BY(sizeMutex);
+    std::vector<std::unique_ptr<BufTable>> tables GUARDED_BY(sizeMutex); // threads may still read older tables
     std::uint32_t emergencyFrames GUARDED_BY(sizeMutex) = 0, toldEmergency GUARDED_BY(sizeMutex) = 0;
     // Blocks stay until the pool ends, though their frames may be freed.
     std::array<std::unique_ptr<BufBlock>, maxFrames / BufBlock::frameCount> blocks;
@@ -93,8 +90,7 @@ extern std::unique_ptr<BufGlobals> BUFV;
 
 // ---- Pages and frames (buf.cpp) ------------------------------------------------------------------------------------
 bool bufIsInPool(PageAddr page);
-// Latches the page exclusively, and can wait for that. Null: the page is not in the pool.
-bufDesc* bufLatchIfInPool(PageAddr page);
+bufDesc* bufLatchIfInPool(PageAddr page);        // waits for the exclusive latch; null: the page is not in the pool
 bufDesc* bufFindFrame();                         // a reusable frame, latched exclusively and without a page; or null
 bool bufEnterPage(bufDesc& desc, PageAddr page); // false: another thread has entered the page before
 void bufForgetPage(bufDesc& desc);               // the descriptor is latched exclusively

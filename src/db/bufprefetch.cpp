@@ -100,8 +100,7 @@ void bufPrefetch(std::span<const PageAddr> pages)
 {
     const Locked lock(prefetch.mutex);
     prefetch.pages.insert(prefetch.pages.end(), pages.begin(), pages.end());
-    // The scans have already passed the oldest pages.
-    while (prefetch.pages.size() > BUFV->size / 2) prefetch.pages.pop_front();
+    while (prefetch.pages.size() > BUFV->size / 2) prefetch.pages.pop_front(); // scans are past the oldest pages
     prefetch.wanted.signal();
 }
 

@@ -370,8 +370,7 @@ void dbNoteRemoved(dbTxnDesc& txn, PageAddr leaf, bool leavesGap);
 void dbNoteLeafSplit();
 void dbNoteLeafJoin();
 void dbReturnReserved(dbTxnDesc& txn); // call it at the transaction's end
-// Joins a nearly empty leaf with a neighbour. When pages or log space are scarce, the join is postponed. A search for
-// `key` ends at the leaf.
+// Joins a nearly empty leaf, where a search for `key` ends, with a neighbour. Postpones this if space is scarce.
 void dbJoinLeaf(dbTxnDesc& txn, dbObjDesc& table, PageAddr leaf, std::span<const std::byte> key);
 void dbJoinLater(const std::string& table, PageAddr leaf, std::span<const std::byte> key);
 void dbJoinWaiting();  // joins some of the leaves whose join was postponed
@@ -448,8 +447,7 @@ std::shared_ptr<dbObjDesc> dbOpenObject(Tsn tsn, const std::string& name);
 void dbCloseObject(dbObjDesc& object);
 std::shared_ptr<dbObjDesc> dbFindObject(const std::string& name); // also an object that is being created or destroyed
 bool dbIsSettled(const dbObjDesc& object, Tsn tsn);               // false: another transaction creates or destroys it
-// Call these at the end of a save point or, with 0, of the transaction. They confirm or undo the creation and
-// destruction of objects.
+// Confirm or undo the creation and destruction of objects, at the end of a save point or, with 0, the transaction.
 void dbCommitObjects(dbTxnDesc& txn, int savePoint);
 void dbRollbackObjects(dbTxnDesc& txn, int savePoint);
 void dbKeepOpen(dbTxnDesc& txn, std::unique_ptr<DbOpen> object);
@@ -499,8 +497,7 @@ template <typename Step> void dbRecover(const Step& step)
 void dbRestartRecovery();               // before any other use of the database; throws DbPageLost and LogLost
 void dbReportNeededPage(PageAddr page); // reports that the database cannot start without the page
 std::string dbVolumesOf(PageAddr page);
-// Whether the record can be repeated without the page's old content. A space map's old content is needed to count its
-// free pages.
+// Whether the record can be repeated without the page's old content, which a space map needs to count free pages.
 inline bool dbIsWholePage(const DbLogRecord& record)
 {
     const bool isMap = record.page % dbSmpPages == 0;

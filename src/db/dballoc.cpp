@@ -229,8 +229,7 @@ DbPageReserve::~DbPageReserve()
 
 // ---- Taking and giving ---------------------------------------------------------------------------------------------
 
-// Warns when 80 percent of the pages are in use, and at each further 2 percent. Warns again if the use has decreased
-// meanwhile.
+// Warns at 80 percent use and at each further 2 percent, and again if the use has decreased meanwhile.
 static void warnOfUse(int& warnedPercent, std::uint64_t freePages, int& toTell) REQUIRES(space.mutex)
 {
     const std::uint64_t all = DBV->capacity;
@@ -541,8 +540,7 @@ static bool isEnoughLeft()
     return space.canSpare(0, owed);
 }
 
-// Removes groups from the database's end. Rows that are deleted meanwhile reserve pages, so the remaining space is
-// checked again.
+// Removes groups from the database's end. Rows deleted meanwhile reserve pages, so the space is checked again.
 bool dbRemoveGroups(std::uint32_t groups)
 {
     if (!removeGroups(groups, dbCountReservedPages())) return false;

@@ -67,8 +67,7 @@ static void writeTxn(dbTxnDesc& txn)
     putLe64(record + 32, txn.lastLsn);
     logWriteRecord(logDb, record);
     for (const dbTxnDesc::LsnMove& move : txn.moves) writeMove(txn.tsn, move);
-    // Logs only pages that are certain to be freed: a rollback may still need the others.
-    for (const dbTxnDesc::Dealloc& dealloc : txn.deallocs)
+    for (const dbTxnDesc::Dealloc& dealloc : txn.deallocs) // a rollback may still need pages that are not certain
         if (dealloc.isCertain) dbLogDealloc(txn, dealloc.page, true);
 }
 
@@ -81,8 +80,7 @@ static std::uint64_t bytesBetween()
 
 static logLsn oldestNeeded() { return std::min({bufMinRecLsn(), dbMinTxnLsn(), icGetLogPinLsn()}); }
 
-// Whether to take a checkpoint. When the log is full, a checkpoint must free space, so all changed pages are written
-// first.
+// Whether to take a checkpoint. When the log is full, all changed pages are written first, to free log space.
 static bool wouldAllowTruncation()
 {
     if (logCanSpare(0)) return true;

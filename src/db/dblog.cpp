@@ -28,9 +28,8 @@ static void convertOldRecord(std::span<const std::byte> old, std::vector<std::by
     std::memcpy(to + 48, &old[36], 4);
 }
 
-// Long records are packed. Type and flags are followed by a bit for each of the first `packedBytes` bytes, the lowest
-// bit first, which is set if the byte is not zero. Then come the bytes that are not zero, and the unchanged end of the
-// record.
+// Long records are packed. After type and flags comes a bit for each of the first `packedBytes` bytes, lowest bit
+// first, set if the byte is not zero. Then come the bytes that are not zero, and the unchanged rest of the record.
 static constexpr std::size_t packedBytes = 104, typeAndFlags = 2, packedHead = typeAndFlags + packedBytes / 8;
 
 // Packs the first `packedBytes` bytes and removes them from the pieces.

@@ -11,8 +11,7 @@
 
 // An upper limit for the sum of all reservations.
 static std::atomic<std::uint64_t> owed{0};
-// The sum of pages for all splits and joins of leaves since the start. A transaction reserves what was added since its
-// first deletion.
+// Pages for all splits and joins of leaves. A transaction reserves those that were added since its first deletion.
 static std::atomic<std::uint64_t> owedForStructure{0};
 static std::atomic<std::uint64_t> removingTxns{0};
 

@@ -37,6 +37,5 @@ private:
     dbTxnDesc* participant = nullptr;
     std::vector<std::byte> key;
 };
-// Names something that the database contains, for a message: a table with rows, a bit vector or a lost page. Empty: the
-// database has no data.
+// Names a table with rows, a bit vector or a lost page in the database, for a message. Empty: there is no data.
 std::string dlFindContent();

@@ -65,8 +65,7 @@ logLsn icLogBackups(dbTxnDesc& txn, const std::vector<IcLoggedBackup>& backups);
 [[nodiscard]] bool icReadLoggedBackups(logLsn list, std::vector<IcLoggedBackup>& backups);
 logLsn icGetLoggedBackups(); // LSN of the list, read from the volumes before the database is open; 0: none
 
-// The content of the header page. A rollback undoes only changes of backupDate and of fields that end with Undo in
-// IcField.
+// The header page. A rollback undoes only changes of backupDate and of fields whose IcField ends with Undo.
 struct IcHeader {
     bool fullRequired;
     logLsn icbuLsn, dumpTailLsn, volHistLsn;

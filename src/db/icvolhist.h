@@ -52,8 +52,7 @@ VolHistType icVolHistTypeOf(IcBackupType type);
 [[nodiscard]] int icLockVolHist(tmTxnDesc* txn, LockMode mode = LockMode::exclusive);
 void icUnlockVolHist(tmTxnDesc* txn); // after shared use
 [[nodiscard]] int icAddBackup(tmTxnDesc* txn, const IcBackupId& id, const std::string& deviceClass,
-                              const std::vector<std::string>& volumes,
-                              const std::string& location = {}); // returns a TbRc
+                              const std::vector<std::string>& volumes, const std::string& location = {}); // TbRc
 void icNoteLastBackup(std::uint32_t time);
 // Whether a volume has data that must not be overwritten. Returns a TbRc; after a failure the volume counts as used. If
 // `txn` is null, a volume history file is read instead of the table; without a readable file the volume counts as free.
@@ -83,8 +82,7 @@ private:
 //
 // The option VOLUMEHISTORY names text files with the whole volume history.
 
-// Call it when the transaction has changed entries; the files are written after its end.
-void icNoteHistoryChange(tmTxnDesc* txn);
+void icNoteHistoryChange(tmTxnDesc* txn); // call it after changing entries; the files are written after the transaction
 [[nodiscard]] int icMakeHistory(tmTxnDesc* txn, std::string& text);             // TbRc
 [[nodiscard]] bool icWriteHistoryFile(tmTxnDesc* txn, const std::string& file); // false: an error, reported only once
 [[nodiscard]] bool icWriteHistoryFiles(tmTxnDesc* txn);
@@ -101,7 +99,6 @@ void icEndHistoryFiles();
 // ---- Backup sets ---------------------------------------------------------------------------------------------------
 
 // Releases the volumes of a backup set, identified by its entries' time and its object's number. Returns 0; 1: the
-// database is full; 2: the log is full; 6: other failures; 19: `deviceClass` names a class that does not exist; 26: the
-// backup set has no volumes.
+// database is full; 2: the log is full; 6: other failures; 19: no such class as `deviceClass`; 26: no volumes.
 [[nodiscard]] int icDelObjectSetVols(tmTxnDesc* txn, std::uint32_t time, std::uint64_t object,
                                      std::string& deviceClass);

@@ -62,8 +62,7 @@ std::string icHistoryLine(const VolHistRow& entry)
     if (entry.command) text += comment(*entry.command);
     if (entry.location) text += comment("Location for volume " + entry.volume + " is: '" + *entry.location + "'");
     const Date date = TimeToDate(entry.time);
-    // The `series` and `number` of a backup set are the halves of an object's number.
-    const bool isSet = entry.type == VolHistType::backupSet;
+    const bool isSet = entry.type == VolHistType::backupSet; // `series` and `number` then hold an object's number
     char line[120];
     std::snprintf(line, sizeof line, " %04d/%02d/%02d %02d:%02d:%02d  %-14s %6u %6u %6u ", date.fullYear(), date.month,
                   date.day, date.hour, date.minute, date.second, icVolHistTypeName(entry.type),
@@ -85,8 +84,7 @@ static bool readLine(std::string_view line, VolHistRow& entry);
 
 static bool isHistory(std::string_view start)
 {
-    // If people have removed the header, the file begins with an entry.
-    VolHistRow entry;
+    VolHistRow entry; // if people have removed the header, the file begins with an entry
     return start.starts_with("***") || readLine(strTrim(start.substr(0, start.find('\n'))), entry);
 }
 
@@ -154,8 +152,7 @@ static bool readLine(std::string_view line, VolHistRow& entry)
         !readNumber(line, entry.number) || !readNumber(line, entry.sequence))
         return false;
     entry.stream = 1;
-    // The column is blank if the entry has no device class.
-    if (line.find_first_not_of(' ') <= classWidth) entry.deviceClass = strUpper(strNextWord(line));
+    if (line.find_first_not_of(' ') <= classWidth) entry.deviceClass = strUpper(strNextWord(line)); // can be blank
     entry.volume = strNextToken(line);
     return !entry.volume.empty();
 }

@@ -258,8 +258,7 @@ public:
         return -1; // the table refuses this column
     }
 
-    // The fields as bits, for TableScan::readOnly().
-    template <typename... Field> std::uint64_t bitsOf(Field Row::*... fields) const
+    template <typename... Field> std::uint64_t bitsOf(Field Row::*... fields) const // for TableScan::readOnly()
     {
         return ((std::uint64_t{1} << columnOf(fields)) | ...);
     }

@@ -161,9 +161,8 @@ int tbLookupTableName(std::string_view name);
 // for each column that it has written. The transaction can still be rolled back.
 inline constexpr int tbWholeRow = -1; // the follower's `column` for an inserted or removed row
 using TbFollower = void (*)(tmTxnDesc* txn, tbColumns key, int column);
-// At most one for each table; call it at the start, before any change.
-void tbFollow(const char* table, TbFollower follower);
-TbFollower tbFollowerOf(std::string_view table); // null: the table has no follower
+void tbFollow(const char* table, TbFollower follower); // call it at the start; at most one for each table
+TbFollower tbFollowerOf(std::string_view table);       // null: the table has no follower
 
 // Marks a column with passwords or keys. Commands that show whole tables leave it out.
 void tbHideColumn(const char* table, int column);

@@ -3,8 +3,7 @@
 
 #include "db/tbtree.h"
 
-// Latches the node at `level` on the way to the key, or the root of a tree with fewer levels. An empty key leads to the
-// first node.
+// Latches the node at `level` on the way to the key (empty: the first row), or the root if the tree has fewer levels.
 bufPage tbLatchNode(dbObjDesc& table, TbBytes key, int level);
 
 inline constexpr int tbPrefetchLeaves = 32;

@@ -293,8 +293,7 @@ static bool isWithin(const TbLimits& limits, const TbNode& leaf, int index, cons
            (limits.high.empty() || tbCompareKeys(value, limits.high, 1) <= 0);
 }
 
-// Copies the first row within the limits, beginning at the position. If the leaf has no such row, copies the last row
-// that was checked.
+// Copies the first row within the limits, beginning at the position; if there is none, the last row that was checked.
 static void copyWanted(const dbObjDesc& table, TbPosition& position, int step, TbRow& row)
 {
     const TbNode leaf(position.copy.get());

@@ -19,8 +19,7 @@ public:
     struct Links {
         PageAddr left = dbNullPage, right = dbNullPage;
     };
-    // Checks a node and all nodes below it. The keys must be above `above` and not above `upTo`; an empty bound is no
-    // limit.
+    // Checks a node and all nodes below it. Keys must be above `above` and at most `upTo`; an empty bound is no limit.
     Links subtree(PageAddr address, int level, const Bytes& above, const Bytes& upTo);
 
     struct Fault {

@@ -105,9 +105,8 @@ tmParticipant* tmGetAnchor(TmPart part, const tmTxnDesc* txn); // null: the comp
 // ---- One transaction -----------------------------------------------------------------------------------------------
 
 Tsn tmGetTsn(const tmTxnDesc* txn);
-// On a storage agent the number of its server's transaction, else its own number.
-std::uint64_t tmGetTmIndex(const tmTxnDesc* txn);
-void tmCondemn(tmTxnDesc* txn); // the transaction's end will abort it
+std::uint64_t tmGetTmIndex(const tmTxnDesc* txn); // its number; on a storage agent, that of the server's transaction
+void tmCondemn(tmTxnDesc* txn);                   // the transaction's end will abort it
 bool tmIsCondemned(const tmTxnDesc* txn);
 // For a participant whose changes cannot be undone now. The transaction keeps its locks until the database ends; the
 // next start undoes it.
@@ -135,8 +134,7 @@ enum LockRc {
     lockServerRefused = 4, // a storage agent's request is not valid
     lockServerFailed = 7,
 };
-// A lock lasts until its transaction ends, or has unlocked it as often as it has locked it. Locks of one transaction
-// never conflict.
+// A lock ends with its transaction, or after as many unlocks as locks. Locks of one transaction never conflict.
 [[nodiscard]] LockRc tmLock(SourceLine requester, tmTxnDesc* txn, std::uint32_t type, std::uint32_t nameSpace,
                             std::string_view key, LockMode mode, bool waits = true);
 void tmUnlock(tmTxnDesc* txn, std::uint32_t type, std::uint32_t nameSpace, std::string_view key);

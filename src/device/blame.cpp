@@ -11,9 +11,8 @@
 namespace
 {
 struct Failure : PvrFailure {
-    // Whether the failure still counts against the drive, and against the volume.
-    bool isAgainstDrive = !isOfCartridge, isAgainstVolume = true;
-    bool isProven = false; // the volume is known to be bad
+    bool isAgainstDrive = !isOfCartridge, isAgainstVolume = true; // whether the failure still counts against them
+    bool isProven = false;                                        // the volume is known to be bad
     bool wasAsked = false;
     std::uint64_t sinceNs = clockMonotonicNs();
 

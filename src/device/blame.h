@@ -18,6 +18,5 @@ struct PvrFailure {
 PvrBlame pvrBlame(const PvrFailure& failure);
 // Notes that a drive has read or written a block of a volume.
 void pvrHasWorked(const std::string& device, const std::string& volume, PvrWork work, std::uint32_t block = 0);
-// Whether a volume has failed lately, so that another one should be chosen. With `once`, a failure counts only in the
-// first call that finds it.
+// Whether a volume has failed lately. With `once`, a failure counts only in the first call that finds it.
 bool pvrIsDoubtful(const std::string& volume, bool once = false);

@@ -214,8 +214,7 @@ struct PvrTypeRow {
     // pvrEndOfVolume: the class has no room.
     PvrRc (*makeScratch)(const DevClass& devClass, std::uint32_t seed, const char* ending, std::string& name,
                          PvrBegun& begun);
-    // Gets the size of a volume that is to be defined. pvrNoVolume: the size is not known yet; pvrInUse: it may hold
-    // data.
+    // Gets a volume's size before it is defined. pvrNoVolume: not known yet; pvrInUse: the volume may hold data.
     PvrRc (*measure)(const DevClass& devClass, const std::string& name, std::uint64_t& bytes);
     // Marks a volume before anything is written, so that no other server defines it.
     void (*claim)(const std::string& name, std::uint32_t id) = nullptr;

@@ -38,8 +38,7 @@ void pvrMgrTakeBack(const std::string& client, const LibShareToken& token, const
 // Ends a volume's use. `token` gets a number for the volume if it stays idle in its drive, else UINT32_MAX.
 [[nodiscard]] int pvrMgrCloseVol(const std::string& client, const LibShareClose& close, std::uint32_t& token);
 [[nodiscard]] int pvrDismountSharedIdleVol(const std::string& client, const std::string& volume, bool waits);
-// For a client that has restarted: takes back its mount points in the library that it has not confirmed since
-// `sinceNs`.
+// For a restarted client: takes back its mount points in the library that are not confirmed since `sinceNs`.
 void pvrFreeSharedLibDrives(const std::string& library, const std::string& client, std::uint64_t sinceNs);
 void pvrFreeAllSharedDrives(const std::string& client); // the same for all libraries
 

@@ -250,8 +250,7 @@ bool PvrOpenVolume::changeDrive()
 {
     const DevClassPointer devClass = mountPoint ? mountPoint.devClassPointer() : nullptr;
     const PvrTypeRow* const type = drive ? pvrTypeOf(*devClass) : nullptr;
-    // A stream, such as a database backup, has no other copy. Its reader may change the drive whatever the options say.
-    const bool isStream = request.use != PvrRequest().use && request.mode != PvrMode::write;
+    const bool isStream = request.use != PvrRequest().use && request.mode != PvrMode::write; // streams have no copies
     if (!type || drive->works()) return false;
     if (!isStream && !(platformOptions.driveRecovery && MmsIsReplaceable(*drive))) return false;
     if (!MmsCountAvailableDrives(devClass->library, devClass->type)) {

@@ -101,8 +101,7 @@ static State stateOfPool(const VolumeStatus& status, State stored, bool isEmpty,
 
 namespace
 {
-// The backup series to which the last volume belongs. Pass all backups of one kind to follow(), the newest first.
-class Series
+class Series // the last volume's backup series; follow() must get all backups of one kind, the newest first
 {
 public:
     explicit Series(std::uint32_t days) : days(days) {}

@@ -52,8 +52,7 @@ struct DrmMediaWanted {
 // Lists volumes of copy pools first, then volumes of database backups. Returns a TbRc.
 [[nodiscard]] int drmListMedia(tmTxnDesc* txn, const DrmMediaWanted& wanted, std::vector<DrmMedia>& found);
 
-// The state that a command gives to a volume: `to`, or the usual state after `now`. none: the volume cannot go from
-// `now` to `to`.
+// The state that a command gives to a volume: `to`, or the usual one after `now`. none: the change is not possible.
 DrmMediaState drmNextMediaState(DrmMediaState now, std::optional<DrmMediaState> to);
 std::string drmMediaPlace(const DrmSettings& settings, DrmMediaState state);
 // Brings a volume into the state. ssVolDeleted is a success: the server does not know the volume any more.
@@ -75,7 +74,6 @@ private:
     pkMutex mutex{"&(moveDescP->mutex)"};
     std::string library GUARDED_BY(mutex), volume GUARDED_BY(mutex); // the volume that is being taken out
 };
-// Sets `library` to the device class's library if that is automated and has the volume now, else to "". False: an error
-// was reported.
+// `library` gets the class's library if it is automated and has the volume, else "". False: an error was reported.
 [[nodiscard]] bool drmLibraryWith(tmTxnDesc* txn, const DevClass& devClass, const std::string& volume,
                                   MmsBatches& batches, std::string& library);

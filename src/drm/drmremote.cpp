@@ -131,8 +131,7 @@ DrmPrRc DrmPrStoreRPFInVirtualVol(const DrmPlan& plan, const std::string& text, 
 
 // ---- Finding -------------------------------------------------------------------------------------------------------
 
-// Computes the size of a plan's text from the plan's stored size. Every block has a header; the first block holds no
-// text.
+// Computes the size of a plan's text from its stored size. Every block has a header; the first holds no text.
 static std::uint64_t sizeOfText(std::uint64_t stored)
 {
     static constexpr std::uint64_t first = pvrBlockHeader + streamHeader + headerSize;

@@ -165,8 +165,7 @@ public:
     }
     // In an export that can be restarted, the other server commits all files between beginTxn() and endTxn() together.
     [[nodiscard]] virtual XiRc beginTxn() { return xiOk; }
-    // xiTxnFailed: the other server has committed nothing. `leftOut`: the ids of files that it has not stored; see
-    // XiTxnAnswer.
+    // xiTxnFailed: the other server has committed nothing. `leftOut`: the ids of files that it has not stored.
     [[nodiscard]] virtual XiRc endTxn(std::vector<std::uint64_t>& /*leftOut*/) { return xiOk; }
     std::uint32_t mostFiles = 0; // in a transaction; 0: the usual limit
     std::uint64_t mostBytes = 0; // in a transaction; 0: the usual limit

@@ -202,8 +202,7 @@ private:
     int tableRc = tbOk;
     BfOrders orders;
     std::unordered_set<std::uint64_t> grouped; // ids in this filespace that takeGroups() has dealt with
-    // Files on disk have no position on a volume. Instead, all files of one filespace, kind and management class get
-    // the same number, so that they are read together.
+    // Numbers that files on disk get as positions, so that files of one filespace, kind and class are read together.
     std::map<std::tuple<std::uint32_t, std::uint32_t, ImCopy, std::uint32_t>, std::uint32_t> kinds;
 };
 } // namespace
@@ -270,8 +269,7 @@ bool xiOnlyDeactivates(const XiParms& parms, const BackupObject& backup)
     return backup.inserted < parms.from && backup.type != ImObject::directory && !imGetGroupMap(backup);
 }
 
-// Whether a backup is in the export's date range. Directories always are. Older files are, too, if they were deleted
-// since FROMDATE.
+// Whether the export's date range includes a backup. It includes directories, and older files deleted since FROMDATE.
 XiRc Choice::isInRange(tmTxnDesc* txn, const BackupObject& row, bool& is) const
 {
     is = isWanted(row);

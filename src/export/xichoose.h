@@ -52,6 +52,5 @@ struct XiReplaced { // for exporting the successors of versions that expired dur
 // Chooses the export's files. With `replaced`: active files stored since the export's start that have not been sent.
 [[nodiscard]] XiRc XiChooseFiles(const XiExport& run, XiChosenFiles& files, const XiReplaced* replaced = nullptr);
 
-// Whether a backup is exported without its data: it is older than FROMDATE, so the importing server has it and
-// deactivates it.
+// Whether a backup is exported without data: it is older than FROMDATE, so the importing server only deactivates it.
 bool xiOnlyDeactivates(const XiParms& parms, const BackupObject& backup);

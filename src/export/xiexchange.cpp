@@ -320,8 +320,7 @@ bool Exchange::tellDefinitions(const Verb& verb, const Run& run)
 
 // ---- Objects -------------------------------------------------------------------------------------------------------
 
-// Asks the program about each filespace. A filespace that the program has completely, or does not want, is dropped from
-// the export.
+// Asks the program which filespaces it has completely or does not want, and drops them from the export.
 bool Exchange::dropComplete(XiExport& run)
 {
     namespace V = vb::XIRestartFsReq;

@@ -27,8 +27,7 @@ template <typename Row>
     return xiOk;
 }
 
-// Calls `work` for all rows whose key begins with these columns. Reads all rows first, since writing records can take
-// long.
+// Calls `work` for all rows whose key begins with these columns. Reads all rows first, since `work` can take long.
 template <typename Row, typename Work, typename... Key>
 [[nodiscard]] XiRc xiForEach(const Table<Row>& table, Work work, const Key&... key)
 {

@@ -262,8 +262,7 @@ XiRc FileExport::skipShreddable()
     return stored.copy == ImCopy::spaceManaged ? xiShreddable : xiOk;
 }
 
-// Whether the backup is an image that a file server wrote to tape by itself, or the table of contents of such an image.
-// These objects have no header.
+// Whether the backup has no header: an image that a file server wrote to tape by itself, or its table of contents.
 bool FileExport::isOnFilerTapes(const BackupObject& row) const
 {
     StoredObject image = stored;

@@ -146,8 +146,7 @@ XiRc XiDefinitions::activate()
 
 // ---- The end -------------------------------------------------------------------------------------------------------
 
-// Grants authority over nodes, and to proxy nodes. This comes last, since the stream may define these nodes later than
-// the rights.
+// Grants authority over nodes, and to proxy nodes. This comes last, since the stream may define nodes after rights.
 XiRc XiDefinitions::grantNodeAuthorities()
 {
     for (const auto& [node, command] : nodeAuthorities)

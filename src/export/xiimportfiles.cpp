@@ -57,8 +57,7 @@ bool XiFileImport::takeKey(const XiObjectRecord& record, std::uint8_t cipher, co
     return false;
 }
 
-// Finds the filespace of a new file, and prepares the transaction. False: the file is left out, or `rc` ends the
-// import.
+// Finds a new file's filespace, and prepares the transaction. False: the file is left out, or `rc` ends the import.
 bool XiFileImport::admit(XiNewFile& file, XiRc& rc)
 {
     rc = openPlace(file.record);

@@ -232,8 +232,7 @@ void XiFileImport::warnOnce(Message<Text, Text, Text> message, const std::string
         outMsgf(message, group, className, place.policy->name);
 }
 
-// Finds the policy for a file. If the file's management class is unknown here, or has no pool, the default class
-// applies.
+// Finds a file's policy. If its management class is unknown here or has no pool, the default class applies.
 bool XiFileImport::bind(const XiObjectRecord& record, CopyType type, XiBinding& binding)
 {
     const bool isBackup = type == CopyType::backup;

@@ -373,8 +373,7 @@ static bool smXiHandleImportServer(SESSDESC& sess, const Verb& verb)
         const Locked locked(sess.mutex);
         sess.userId = parms->server;
     }
-    // Asks whether the exporting server answers. If it does now, its later silence ends the import.
-    (void)smIsPartnerThere(sess, clockMonotonicNs());
+    (void)smIsPartnerThere(sess, clockMonotonicNs()); // if the peer answers now, its later silence ends the import
     return runImport(sess, parms, processThere);
 }
 

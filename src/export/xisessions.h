@@ -47,12 +47,9 @@ struct ExportFilespace { // a filespace that the export has reached
 // Identifies a filespace by its own and its node's number.
 inline std::uint64_t xiPlaceOf(std::uint32_t node, std::uint32_t fs) { return std::uint64_t{node} << 32 | fs; }
 extern const Table<ExportFilespace> exportFilespaces;
-// Encodes the name that the importing server gives a filespace:
-//
-//     ""                    the importing server has refused the filespace
-//     unicodeTag            the name is the same as here
-//     unicodeTag, n, text   the name here, with its last n bytes replaced by the text; n is one byte
-//     any other text        the whole name
+// Encodes the name that the importing server gives a filespace. Empty: that server has refused the filespace.
+// unicodeTag: the same name as here. unicodeTag, a byte n, text: the name here, with its last n bytes replaced by the
+// text. Any other text: the whole name.
 std::string xiNoteName(const std::string& name, const std::string& onTarget);
 std::string xiNotedName(const ExportFilespace& row);
 

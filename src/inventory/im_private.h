@@ -152,8 +152,7 @@ ImTxn* ImParticipateNoDeleteDate(tmTxnDesc* txn); // deletions do not change the
 [[nodiscard]] ImRc imPrepareUpdate(tmTxnDesc* txn, ImTxn*& part, ImCopy kind, std::uint32_t node, std::uint32_t fs,
                                    std::uint64_t id, LockMode access);
 
-// Locks and reads an archive of this node and owner; 0 and an empty owner match any. imIsSet: the object is an object
-// set.
+// Locks and reads an archive of this node and owner; 0 and an empty owner match any. imIsSet: it is an object set.
 [[nodiscard]] ImRc imLockArchive(tmTxnDesc* txn, std::uint64_t id, std::uint32_t node, std::string_view owner,
                                  ArchiveObject& archive);
 
@@ -169,8 +168,7 @@ ImTxn* ImParticipateNoDeleteDate(tmTxnDesc* txn); // deletions do not change the
 // ---- Versions of backups -------------------------------------------------------------------------------------------
 
 // A file has at most one active version. Each inactive version has an entry for expiration unless its group keeps it.
-// An inactive version above the version limit gets the deactivation date noDate. It no longer counts, and the next
-// expiration deletes it.
+// Versions above the limit get the deactivation date noDate, no longer count, and are deleted by the next expiration.
 
 inline bool imIsKept(const BackupObject& inactive) { return !inactive.deactivated.value_or(noDate).isNone(); }
 inline bool imIsOlder(const BackupObject& a, const BackupObject& b) // by date, since imports assign new ids
@@ -182,9 +180,7 @@ inline bool imIsOlder(const BackupObject& a, const BackupObject& b) // by date, 
 [[nodiscard]] ImRc imReadVersions(tmTxnDesc* txn, const BackupObject& name, ImState state,
                                   std::vector<BackupObject>& versions);
 
-// Image bases and image differences share names. Returns the other one of these two types, or `any` for all other
-// types.
-ImObject imPartnerOf(ImObject type);
+ImObject imPartnerOf(ImObject type); // image bases and image differences are partners: they share names; else `any`
 
 // The variable part of an object's information. imInternal: the information is damaged.
 [[nodiscard]] ImRc imTakeDependentAttribs(const std::string& info, std::string& attributes);
@@ -215,8 +211,7 @@ using ImVersionLimit = std::optional<std::size_t>;
 ImVersionLimit imVersionLimit(const CopyGroup& group, bool hasActive);
 // The version limit when a client changes a file. There is no limit while an import fills the filespace.
 ImVersionLimit imLimitNow(const CopyGroup& group, const BackupObject& name, bool hasActive);
-// Marks the oldest inactive versions above the limit for expiration. `rebindTo`: the new management class of all
-// inactive versions, or 0.
+// Marks surplus inactive versions for expiration. `rebindTo`: the new management class of all inactive versions, or 0.
 [[nodiscard]] ImRc ProcessInactiveVersions(tmTxnDesc* txn, const BackupObject& name, ImVersionLimit limit,
                                            std::uint32_t rebindTo = 0);
 

@@ -11,8 +11,7 @@
 
 static constexpr LockMode changes = LockMode::exclusiveIntentExclusive;
 
-// Whether the node's archives are sorted by descriptions. Valid after imPrepareUpdate.
-static bool isConverted(tmTxnDesc* txn, std::uint32_t node)
+static bool isConverted(tmTxnDesc* txn, std::uint32_t node) // true: sorted by descriptions; valid after imPrepareUpdate
 {
     const ImTxn* const part = ImParticipate(txn);
     return part && part->archiveNode == node && part->isConverted;

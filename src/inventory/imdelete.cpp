@@ -71,8 +71,7 @@ static ImRc addActive(tmTxnDesc* txn, std::uint64_t id, const BackupObject& chan
     return rc == imNotFound ? imOk : rc;
 }
 
-// Whether active-data pools need the backup: the backup or one of its deltas is active. For a member of a peer
-// group, the state of the group's leader counts.
+// Whether active-data pools need the backup: it or a delta of it is active. In peer groups, the leader's state counts.
 static ImRc isNeeded(tmTxnDesc* txn, const BackupObject& row, const BackupObject& changed, bool& is)
 {
     const std::uint32_t map = imGetGroupMap(row);

@@ -73,8 +73,7 @@ struct ExpirationStatus : procStatus {
 
 // ---- Position of a run ---------------------------------------------------------------------------------------------
 
-// What to skip, as a number of key columns.
-enum Behind : std::size_t { nothing = 0, node = 1, filespace = 2, group = 5, entry = 7 };
+enum Behind : std::size_t { nothing = 0, node = 1, filespace = 2, group = 5, entry = 7 }; // what to skip (key columns)
 struct Place { // a scan position, behind all entries that have the first `columns` key columns of `last`
     ExpiringObject last{};
     std::size_t columns = Behind::nothing;

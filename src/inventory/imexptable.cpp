@@ -45,8 +45,7 @@ ImRc readObject(tmTxnDesc* txn, std::uint64_t id, KnownObject& object)
     return unlessNotFound(rc);
 }
 
-// An object's correct entry, if it needs one. `unknownBegin`: when an archive's retention begins, if its row lacks this
-// date.
+// An object's correct entry, if it needs one. `unknownBegin`: the start of retention for archives whose row lacks it.
 std::optional<ExpiringObject> entryOf(const BackupObject& row)
 {
     if (row.state == ImState::active || !imHasExpiringEntry(row)) return {};

@@ -14,9 +14,8 @@ enum class ImEventDates { unused, used, restored }; // whether the retention of 
 struct ImExpirationRepair {
     bool isOfArchives = false;
     bool fix = false;
-    // restored: an archive that lacks the date when its retention begins gets the date of its entry.
-    ImEventDates events = ImEventDates::used;
-    std::vector<std::uint32_t> nodes{}; // empty: all
+    ImEventDates events = ImEventDates::used; // restored: an archive without a retention start gets its entry's date
+    std::vector<std::uint32_t> nodes{};       // empty: all
 };
 // Begins a background process, which checks the entries, and whether objects lack an entry.
 [[nodiscard]] ProcRc imRepairExpiration(const ImExpirationRepair& wanted, ProcessNumber& process);

@@ -26,8 +26,7 @@ ImRc imInsertFs(tmTxnDesc* txn, const Filespace& fs)
     return rc == tbExists ? imExists : imTableRc(HERE, rc, DIAG_TB_INSERT, filespaces);
 }
 
-// Deletes the filespace's name row, unless it belongs to another filespace: in older releases, two filespaces could
-// have the same name.
+// Deletes the filespace's name row, unless it belongs to another filespace: older releases allowed equal names.
 static int removeName(tmTxnDesc* txn, const Filespace& fs)
 {
     FilespaceName name{fs.node, fs.name};

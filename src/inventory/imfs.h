@@ -15,8 +15,7 @@ inline constexpr std::uint16_t imUnicodeFs = 0x7000;
 // imLockConflict: also if a filespace of this name is still being deleted.
 [[nodiscard]] ImRc imAddFs(tmTxnDesc* txn, Filespace& fs);
 [[nodiscard]] ImRc imAssignFsId(tmTxnDesc* txn, std::uint32_t node, std::uint32_t& id);
-// Insert and delete the rows of a filespace and its name. The caller has locked the filespace. imExists: the name or id
-// is taken.
+// Insert and delete the rows of a filespace that the caller has locked. imExists: the name or id is taken.
 [[nodiscard]] ImRc imInsertFs(tmTxnDesc* txn, const Filespace& fs);
 [[nodiscard]] ImRc imRemoveFs(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id);
 

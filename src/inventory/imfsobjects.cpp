@@ -91,8 +91,7 @@ ImRc FsObjects::remove(const BackupObject& row)
     return imOk;
 }
 
-// Deletes an archive or space-managed file. Its rows are found by id, so a missing row in `storedObjects` is restored
-// first.
+// Deletes an archive or space-managed file. Its rows are found by id, so a missing `storedObjects` row is made first.
 ImRc FsObjects::removeWithData(const StoredObject& object, ImRc (*removeRows)(tmTxnDesc*, std::uint64_t, bool, bool&))
 {
     tmTxn& txn = steps.txn();

@@ -278,8 +278,7 @@ ImRc ImImportGroups::fill(std::uint32_t node, std::uint32_t fs, const std::funct
     return imAborted;
 }
 
-// Adds existing backups to an imported group. Must not be called for a group that will be deleted: the backups would be
-// deleted with the group.
+// Adds existing backups to an imported group that will be kept: deleting the group would delete the backups too.
 static ImRc joinKnown(std::uint64_t id, const std::vector<std::uint64_t>& known)
 {
     tmTxn txn(HERE);

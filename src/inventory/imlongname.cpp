@@ -65,8 +65,7 @@ static ImRc insertNewPart(const ImNameTree& tree, NamePart& part)
     return insertPart(tree, part);
 }
 
-// Follows the parts down the tree, and finds the last one. Missing parts are inserted if `inserts` is set; else the
-// result is imNotFound.
+// Follows the parts down the tree to the last one. Without `inserts`, a missing part leads to imNotFound.
 static ImRc findParts(const ImNameTree& tree, std::vector<std::string> parts, bool inserts, NamePart& last)
 {
     last = {tree.node, tree.fs};
@@ -255,8 +254,7 @@ static ImRc fetchOrRestore(const ImNameTree& tree, std::uint64_t id, NamePart& p
     return rc == tbNotFound ? insertPart(tree, part) : imTableRc(HERE, rc, DIAG_TB_FETCH, nameParts);
 }
 
-// Moves a name from an older release to its new place. If the same name was stored there since, an empty part keeps the
-// two apart.
+// Moves a name from an older release to its new place. An empty part keeps it apart from an equal name there.
 static ImRc moveName(const ImNameTree& tree, const NamePart& old, const StoredNames& names)
 {
     int found = tbOk;

@@ -21,8 +21,7 @@ struct ImNameTree {
 [[nodiscard]] ImRc imOpenNameTree(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, ImNameTree& tree);
 [[nodiscard]] ImRc HasLongNames(const ImNameTree& tree, bool& has);
 
-// Replace a long name with its reference, and leave short names unchanged. ImInsertLongName adds the name, or counts
-// one more use of it.
+// Replace long names with references, and keep short names. ImInsertLongName adds the name, or counts one more use.
 [[nodiscard]] ImRc ImInsertLongName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, std::string& high,
                                     std::string& low);
 [[nodiscard]] ImRc ImResolveLongName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, std::string& high,

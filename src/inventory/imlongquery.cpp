@@ -104,8 +104,7 @@ int ImBkNameQuery::Bound::compare(tbColumns row) const
     return tbCompareKeys(encode(row), key, std::min(columns, static_cast<int>(row.size())));
 }
 
-// Where rows with these first columns lie in the query's direction: -1 before the bounds, 0 perhaps inside, 1 behind
-// the bounds.
+// Where rows with these first columns lie in the query's direction: -1 before, 0 perhaps inside, 1 behind the bounds.
 int ImBkNameQuery::sideOf(tbColumns row) const
 {
     const int count = static_cast<int>(row.size()), direction = backwards ? -1 : 1;

@@ -122,8 +122,7 @@ ImRc ImGroupRetention::judgeBackup(tmTxnDesc* txn, const ExpiringObject& entry, 
 
 // ---- Archives ------------------------------------------------------------------------------------------------------
 
-// Adds the owners and descriptions of archived files to `tree`. With `isWhole`, only files with the high-level name
-// `high` count, else all files whose high-level name begins with `high`. Stops when it finds `wanted`.
+// Adds the archives of files whose high-level name is `high` or, unless `isWhole`, begins with it. Stops at `wanted`.
 ImRc ImArchivedTrees::read(tmTxnDesc* txn, const std::string& high, bool isWhole, const std::string& wanted, Tree& tree,
                            bool& has)
 {

@@ -48,8 +48,7 @@ public:
     }
 
 private:
-    // Finds the first object stored at `date` or later or, if `first` is false, the last object stored at `date` or
-    // earlier. If there is no such object, finds the nearest one.
+    // Finds the first object from `date` on or, if not `first`, the last object up to it; else the nearest object.
     ImRc findEnd(bool first, const Date& date, ImDatedObject& result)
     {
         std::uint64_t low = firstId, high = lastId;

@@ -141,7 +141,6 @@ static ImRc isWanted(tmTxnDesc* txn, const DamagedReclamation& suspect, const Im
     return is ? matchesType(txn, suspect, wanted.type, is) : imOk;
 }
 
-// Sets `is` to false if the object was marked as damaged, and its data has been restored from a copy since.
 static ImRc isStillLost(tmTxnDesc* txn, const DamagedReclamation& suspect, bool& is)
 {
     is = true;

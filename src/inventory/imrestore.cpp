@@ -31,8 +31,7 @@ struct RestorePoint {
     bool isSecond = false; // the second search of a restore to a point in time
 };
 
-// Where the search of an interrupted restore continues. Older servers did not store this place, so the search starts
-// again.
+// Where an interrupted restore's search continues: at its start if an older server has stored no place.
 static RestorePoint pointOf(const RestoreSession& row)
 {
     if (!row.restartState2) return {};
@@ -64,8 +63,7 @@ public:
     {
     }
 
-    // Gives the session the next batch, perhaps after waiting for another session's search. When the search is
-    // finished, `batch` is null if the session would have to wait for others and `mayWait` is false.
+    // Gives the session the next batch. Null: the search is over, other sessions still send, and `mayWait` is false.
     ImRc take(const ImRestoreShare& holder, bool mayWait, const std::function<bool()>& hasSessionEnded, Batch& batch);
     // Records all objects taken by the session as sent.
     ImRc record(tmTxnDesc* txn, const ImRestoreShare& holder, const std::vector<Batch>& batches);
@@ -107,8 +105,7 @@ private:
     RestorePoint pointWithout(const ImRestoreShare* holder) const REQUIRES(mutex);
     ImRc writePoint(tmTxnDesc* txn, const RestorePoint& next);
 
-    // Only the holder of this latch changes the following members. To change `isOpen` and `point`, it also needs the
-    // mutex.
+    // Only the latch's holder changes the following members; `isOpen` and `point` change under the mutex, too.
     XLatch searching GUARDED_BY(mutex);
     std::optional<ImBackupPlace> place;
     bool hasPlace = false;
@@ -180,8 +177,7 @@ ImRc ImRestore::findPlace(tmTxnDesc* txn)
     ImRc rc = ImGetBackupRow(txn, point.id, last);
     if (!rc) rc = ImFetchLongName(txn, last.node, last.fs, last.high, last.low);
     if (rc && rc != imNotFound) return rc;
-    // Uses the state that the search has stored, since the version may have become inactive.
-    if (!rc) place = ImBackupPlace{point.state, last.type, last.high, last.low};
+    if (!rc) place = ImBackupPlace{point.state, last.type, last.high, last.low}; // the version's state may have changed
     hasPlace = true;
     return imOk;
 }
@@ -499,8 +495,7 @@ RestorePoint ImRestore::pointWithout(const ImRestoreShare* holder) const
     return point;
 }
 
-// Stores the position. The caller has locked the objects. After a cancellation it does nothing, since the row may
-// belong to another restore.
+// Stores the position. The caller has locked the objects. Does nothing after a cancellation.
 ImRc ImRestore::writePoint(tmTxnDesc* txn, const RestorePoint& next)
 {
     RestoreSession now = row;

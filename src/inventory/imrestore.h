@@ -25,8 +25,7 @@ struct ImRestoreClient { // a session's node and user; without `owner`: all user
     }
 };
 
-// Both cancel a restore; its sessions end when they need more objects. imNotFound: the restore belongs to another
-// client, or no restore has this `number`.
+// Both cancel a restore; its sessions end when they need more objects. imNotFound: the client has no such restore.
 [[nodiscard]] ImRc imCancelRestore(const RestoreSession& row);
 [[nodiscard]] ImRc imCancelRestoreVerb(const ImRestoreClient& client, Date stamp,
                                        std::optional<std::int32_t> number = {});

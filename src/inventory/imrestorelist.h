@@ -19,8 +19,7 @@ class ImRestoreReader // merges the runs of one volume, for one session
 {
 public:
     explicit ImRestoreReader(Date stamp) : stamp(stamp) {}
-    // Adds rows until there are `most` or all have been read. After a failure the caller must give back the rows added
-    // so far.
+    // Adds rows until there are `most` or all have been read. After a failure, the caller must give back the rows.
     [[nodiscard]] ImRc read(tmTxnDesc* txn, std::size_t most, std::vector<RestoreObject>& rows);
 
     void add(const ImRestoreRun& run) { runs.push_back(run); }

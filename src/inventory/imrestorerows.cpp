@@ -143,8 +143,7 @@ ImRc imEnterRestore(tmTxnDesc* txn, RestoreSession& row, std::set<Date> taken)
     if (stored.stamp != row.stamp) {
         if (const ImRc failed = DelRestoreObjects(txn, stored)) return failed;
         row = wanted;
-        // Both rows may have used the same long texts, which are deleted now.
-        if (const ImRc failed = storeNames(txn, row)) return failed;
+        if (const ImRc failed = storeNames(txn, row)) return failed; // long texts that both rows used were deleted
         // the old stamp stays taken: the client may still cancel the old restore by it
         taken.insert(stored.stamp);
         return insertRestore(txn, row, taken);

@@ -13,11 +13,9 @@ enum class Phase : std::uint8_t { at = 1, behind = 2, finished = 3 };
 [[nodiscard]] ImRc LockRestoreSession(tmTxnDesc* txn, LockMode mode);
 [[nodiscard]] ImRc LockObjects(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, LockMode mode);
 
-// Inserts the row of a new restore, or marks the interrupted restore with this stamp as running. Then `row` has the
-// stored values. imExists: the same selection is being restored.
+// Inserts a restore's row, or marks it as running again, and updates `row`. imExists: the selection is being restored.
 [[nodiscard]] ImRc imEnterRestore(tmTxnDesc* txn, RestoreSession& row, std::set<Date> taken);
 [[nodiscard]] ImRc imFindFreeStamp(tmTxnDesc* txn, Date& stamp, std::set<Date> taken);
-bool imRunsRestore(const Date& stamp);                                 // whether the restore is running
-[[nodiscard]] ImRc imLeaveRestore(tmTxnDesc* txn, RestoreSession row); // marks it as interrupted
-// Deletes the row of a restore, but not the rows of its objects.
-[[nodiscard]] ImRc DelRestoreObjects(tmTxnDesc* txn, const RestoreSession& row);
+bool imRunsRestore(const Date& stamp);                                           // whether the restore is running
+[[nodiscard]] ImRc imLeaveRestore(tmTxnDesc* txn, RestoreSession row);           // marks it as interrupted
+[[nodiscard]] ImRc DelRestoreObjects(tmTxnDesc* txn, const RestoreSession& row); // deletes the restore's own row only

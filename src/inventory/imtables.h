@@ -146,10 +146,9 @@ struct Filespace {
     std::optional<std::uint16_t> localPolicy{};
     std::optional<Date> imageDate{};
     std::optional<std::uint16_t> renamePrompt{}; // null counts as 1
-    // When objects were last deleted. A full backup that began earlier does not count as complete.
-    std::optional<Date> deletionDate{};
-    std::optional<Date> savedImageDate{};    // when a running image backup began
-    std::optional<std::uint8_t> encrypted{}; // 1: may have objects with managed client keys
+    std::optional<Date> deletionDate{};          // of objects; a full backup that began earlier is not complete
+    std::optional<Date> savedImageDate{};        // when a running image backup began
+    std::optional<std::uint8_t> encrypted{};     // 1: may have objects with managed client keys
     std::optional<std::uint32_t> longestPath{}, objectCount{};
     std::optional<std::uint8_t> longNames{}; // 1: may have long names, see NamePart
     bool isUnicode() const { return nameCode == 0x7000; }

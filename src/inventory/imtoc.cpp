@@ -1,5 +1,4 @@
-// Loaded tables of contents. The temporary tables have the same columns as the inventory's tables of backups, so that
-// the same queries can read them.
+// Loaded tables of contents, in temporary tables with the columns of the backup tables: the same queries read both.
 #include "inventory/imtoc.h"
 
 #include <array>

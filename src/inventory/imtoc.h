@@ -39,8 +39,7 @@ struct ImTocTables { // each table is deleted with its handle
 [[nodiscard]] ImRc imInsertTempObjectPosition(tbHandle& table, const ObjectPosition& position); // replaces an older one
 [[nodiscard]] ImRc imGetObjectPosition(tbHandle& table, std::uint64_t id, ObjectPosition& position);
 
-// In the functions below, `shown` is a transaction that reads these tables instead of the inventory's; see
-// imShowTables. Without it, client information that is too long for a row cannot be stored.
+// Below, `shown` is a transaction that reads these tables (see imShowTables). Long client information needs it.
 
 // Adds all backups in a filespace, which gets the id `shownFs` in the tables.
 [[nodiscard]] ImRc imPrimeBackupTemp(tmTxnDesc* txn, ImTocTables& tables, std::uint32_t node, const std::string& fsName,

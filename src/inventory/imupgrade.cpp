@@ -212,8 +212,7 @@ static ImRc enterName(tmTxnDesc* txn, const Filespace& fs)
     return imOk;
 }
 
-// Whether the table of filespace names is complete. Names are entered in the order of the filespaces, so it is enough
-// to check the last filespace.
+// Whether all names are entered. They are entered in the order of the filespaces, so only the last one is checked.
 static ImRc areNamesEntered(bool& areEntered)
 {
     tmTxn txn(HERE);
@@ -292,8 +291,7 @@ static ImRc convertLongNames()
 
 // ---- Object sets ---------------------------------------------------------------------------------------------------
 
-// The number of days that means no limit, formerly and now.
-static constexpr std::uint32_t foreverOnce = 10000, forever = 32767;
+static constexpr std::uint32_t foreverOnce = 10000, forever = 32767; // number of days for no limit, formerly and now
 
 static ImRc ConvertBkSetRetention()
 {

@@ -1,5 +1,4 @@
-// A virtual filespace gives a name to a path on a network file server. The path's backups are in a filespace of this
-// name.
+// A virtual filespace names a path on a network file server. The filespace of the same name has the path's backups.
 #pragma once
 
 #include <set>

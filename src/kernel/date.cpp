@@ -71,8 +71,7 @@ Date LocalDate()
     return now;
 }
 
-// Treats the local dates of the last two hours as already returned, since daylight saving time may have ended shortly
-// before the start.
+// Treats the local dates of the last two hours as already returned: daylight saving time may have just ended.
 static bool noteLastHours()
 {
     const std::int64_t now = clockSeconds() + localOffset, passed = clockPassedSeconds();

@@ -24,8 +24,7 @@ int psCheckList(const std::string& path, psListStart* isSuch)
 
 int psWriteList(const std::string& path, std::string_view text, psListStart* isSuch, unsigned mode)
 {
-    // Another command may have reserved the name for a new volume, whose file is still empty.
-    const psVolumeName name(path);
+    const psVolumeName name(path); // refuses a name reserved for a new volume, whose file may still be empty
     if (!name) return EEXIST;
     const int error = psCheckList(path, isSuch);
     return error ? error : fileReplace(path, text, mode);

@@ -6,8 +6,7 @@
 
 enum class InstanceKind { server, storageAgent };
 
-// 0, or the system's error number. A missing file is no error.
-[[nodiscard]] int psOpenRegistry(const std::string& path);
+[[nodiscard]] int psOpenRegistry(const std::string& path); // 0 (even without the file) or the system's error number
 bool psSetInstance(InstanceKind kind, const std::string& name); // false: no such instance in the registry
 
 std::string psRegFileName();

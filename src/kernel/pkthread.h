@@ -10,8 +10,7 @@
 using ThreadIndex = int; // place in the thread table; the main thread is 0
 
 int pkInitThreads(); // the calling thread becomes "main"
-// Gives the other threads time to end, and returns how many still run. If some do, the caller must exit without
-// destroying global objects.
+// Gives other threads time to end, and returns how many still run. If any, exit without destroying global objects.
 int pkTermThreads(std::uint32_t milliseconds = 2000);
 
 // Starts a thread. 0, or -1 with a diagnostic. With `index`, the caller must join or detach the thread.

@@ -13,8 +13,7 @@ using namespace vb::LFAttrMgr;
 
 using Record = std::span<const std::byte>;
 
-// Asks the server and returns its result. If the result is admOk, `take` gets the answer's record, of at least
-// `recordSize` bytes.
+// Asks the server and returns its result. On admOk, `take` gets the answer's record, of at least `recordSize` bytes.
 template <typename Take>
 static AdmAnswer smStgAgentGetAttrs(AgentQuestion wanted, VerbBuilder& question, std::size_t recordSize, Take take)
 {

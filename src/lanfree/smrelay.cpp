@@ -415,8 +415,7 @@ Verb SmStgAgentCtl::ask(VerbBuilder& question, AgentMedia expected)
     return isGood ? answer : Verb();
 }
 
-// Ends the server session without a sign-off. Either the client's sign-off was passed on, or the server must see that
-// the client has left.
+// Ends the server session without a sign-off: the server got the client's, or must see that the client sent none.
 SmStgAgentCtl::~SmStgAgentCtl()
 {
     served = nullptr;

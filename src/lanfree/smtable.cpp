@@ -197,8 +197,7 @@ TbRc RemoteTable::updateColumn(tbColumns key, int column, const tbColValue& valu
     values[static_cast<std::size_t>(column)] = value;
     VerbBuilder verb = request(TableOp::update);
     verb.set(count, static_cast<std::uint16_t>(column));
-    // The server uses only the key and this column.
-    const tbColumns all(values.data(), static_cast<std::size_t>(column) + 1);
+    const tbColumns all(values.data(), static_cast<std::size_t>(column) + 1); // the server uses only key and column
     return setColumns(verb, row, all) ? change(std::move(verb), key, column) : tbRowTooLong;
 }
 

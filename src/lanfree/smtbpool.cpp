@@ -85,8 +85,7 @@ static void SmTbReleaseSession(ServerSession server, bool isClean)
 
 // ---- Ending sessions of other threads ------------------------------------------------------------------------------
 
-// Signs off an idle session. If the agent's last session ended without a sign-off, the server would undo all the
-// agent's work.
+// Signs off an idle session. If the last session ends without a sign-off, the server undoes the agent's work.
 static bool endIdle(const SESSDESC& sess) // false: the session is in use
 {
     ServerSession ended; // closed after the mutex is released
@@ -142,9 +141,7 @@ static void endLongWaits(SESSDESC& user)
         for (const LongWait& wait : longWaits)
             if (wait.user == user.sessNum) ended.push_back(wait.server);
     }
-    // The ping opens a session if no other one is idle. When the agent's last session is cut off, the server undoes all
-    // the agent's work.
-    if (!ended.empty()) pingServer();
+    if (!ended.empty()) pingServer(); // keeps a session open: without any, the server undoes the agent's work
     for (const Session& sess : ended) SmAbortSession(*sess, TermReason::cancelled);
 }
 
@@ -261,8 +258,7 @@ static ServerSession takeOldest()
     return server;
 }
 
-// Pings the server. Meanwhile the session counts as in a transaction, so that COMMTIMEOUT ends it if the server is
-// gone.
+// Pings the server. The session counts as in a transaction, so that COMMTIMEOUT ends it if the server is gone.
 static bool isAlive(SmServSess& server)
 {
     smSetSessInTxn(*server.sess);

@@ -118,8 +118,7 @@ int Tail::salvage(std::uint64_t number)
     if (!best) return 0;
     pages[number - first] = std::move(best);
     if (!follows(number)) return 0;
-    // The write toggles the stamp back. With the old stamp, an interrupted write leaves a page that counts as half
-    // written, not as damaged.
+    // The write toggles the stamp back: if it is interrupted, the page counts as half written, not as damaged.
     lvmToggleStamp(page(number).bytes);
     if (lvmWritePage(lvLog, place, page(number).bytes) == lvmOk) return 0;
     outDiagf(HERE, "Page %u of the recovery log could not be written.~", place);

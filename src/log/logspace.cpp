@@ -80,8 +80,7 @@ bool logReserve(std::uint64_t records, std::uint64_t bytes)
 
 // ---- Slowing down --------------------------------------------------------------------------------------------------
 
-// Reads the option TXNDELAY: 0 for no delay, 1 for the usual one, or pairs of digits: the base delay in milliseconds,
-// and how full the log is, in percent, when the delay is high, medium, low and off.
+// Reads TXNDELAY: 0 for no delay, 1 for the usual one, or pairs of digits: a delay in ms, and four log levels in %.
 LogGlobals::Delay logDelayLevels()
 {
     std::int64_t option = options.txnDelay;

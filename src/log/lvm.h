@@ -83,8 +83,7 @@ void lvmHalt();
 // Redirects all later writes from the volumes to a temporary file. When the file has no room, no page can be read any
 // more.
 void lvmKeepWrites();
-// With areWanted, keeps the redirected pages in use. Returns false if they are not wanted or not complete: then they
-// are dropped, and all pages are read from the volumes.
+// Keeps redirected pages in use, or returns false if they are not wanted or not complete: then they are dropped.
 bool lvmUseKept(bool areWanted);
 // Frees the tables, when no thread can use them any more.
 void lvmEnd();

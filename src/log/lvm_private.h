@@ -195,8 +195,7 @@ void lvmVaryOffDisk(lvmDisk& disk);                   // with a message; the cal
 
 // ---- Layout of the tables on the volumes (lvmarea.cpp) -------------------------------------------------------------
 // Pages 1 and 16 both hold the restart records. After the tables, page 16 is written, then page 1, so one of them is
-// always valid. Every page begins with its checkpoint's number; tables with a higher number than the restart records
-// are invalid.
+// always valid. Pages begin with their checkpoint's number. Tables with a higher number than the records are invalid.
 inline constexpr std::uint32_t lvmRecordAddress = 1, lvmRecordCopyAddress = 16;
 
 // The volume manager's own restart record, which differs between the volumes.

@@ -92,8 +92,7 @@ bool lvmCheckTables()
 static void seal(LvmAreaPage& page, std::uint64_t checkpoint)
 {
     putLe64(page.bytes.get(), checkpoint);
-    // lvmSealPage inverts this stamp, which then is the lowest bit of the checkpoint's number.
-    page.bytes[lvmTrailerAt + 4] = static_cast<std::byte>(~checkpoint & 1);
+    page.bytes[lvmTrailerAt + 4] = static_cast<std::byte>(~checkpoint & 1); // lvmSealPage inverts this stamp
     lvmSealPage(page.bytes.get(), page.physical);
 }
 

@@ -60,8 +60,7 @@ static void exchangePlaces(LvId volume, lvmLPEntry& from, lvmLPEntry& to) REQUIR
     if (lvmCheckpoint(LvmCkpt::partitions, volume)) pkException("LVMDEL264");
 }
 
-// Moves a partition's data to another copy set. References into the tables stay valid, since no volume is added or
-// deleted meanwhile.
+// Moves a partition's data to another copy set. References stay valid, since no volume is added or deleted meanwhile.
 static LvmRc movePartition(lvmLogicalVolume& volume, std::uint32_t partition, LvmCopyStatus& status)
     REQUIRES(LVMV->mutex)
 {

@@ -322,8 +322,7 @@ static void writePages(Copies& copies, std::span<const lvmPhysical> pages, bool 
     }
 }
 
-// Takes the copies offline that could not be written, and stores their new state before the write is confirmed. If no
-// good copy has the pages, all copies stay as they are.
+// Takes copies with failed writes offline and stores that before the write is confirmed, if a good copy has the pages.
 static LvmRc settleWrite(const lvmCopySet& set, Copies& copies, std::uint32_t page) REQUIRES(LVMV->mutex)
 {
     std::bitset<lvmMaxCopies> wrote, missed;
@@ -716,8 +715,7 @@ static bool readKept(std::uint64_t place, const lvmPage& page) REQUIRES(LVMV->mu
     return !LVMV->keptPages.readAt(place, {page.buffer, lvmPageSize}, got) && got == lvmPageSize;
 }
 
-// Reads pages that lvmKeepWrites has redirected. `others` gets the pages that are still on the volumes, `lost` those
-// that cannot be read.
+// Reads pages that lvmKeepWrites redirected. `others` gets pages still on the volumes, `lost` gets unreadable pages.
 static void takeKept(const lvmLogicalVolume& volume, std::span<const lvmPage> pages, std::vector<lvmPage>& others,
                      std::vector<lvmPhysical>& lost) REQUIRES(LVMV->mutex)
 {

@@ -158,8 +158,7 @@ ImRc BackupSet::chooseFiles(tmTxnDesc* txn, ImBackupsWanted wanted, const Date& 
     const bool isWhole = since.isNone();
     ImBackupsWanted old = wanted;
     old.state = ImState::inactive;
-    // Files whose version in the base is gone. Their present version is taken, whatever its date.
-    std::unordered_set<std::size_t> left;
+    std::unordered_set<std::size_t> left; // files whose version in the base is gone: the present one is always taken
     const ImRc rc = isWhole ? imOk : forEach(txn, std::move(old), [&](const BackupObject& row) {
         const Date gone = row.deactivated.value_or(foreverDate);
         const bool wasThere = row.inserted <= since || row.id < base; // ids do not depend on the clock

@@ -103,9 +103,8 @@ protected:
     [[nodiscard]] bool plan(tmTxnDesc* txn, const BfContent& bitfile);
     bool isPlanWhole() const { return !isCut; } // false: more was found than the plan can have
     virtual bool mayMove(tmTxnDesc* /*txn*/, const BfContent& /*bitfile*/) { return true; }
-    // Moves the data of several volumes in one transaction. `sources` gets each volume's part of the work. False:
-    // nothing was moved. In both cases the caller must then call moveAll() for each volume. moveAll() moves what is
-    // left, and reports problems.
+    // Moves data of several volumes in one transaction. `sources` gets each volume's part. False: nothing was moved.
+    // In both cases the caller must then call moveAll() for each volume, which moves the rest and reports problems.
     [[nodiscard]] bool moveInOneTransaction(MoveBatch& batch, std::vector<TransferWork>& sources);
     // Moves all that the plan has, volume by volume. choose() must use choosePlanned().
     [[nodiscard]] BfRc movePlanned(RestorePlan& plan);

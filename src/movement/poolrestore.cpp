@@ -182,8 +182,7 @@ static SsRc deleteVolume(const std::string& name)
     return rc;
 }
 
-// Deletes the volumes that are empty now, or leaves them to the pool's reuse delay. Returns the volumes that still have
-// files.
+// Deletes the empty volumes, or leaves them to the pool's reuse delay. Returns the volumes that still have files.
 BfVolumes PoolRestore::removeVolumes() const
 {
     BfVolumes left;

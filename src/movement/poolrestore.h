@@ -12,6 +12,5 @@ struct PoolRestoreRequest : PoolWork {
     std::uint32_t processes = 1;
     bool isPreview = false; // only reports what would be restored
 };
-// Begins to restore a pool. bfRestoring: another process is restoring it. With `waits`, returns the result of
-// the whole run.
+// Begins to restore a pool; with `waits`, also waits for the end. bfRestoring: another process is restoring it.
 [[nodiscard]] BfRc bfBeginStgPoolRestore(const PoolRestoreRequest& request);

@@ -43,8 +43,7 @@ using PoolProcessPointer = std::shared_ptr<PoolProcess>;
 class PoolRun
 {
 public:
-    // `isBusy`: the result for other runs with the same `pool` and `copyPool`. `copyPool`: the pool that gets copies,
-    // if any. For a restore, `copyPool` is the same as `pool`.
+    // `isBusy`: other runs with the same pools return it. `copyPool`: the pool that gets copies; for a restore, `pool`.
     PoolRun(PoolWork work, std::int32_t pool, BfRc isBusy, std::int32_t copyPool = 0)
         : work(std::move(work)), pool(pool), isBusy(isBusy), key(pool, copyPool)
     {

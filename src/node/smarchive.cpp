@@ -57,8 +57,7 @@ static std::vector<ImObject> typesOf(std::uint8_t wire)
     }
 }
 
-// The object type by which a server queries all its volumes, even those that are marked for deletion.
-static constexpr std::uint8_t withMarkedVolumes = 4;
+static constexpr std::uint8_t withMarkedVolumes = 4; // an object type in queries: volumes, even if marked for deletion
 
 static ImArchiveWanted readQuestion(const Verb& verb, std::uint32_t node)
 {

@@ -122,8 +122,7 @@ static int checkDeletion(const NodeSession& node, ImFsDeletion& deletion)
     if (!rc && deletion.archives) rc = imFsHasArchiveObjects(txn, deletion.node, deletion.ids[0], hasArchives);
     if (rc) return reasonOf(node, rc);
     deletion.shownName = outDisplayName(name) + " (fsId=" + std::to_string(deletion.ids[0]) + ")";
-    // Spares backups or archives that the node has no right to delete: some could be stored before the deletion begins.
-    deletion.backups = deletion.backups && attributes->mayDeleteBackups;
+    deletion.backups = deletion.backups && attributes->mayDeleteBackups; // new backups may arrive before it begins
     deletion.archives = deletion.archives && attributes->mayDeleteArchives;
     const bool mayDelete = (!hasBackups || deletion.backups) && (!hasArchives || deletion.archives);
     return mayDelete ? nodeOk : nodeMayNotDelete;

@@ -68,8 +68,7 @@ static int SmDoPSQry(NodeSession& node, const Verb& verb)
     AskedNode asked;
     if (const int reason = nodeFindAsked(node, verb[isShort ? vb::PSQry::node : vb::PSQryEnhanced::node], asked))
         return reason;
-    // The policy that the client gets now also binds its next files.
-    if (asked.isOwn) node.policy = pmOpenDomain(asked.id);
+    if (asked.isOwn) node.policy = pmOpenDomain(asked.id); // this policy also binds the client's next files
     return SmSendPSQryResp(node.sess, verb);
 }
 

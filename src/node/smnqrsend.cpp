@@ -229,8 +229,7 @@ ImRc RestoreTransfer::isAvailable()
     return rc ? rc : imTestRetrieve(*node.txn, {node.sess.nodeId, node.sess.owner}, object->backup, granted);
 }
 
-// Describes the object to the client, or leaves that to SmSendData. Asks whether the client wants the data, if the
-// client has demanded this question.
+// Describes the object, unless SmSendData does. A client can demand to be asked whether it wants the data.
 int RestoreTransfer::announce()
 {
     const bool isAsked = state.confirm != ConfirmMode::largeObjects || stored.size >= limits.confirmSize;

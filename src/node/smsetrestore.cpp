@@ -154,8 +154,7 @@ static bool isWanted(const NodeSession& node, const SetRestore& restore, const V
     return false;
 }
 
-// Filespaces are sent under their present names. A filespace that the client asks for by its name in the set is sent
-// under that name, unless another filespace has the name now.
+// Filespaces get their present names. One requested by its name in the set keeps that name if it is still free.
 static void renameAsRequested(const SetRestore& restore, ImSetNames& names)
 {
     const auto asksFor = [&restore](const std::string& name) {

@@ -1,5 +1,4 @@
-// A client can use several sessions at once, and reports in one of them what all have done. That session writes the
-// summary.
+// A client reports in one of its sessions what all of them have done. That session writes the summary.
 #include "node/smsummary.h"
 
 #include "command/actsummary.h"

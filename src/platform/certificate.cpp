@@ -69,8 +69,7 @@ static std::string allNames(const std::string& host)
         char text[NI_MAXHOST];
         if (family != AF_INET && family != AF_INET6) continue;
         if (getnameinfo(one->ifa_addr, size, text, sizeof text, nullptr, 0, NI_NUMERICHOST)) continue;
-        // Link-local addresses, which have a "%", are not valid on other machines.
-        if (!std::strchr(text, '%')) names += std::string(",IP:") + text;
+        if (!std::strchr(text, '%')) names += std::string(",IP:") + text; // addresses with "%" are valid only locally
     }
     return names;
 }

@@ -122,8 +122,7 @@ int File::open(const std::string& path, unsigned mode)
         (void)close();
         return EPERM;
     }
-    // O_DIRECT is set after the open: a file system without direct transfers refuses such an open, but leaves a new
-    // file behind.
+    // Set only now: a file system without direct transfers refuses an open with O_DIRECT, but leaves a new file behind.
     if (mode & fileDirect) setDirect(true);
     itsPath = path;
     syncError = 0;
@@ -345,9 +344,8 @@ int fileReadStart(const std::string& path, std::string& start)
     return error;
 }
 
-// Gives the new file the permissions of the old file, unless the new file is private. A process of root also passes on
-// the old file's owner. A private file gets this owner only if the folder belongs to the same owner. Fails if the new
-// file has become a link or belongs to another user.
+// Gives the new file the old file's permissions, unless it is private, and as root also the owner. A private file gets
+// the owner only in a folder of the same owner. Fails if the new file has become a link or belongs to another user.
 static int keepPermissions(const std::string& from, const std::string& to, bool isPrivate)
 {
     struct stat status, made;
@@ -409,8 +407,7 @@ int fileReplace(const std::string& path, std::string_view content, unsigned mode
     if (isSpecial(target)) return writeInto(target, content, mode);
     std::string other = target + "." + std::to_string(threadNumber());
     other += unfinished;
-    // `path`, not `target`: if it is a link, the link's own folder decides whether a private file keeps its owner.
-    int error = writeInstead(other, path, content, mode);
+    int error = writeInstead(other, path, content, mode); // not `target`: a link's own folder decides on the owner
     if (!error) error = fileRename(other, target);
     if (error) (void)fileRemove(other);
     return error;

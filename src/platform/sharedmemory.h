@@ -13,8 +13,7 @@ public:
     SharedMemory(const SharedMemory&) = delete;
     SharedMemory& operator=(const SharedMemory&) = delete;
 
-    // Makes zeroed memory and sends it to the other process, which must expect the same size and the same `mark`: the
-    // version of the content's layout.
+    // Sends new, zeroed memory to the other process, which must expect the same size and layout version (`mark`).
     [[nodiscard]] int share(const Socket& connection, std::size_t bytes, std::byte mark);
     // Receives the memory that the other process shares.
     [[nodiscard]] int accept(const Socket& connection, std::size_t bytes, std::byte mark);

@@ -104,8 +104,7 @@ static int refresh(tmTxnDesc* txn, const std::string& name, AdmShow& show)
 
 static void followDomain(tmTxnDesc* txn, tbColumns key, int column)
 {
-    // A Policy does not contain these two columns.
-    const bool isSeen = column != policyDomains.columnOf(&PolicyDomain::nodeCount) &&
+    const bool isSeen = column != policyDomains.columnOf(&PolicyDomain::nodeCount) && // a Policy lacks both columns
                         column != policyDomains.columnOf(&PolicyDomain::pending);
     if (isSeen) admRefreshAtCommit(txn, refresh, key[0].text());
 }

@@ -65,8 +65,7 @@ void ProcessTable::add(const ProcessPointer& process)
 {
     const Locked lock(mutex);
     process->number = ++lastNumber;
-    // procHalt has cancelled only the processes that were in the table.
-    if (admIsHalting()) process->status->end = End::interrupted;
+    if (admIsHalting()) process->status->end = End::interrupted; // procHalt has missed this process
     processes.push_back(process);
 }
 

@@ -182,8 +182,7 @@ static int noteBegin(tmTxnDesc* txn, const PendingEntry& entry, bool& hasRun)
     event.deadline = entry.deadline;
     int rc = scheduleEvents.insert(txn, event);
     if (rc != tbExists || (rc = scheduleEvents.fetch(txn, event))) return rc;
-    // The command counts as run if it ended before the clock was set back, or was interrupted twice.
-    hasRun = event.status != EventStatus::started;
+    hasRun = event.status != EventStatus::started; // the command ended before a clock change, or was interrupted twice
     if (hasRun) return rollForward(txn, entry);
     event.status = EventStatus::restarted;
     event.begun = LocalDate();
@@ -437,8 +436,7 @@ static void deleteOldEvents(Date& lastTry)
     const Date now = LocalDate(), deletedBefore = settings.eventsDeletedBefore;
     Date before = AddDays(now, -int{settings.eventDays});
     before.hour = before.minute = before.second = 0;
-    // If `deletedBefore` is later than `now`, it was stored while the clock was ahead.
-    const bool isDone = before <= deletedBefore && deletedBefore <= now;
+    const bool isDone = before <= deletedBefore && deletedBefore <= now; // a date after `now`: the clock was ahead
     if (before == lastTry || isDone) return;
     lastTry = before;
     if (!isDateRight) return outMsgf(ADM_BAD_DATE);
@@ -472,8 +470,7 @@ static void CsScheduleManagerThread()
     if (csStartPrompter()) outMsgf(CS_PROMPT_NOT_STARTED, -1);
     Date lastDeletion{};
     std::uint64_t lastChange = 0;
-    // `planned` is the time of the last pass. If the clock was set back since then, the plan is made anew.
-    Date next, planned = foreverDate;
+    Date next, planned = foreverDate; // if the clock was set back since `planned`, the plan is made anew
     do {
         const CsPace pace;
         if (admIsDateBehind()) { // nothing could be stored
@@ -502,8 +499,7 @@ int csStartManager()
     return csBeginThread("CsScheduleManagerThread", CsScheduleManagerThread) ? 0 : -1;
 }
 
-// Commands get 20 seconds to end. After that, all sessions are ended once a second, since a script whose command was
-// ended goes on with its next command.
+// Commands get 20 seconds to end. Then all sessions are ended each second, as scripts go on with their next command.
 void csHalt()
 {
     static constexpr std::uint64_t patienceNs = 20'000'000'000, momentNs = 1'000'000'000;

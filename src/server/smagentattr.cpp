@@ -136,8 +136,7 @@ static std::uint32_t openAdmin(SESSDESC& sess, Question question, Record& record
     AdminOpen admin;
     if (const AdmAnswer answer = admOpenAdmin(name, admin)) return answer;
     beginUse({sess.id, UseKind::admin, name});
-    // This server itself checks the passwords of administrators with system authority.
-    if (admAuthSystem(name) != admNotAuthorized) smForget(admin.password);
+    if (admAuthSystem(name) != admNotAuthorized) smForget(admin.password); // only this server checks this password
     record.resize(fixedSize);
     putByte(record, passwordExpired, admin.passwordExpired);
     agentPutText(record, password, fixedSize, admin.password);

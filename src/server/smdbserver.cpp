@@ -112,8 +112,7 @@ public:
     {
         if (!leave()) return;
         smEndAgentRest(sess.id);
-        // An agent whose connection did not break can continue its transactions in another session.
-        if (sess.termReason != TermReason::severed) return;
+        if (sess.termReason != TermReason::severed) return; // the agent's transactions can go on in another session
         smAbortStaTxns(sess.id);
         smEndAgentUses(sess.id);
     }

@@ -2,8 +2,6 @@
 //
 //     static bool DoConfirmMP(LibrarySession& session, const Verb& verb) { ... return session.end(libraryOk); }
 //     static const LibraryVerbs verbs{{VB_ConfirmMountPointVerb, DoConfirmMP}};
-//
-// A handler asks libraryOwnerOf() whether the peer may use another server's volumes.
 #pragma once
 
 #include <initializer_list>
@@ -33,8 +31,8 @@ struct LibrarySession {
     [[nodiscard]] bool end(LibraryReason reason) const;
 };
 
-// The owner of the volumes that the peer uses: the peer itself, or the `named` server if the peer is that server's
-// storage agent. Empty: the peer is not its storage agent.
+// The owner of the volumes that the peer may use: the peer itself, or the `named` server if the peer is that server's
+// storage agent. Empty: the peer is not its storage agent, and may not use them.
 std::string libraryOwnerOf(const LibrarySession& session, const std::string& library, std::string_view named);
 
 bool libraryIsManager(std::string_view server); // whether it manages a library that it shares with this server

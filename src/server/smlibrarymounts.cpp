@@ -110,8 +110,7 @@ static bool DoOpenVol(LibrarySession& session, const Verb& verb)
     LibShareOpen open{.volume = std::string(verb[volume]), .writes = verb[mountMode] != 0};
     open.use = verb[useCode] < uses ? verb[useCode] : 0;
     const bool isScratch = open.volume.empty();
-    // Tells the client when a person must insert the volume.
-    const OpNotice notice([&] { (void)sendOpened(session, {}, pvrMgrOk); });
+    const OpNotice notice([&] { (void)sendOpened(session, {}, pvrMgrOk); }); // when a person must insert the volume
     const int rc = server.empty() ? int{pvrMgrRefused} : pvrMgrOpenVol(session.peer(), server, token, open);
     if (!session.isOver() && sendOpened(session, open, rc)) return true;
     if (!rc || rc == pvrMgrCancelled) pvrMgrTakeBack(session.peer(), token, isScratch ? server : std::string());

@@ -7,9 +7,8 @@
 
 static std::uint64_t stateOf(const Policy& policy)
 {
-    // Differs after each start of the server, since the policy's ids then begin again.
     static const std::uint64_t run = static_cast<std::uint64_t>(clockMilliseconds()) << 20;
-    return run + policy.id;
+    return run + policy.id; // `run` differs after each start of the server, since the ids then begin again
 }
 
 static bool answer(SESSDESC& sess, const Verb& question, const PolicyPointer& policy, bool isEnd)

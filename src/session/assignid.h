@@ -1,5 +1,4 @@
-// Ids of stored objects and of volumes: unique in a server's database, and never given again. The component that makes
-// the ids of a kind sets its IdSource when the server starts.
+// Unique ids of stored objects and volumes, never reused. The component that makes them sets an IdSource at the start.
 #pragma once
 
 #include <cstdint>

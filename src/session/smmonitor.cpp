@@ -67,8 +67,7 @@ static bool waitsForOwnServer(const SESSDESC& sess, const SessionWho& who)
     return who.kind == SessionKind::agentDatabase && sess.isPooled && sess.state == SessState::idleWait;
 }
 
-// Whether the session may wait longer. The peer must have signed on, and must be a server, a storage agent, or a
-// program that exports or imports.
+// Servers, storage agents, and programs that export or import may wait longer, once they have signed on.
 static bool mayWaitLonger(const SESSDESC& sess, std::uint64_t nowNs)
 {
     const SessionWho who = smGetWho(sess);

@@ -165,7 +165,6 @@ static std::vector<void (*)(SESSDESC&)>& endRoutines()
     return routines;
 }
 
-// Adds the routine once, even if its component starts again.
 static void enter(std::vector<void (*)(SESSDESC&)>& routines, void (*routine)(SESSDESC&))
 {
     if (std::find(routines.begin(), routines.end(), routine) == routines.end()) routines.push_back(routine);

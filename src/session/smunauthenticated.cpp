@@ -233,8 +233,7 @@ static bool isInCrowd(const SESSDESC& sess, const CrowdSize& size)
     return address != addresses.end() && crowdAt(address->second) >= size;
 }
 
-// Disconnects the oldest stranger that the server waits for, from a crowd of at least this size.
-static void disconnectOldestStranger(const CrowdSize& most)
+static void disconnectOldestStranger(const CrowdSize& most) // from a crowd of at least this size
 {
     for (const Session& sess : smSessions()) // in the order in which they came
         if (isWaitingStranger(*sess) && isInCrowd(*sess, most)) return (void)SmAbortSession(*sess, TermReason::severed);

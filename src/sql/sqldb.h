@@ -80,8 +80,7 @@ public:
     static std::unique_ptr<SqlDb> create(std::string_view name, const SqlMoment& created,
                                          std::vector<SqlEnumDesc> enums);
 
-    // sqlBadDeclaration: the table is invalid, or exists already.
-    [[nodiscard]] int declareBaseTable(SqlTableDesc table);
+    [[nodiscard]] int declareBaseTable(SqlTableDesc table); // sqlBadDeclaration: the table is invalid, or exists
     // dropBaseTable(), findBaseTable() and nextBaseTable() want names in upper case.
     [[nodiscard]] int dropBaseTable(std::string_view schema, std::string_view name); // sqlOk or sqlUnknownTable
     std::shared_ptr<const SqlTableDesc> findBaseTable(std::string_view schema, std::string_view name);

@@ -7,9 +7,8 @@
 class SqlEnumNames : public SqlEnumTexts
 {
 public:
-    virtual int findType(std::string_view name) const = 0; // number of the type, or -1
-    // Finds a value name. `type` is -1 if several types have the value.
-    virtual bool findValue(std::string_view name, int& type, int& ordinal) const = 0;
+    virtual int findType(std::string_view name) const = 0;                            // number of the type, or -1
+    virtual bool findValue(std::string_view name, int& type, int& ordinal) const = 0; // type -1: several types have it
 };
 
 // False: the run's status has the first error and its place.

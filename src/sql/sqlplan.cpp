@@ -267,8 +267,7 @@ Cost Planner::cost(std::size_t table, Tables known, double outerRows) const
         });
         if (!isCounted) matching *= isEqual(&comparison) ? ofEqual : ofRange;
     }
-    // A kept row costs a tenth of a scanned row. If values of other tables narrow the scan, a kept row costs as much as
-    // a scanned row.
+    // A kept row costs a tenth of a scanned row, but as much if values of other tables narrow the scan.
     static constexpr double search = 10, keep = 2;
     const double again = sought < soughtBy(ownBounds) ? 1 : 0.1;
     const double scanned = outerRows * (search + sought);

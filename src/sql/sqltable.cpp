@@ -119,8 +119,7 @@ bool SqlTableScan::isBehindEnd(std::size_t keyColumns) const
     return false;
 }
 
-// Called at a row above the high bounds. Looks for later rows that still match: a CHAR equals the same text with more
-// blanks, which is sorted later.
+// Called at a row above the high bounds. Finds later rows that match: a CHAR equals the same text with more blanks.
 bool SqlTableScan::findBlanks(bool& found)
 {
     do endColumns--;

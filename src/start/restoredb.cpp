@@ -265,8 +265,7 @@ static bool makeRoom(const Wanted& wanted, std::uint32_t pages)
     return !rc;
 }
 
-// Whether the backup can be restored now. An incremental backup must follow the backup that was restored last, or be
-// the same one.
+// Whether the backup can be restored now. An incremental one must follow the backup restored last, or be the same.
 static bool isNext(const Backup& backup, const IcContent& content)
 {
     if (backup.id.number == 0) return true;

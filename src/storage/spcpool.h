@@ -12,8 +12,7 @@ struct SpcPoolTrigger { // active if both percentages are above 0
 void spcStgRegisterTrigger(const std::string& pool, const SpcPoolTrigger& trigger);
 void spcStgRemoveTrigger(const std::string& pool);
 struct StoragePool;
-// True for disk pools, and for file pools that are neither shared nor under retention.
-bool spcStgCanGrow(const StoragePool& pool);
+bool spcStgCanGrow(const StoragePool& pool); // disk pools, and file pools neither shared nor under retention
 
 inline constexpr std::uint64_t spcNoRoom = UINT64_MAX;             // given as `bytes` when a store has found no space
 void BfCheckTrigger(const std::string& pool, std::uint64_t bytes); // counts bytes stored in the pool

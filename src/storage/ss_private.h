@@ -28,8 +28,7 @@ class SsTxn final : public tmParticipant
 {
 public:
     using AtEnd = std::function<void(bool aborts)>;
-    // Registers work for the end of the transaction. It is done in order after a commit, in reverse order after an
-    // abort.
+    // Registers work for the transaction's end, done in order after a commit, in reverse order after an abort.
     void atEnd(AtEnd work) { works.push_back(std::move(work)); }
 
     TmVote prepare(tmTxnDesc* txn) override;
@@ -125,15 +124,13 @@ public:
         if (!own) own.emplace();
         return own->bytes.get();
     }
-    // Writes a frame of blocks256K. The memory before the frame has room for the block header, and the memory behind it
-    // is zero up to the end of the page.
+    // Writes a frame of blocks256K. Before it is room for the block header, behind it are zeros up to the page's end.
     [[nodiscard]] virtual SsRc write(std::span<std::byte> block) = 0;
     // Starts flushing, so that several outputs do it in parallel.
     [[nodiscard]] virtual SsRc flush() { return ssOk; }
     [[nodiscard]] virtual SsRc expect(std::uint64_t bytes) = 0; // finds space for further bytes; ssNoSpace
     [[nodiscard]] virtual SsRc finish(std::vector<SsSegment>& segments) = 0;
-    // Does the same as finish(), but may fill in the segments only when end() is called. Until then the output can take
-    // other objects.
+    // Like finish(), but may fill in the segments only in end(). Until then the output can take other objects.
     [[nodiscard]] virtual SsRc finishLater(std::vector<SsSegment>& segments) { return finish(segments); }
     virtual bool goesOn(std::int32_t /*pool*/, std::uint64_t /*size*/) const { return false; }
     [[nodiscard]] virtual SsRc end() { return ssOk; }
@@ -152,8 +149,7 @@ public:
     // The next bytes, valid until the next call; empty at the end of the segment.
     [[nodiscard]] virtual SsRc read(std::span<const std::byte>& data) = 0;
 
-    // The checksum of the data in the frame that read() has returned. `bytes` is the size of this data, or 0 if the
-    // checksum is not known.
+    // The checksum and size of the data in the frame that read() returned. `bytes` is 0 if the checksum is not known.
     struct Sum {
         std::uint32_t bytes = 0, crc = 0;
     };

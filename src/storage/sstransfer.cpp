@@ -130,8 +130,7 @@ SsRc SsStore::take(std::size_t count)
     return ssOk;
 }
 
-// Writes the end mark behind the object's last byte. If the last frame has no room for the whole mark, the next block
-// gets the rest.
+// Writes the end mark behind the object's last byte. What the last frame has no room for goes into the next block.
 SsRc SsStore::writeEnd()
 {
     if (bytes == 0) return ssNoData;

@@ -44,8 +44,7 @@ static const Question questions[] = {
        "SELECT COALESCE(NODE_NAME,SCHEDULE_NAME),STATUS,REASON,SCHEDULED_START,"
        "CASE WHEN NODE_NAME IS NULL THEN 1 ELSE 2 END FROM EVENTS WHERE "
        "(SCHEDULED_START>=CURRENT_TIMESTAMP - 1 DAY OR COMPLETED>=CURRENT_TIMESTAMP - 1 DAY) AND "
-       // Administrative schedules come first.
-       "STATUS IN ('Failed','Failed - no restart','Missed','Severed') ORDER BY 5,4 DESC",
+       "STATUS IN ('Failed','Failed - no restart','Missed','Severed') ORDER BY 5,4 DESC", // administrative ones first
        {},
        "EVENT"},
       {"ACTIVITYLOG", false, // failures of schedules are in the events above

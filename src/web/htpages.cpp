@@ -143,8 +143,7 @@ static std::string urlOf(const HtPage& page, const HtView& view)
     return page.url(HtContextToUrl(page.at) + HtViewToUrl(view));
 }
 
-// Writes the headings of the columns, as links that sort the list. For a web proxy they are no links: a proxy passes on
-// only one value of a URL, which is needed to turn the pages.
+// Writes the column headings: links that sort the list or, for a web proxy, which cannot pass on the order, text.
 static void writeHeadings(HtPage& page, const IdObjects& objects)
 {
     int column = 0;

@@ -149,8 +149,7 @@ std::vector<std::string> idList(std::string_view list); // items of a text with 
 
 bool idIsManagedServer(tmTxnDesc* txn); // whether this server gets objects from a configuration manager
 
-// Whether an element is shown on this server. Elements with "_CM" in their names are only shown on configuration
-// managers, elements with "_MS" only on other servers.
+// Whether this server shows an element. Names with "_CM" are for configuration managers, "_MS" for other servers.
 bool idIsShown(tmTxnDesc* txn, std::string_view name);
 
 // ---- Finding definitions -------------------------------------------------------------------------------------------

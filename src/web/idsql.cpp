@@ -444,8 +444,7 @@ static IdRc makeField(tmTxnDesc* txn, const IdPlace& place, IdField& field)
     constexpr std::uint32_t usualLength = 255;
     constexpr std::size_t mostChoices = 300;
     std::vector<std::string> usual;
-    // The option shows how forms look, even if there are no objects.
-    if (options.showWebPanel && field.parm.input != IdInput::literal) {
+    if (options.showWebPanel && field.parm.input != IdInput::literal) { // the option shows forms even without objects
         field.choices = {"O_XXXX_NLEKLZE"};
         return IdRc::ok;
     }

@@ -26,8 +26,7 @@ private:
 
 // Finds a device class for database backups, or reports why it cannot be used.
 [[nodiscard]] AdmRc admFindBackupClass(const admCmdDesc& cmd, const std::string& name, DevClassPointer& devClass);
-// Runs DISPLAY DBBACKUPVOLUMES. If the server was started only for this command, `findClass` must define the device
-// class that the command names.
+// Runs DISPLAY DBBACKUPVOLUMES. If the server was started only for this, `findClass` defines the named device class.
 AdmRc admDisplayBackupVolumes(admCmdDesc& cmd, bool (*findClass)(const std::string&) = nullptr);
 std::optional<Message<>> admRunningBackup(); // the type of the running backup; null: none
 // Backs the database up in a background process, which calls `atEnd` at its end. 0: no process could be started.

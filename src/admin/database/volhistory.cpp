@@ -194,8 +194,7 @@ static int findOwned(tmTxnDesc* txn, const Deletion& wanted, std::vector<VolHist
     return rc;
 }
 
-// Deletes the rows of group members that a lost backup set has left behind, which needs FORCE=YES. Refuses if the set
-// still exists.
+// Deletes the rows of group members that a lost backup set has left; needs FORCE=YES. Refuses if the set exists.
 static AdmRc releaseSet(const admCmdDesc& cmd, tmTxnDesc* txn, const Deletion& wanted, std::uint64_t container)
 {
     std::vector<MixedGroupMember> members;

@@ -133,8 +133,7 @@ static AdmRc readUpdate(admCmdDesc& cmd, Update& to)
     return RC_OK;
 }
 
-// Changes a volume's owner. If a database restore has lost the owner, the change is refused, because another server may
-// use the volume.
+// Changes a volume's owner. Refused if a database restore has lost the owner, since another server may use the volume.
 static MmsRc changeOwner(tmTxnDesc* txn, const Update& to)
 {
     std::string recorded;

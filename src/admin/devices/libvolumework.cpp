@@ -340,8 +340,7 @@ static MmsRc findVolumes(ManyCheckouts& request, const VolumeSelection& selectio
     if (request.isOne) {
         request.volumes = {request.each.volume};
         LibVolume row{request.library, request.each.volume};
-        // If the library is shared, the library manager looks for the volume.
-        return typeOf(request.library).hasDrives ? MmsFindLibVolume(row) : mmsOk;
+        return typeOf(request.library).hasDrives ? MmsFindLibVolume(row) : mmsOk; // shared library: the manager checks
     }
     std::vector<LibVolume> all;
     if (const MmsRc rc = MmsListLibVolumes(request.library, all)) return rc;

@@ -183,8 +183,7 @@ static bool isThere(const MmsDevice& device)
     return device.answers || fileExists(device.name) || folderExists(device.name);
 }
 
-// Checks that the path's devices exist on this server. For a library with a manager program, the path has the program's
-// address instead of a device.
+// The path's devices must exist here. For a library with a manager program, the path has the program's address.
 static AdmRc checkDevices(const admCmdDesc& cmd, const PathOperands& given)
 {
     const LibraryPointer library = MmsFindLibDesc(given.to().library);

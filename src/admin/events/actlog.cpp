@@ -61,9 +61,8 @@ static bool isMark(const StreamRecord& record, std::uint32_t number)
     return record.kind == RecordKind::event && be16(&record.bytes[0]) == 0 && be32(&record.bytes[4]) == number;
 }
 
-// Takes the records that are in the stream now, up to a limit. With `waits`, waits for the first record. A mark in the
-// stream shows where to stop; a full stream drops the mark, but has enough records to reach the limit. False: the log
-// is halting.
+// Takes the records that are in the stream now, up to a limit. With `waits`, waits for the first record. False: the log
+// is halting. A full stream drops the mark that shows where to stop, but has enough records to reach the limit.
 bool LogKeeper::takeEntries(bool waits)
 {
     static constexpr std::size_t most = 1000;

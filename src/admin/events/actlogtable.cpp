@@ -160,8 +160,7 @@ int ActivityLogTable::open()
 
 // ---- Adding --------------------------------------------------------------------------------------------------------
 
-// Messages carry the time at which they were begun, so they can arrive out of order. A message that is at most this
-// many seconds late is stored with the previous entry's date.
+// Messages can arrive out of order. One that is at most this many seconds late gets the previous entry's date.
 static constexpr std::int64_t disorderSeconds = 5;
 
 // Whether enough of the database remains free for other work.

@@ -165,8 +165,7 @@ static AdmRc readDeletion(admCmdDesc& cmd, Deletion& given)
     return admReadFsNames(cmd, given.names);
 }
 
-// Finds the filespaces to delete. `isAmbiguous`: the typed pattern matches several filespaces, and one of them has
-// exactly this name.
+// Finds the filespaces to delete. `isAmbiguous`: the pattern matches several, and one has exactly this name.
 static ImRc findFilespaces(const Node& node, const Deletion& given, ImFsDeletion& deletion, bool& isAmbiguous)
 {
     tmTxn txn(HERE);

@@ -93,8 +93,7 @@ static std::string unnamedFs(std::uint32_t id)
     return text;
 }
 
-// Whether the command asks for filespaces that have no row, such as the filespace of object sets. The ids of these
-// filespaces begin at `from`.
+// Whether the command asks for filespaces without a row, such as that of object sets. Their ids begin at `from`.
 static bool findUnnamed(tmTxnDesc* txn, const WantedObjects& wanted, std::uint32_t& from)
 {
     static constexpr std::string_view ofSets = "3fffffff";

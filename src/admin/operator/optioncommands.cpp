@@ -52,8 +52,7 @@ static std::string fullName(const std::string& typed)
     return row ? std::string(row->keyword) : typed;
 }
 
-// The result of SETOPT SHREDDING if the option cannot be changed or has the value already. Null: the option must be
-// changed.
+// The result of SETOPT SHREDDING if the option cannot be changed or has the value already. Null: change it.
 static std::optional<AdmRc> keepsShredding(const admCmdDesc& cmd, std::string_view option, std::string_view value)
 {
     if (option != "SHREDDING") return {};

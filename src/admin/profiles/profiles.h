@@ -19,6 +19,5 @@ std::string ccManagerOf(const std::string& admin);
 AdmValue aProfile(std::string& to);
 [[nodiscard]] AdmRc ccCheckProfile(const admCmdDesc& cmd, const std::string& name); // checks the length
 [[nodiscard]] AdmRc ccReply(const admCmdDesc& cmd, int tbRc, const std::string& profile);
-// Runs admChange with the profiles locked. `asManager`: the server must be a configuration manager; false: it must not
-// be one.
+// Runs admChange with the profiles locked. `asManager`: whether the server must or must not be a configuration manager.
 AdmRc ccChange(const admCmdDesc& cmd, bool asManager, const std::function<AdmRc(AdmChange&, const CcRole&)>& work);

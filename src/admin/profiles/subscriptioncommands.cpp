@@ -371,8 +371,7 @@ static int listProfiles(tmTxnDesc* txn, std::vector<Profile>& found)
     return rc;
 }
 
-// If a profile has all objects of a type, single objects of this type are left out.
-static int listObjects(tmTxnDesc* txn, std::vector<ProfileObject>& found)
+static int listObjects(tmTxnDesc* txn, std::vector<ProfileObject>& found) // omits objects that ccAllObjects includes
 {
     int rc;
     for (const ProfileObject& row : profileObjects.scan(txn, rc)) {

@@ -142,8 +142,7 @@ AdmRc csUpdateSchedule(admCmdDesc& cmd)
         if (const AdmRc rc = csFind(cmd, change, schedule)) return rc;
         std::vector<std::string> managing;
         int rc = tbOk;
-        // ACTIVE is not in the schedule's row, and may change even if a configuration manager has defined the schedule.
-        if (given.isActive && changes == 1)
+        if (given.isActive && changes == 1) // ACTIVE is not in the row, and may change even in a managed schedule
             rc = ccManagingProfiles(change, CcType::adminSchedule, schedule.name, managing);
         if (managing.empty()) {
             if (const AdmRc wrong = csApply(cmd, given, schedule, false)) return wrong;

@@ -95,7 +95,6 @@ int sqlDeclareDatabase(SqlDb& db)
          {"CONSUMPTION_MB", [](L l) { return sqlRounded(l.log.consumedMB, 2); }},
          {"CONSUMPTION_DATE", [](L l) { return TimeToDate(l.log.consumptionReset); }}}};
     using V = const VolHistRow&;
-    // The last argument, a filter that accepts all rows, keeps declare() from checking their order.
     static const SqlRecords<VolHistRow> history{"VOLHISTORY",
                                                 volumeHistory,
                                                 {{"DATE_TIME", [](V v) { return TimeToDate(v.time); }},
@@ -108,7 +107,7 @@ int sqlDeclareDatabase(SqlDb& db)
                                                  {"VOLUME_NAME", &VolHistRow::volume},
                                                  {"LOCATION", &VolHistRow::location},
                                                  {"COMMAND", &VolHistRow::command}},
-                                                [](V) { return true; }};
+                                                [](V) { return true; }}; // with a filter, declare() checks no order
     static const SqlRecords<LvmVolumeInfo> dbVolumes = volumeRecords("DBVOLUMES", volumesOf<lvDb>);
     static const SqlRecords<LvmVolumeInfo> logVolumes = volumeRecords("LOGVOLUMES", volumesOf<lvLog>);
     const int rc = sqlDeclareAll(db, database, log, dbVolumes, logVolumes, history);

@@ -106,8 +106,7 @@ static void give(SqlValue& to, const MappedColumn& column, const tbColValue& val
     if (value.isNull() || column.isHidden)
         to.setNull();
     else if (column.type.isText())
-        // All values of a key column have the same form, so that they stay in order.
-        to.setText(textOf(value, column.isBinary || (!isKey && isBinary(value))));
+        to.setText(textOf(value, column.isBinary || (!isKey && isBinary(value)))); // one form keeps keys in order
     else if (column.type.isExact() && !isText)
         to.setDecimal(value.type() == tbColType::u64 ? SqlDecimal(value.number()) : signedNumber(value));
     else if (column.type.isDateOrTime() && isDate(value))

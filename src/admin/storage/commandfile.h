@@ -21,9 +21,8 @@ struct AdmCommandVolume {
 // Appends the command's lines to `lines`. A command that is too long is reported and not appended.
 [[nodiscard]] AdmRc admAddCommand(const admCmdDesc& cmd, std::string_view text, const AdmCommandVolume& volume,
                                   std::string& lines);
-// Checks the operands CMD and CMDFILENAME.
 [[nodiscard]] AdmRc admCheckCommandText(const admCmdDesc& cmd, const std::string& text,
-                                        const std::optional<std::string>& file);
+                                        const std::optional<std::string>& file); // the operands CMD and CMDFILENAME
 
 // The formats of queries that can write a command for each volume.
 enum class AdmMediaForm { standard, detailed, gui, macro, commands };

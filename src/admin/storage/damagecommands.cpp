@@ -1,5 +1,4 @@
-// Commands that show, set and clear the marks of damaged files. VALIDATE AGGREGATES marks aggregates that are too small
-// for their files.
+// Commands for the marks of damaged files. VALIDATE AGGREGATES marks aggregates that are too small for their files.
 #include "admin/storage/storagecommands.h"
 #include "bitfile/bfaudit.h"
 #include "messages/command.h"

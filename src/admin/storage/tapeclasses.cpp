@@ -99,8 +99,7 @@ static std::string describe(const DevClass& one)
     std::string text = std::string("FORMAT=") + (format ? format->name : "DRIVE");
     if (one.hasOwnCapacity) text += " ESTCAPACITY=" + std::to_string(one.capacity >> 10) + "K";
     if (!isOpticalType(one.type)) text += " PREFIX=" + one.prefix;
-    // LIBRARY must not come last: a name that ends with "-" would continue the line.
-    text += " LIBRARY=" + one.library + describeMounts(one);
+    text += " LIBRARY=" + one.library + describeMounts(one); // must not be last: a final "-" would continue the line
     if (tape.canBeWorm) text += std::string(" WORM=") + (one.isWorm ? "YES" : "NO");
     if (tape.canEncrypt)
         text += std::string(" DRIVEENCRYPTION=") + encryptions[static_cast<std::size_t>(one.encryption)];

@@ -5,8 +5,7 @@
 
 static bool isInActivePool(const BfCopy& copy) { return poolTypeOf(copy.cluster.pool) == PoolType::activeData; }
 
-// Changes how much of the copy is still wanted, by `part` (-1 to 1) of its size.
-static BfRc changeWanted(tmTxnDesc* txn, const BfCopy& copy, double part)
+static BfRc changeWanted(tmTxnDesc* txn, const BfCopy& copy, double part) // `part`: -1 to 1 of the copy's size
 {
     for (const SsSegment& at : copy.stored.segments) {
         const auto bytes = static_cast<std::int64_t>(static_cast<double>(at.size) * part);

@@ -3,8 +3,7 @@
 #include "bitfile/bfauditdb_private.h"
 #include "messages/bitfile.h"
 
-// Corrects the file's node and group from the inventory. They count as correct if volumeClusters has them for the
-// file's first volume.
+// Corrects the file's node and group from the inventory. Those in volumeClusters for its first volume count as correct.
 template <>
 void SequentialFileAudit::correctCluster(SequentialBitfile& row, const std::vector<BitfileSegment>& segments)
 {

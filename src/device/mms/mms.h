@@ -171,8 +171,7 @@ struct MmsDevice { // the device that a path leads to
     DeviceType type{};                     // the type of the volumes that the device takes
     std::vector<MmsDriveElement> drives{}; // for a drive: all drives of its library, if the library reports them
 };
-// `waits`: waits while another system uses the device.
-MmsDevice MmsAskDevice(const std::string& name, bool waits = false);
+MmsDevice MmsAskDevice(const std::string& name, bool waits = false); // `waits`: until the device is free
 // Asks a drive, then its library. That can take long.
 MmsDevice MmsAskDrive(const std::string& library, const std::string& name);
 
@@ -346,8 +345,7 @@ struct MmsOldPath { // a path that is taken over from the database of an older s
 
 // Routines of the component that has the paths. An empty drive stands for the library itself.
 struct MmsPaths {
-    // Takes this server's path, if the path is online. Gives its device, and an object that holds the path while it
-    // exists.
+    // Takes this server's path, if it is online. Gives its device, and an object that holds the path while it exists.
     MmsRc (*take)(const std::string& library, const std::string& drive, std::string& device,
                   std::shared_ptr<void>& held); // mmsNoPath: no path is online
     // As `take`, for the path from a file server (empty: any).

@@ -47,7 +47,6 @@ unsigned mmsRun();          // counts the starts of the server in this process
 const MmsPaths* mmsPaths(); // null: nothing has a path yet
 void mmsConvertDevices(const MmsPaths& paths);
 
-// Until the transaction ends, the drive gets no new work.
+// Until the transaction ends, the drive gets no new work, nor a library with `removes`. A library in use is refused.
 [[nodiscard]] MmsRc mmsReserveDrive(tmTxnDesc* txn, const Drive& drive, DriveChange change, bool isFreeOnly);
-// Refuses a library that is in use. With `removes`, the library gets no new work until the transaction ends.
 [[nodiscard]] MmsRc mmsReserveLibrary(tmTxnDesc* txn, const std::string& name, bool removes);

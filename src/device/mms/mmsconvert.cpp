@@ -14,8 +14,7 @@ static std::vector<Row> findOld(tmTxnDesc* txn, const Table<Row>& table, int& rc
     return found;
 }
 
-// Old rows of L8TX libraries have the scratch category for the oldest type of drive. Newer drives use the next
-// category.
+// Old rows of L8TX libraries have the scratch category of the oldest drive type. Newer drives use the next category.
 static MmsRc convertCategory(tmTxnDesc* txn, Library& library)
 {
     static constexpr std::uint32_t oldestType = 3;

@@ -522,8 +522,7 @@ MmsRc MmsMountVolume(MmsMount& mount, MmsDrive& drive)
 {
     MmsLibraryUse use;
     const LibraryPointer library = MmsFindLibDesc(mount.devClass->library);
-    // If the library's type has `rest`, the volume may still be in the drive, so the drive is kept.
-    if (!library || !MmsTypeOf(library->type).rest) drive.release();
+    if (!library || !MmsTypeOf(library->type).rest) drive.release(); // else the volume may still be in the drive
     if (!library || use.take(library->name)) {
         outMsgf(MMS_INVALID_LIB_NAME, mount.devClass->library);
         return mmsFailed;

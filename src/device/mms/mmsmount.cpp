@@ -56,8 +56,7 @@ static MmsRc load(Mounting& one)
 
 static MmsRc begin(Mounting& one, const std::function<void(LibVolume&)>& change = {})
 {
-    // Each mount raises the volume's swap priority. Volumes with a low priority are the first to leave a full library.
-    static constexpr std::uint32_t more = 10;
+    static constexpr std::uint32_t more = 10; // per mount; volumes with a low swap priority leave a full library first
     return MmsUpdateInvEntry(one.library.name, one.volume, [&](LibVolume& row) {
         one.robot->noteInDrive(row);
         row.lastUse = one.mount.lastUse;
@@ -207,8 +206,7 @@ static MmsRc mountInAnyDrive(Mounting& one, MmsVolReservation& reservation)
     one.mount.driveUntilNs = MmsWaitEnd(*one.mount.devClass);
     for (;;) {
         if (const MmsRc rc = acquireDrive(one.mount, one.drive, *one.robot))
-            // mmsDriveAway: a reader then uses a copy of the volume.
-            return rc == mmsNoFreeDrive && !one.mount.failed.empty() ? mmsDriveAway : rc;
+            return rc == mmsNoFreeDrive && !one.mount.failed.empty() ? mmsDriveAway : rc; // lets readers use a copy
         const MmsRc rc = one.isScratch ? mountScratch(one, reservation) : mountPrivate(one);
         if (!rc) return mmsOk;
         if (one.drive && rc != mmsCancelled)

@@ -30,8 +30,7 @@ enum class OpAsk {
     emptyPorts,
 };
 
-// In place of a number of minutes. Of the requests without a time limit, only OpAsk::emptyPorts can be cancelled.
-inline constexpr std::uint32_t mmsNoTimeLimit = 10'000;
+inline constexpr std::uint32_t mmsNoTimeLimit = 10'000; // instead of minutes; then only emptyPorts can be cancelled
 
 struct OpQuestion {
     OpAsk what = OpAsk::mount;

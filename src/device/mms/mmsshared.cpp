@@ -235,8 +235,7 @@ MmsRc MmsReleaseSharedLibVol(const std::string& library, const std::string& volu
     };
     const auto lock = [](tmTxnDesc* txn) { return icLockVolHist(txn) ? mmsLockConflict : mmsOk; };
     if (const MmsRc rc = inTxn(LockMode::exclusive, release, lock)) return rc;
-    // A storage agent may have released a volume that this server still uses.
-    if (MmsIsVolumeUsed(volume)) return mmsVolumeIsKnown;
+    if (MmsIsVolumeUsed(volume)) return mmsVolumeIsKnown; // a storage agent may release a volume that is still used
     MmsDeleteVolume(library, volume);
     return mmsOk;
 }

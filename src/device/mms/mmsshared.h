@@ -24,8 +24,7 @@ struct MmsSharedVolume {
 // Checks in the volume history and the pools whether a server (empty: this server) may use the volume. mmsOwnerRefused:
 // another server uses it. Call this before the libraries are locked: it waits for transactions that take the volume.
 [[nodiscard]] MmsRc MmsCheckOwner(tmTxnDesc* txn, const std::string& volume, const std::string& server);
-// Checks whether the volume can get this status, and this owner if one is given. If not, returns mmsWrongStatus or
-// mmsOwnerRefused.
+// Checks whether the volume can get this status and, if given, this owner; else mmsWrongStatus or mmsOwnerRefused.
 [[nodiscard]] MmsRc MmsCheckStatus(tmTxnDesc* txn, const std::string& volume, LibVolumeStatus status,
                                    const std::string& owner);
 [[nodiscard]] MmsRc MmsCheckStatus(const std::string& volume, LibVolumeStatus status, const std::string& owner);

@@ -20,7 +20,6 @@ struct MmsPools {
     // until the transaction ends, exclusively if `takes` is set.
     bool (*isUsed)(tmTxnDesc* txn, const std::string& volume, bool takes);
     std::string (*locationOf)(tmTxnDesc* txn, const std::string& volume);
-    // Lists the library's volumes that belong to storage pools.
-    MmsRc (*list)(tmTxnDesc* txn, const std::string& library, std::set<std::string>& volumes);
+    MmsRc (*list)(tmTxnDesc* txn, const std::string& library, std::set<std::string>& volumes); // only pool volumes
 };
 extern const MmsPools mmsPools;

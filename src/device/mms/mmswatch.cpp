@@ -36,8 +36,7 @@ void MmsDriveHasFailed(const Drive& drive, bool isBroken)
         const Locked locked(mmsMutex);
         MmsDriveSlot* const slot = mmsFindSlot(drive.library, drive.name);
         if (!slot || slot->health == DriveHealth::broken) return;
-        // An adopted drive belongs to a library manager, which learns of the failure when the drive is given back.
-        isAdopted = !slot->adoptedAs.empty();
+        isAdopted = !slot->adoptedAs.empty(); // the library manager learns of it when the drive is given back
         slot->health = isBroken && mmsHasOtherDrive(drive) ? DriveHealth::broken : DriveHealth::suspect;
         slot->failsSinceNs = clockMonotonicNs();
         if (slot->health == DriveHealth::suspect) return;

@@ -129,8 +129,7 @@ static PvrHolds whatIsOn(LoadedDisk& disk) REQUIRES(disk.mutex)
     return header.server == dbGetInstallId() ? PvrHolds::ownData : PvrHolds::othersData;
 }
 
-// Finds where new data can begin: on a write-once disk, behind the old data. A stream, such as an export or a database
-// backup, needs a blank side.
+// Finds where new data can begin: on a write-once disk, behind the old data. Streams like exports need a blank side.
 PvrRc OpticalVolume::findEnd()
 {
     if (!disk->medium().isWorm) return pvrOk;

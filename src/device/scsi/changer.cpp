@@ -229,8 +229,7 @@ int ScsiChanger::readStatus(std::optional<ElementKind> kind, unsigned first, uns
                     seconds->elementStatus, data);
     };
     const bool areWanted = kind == ElementKind::drive && tellsSerials;
-    // These models cannot report barcodes and serial numbers together.
-    const bool areApart = areWanted && isModel({108, 168, 179, 230});
+    const bool areApart = areWanted && isModel({108, 168, 179, 230}); // barcode and serial number only separately
     int code = ask(true, areWanted && !areApart);
     if (code == compIllegalRequest && areWanted && !areApart) {
         tellsSerials = false;

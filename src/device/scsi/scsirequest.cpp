@@ -99,8 +99,7 @@ int ScsiUnit::open(const std::string& device, int type, bool waits)
         const int error = openOnce(type);
         TRACE(PVRVOL, "Attempted to open device %s, %d time(s), rc = %d.", name.c_str(), tries, error);
         if (!error) break;
-        // A cancelled thread that is moving a cartridge still needs the changer, to complete the move.
-        const bool isEnough = type == scsiChanger ? tmCanLeave() : tmIsUnwanted();
+        const bool isEnough = type == scsiChanger ? tmCanLeave() : tmIsUnwanted(); // a cancelled move must be completed
         if (error != EBUSY || !waits || clockMonotonicNs() > end || isEnough) return error;
         threadSleep(pauseMs);
     }
@@ -190,8 +189,7 @@ bool ScsiUnit::isPassing() const
 // Whether the tape may have moved, or the medium may have changed. If so, the command must not be repeated.
 bool ScsiUnit::isMoved() const { return isDrive(itsIdentity.type) && (senseByte(2) & 15) == unitAttention; }
 
-// Performs the steps of a recovery action. True: the device has answered the command, with success or with a lasting
-// error.
+// Performs a recovery action's steps. True: the device has answered the command, with success or a lasting error.
 bool ScsiUnit::recover(const ScsiCommand& command, const RecoveryAction& action)
 {
     static constexpr std::array<std::byte, 6> testReady{}, start{std::byte{0x1B}, {}, {}, {}, std::byte{1}};

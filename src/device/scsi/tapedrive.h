@@ -37,8 +37,7 @@ public:
     [[nodiscard]] virtual int read(std::span<std::byte> block, std::size_t& size) = 0;
     // Writes a block. compEndOfMedium: the block did not fit. isNearEnd: little more will fit.
     [[nodiscard]] virtual int write(std::span<const std::byte> block, bool& isNearEnd) = 0;
-    // Writes tapemarks, and returns when all earlier data are on the medium. A count of 0 writes no tapemark, but still
-    // waits for the data.
+    // Writes tapemarks, and returns when all earlier data are on the medium. A count of 0 only waits for the data.
     [[nodiscard]] virtual int writeTapemarks(unsigned count) = 0;
     [[nodiscard]] virtual int spaceRecords(int count) = 0; // compTapemark: stopped at a tapemark
     [[nodiscard]] virtual int spaceToEnd() = 0;

@@ -167,8 +167,7 @@ PvrRc TapeVolume::checkEncryption(TapeKeyMethod method)
     return pvrOk;
 }
 
-// Finds the key for the volume's data. The device class decides whether a new volume is encrypted; other volumes stay
-// as they are.
+// Finds the key for the volume's data. The device class decides on the encryption of new volumes only.
 PvrRc TapeVolume::findKey()
 {
     if (request.mode != PvrMode::writeEmpty) {

@@ -1,11 +1,5 @@
-// A virtual optical disk is a file. By offset; numbers have 4 bytes, big-endian:
-//
-//     0  KORBDISK
-//     8  version: 1
-//    12  1: the disk is write-once; 0: it is rewritable
-//    16  bytes in a sector
-//    20  sectors on a side
-//    24  number of sides
+// A virtual optical disk is a file. It begins with KORBDISK and five big-endian numbers of 4 bytes: the version (1),
+// whether the disk is write-once (1) or rewritable (0), the bytes in a sector, the sectors on a side, and the sides.
 //
 // At 4096, the bitmaps begin, one for each side, in whole pages. They show which sectors were written, lowest bit
 // first, and are used only for write-once disks. The sectors follow.
@@ -35,8 +29,7 @@ public:
     // Read and write whole sectors. If the result is `blank` or `isWritten`, `at` is the first sector with this fault.
     Result read(unsigned side, std::uint32_t sector, std::span<std::byte> data, std::uint32_t& at);
     Result write(unsigned side, std::uint32_t sector, std::span<const std::byte> data, std::uint32_t& at);
-    // Finds the first written sector, or with isWritten false the first blank one, among `count` sectors. False: there
-    // is no such sector.
+    // Finds the first of `count` sectors that is written or, if not isWritten, blank. False: there is no such sector.
     bool find(unsigned side, std::uint32_t sector, std::uint32_t count, bool isWritten, std::uint32_t& at);
     Result flush() { return file.sync() ? failed : done; }
 

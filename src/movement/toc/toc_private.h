@@ -55,8 +55,7 @@ struct TocReporter {              // issues messages about a node's filespace
     {
         outTextLogf(out, message, nodeName, outDisplayName(filespace), more...);
     }
-    // Issues the message for the result, and returns its answer. For a result that is not in the list: `otherwise` and
-    // tocInternal.
+    // Issues the message for the result, and returns its answer. Results not in the list: `otherwise` and tocInternal.
     TocRc tell(std::span<const TocFailure> failures, int rc, Message<Text, Text> otherwise) const;
     TocRc tellReading(ImRc rc) const; // as tell(), for results of the inventory
 };

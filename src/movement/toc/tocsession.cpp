@@ -69,8 +69,7 @@ static void expireSessions()
         return std::count(expired.begin(), expired.end(), session) != 0;
     });
 }
-// Registered before main(), since the monitor is running already when tocStart() is called.
-static const bool isWatched = (smAtMonitorPass(expireSessions), true);
+static const bool isWatched = (smAtMonitorPass(expireSessions), true); // too late in tocStart(): the monitor runs then
 
 // ---- Start and halt ------------------------------------------------------------------------------------------------
 

@@ -19,8 +19,7 @@
 #include "movement/toc/toc.h"
 #include "process/process.h"
 
-// fixed: stored
-inline constexpr std::string_view nasImageHigh = "/NAS/", nasImageLow = "IMAGE", nasMirrorLow = "SNAPMIRROR";
+inline constexpr std::string_view nasImageHigh = "/NAS/", nasImageLow = "IMAGE", nasMirrorLow = "SNAPMIRROR"; // stored
 
 struct NasPlace { // on a file server
     std::string fileSystem{};

@@ -303,8 +303,7 @@ NdmpRc NdmpData::setWindow(const NdmpRange& window)
     return peer.call(NdmpMessage::moverSetWindow, XdrWriter().number64(window.offset).number64(window.length));
 }
 
-// Sends the message that opens the tape's data connection. Some file servers accept a window only before this message,
-// others only after it.
+// Opens the tape's data connection by `message`. Some file servers accept a window only before it, others only after.
 NdmpRc NdmpData::openMover(const NdmpRange& window, NdmpMessage message, const XdrWriter& arguments, NdmpReply& reply)
 {
     static constexpr std::uint32_t recordSize = 65536;

@@ -70,8 +70,7 @@ static NdmpRc signOnByDigest(NdmpConnection& peer, const std::string& user, std:
 static NdmpRc signOnByText(NdmpConnection& peer, const std::string& user, std::string_view password)
 {
     XdrWriter request;
-    // so that no copy of the password stays in memory
-    request.bytes.reserve(xdrPadded(user.size()) + xdrPadded(password.size()) + 16);
+    request.bytes.reserve(xdrPadded(user.size()) + xdrPadded(password.size()) + 16); // no copy of the password stays
     request.number(authText).text(user).text(password);
     const NdmpRc rc = peer.call(NdmpMessage::connectClientAuth, request);
     wipeMemory(request.bytes);

@@ -192,8 +192,7 @@ BfRc NdmpTapeImage::store(AsAgentStore& store, const BfAgentObject&, std::uint64
     return bytes ? bfOk : bfNoData;
 }
 
-// Ends the image. Its size must be as if the data were in frames, so the last part also counts the headers of all
-// frames.
+// Ends the image. Its size must be as if the data were in frames, so the last part also counts all frame headers.
 BfRc NdmpTapeImage::close(AsAgentStore& store, std::uint64_t bytes, SsStored& stored)
 {
     static const std::uint64_t dataOfFrame = ssDataOfFrame(ssGetFrameSize(SsFormat::blocks256K));

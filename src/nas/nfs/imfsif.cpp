@@ -195,8 +195,7 @@ static bool openFolder(tmTxnDesc* txn, std::uint64_t id, Folder& folder)
 
 static constexpr ImObject shownTypes[] = {ImObject::directory, ImObject::file};
 
-// Adds an archive to the entries of a folder. If several archives have the same name, all but the last get a number
-// behind it.
+// Adds an archive to a folder's entries. Of archives with the same name, all but the last get a number behind it.
 static void nameApart(std::vector<KvsEntry>& entries, const std::string& name, std::uint64_t id)
 {
     if (!entries.empty() && entries.back().name == name)

@@ -92,8 +92,7 @@ int clusterStartInterface(const std::string& clusterBase)
 
 void clusterHaltInterface()
 {
-    // The file is removed before the socket closes. Later it could be another server's.
-    if (!openedFile.empty()) (void)fileRemove(openedFile);
+    if (!openedFile.empty()) (void)fileRemove(openedFile); // once the socket closes, the file may be another server's
     openedFile.clear();
     acceptor.reset();
 }

@@ -120,8 +120,7 @@ void npInit(int (*runSession)(const Connection&))
 
 void npHalt()
 {
-    // The file is removed before the socket closes. Later it could be another server's.
-    if (!openedFile.empty()) (void)fileRemove(openedFile);
+    if (!openedFile.empty()) (void)fileRemove(openedFile); // first, since later the file can be another server's
     openedFile.clear();
     acceptor.reset();
 }

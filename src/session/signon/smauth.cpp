@@ -78,8 +78,7 @@ class Proof // checks whether the peer knows the password of one name
 {
 public:
     bool begin(std::string_view password, bool aes, AuthText text = AuthText::ascii);
-    // Opens the first message. False: it was made with another password, which only AES detects.
-    bool open(std::span<const std::byte> message)
+    bool open(std::span<const std::byte> message) // opens the first message; false: wrong password (only AES can tell)
     {
         return decryptBoth(passwordKey, message, sessionKey, theirChallenge);
     }
@@ -201,8 +200,7 @@ struct Party {
 };
 } // namespace
 
-// Notes whether the client has sent a password for `party`, and whether it is really the password of `other`. With DES
-// this always seems to be so, since any key fits.
+// Notes whether a password was sent for `party`, and whether it is that of `other`. With DES it always seems to be.
 static void look(Party& party, const Party& other, const Verb& first)
 {
     const std::span<const std::byte> message = first[party.field];
@@ -210,9 +208,8 @@ static void look(Party& party, const Party& other, const Verb& first)
     party.isOthers = other.takesPart && Proof(other.proof).open(message);
 }
 
-// Waits until the node's password may be tried, and then until the administrator's password may be tried. The second
-// wait is left out if the client has sent no password for the administrator, or has sent the node's password for both.
-// The node comes first, since look() tries the node's password.
+// Waits until the node's password may be tried, and then the administrator's, unless the client has sent none for the
+// administrator, or the node's password for both. The node comes first, since look() tries the node's password.
 static bool awaitTurns(SESSDESC& sess, Party& user, Party& node, const Verb& first)
 {
     if (node.takesPart) node.turn = smAwaitTurn(sess, node.kind, node.claim.name);
@@ -242,8 +239,7 @@ static void endTurns(const SESSDESC& sess, const Party& proven, const Party& oth
         smNoteRight(sess, other.kind, other.claim.name, other.turn);
 }
 
-// Opens the parties' first messages, and returns how many were made with the right password. A party with a wrong
-// password gets random keys.
+// Opens the parties' first messages, and returns how many had the right password. The others get random keys.
 static int openAll(std::span<Party> parties, const Verb& first)
 {
     int opened = 0;

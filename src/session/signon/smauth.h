@@ -31,8 +31,7 @@ struct SignOnResults { // AuthRc of the node, and of the administrator who signs
 [[nodiscard]] int SmDualAuthenticate(SESSDESC& sess, const Claim& node, const Claim& user, SignOnResults& results,
                                      bool isSecondary = false);
 
-// Has a client prove who it is when it signs on. On entry `results` holds the SignOnCodes that the look-up of node and
-// administrator gave.
+// Has a client that signs on prove who it is. On entry `results` holds the SignOnCodes of node and administrator.
 [[nodiscard]] int SmAuthenticateSignOn(SESSDESC& sess, std::string_view nodePassword, std::string_view userPassword,
                                        SignOnResults& results, bool isSecondary = false);
 

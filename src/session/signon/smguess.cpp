@@ -11,9 +11,7 @@ static constexpr std::uint64_t secondNs = 1'000'000'000;
 using Times = std::map<SmTurn, std::uint64_t>;
 static pkMutex mutex{"guesses of passwords"};
 static Times signOns GUARDED_BY(mutex); // times of the last successful sign-ons, by address and name
-// The times up to which tries are paid for, by address and name. Each try adds one or four seconds to its time. A try
-// that would put the time over 20 seconds ahead of the clock must wait.
-static Times debts GUARDED_BY(mutex);
+static Times debts GUARDED_BY(mutex);   // tries add seconds to their time, and wait if it is far ahead of the clock
 
 static constexpr std::string_view thisMachine = "local";
 

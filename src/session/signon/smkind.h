@@ -65,8 +65,7 @@ struct ScheduledSessions {
 };
 extern ScheduledSessions smScheduledSessions;
 
-// Conversations without the usual sign-on are registered by their first verb. A web browser's request has no verb, and
-// is registered as httpRequest.
+// Conversations without the usual sign-on are registered by first verb, requests of web browsers as httpRequest.
 inline constexpr std::uint32_t httpRequest = 0;
 using ConversationRoutine = void (*)(SESSDESC& sess, const Verb& first);
 void smRegisterConversation(std::uint32_t firstVerb, ConversationRoutine routine);

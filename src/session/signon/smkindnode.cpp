@@ -317,8 +317,7 @@ int ClientSignOn::authenticate()
     return rc;
 }
 
-// Counts the wrong password for each party whose right password would have been accepted: the node, the administrator,
-// or both.
+// Counts the wrong password for the node, the administrator or both: each whose password would have been accepted.
 void ClientSignOn::refusePassword(int rc)
 {
     if (rc == authFailed) return;

@@ -1,6 +1,5 @@
 // The verification key, by which two servers recognise each other, and the replacement of expired passwords. The other
-// server changes its copy first. If this server then cannot store the new value, the other server gets the old one
-// back.
+// server changes its copy first, and gets the old value back if this server cannot store the new one.
 #include <utility>
 
 #include "command/admserver.h"
@@ -162,8 +161,7 @@ static bool sendPasswords(SmServSess& server, const SecretKey& key, std::string_
     return server.send(verb);
 }
 
-// Changes the password on the other server, in a new session. Older servers accept only passwords enciphered with the
-// session's key.
+// Changes the password on the other server, in a new session. Older servers want it enciphered with the session's key.
 static int changeThere(SmServSess& server, std::string_view newPassword, bool underSessionKey)
 {
     constexpr std::uint8_t wrongPassword = 6;

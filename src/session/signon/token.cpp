@@ -1,5 +1,4 @@
-// Sign-on tokens. A token consists of the time in clear text, and of a checksum of time, name and server that can only
-// be made with the password's key.
+// Sign-on tokens: the time in clear text, and a checksum of time, name and server, made with the password's key.
 #include "session/signon/token.h"
 
 #include <charconv>

@@ -6,8 +6,7 @@
 #include "kernel/des.h"
 #include "kernel/strings.h"
 
-// Turns the old password's key into the key that enciphers a new password. Fixed: peers do the same.
-static constexpr std::byte verifierMark{0x5A};
+static constexpr std::byte verifierMark{0x5A}; // makes the key for a new password from the old password's key; fixed
 
 bool smPasswordKey(std::string_view password, bool aes, SecretKey& key)
 {

@@ -82,8 +82,7 @@ void VerbCheck::checkFields(const VerbInfo& info)
     for (const VerbFieldInfo& field : verbFieldsOf(info)) {
         if (!field.checkedAs || !isWanted(field.when)) continue;
         const std::size_t length = lengthOf(field.offset);
-        // A block that reaches beyond the verb is read as empty.
-        const bool isInside = verb[VerbBlock{field.offset}].size() == length;
+        const bool isInside = verb[VerbBlock{field.offset}].size() == length; // a block beyond the verb's end is empty
         expect(isInside && length <= longest(field), field.checkedAs, field.offset);
     }
 }

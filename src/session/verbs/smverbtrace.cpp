@@ -135,8 +135,7 @@ static std::string boxOf(const Verb& verb)
     return box + ']';
 }
 
-// Draws a verb as an arrow between columns. From left to right, these are clients, threads that run sessions, all other
-// threads, and servers.
+// Draws a verb as an arrow between columns: clients, threads that run sessions, all other threads, and servers.
 static void drawVerb(const SESSDESC& sess, const Verb& verb, VerbWay way)
 {
     static std::atomic<ThreadIndex> lastThread{-1};

@@ -178,8 +178,7 @@ int VirtualVolume::MarkVolumeForDeletion()
     return session->SetObjectsDeletionMark(std::move(objects), true);
 }
 
-// Takes a session. If an idle session turns out to be lost, this tries to connect again for `retryMinutes`; otherwise
-// it fails at once.
+// Takes a session. Only if an idle session turns out to be lost, this tries to connect again for `retryMinutes`.
 int VirtualVolume::connect()
 {
     const int rc = smTakeVolumeSession(name.server, user, session, false);

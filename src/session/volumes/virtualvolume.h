@@ -44,8 +44,7 @@ public:
     VirtualVolume& operator=(const VirtualVolume&) = delete;
 
     [[nodiscard]] int open(Mode mode); // servNotFound: there is no such volume
-    // Whether no volume has the name, not even a deleted one. Called in place of open().
-    [[nodiscard]] int isNew(bool& is);
+    [[nodiscard]] int isNew(bool& is); // instead of open(): whether no volume has the name, not even a deleted one
     VirtualPlace place() const { return at; }
     [[nodiscard]] int smServSetPos(VirtualPlace place, std::uint64_t skip = 0);
 

@@ -83,8 +83,7 @@ inline constexpr int servLost = 7; // an idle session was lost, and no new one c
 // user's session is aborted, the taken session is aborted, too.
 [[nodiscard]] int smTakeVolumeSession(const std::string& server, const ThreadContext& user,
                                       VolumeSessionPointer& session, bool waits = true);
-// Keeps an idle session for this many minutes. Sessions that are lost or have an unfinished request must not be given
-// back.
+// Keeps an idle session for this many minutes. It must not be lost or have an unfinished request.
 void smRestVolumeSession(VolumeSessionPointer session, std::uint32_t minutes);
 void smForgetVolumes(const std::string& server);
 

@@ -50,8 +50,7 @@ int dsWriteLabel(blkDisk& disk, const DiskVolume& volume, const std::string& adm
     return error ? error : blkDiskSync(disk);
 }
 
-// Returns a zeroed buffer for a volume's first megabyte. One page is not enough to recognize an unused file, since the
-// first page of database volumes is empty.
+// A zeroed buffer for the first megabyte, to recognize unused files. The first page of database volumes is empty, too.
 static std::vector<std::byte> beginningOf(const blkDisk& disk)
 {
     static constexpr std::uint64_t markedPages = 256;

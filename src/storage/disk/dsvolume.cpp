@@ -120,7 +120,6 @@ static void forget(const DiskVolume& row)
     blkDisk disk;
     const bool isOpen = online || !blkDiskOpen(row.name, BlkCache::use, disk);
     blkDisk& open = online ? online->disk : disk;
-    // A file with another label is left alone, since it may be in use.
     if (isOpen && dsCheckLabel(open, row) == DsLabel::good) (void)dsClearLabel(open);
     if (online) outMsgf(SS_VARYOFF_COMPLETE, row.name);
 }

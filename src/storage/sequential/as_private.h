@@ -178,8 +178,7 @@ struct AsChosen {
 bool asFitsCluster(tmTxnDesc* txn, const SequentialVolume& volume);
 // Lists the volume as in use.
 void asTellOutput(tmTxnDesc* txn, const StoragePool& pool, const SequentialVolume& volume);
-// Makes a scratch volume. If its name is known already, it is added to the pool at once. ssNoSpace: the pool can have
-// no more volumes.
+// Makes a scratch volume, and adds it to the pool if its name is known. ssNoSpace: the pool can have no more volumes.
 [[nodiscard]] SsRc asMakeScratch(tmTxnDesc* txn, const StoragePool& pool, const DevClass& devClass,
                                  SequentialVolume& volume, bool isForAgent);
 // Adds a scratch volume to its pool after the mount has shown its name.

@@ -1,5 +1,4 @@
-// SHOW VOLDEADLOCK tests whether deadlocks are detected: each session claims a volume, then waits for the volume of the
-// next session.
+// SHOW VOLDEADLOCK makes a deadlock: each session claims a volume, then waits for the next session's volume.
 #include <atomic>
 
 #include "output/stream.h"

@@ -244,8 +244,7 @@ SsRc AsAgentStore::close(std::span<const AgentSegment> parts, std::string_view p
     if (!last || ssStoredToDataSize(stored) != bytes) return ssInternal;
     if (!takePosition(part.findLent(last->row.id)->row, position)) return ssInternal;
     SsTxn* const joined = ssGetTxnDesc(txn);
-    // The pool's status includes the new data only after the transaction.
-    joined->atEnd([name = pool.name, bytes](bool) { BfCheckTrigger(name, bytes); });
+    joined->atEnd([name = pool.name, bytes](bool) { BfCheckTrigger(name, bytes); }); // only then the pool has the data
     joined->openStores--;
     part.endExpected();
     return ssOk;

@@ -32,8 +32,7 @@ public:
     [[nodiscard]] SsRc noteFull(std::uint32_t volume, std::string_view position);
     void noteError(); // a device error: later transactions use other volumes
 
-    // Ends the bitfile, which the agent has written in `parts`. `position`: the place of the next block. ssInternal:
-    // the agent's report is wrong.
+    // Ends the bitfile with the agent's `parts`. `position`: the next block's place. ssInternal: the report is wrong.
     [[nodiscard]] SsRc close(std::span<const AgentSegment> parts, std::string_view position, std::uint64_t bytes,
                              SsStored& stored);
 

@@ -114,8 +114,7 @@ static bool canBeShared(const DevClass& devClass)
     return !type || !type->readLabel;
 }
 
-// Gets a mount point, and claims a volume that cannot be shared. While this routine waits, it holds neither a mount
-// point nor the volume.
+// Gets a mount point, and claims a volume that cannot be shared. While this routine waits, it holds neither.
 SsRc AsInput::takeVolume(const SequentialVolume& row, const DevClassPointer& devClass, PvrMountPoint& mountPoint,
                          const std::string& pool)
 {

@@ -35,8 +35,7 @@ bool asCountsAsScratch(const SequentialVolume& volume)
     return volume.isScratch && volume.access != VolumeAccess::destroyed;
 }
 
-// Changes the pool's number of scratch volumes. Libraries that had none left are asked again, since they get deleted
-// volumes back.
+// Changes the pool's number of scratch volumes. Libraries that had none left are asked again: they may have some now.
 void asNoteScratch(std::int32_t pool, int change)
 {
     const Locked lock(mutex);

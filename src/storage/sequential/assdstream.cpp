@@ -248,8 +248,7 @@ SsRc asGiveUpSdVolume(tmTxnDesc* txn, const std::string& className, const std::s
     if (!part) return ssNoMemory;
     if (ssCheckVolumeFree(txn, volume, false)) return ssOk; // still used by another entry or a pool
     const DevClassPointer now = pvrFindDevClass(className);
-    // After a crash, the next start releases the volume.
-    const auto mark = now ? std::make_shared<const PvrBegun>(*now, volume) : nullptr;
+    const auto mark = now ? std::make_shared<const PvrBegun>(*now, volume) : nullptr; // to release it after a crash
     part->atEnd([className, volume, mark](bool aborts) {
         const DevClassPointer devClass = aborts ? nullptr : pvrFindDevClass(className);
         if (const PvrTypeRow* const type = devClass ? pvrTypeOf(*devClass) : nullptr)

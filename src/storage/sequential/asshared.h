@@ -28,8 +28,7 @@ using AsFindShared = std::function<SsRc(std::uint32_t id, PvrVolume*& volume)>;
 std::unique_ptr<SsReader> asReadShared(AsFindShared find, std::vector<AgentSegment> segments, SsFormat format,
                                        const SsGroup& group);
 
-// For the server: finds the segments and volumes that an agent needs to read the object. Not ssOk: the agent cannot
-// read the object now.
+// For the server: finds what an agent needs to read the object. Not ssOk: the agent cannot read the object now.
 [[nodiscard]] SsRc asDescribeShared(tmTxnDesc* txn, const SsStored& stored, std::vector<AgentSegment>& segments,
                                     std::vector<AgentVolume>& volumes);
 void asNoteReadError(std::uint32_t volume);

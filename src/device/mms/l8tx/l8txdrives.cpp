@@ -138,8 +138,7 @@ MmsRc FlagInitializeLibrary(const std::string& library)
         drive.liftReservation();
         if (const MmsRc rc = robot.prepare(drive); rc && rc != mmsDriveAway) drive.giveUp();
     }
-    // Without its database, the server does not know its volumes.
-    return mmsHasTables() ? FlagPerformAudit(library) : mmsOk;
+    return mmsHasTables() ? FlagPerformAudit(library) : mmsOk; // without its database, the server knows no volumes
 }
 
 // ---- Displays ------------------------------------------------------------------------------------------------------

@@ -30,8 +30,7 @@ int ScsiTellInaccessible(const std::string& library, const std::vector<Element>&
 
 // ---- One volume ----------------------------------------------------------------------------------------------------
 
-// Whether the volume that is to leave is still in the port. Without barcodes, only people's reply tells that the volume
-// was exchanged.
+// Whether the volume that is to leave is still in the port. Without barcodes, only the operator's reply tells.
 static bool isStillThere(const Element& leaving, const Element& port, bool hasReplied)
 {
     return port.address == leaving.address && port.barcode == leaving.barcode && (!hasReplied || !port.barcode.empty());

@@ -61,8 +61,7 @@ static void endAudit(const std::string& library)
 
 // ---- Comparing -----------------------------------------------------------------------------------------------------
 
-// Whether this server needs the volume. This is also true for a volume in a drive, which may be too new to be in a
-// pool.
+// Whether this server needs the volume; also true for a volume in a drive, which may be too new to be in a pool.
 bool shareIsNeeded(const ShareVolumeKey& volume)
 {
     {

@@ -17,8 +17,7 @@
 class ShareManager // a session with a library manager
 {
 public:
-    // Connects to the first manager of the library that can be reached. If no manager can be reached, reports that, and
-    // has no session.
+    // Connects to the first reachable manager of the library. If none is reachable, reports that, and has no session.
     explicit ShareManager(const Library& library);
     ~ShareManager();
     ShareManager(const ShareManager&) = delete;
