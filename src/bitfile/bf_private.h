@@ -166,8 +166,8 @@ template <typename Row> [[nodiscard]] BfRc bfFetch(tmTxnDesc* txn, const Table<R
 
 // ---- Objects in aggregates -----------------------------------------------------------------------------------------
 
-// Finds the aggregates that contain an object, and its place in each. bfNotFound: `places` has only its own bitfile. In
-// exclusive mode, the object and its bitfiles stay locked; otherwise no lock remains.
+// Finds the aggregates that contain an object, and its place in each. bfNotFound: there are none, and `places` has only
+// the object's own bitfile. In exclusive mode, the object and its bitfiles stay locked; otherwise no lock remains.
 [[nodiscard]] BfRc bfGetSubBitfileInfo(tmTxnDesc* txn, std::uint64_t id, LockMode mode,
                                        std::vector<AggregatedFile>& places);
 // The places of an object's data, without locks.
@@ -313,7 +313,7 @@ struct BfPlaceWanted {
     std::uint64_t together = 0;                      // pools with this much free space are preferred
     const std::set<std::int32_t>* without = nullptr; // pools that ran out of space during the transfer
 };
-// Opens a store in the first pool that takes the bitfile; `cluster` gets the pool. bfNoSpace, bfTooLarge: no pool does.
+// Opens a store in the first pool that takes the bitfile, and sets `cluster`. bfNoSpace, bfTooLarge: no pool takes it.
 [[nodiscard]] BfRc BfOpenStore(tmTxnDesc* txn, const BfPlaceWanted& wanted, BfCluster& cluster,
                                std::unique_ptr<SsStore>& store);
 // Call it before a bitfile is copied, so that the copy's volume is kept as long as the archives in the bitfile.

@@ -226,7 +226,7 @@ void AggregateAudit::remove()
 
 // ---- Places of files in aggregates ---------------------------------------------------------------------------------
 
-// Corrects the only place that has the same offset or length as the single gap between all other places.
+// If exactly one place has the offset or the length of the single gap that the others leave, moves it to this gap.
 bool AggregateAudit::correctPlace()
 {
     std::vector<std::pair<std::size_t, AggregatedFile>> candidates;

@@ -81,7 +81,7 @@ static AdmAnswer note(int column, Date date)
                     [=](tmTxnDesc* txn) { return admAnswerOfTable(admUpdateAttribute(txn, notedKey, column, date)); });
 }
 
-int admLoadServerDate(tmTxnDesc* txn) // allows a day before the confirmed date to 30 days after the noted date
+int admLoadServerDate(tmTxnDesc* txn) // limits of the clock: confirmed date - 1 day, noted date + 30 days
 {
     Date local, gmt;
     tbRow row;

@@ -71,7 +71,7 @@ extern AdmRc (*const admRunElsewhere)(admCmdDesc& cmd, std::string_view servers)
 AdmRc admRoute(admCmdDesc& cmd, const std::string& servers);
 std::string admTakeServers(std::string& text); // takes the servers' names out of the command, and returns them
 
-// Checks a right of the command's administrator, such as admAuthOperator. If it is missing, reports an error.
+// RC_OK: the command's administrator has the right, such as admAuthOperator. Otherwise, reports that it is missing.
 [[nodiscard]] AdmRc admDemand(const admCmdDesc& cmd, AdmAnswer (*right)(std::string_view administrator));
 // Whether the command comes from the server's console or from the administrator whom the option SERVICEADMIN names.
 bool admIsService(const admCmdDesc& cmd);

@@ -8,7 +8,7 @@ int ccStartRefresh();
 void ccHaltRefresh();
 void ccDoRefresh(); // starts a refresh; if one is running, repeats it afterwards
 
-// While it exists, no refresh begins. Commands hold it to delete objects that a refresh would fetch again.
+// While this object exists, no refresh begins. Commands hold it while they delete what a refresh would fetch again.
 class CcRefreshPause
 {
 public:

@@ -76,7 +76,7 @@ struct BufGlobals {
     std::atomic<std::uint64_t> reads{0}, framesTaken{0}, steals{0}, waits{0};
 
     pkMutex sizeMutex{"size of the buffer pool"};
-    std::vector<std::unique_ptr<BufTable>> tables GUARDED_BY(sizeMutex); // threads may still read older tables
+    std::vector<std::unique_ptr<BufTable>> tables GUARDED_BY(sizeMutex); // the last is used; others may still be read
     std::uint32_t emergencyFrames GUARDED_BY(sizeMutex) = 0, toldEmergency GUARDED_BY(sizeMutex) = 0;
     // Blocks stay until the pool ends, though their frames may be freed.
     std::array<std::unique_ptr<BufBlock>, maxFrames / BufBlock::frameCount> blocks;

@@ -142,7 +142,7 @@ struct TmGlobals {
     std::unordered_map<LockName, tmLockDesc, LockNameHash> locks GUARDED_BY(tmMutex);
     Statistics durations GUARDED_BY(tmMutex); // of transactions, in milliseconds
 
-    // Transactions get numbers up to coveredNumber, and after a restart higher ones.
+    // Transactions get numbers up to coveredNumber, which the restart record has, and after a restart higher ones.
     std::uint64_t lastNumber GUARDED_BY(tmMutex) = 0, coveredNumber GUARDED_BY(tmMutex) = 0;
     bool restartLatched GUARDED_BY(tmMutex) = false; // a thread is writing the restart record
     pkCondition restartNotLatched;

@@ -168,7 +168,7 @@ ImTxn* ImParticipateNoDeleteDate(tmTxnDesc* txn); // deletions do not change the
 // ---- Versions of backups -------------------------------------------------------------------------------------------
 
 // A file has at most one active version. Each inactive version has an entry for expiration unless its group keeps it.
-// Versions above the limit get the deactivation date noDate, no longer count, and are deleted by the next expiration.
+// Surplus inactive versions get the deactivation date noDate, and no longer count. The next expiration deletes them.
 
 inline bool imIsKept(const BackupObject& inactive) { return !inactive.deactivated.value_or(noDate).isNone(); }
 inline bool imIsOlder(const BackupObject& a, const BackupObject& b) // by date, since imports assign new ids
@@ -180,7 +180,7 @@ inline bool imIsOlder(const BackupObject& a, const BackupObject& b) // by date, 
 [[nodiscard]] ImRc imReadVersions(tmTxnDesc* txn, const BackupObject& name, ImState state,
                                   std::vector<BackupObject>& versions);
 
-ImObject imPartnerOf(ImObject type); // image bases and image differences are partners: they share names; else `any`
+ImObject imPartnerOf(ImObject type); // the other of imageBase and imageDelta, which share names; else `any`
 
 // The variable part of an object's information. imInternal: the information is damaged.
 [[nodiscard]] ImRc imTakeDependentAttribs(const std::string& info, std::string& attributes);
@@ -211,7 +211,7 @@ using ImVersionLimit = std::optional<std::size_t>;
 ImVersionLimit imVersionLimit(const CopyGroup& group, bool hasActive);
 // The version limit when a client changes a file. There is no limit while an import fills the filespace.
 ImVersionLimit imLimitNow(const CopyGroup& group, const BackupObject& name, bool hasActive);
-// Marks surplus inactive versions for expiration. `rebindTo`: the new management class of all inactive versions, or 0.
+// Marks the oldest inactive versions above the limit for expiration. `rebindTo`: all inactive ones' new class, or 0.
 [[nodiscard]] ImRc ProcessInactiveVersions(tmTxnDesc* txn, const BackupObject& name, ImVersionLimit limit,
                                            std::uint32_t rebindTo = 0);
 

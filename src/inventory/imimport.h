@@ -18,7 +18,7 @@ std::uint32_t imSkipReservedFsIdBytes(std::uint32_t id);
 [[nodiscard]] ImRc imSetNextFsId(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id);
 [[nodiscard]] ImRc imImportFs(tmTxnDesc* txn, Filespace fs); // with the id in `fs`
 
-// Whether an import can leave out an object that already exists, stored at the same time. `like` has full names.
+// Whether an object already exists with the same time of storage, so an import can omit it. `like` has full names.
 using ImIsOwn = std::function<bool(std::uint64_t id)>; // whether this import has stored the object
 [[nodiscard]] ImRc imArchiveObjectExists(tmTxnDesc* txn, ArchiveObject like, const ImIsOwn& isOwn, bool& exists);
 struct ImImportDuplicate {

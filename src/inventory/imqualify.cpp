@@ -122,7 +122,7 @@ ImRc ImGroupRetention::judgeBackup(tmTxnDesc* txn, const ExpiringObject& entry, 
 
 // ---- Archives ------------------------------------------------------------------------------------------------------
 
-// Adds the archives of files whose high-level name is `high` or, unless `isWhole`, begins with it. Stops at `wanted`.
+// Adds owners and descriptions of archives in `high` or, unless `isWhole`, in paths that begin so. Stops at `wanted`.
 ImRc ImArchivedTrees::read(tmTxnDesc* txn, const std::string& high, bool isWhole, const std::string& wanted, Tree& tree,
                            bool& has)
 {

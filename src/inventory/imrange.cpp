@@ -48,7 +48,7 @@ public:
     }
 
 private:
-    // Finds the first object from `date` on or, if not `first`, the last object up to it; else the nearest object.
+    // Finds the first object since `date` or, without `first`, the last one until `date`. If none: the nearest one.
     ImRc findEnd(bool first, const Date& date, ImDatedObject& result)
     {
         std::uint64_t low = firstId, high = lastId;

@@ -63,7 +63,7 @@ public:
     {
     }
 
-    // Gives the session the next batch. Null: the search is over, other sessions still send, and `mayWait` is false.
+    // Waits for the session's next batch. Null: the search is over, other sessions still send, and `mayWait` is false.
     ImRc take(const ImRestoreShare& holder, bool mayWait, const std::function<bool()>& hasSessionEnded, Batch& batch);
     // Records all objects taken by the session as sent.
     ImRc record(tmTxnDesc* txn, const ImRestoreShare& holder, const std::vector<Batch>& batches);

@@ -322,7 +322,7 @@ static void writePages(Copies& copies, std::span<const lvmPhysical> pages, bool 
     }
 }
 
-// Takes copies with failed writes offline and stores that before the write is confirmed, if a good copy has the pages.
+// If a good copy has the pages, takes copies with failed writes offline, and stores that before the write is confirmed.
 static LvmRc settleWrite(const lvmCopySet& set, Copies& copies, std::uint32_t page) REQUIRES(LVMV->mutex)
 {
     std::bitset<lvmMaxCopies> wrote, missed;

@@ -12,5 +12,5 @@ struct PoolRestoreRequest : PoolWork {
     std::uint32_t processes = 1;
     bool isPreview = false; // only reports what would be restored
 };
-// Begins to restore a pool; with `waits`, also waits for the end. bfRestoring: another process is restoring it.
+// Begins to restore a pool; with `waits`, returns the whole run's result. bfRestoring: another process restores it.
 [[nodiscard]] BfRc bfBeginStgPoolRestore(const PoolRestoreRequest& request);

@@ -100,7 +100,7 @@ struct NodeSession {
     std::unique_ptr<BfSession> storage; // see nodeStorage()
     PolicyPointer policy;
 
-    // The client's transaction. With NodeRule::always or idle, `txn`, `changes` and `policy` can be null.
+    // The client's transaction. In handlers with NodeRule::always or idle, `txn`, `changes` and `policy` can be null.
     NodeState state = NodeState::idle;
     int reason = nodeOk;
     std::unique_ptr<tmTxn> txn;

@@ -8,7 +8,7 @@
 #include "session/verbs/verbs.h"
 #include "storage/sequential/asshared.h"
 
-// Whether the agent has a path to the volume, and the data is worth a request. Sets the volume's name at the agent.
+// Whether the agent has a path to the volume, and the data is worth a request. `volume` gets the agent's name for it.
 static bool findForAgent(const SESSDESC& sess, const AgentSend& how, std::uint64_t length, AgentVolume& volume)
 {
     constexpr std::uint64_t worthTheQuestion = 32 * 1024;

@@ -122,7 +122,7 @@ static int checkDeletion(const NodeSession& node, ImFsDeletion& deletion)
     if (!rc && deletion.archives) rc = imFsHasArchiveObjects(txn, deletion.node, deletion.ids[0], hasArchives);
     if (rc) return reasonOf(node, rc);
     deletion.shownName = outDisplayName(name) + " (fsId=" + std::to_string(deletion.ids[0]) + ")";
-    deletion.backups = deletion.backups && attributes->mayDeleteBackups; // new backups may arrive before it begins
+    deletion.backups = deletion.backups && attributes->mayDeleteBackups; // more may be stored before the deletion
     deletion.archives = deletion.archives && attributes->mayDeleteArchives;
     const bool mayDelete = (!hasBackups || deletion.backups) && (!hasArchives || deletion.archives);
     return mayDelete ? nodeOk : nodeMayNotDelete;

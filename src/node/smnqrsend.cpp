@@ -229,7 +229,7 @@ ImRc RestoreTransfer::isAvailable()
     return rc ? rc : imTestRetrieve(*node.txn, {node.sess.nodeId, node.sess.owner}, object->backup, granted);
 }
 
-// Describes the object, unless SmSendData does. A client can demand to be asked whether it wants the data.
+// Describes the object, unless SmSendData does. Asks whether the client wants the data, if it demanded that.
 int RestoreTransfer::announce()
 {
     const bool isAsked = state.confirm != ConfirmMode::largeObjects || stored.size >= limits.confirmSize;

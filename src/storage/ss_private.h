@@ -124,7 +124,7 @@ public:
         if (!own) own.emplace();
         return own->bytes.get();
     }
-    // Writes a frame of blocks256K. Before it is room for the block header, behind it are zeros up to the page's end.
+    // Writes a frame of blocks256K. The caller leaves room for the block header before it, and zeros to the page's end.
     [[nodiscard]] virtual SsRc write(std::span<std::byte> block) = 0;
     // Starts flushing, so that several outputs do it in parallel.
     [[nodiscard]] virtual SsRc flush() { return ssOk; }

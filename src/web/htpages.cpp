@@ -143,7 +143,7 @@ static std::string urlOf(const HtPage& page, const HtView& view)
     return page.url(HtContextToUrl(page.at) + HtViewToUrl(view));
 }
 
-// Writes the column headings: links that sort the list or, for a web proxy, which cannot pass on the order, text.
+// Writes the column headings as links that sort the list. A web proxy cannot pass on the order, and gets only text.
 static void writeHeadings(HtPage& page, const IdObjects& objects)
 {
     int column = 0;

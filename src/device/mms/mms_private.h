@@ -47,6 +47,6 @@ unsigned mmsRun();          // counts the starts of the server in this process
 const MmsPaths* mmsPaths(); // null: nothing has a path yet
 void mmsConvertDevices(const MmsPaths& paths);
 
-// Until the transaction ends, the drive gets no new work, nor a library with `removes`. A library in use is refused.
+// Until the transaction ends, the drive gets no new work; with `removes`, nor does the library, which must be idle.
 [[nodiscard]] MmsRc mmsReserveDrive(tmTxnDesc* txn, const Drive& drive, DriveChange change, bool isFreeOnly);
 [[nodiscard]] MmsRc mmsReserveLibrary(tmTxnDesc* txn, const std::string& name, bool removes);

@@ -32,7 +32,7 @@ public:
     [[nodiscard]] PvrRc read(std::uint32_t sector, std::span<std::byte> data) REQUIRES(mutex);
     [[nodiscard]] PvrRc write(std::uint32_t sector, std::span<const std::byte> data) REQUIRES(mutex);
     [[nodiscard]] PvrRc force() REQUIRES(mutex); // returns when all written data are on the disk
-    // Finds the first blank sector of a write-once disk, from `sector` on. Full disk: the number of its sectors.
+    // Moves `sector` on to a write-once disk's first blank sector, or to the number of sectors if the disk is full.
     [[nodiscard]] PvrRc findBlank(std::uint32_t& sector) REQUIRES(mutex);
     [[nodiscard]] PvrRc write(const OpticalLabel& label) REQUIRES(mutex); // on the side that is up
     void close(bool ejects) REQUIRES(mutex);

@@ -29,7 +29,7 @@ public:
     // Read and write whole sectors. If the result is `blank` or `isWritten`, `at` is the first sector with this fault.
     Result read(unsigned side, std::uint32_t sector, std::span<std::byte> data, std::uint32_t& at);
     Result write(unsigned side, std::uint32_t sector, std::span<const std::byte> data, std::uint32_t& at);
-    // Finds the first of `count` sectors that is written or, if not isWritten, blank. False: there is no such sector.
+    // Finds the first written (isWritten) or blank sector among `count` sectors. False: there is no such sector.
     bool find(unsigned side, std::uint32_t sector, std::uint32_t count, bool isWritten, std::uint32_t& at);
     Result flush() { return file.sync() ? failed : done; }
 

@@ -3,7 +3,7 @@
 //
 //     header, number of entries (48 bytes), stream header (18 bytes), filespaces and objects, trailer (13 bytes)
 //
-// Numbers are big-endian. The fixed part of a record has the place of each text behind it, and the text's length.
+// Numbers are big-endian. The fixed part of a record has the place and length of each text that follows it.
 #pragma once
 
 #include <functional>

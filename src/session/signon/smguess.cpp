@@ -11,7 +11,7 @@ static constexpr std::uint64_t secondNs = 1'000'000'000;
 using Times = std::map<SmTurn, std::uint64_t>;
 static pkMutex mutex{"guesses of passwords"};
 static Times signOns GUARDED_BY(mutex); // times of the last successful sign-ons, by address and name
-static Times debts GUARDED_BY(mutex);   // tries add seconds to their time, and wait if it is far ahead of the clock
+static Times debts GUARDED_BY(mutex);   // a try moves its time ahead of the clock, and must wait if this is too far
 
 static constexpr std::string_view thisMachine = "local";
 

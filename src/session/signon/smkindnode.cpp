@@ -317,7 +317,7 @@ int ClientSignOn::authenticate()
     return rc;
 }
 
-// Counts the wrong password for the node, the administrator or both: each whose password would have been accepted.
+// Counts the wrong password for each party, node or administrator, whose right password would have been accepted.
 void ClientSignOn::refusePassword(int rc)
 {
     if (rc == authFailed) return;

@@ -6,7 +6,7 @@
 #include "kernel/des.h"
 #include "kernel/strings.h"
 
-static constexpr std::byte verifierMark{0x5A}; // makes the key for a new password from the old password's key; fixed
+static constexpr std::byte verifierMark{0x5A}; // turns the old key into one that enciphers a new password; peers agree
 
 bool smPasswordKey(std::string_view password, bool aes, SecretKey& key)
 {

@@ -20,8 +20,8 @@ struct VerbCondition { // the condition under which a field is checked
     std::uint16_t value = 0;
 };
 
-inline constexpr std::uint32_t verbLongName = 0xFFFFFFFF; // `longest` is 512 if the peer can take this, else 256
-inline constexpr std::uint32_t verbSegments = 0xFFFFFFFE; // `longest` is the size of all the verb's segments
+inline constexpr std::uint32_t verbLongName = 0xFFFFFFFF; // as `longest`: 512 if the peer can take this, else 256
+inline constexpr std::uint32_t verbSegments = 0xFFFFFFFE; // as `longest`: the size of all the verb's segments
 
 struct VerbFieldInfo {
     std::uint16_t offset;

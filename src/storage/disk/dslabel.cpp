@@ -50,7 +50,7 @@ int dsWriteLabel(blkDisk& disk, const DiskVolume& volume, const std::string& adm
     return error ? error : blkDiskSync(disk);
 }
 
-// A zeroed buffer for the first megabyte, to recognize unused files. The first page of database volumes is empty, too.
+// A zeroed buffer for the first megabyte. To see if a file is used, one page is not enough: it can be empty.
 static std::vector<std::byte> beginningOf(const blkDisk& disk)
 {
     static constexpr std::uint64_t markedPages = 256;

@@ -32,7 +32,7 @@ public:
     [[nodiscard]] SsRc noteFull(std::uint32_t volume, std::string_view position);
     void noteError(); // a device error: later transactions use other volumes
 
-    // Ends the bitfile with the agent's `parts`. `position`: the next block's place. ssInternal: the report is wrong.
+    // Ends the bitfile that the agent wrote in `parts`. `position`: the next block's place. ssInternal: wrong report.
     [[nodiscard]] SsRc close(std::span<const AgentSegment> parts, std::string_view position, std::uint64_t bytes,
                              SsStored& stored);
 

@@ -87,7 +87,7 @@ MmsRc ScsiRobot::turn(const MmsDrive& drive)
     return code ? mmsLibraryIoError : mmsOk;
 }
 
-// Finds the volume by its barcode. A cartridge without one may be it in the volume's home slot or in a drive.
+// Finds the volume by its barcode. In its home slot or a drive, a cartridge without a barcode may be it.
 bool ScsiRobot::find(LibVolume& row)
 {
     const std::uint16_t known = ScsiPlaceOf(row).home;
