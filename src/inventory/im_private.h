@@ -65,7 +65,8 @@ struct ImVars {
     std::uint64_t lastId GUARDED_BY(mutex) = 0, highId GUARDED_BY(mutex) = 0;
     bool retentionIsVerified GUARDED_BY(mutex) = false;
     ObjectRange range GUARDED_BY(mutex);
-    std::multiset<FsKey> deletedFs GUARDED_BY(mutex); // filespaces that are being deleted, once per deletion
+    // Filespaces in which a deletion runs, once per deletion. None can be changed, but only the first ones are hidden.
+    std::multiset<FsKey> deletedFs GUARDED_BY(mutex), closedFs GUARDED_BY(mutex);
 
     bool expirationRuns GUARDED_BY(mutex) = false;         // also during CLEANUP EXPTABLE
     std::uint32_t expirationProcess GUARDED_BY(mutex) = 0; // 0: no process can be cancelled

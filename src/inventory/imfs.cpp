@@ -105,24 +105,24 @@ static std::atomic<std::uint64_t>& placeOf(std::uint64_t key)
     return IMV->definedFs[(key * 0x9E3779B97F4A7C15) >> 52];
 }
 
-ImRc ImRegisterFsDeletion(std::uint32_t node, std::uint32_t id)
+ImRc ImRegisterFsDeletion(std::uint32_t node, std::uint32_t id, bool hides)
 {
     tmTxn txn(HERE); // only for the lock
     if (!txn) return imInternal;
     if (imLockFs(txn, node, id, LockMode::exclusive)) return imLockConflict;
     {
         const Locked lock(IMV->mutex);
-        IMV->deletedFs.insert({node, id});
+        (hides ? IMV->deletedFs : IMV->closedFs).insert({node, id});
     }
     std::uint64_t key = packed(node, id);
     placeOf(key).compare_exchange_strong(key, 0);
     return imOk;
 }
 
-void ImUnregisterFsDeletion(std::uint32_t node, std::uint32_t id)
+void ImUnregisterFsDeletion(std::uint32_t node, std::uint32_t id, bool hides)
 {
     const Locked lock(IMV->mutex);
-    IMV->deletedFs.extract({node, id}); // removes one entry: another deletion of the filespace may be running
+    (hides ? IMV->deletedFs : IMV->closedFs).extract({node, id}); // one entry: another deletion may be running there
 }
 
 bool imIsFsBeingDeleted(std::uint32_t node, std::uint32_t id)
@@ -196,10 +196,16 @@ static bool addsFilespaces(const tmTxnDesc* txn)
     return part && part->addsFs;
 }
 
+static bool isClosed(const FsKey& fs)
+{
+    const Locked lock(IMV->mutex);
+    return IMV->deletedFs.contains(fs) || IMV->closedFs.contains(fs);
+}
+
 bool imIsFsDefined(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id)
 {
     const ImFsLocked locked(txn, node, id);
-    if (imIsFsBeingDeleted(node, id)) return false;
+    if (isClosed({node, id})) return false;
     if (!locked) {
         TRACE(IMFS, "Can't lock filespace %u of node %u. Assume it exists.", id, node);
         return true;
@@ -256,7 +262,7 @@ template <typename... Field> static ImRc write(tmTxnDesc* txn, const Filespace& 
 static ImRc lockForChange(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id)
 {
     if (imLockFs(txn, node, id, LockMode::exclusiveIntentExclusive)) return imLockConflict;
-    return imIsFsBeingDeleted(node, id) ? imNoFs : imOk;
+    return isClosed({node, id}) ? imNoFs : imOk;
 }
 
 template <typename Field, typename Value>

@@ -22,9 +22,10 @@ inline constexpr std::uint16_t imUnicodeFs = 0x7000;
 // Renames a filespace, and the virtual filespace (see imvfs.h) that has the same name.
 [[nodiscard]] ImRc imUpdateFsName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, const std::string& newName);
 
-// Between ImRegisterFsDeletion and ImUnregisterFsDeletion the filespace counts as being deleted.
-[[nodiscard]] ImRc ImRegisterFsDeletion(std::uint32_t node, std::uint32_t id);
-void ImUnregisterFsDeletion(std::uint32_t node, std::uint32_t id);
+// Between ImRegisterFsDeletion and ImUnregisterFsDeletion the filespace cannot be changed. With `hides` it counts as
+// being deleted.
+[[nodiscard]] ImRc ImRegisterFsDeletion(std::uint32_t node, std::uint32_t id, bool hides = true);
+void ImUnregisterFsDeletion(std::uint32_t node, std::uint32_t id, bool hides = true);
 bool imIsFsBeingDeleted(std::uint32_t node, std::uint32_t id);
 
 // ---- One filespace -------------------------------------------------------------------------------------------------
@@ -34,7 +35,7 @@ bool imIsFsBeingDeleted(std::uint32_t node, std::uint32_t id);
 [[nodiscard]] ImRc imFsIsEmpty(std::uint32_t node, const std::string& name, bool& isEmpty); // true if undefined
 // The filespace's name; $BACKUPSET$ for imObjectSetFs, which has no row.
 [[nodiscard]] ImRc imGetFsName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, std::string& name);
-// Whether the filespace is defined, which is assumed if it cannot be locked. False while it is being deleted.
+// Whether the filespace is defined, which is assumed if it cannot be locked. False while a deletion runs there.
 [[nodiscard]] bool imIsFsDefined(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id);
 [[nodiscard]] ImRc imGetFsDirDelimiter(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, char& delimiter);
 [[nodiscard]] ImRc imGetFsDefinition(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, Filespace& fs);

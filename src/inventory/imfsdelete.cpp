@@ -1,4 +1,4 @@
-// Deletes filespaces, or a part of their objects. The filespaces are hidden meanwhile.
+// Deletes filespaces, which are hidden meanwhile, or a user's objects in them.
 #include "inventory/imfsdelete.h"
 
 #include <span>
@@ -196,13 +196,14 @@ static ImRc endRestores(const ImFsDeletion& deletion, std::uint32_t id)
 
 static ImRc deleteFilespace(const ImFsDeletion& deletion, std::uint32_t id, procStatus& status)
 {
-    if (const ImRc rc = ImRegisterFsDeletion(deletion.node, id)) return rc;
+    const bool hides = deletion.owner.empty(); // else the files of other users stay, and can be restored meanwhile
+    if (const ImRc rc = ImRegisterFsDeletion(deletion.node, id, hides)) return rc;
     (void)POINT("im.fs.delete");
     ImRc rc = deletion.backups ? endRestores(deletion, id) : imOk;
     if (!rc) rc = ImDeleteFsObjects(deletion, id, status);
     if (!rc && deletion.percent == 100 && !status.isCancelled()) rc = removeIfUnreferenced(deletion, id);
     if (rc != imAborted && !status.isCancelled()) forget(deletion, {&id, 1});
-    ImUnregisterFsDeletion(deletion.node, id);
+    ImUnregisterFsDeletion(deletion.node, id, hides);
     return rc == imNoFs ? imOk : rc; // deleted by another process
 }
 

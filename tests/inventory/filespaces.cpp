@@ -148,6 +148,20 @@ TEST_F(FilespaceTest, NobodyFindsAFilespaceThatIsBeingDeleted)
     EXPECT_NE(add("/home"), id);
 }
 
+TEST_F(FilespaceTest, CanOnlyBeReadWhileAUsersFilesAreDeleted)
+{
+    const std::uint32_t id = add("/home");
+    const auto start = [&](tmTxnDesc* txn) { return imUpdateFsBackupStart(txn, node, id); };
+    const auto isDefined = [&](tmTxnDesc* txn) { return imIsFsDefined(txn, node, id) ? imOk : imNoFs; };
+    ASSERT_EQ(ImRegisterFsDeletion(node, id, false), imOk);
+    EXPECT_EQ(find("/home"), id);
+    EXPECT_EQ(done(isDefined), imNoFs);
+    EXPECT_EQ(done(start), imNoFs);
+    ImUnregisterFsDeletion(node, id, false);
+    EXPECT_EQ(done(isDefined), imOk);
+    EXPECT_EQ(done(start), imOk);
+}
+
 TEST_F(FilespaceTest, ABackupDuringWhichObjectsWereDeletedIsNotComplete)
 {
     const std::uint32_t id = add("/home");
