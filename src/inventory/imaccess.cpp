@@ -77,10 +77,10 @@ static ImRc nextNumber(tmTxnDesc* txn, AccessRule& rule)
 
 static ImRc lockForNew(tmTxnDesc* txn, const AccessRule& rule)
 {
-    if (rule.fs && !imIsFsDefined(txn, rule.node, rule.fs)) return imNoFs;
     if (ImLockInventory(txn, LockMode::intentExclusive)) return imLockConflict;
     if (ImLockNode(txn, rule.node, LockMode::exclusiveIntentExclusive)) return imLockConflict;
     if (const ImRc rc = imLockFs(txn, rule.node, rule.fs, LockMode::exclusive)) return rc;
+    if (rule.fs && !imIsFsDefined(txn, rule.node, rule.fs)) return imNoFs;
     return imLockFs(txn, rule.node, rulesAsFs, LockMode::exclusive);
 }
 

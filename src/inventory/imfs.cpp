@@ -35,9 +35,18 @@ static int removeName(tmTxnDesc* txn, const Filespace& fs)
     return name.id == fs.id ? filespaceNames.remove(txn, name) : tbOk;
 }
 
+static std::uint64_t packed(std::uint32_t node, std::uint32_t id) { return std::uint64_t{node} << 32 | id; }
+
+static std::atomic<std::uint64_t>& placeOf(std::uint64_t key)
+{
+    return IMV->definedFs[(key * 0x9E3779B97F4A7C15) >> 52];
+}
+
 ImRc imRemoveFs(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id)
 {
     Filespace fs{node, id};
+    std::uint64_t key = packed(node, id);
+    placeOf(key).compare_exchange_strong(key, 0);
     int rc = filespaces.fetch(txn, fs);
     if (rc == tbNotFound) return imNoFs;
     if (!rc) rc = removeName(txn, fs);
@@ -98,25 +107,10 @@ ImRc imAddFs(tmTxnDesc* txn, Filespace& fs)
 
 // ---- Deletion ------------------------------------------------------------------------------------------------------
 
-static std::uint64_t packed(std::uint32_t node, std::uint32_t id) { return std::uint64_t{node} << 32 | id; }
-
-static std::atomic<std::uint64_t>& placeOf(std::uint64_t key)
+void ImRegisterFsDeletion(std::uint32_t node, std::uint32_t id, bool hides)
 {
-    return IMV->definedFs[(key * 0x9E3779B97F4A7C15) >> 52];
-}
-
-ImRc ImRegisterFsDeletion(std::uint32_t node, std::uint32_t id, bool hides)
-{
-    tmTxn txn(HERE); // only for the lock
-    if (!txn) return imInternal;
-    if (imLockFs(txn, node, id, LockMode::exclusive)) return imLockConflict;
-    {
-        const Locked lock(IMV->mutex);
-        (hides ? IMV->deletedFs : IMV->closedFs).insert({node, id});
-    }
-    std::uint64_t key = packed(node, id);
-    placeOf(key).compare_exchange_strong(key, 0);
-    return imOk;
+    const Locked lock(IMV->mutex);
+    (hides ? IMV->deletedFs : IMV->closedFs).insert({node, id});
 }
 
 void ImUnregisterFsDeletion(std::uint32_t node, std::uint32_t id, bool hides)

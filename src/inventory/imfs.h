@@ -22,9 +22,9 @@ inline constexpr std::uint16_t imUnicodeFs = 0x7000;
 // Renames a filespace, and the virtual filespace (see imvfs.h) that has the same name.
 [[nodiscard]] ImRc imUpdateFsName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, const std::string& newName);
 
-// Between ImRegisterFsDeletion and ImUnregisterFsDeletion the filespace cannot be changed. With `hides` it counts as
-// being deleted.
-[[nodiscard]] ImRc ImRegisterFsDeletion(std::uint32_t node, std::uint32_t id, bool hides = true);
+// Between ImRegisterFsDeletion and ImUnregisterFsDeletion no change of the filespace begins, and no restore of it.
+// hides: it also counts as being deleted.
+void ImRegisterFsDeletion(std::uint32_t node, std::uint32_t id, bool hides = true);
 void ImUnregisterFsDeletion(std::uint32_t node, std::uint32_t id, bool hides = true);
 bool imIsFsBeingDeleted(std::uint32_t node, std::uint32_t id);
 

@@ -159,10 +159,15 @@ static void remember(const ImFsDeletion& deletion)
     if (!imTableRc(HERE, rc, DIAG_TB_INSERT, fsToDelete)) (void)imCommit(HERE, txn);
 }
 
-static void hide(std::uint32_t node, std::span<const std::uint32_t> ids)
+// Closes filespaces for changes. The files of other users stay and can be restored while one user's files are deleted.
+static void close(const ImFsDeletion& deletion, std::span<const std::uint32_t> ids)
 {
-    const Locked lock(IMV->mutex);
-    for (const std::uint32_t id : ids) IMV->deletedFs.insert({node, id});
+    for (const std::uint32_t id : ids) ImRegisterFsDeletion(deletion.node, id, deletion.owner.empty());
+}
+
+static void open(const ImFsDeletion& deletion)
+{
+    for (const std::uint32_t id : deletion.ids) ImUnregisterFsDeletion(deletion.node, id, deletion.owner.empty());
 }
 
 // Deletes the record of an unfinished deletion.
@@ -176,12 +181,19 @@ static void forget(const ImFsDeletion& deletion, std::span<const std::uint32_t> 
         if (rc == tbNotFound) rc = tbOk;
     }
     if (!imTableRc(HERE, rc, DIAG_TB_DELETE, fsToDelete) && !imCommit(HERE, txn)) return;
-    outDiagf(HERE, "%zu filespaces of node %s stay hidden until the next start, which deletes them.", ids.size(),
+    outDiagf(HERE, "%zu filespaces of node %s stay closed until the next start, which deletes them.", ids.size(),
              deletion.nodeName.c_str());
-    hide(deletion.node, ids);
+    close(deletion, ids);
 }
 
 // ---- The process ---------------------------------------------------------------------------------------------------
+
+// Waits for changes that began before the filespace was closed.
+static ImRc awaitChanges(std::uint32_t node, std::uint32_t id)
+{
+    tmTxn txn(HERE);
+    return txn ? imLockFs(txn, node, id, LockMode::exclusive) : imInternal;
+}
 
 // Checks that no restore needs the filespace.
 static ImRc endRestores(const ImFsDeletion& deletion, std::uint32_t id)
@@ -196,14 +208,12 @@ static ImRc endRestores(const ImFsDeletion& deletion, std::uint32_t id)
 
 static ImRc deleteFilespace(const ImFsDeletion& deletion, std::uint32_t id, procStatus& status)
 {
-    const bool hides = deletion.owner.empty(); // else the files of other users stay, and can be restored meanwhile
-    if (const ImRc rc = ImRegisterFsDeletion(deletion.node, id, hides)) return rc;
+    if (const ImRc rc = awaitChanges(deletion.node, id)) return rc;
     (void)POINT("im.fs.delete");
     ImRc rc = deletion.backups ? endRestores(deletion, id) : imOk;
     if (!rc) rc = ImDeleteFsObjects(deletion, id, status);
     if (!rc && deletion.percent == 100 && !status.isCancelled()) rc = removeIfUnreferenced(deletion, id);
     if (rc != imAborted && !status.isCancelled()) forget(deletion, {&id, 1});
-    ImUnregisterFsDeletion(deletion.node, id, hides);
     return rc == imNoFs ? imOk : rc; // deleted by another process
 }
 
@@ -224,6 +234,7 @@ static Message<Text, Text> startMessageOf(const ImFsDeletion& deletion)
     return deletion.archives ? IMFS_DELPA_STARTED : IMFS_DELPS_STARTED;
 }
 
+// The caller has closed the filespaces. They are opened, unless the next start continues the deletion.
 static bool deleteAll(const ImFsDeletion& deletion, procStatus& status)
 {
     outStreamDesc* const out = procListener();
@@ -236,10 +247,10 @@ static bool deleteAll(const ImFsDeletion& deletion, procStatus& status)
         isAnyKept = isAnyKept || rc == imRetained;
         if (rc == imRetained) rc = imOk;
     }
-    if (admIsHalting() && (!status.isCancelled() || status.isInterrupted()))
-        hide(deletion.node, deletion.ids); // the next start continues
-    else if (rc || status.isCancelled())
-        forget(deletion, deletion.ids);
+    if (!admIsHalting() || (status.isCancelled() && !status.isInterrupted())) {
+        if (rc || status.isCancelled()) forget(deletion, deletion.ids);
+        open(deletion);
+    }
     if (rc == imNoLogSpace) outTextLogf(out, IMFS_NO_LOG_SPACE);
     if (rc == imNoDbSpace) outTextLogf(out, IMFS_NO_DB_SPACE);
     const bool isCancelled = status.isCancelled() || rc == imCancelled;
@@ -256,10 +267,12 @@ ProcRc imBeginFsDeletion(const ImFsDeletion& deletion, outStreamDesc* out, bool 
     ProcessNumber number = 0;
     const auto work = [deletion](procStatus& status) { return deleteAll(deletion, status); };
     remember(deletion);
+    close(deletion, deletion.ids); // before a client is told that it has begun
     const ProcRc rc = procBeginProcess(outGetMsgText(RESP_DELETE_FILESPACE), std::make_shared<DeletionStatus>(deletion),
                                        work, &number, waits ? out : nullptr);
     if (rc == procNoThread) {
         forget(deletion, deletion.ids);
+        open(deletion);
         outTextf(out, IMFS_DEL_PROCESS_NOT_STARTED, deletion.nodeName);
     }
     if (number) outTextf(out, IMFS_DEL_PROCESS_STARTED, deletion.shownName, deletion.nodeName, number);
@@ -287,15 +300,11 @@ int imResumeFsDeletions()
     std::vector<ImFsDeletion> deletions;
     if (readInterrupted(deletions)) return -1;
     for (const ImFsDeletion& deletion : deletions) {
-        hide(deletion.node, deletion.ids);
+        close(deletion, deletion.ids);
         outMsgf(IMFS_DEL_TXNABORTRETRY, deletion.shownName, deletion.nodeName);
-        const auto work = [deletion](procStatus& status) {
-            const bool isDone = deleteAll(deletion, status);
-            for (const std::uint32_t id : deletion.ids) ImUnregisterFsDeletion(deletion.node, id);
-            return isDone;
-        };
+        const auto work = [deletion](procStatus& status) { return deleteAll(deletion, status); };
         if (procBeginProcess(outGetMsgText(RESP_DELETE_FILESPACE), std::make_shared<DeletionStatus>(deletion), work))
-            outDiagf(HERE, "The filespaces stay hidden until the next start, which tries it again.");
+            outDiagf(HERE, "The filespaces stay closed until the next start, which tries it again.");
     }
     return 0;
 }

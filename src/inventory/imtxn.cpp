@@ -90,13 +90,12 @@ ImRc imPrepareUpdate(tmTxnDesc* txn, ImTxn*& part, ImCopy kind, std::uint32_t no
         if (const ImRc rc = ImIsArchConverted(*part, node)) return rc;
     const FsKey key{node, fs};
     if (hasLocks(*part, kind, key, access)) return imOk;
-    if (!imIsFsDefined(txn, node, fs)) return imNoFs;
-
     const bool nodeOnly = locksNode(*part, kind, node);
     if (imLockNodeOrFs(txn, node, fs, nodeOnly, access)) {
         TRACE(IMLOCK, "Unable to lock filespace %u for node %u.", fs, node);
         return imLockConflict;
     }
+    if (!imIsFsDefined(txn, node, fs)) return imNoFs; // asked under the lock, which a deletion awaits
     if (part->locked != key) part->nodeMode = part->fsMode = LockMode::none;
     part->locked = key;
     (nodeOnly ? part->nodeMode : part->fsMode) = access;

@@ -101,9 +101,7 @@ static int read(NodeSession& node, const Verb& verb, const RequestFields& fields
     restore.parameter7 = verb[fields.txnByteLimit];
     restore.parameter8 = verb[fields.confirmSize];
     restore.options = nodeTextOf(verb, fields.options);
-    std::string fsName;
-    const ImRc rc = imGetFsName(*node.txn, restore.node, restore.fs, fsName);
-    return rc == imNoFs ? nodeNoFs : nodeReasonOf(node, rc);
+    return imIsFsDefined(*node.txn, restore.node, restore.fs) ? nodeOk : nodeNoFs;
 }
 
 // ---- The restore ---------------------------------------------------------------------------------------------------

@@ -353,7 +353,7 @@ TEST_F(BackupQueryTest, UsersAndOtherNodesSeeOnlyWhatTheyMay)
 TEST_F(BackupQueryTest, NothingIsFoundInAFilespaceThatIsBeingDeleted)
 {
     keep(file("/dir", "/a"));
-    ASSERT_EQ(ImRegisterFsDeletion(node, fs), imOk);
+    ImRegisterFsDeletion(node, fs);
     EXPECT_TRUE(ask(here()).empty());
     ImUnregisterFsDeletion(node, fs);
     EXPECT_EQ(ask(here()).size(), 1u);

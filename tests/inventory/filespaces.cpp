@@ -132,8 +132,8 @@ TEST_F(FilespaceTest, NobodyFindsAFilespaceThatIsBeingDeleted)
         return imIsFsDefined(txn, node, asked);
     };
     EXPECT_TRUE(isDefined(id));
-    ASSERT_EQ(ImRegisterFsDeletion(node, id), imOk);
-    ASSERT_EQ(ImRegisterFsDeletion(node, id), imOk); // a second deletion
+    ImRegisterFsDeletion(node, id);
+    ImRegisterFsDeletion(node, id); // a second deletion
     ImUnregisterFsDeletion(node, id);
     EXPECT_FALSE(isDefined(id));
     EXPECT_TRUE(isDefined(other));
@@ -146,20 +146,6 @@ TEST_F(FilespaceTest, NobodyFindsAFilespaceThatIsBeingDeleted)
     ImUnregisterFsDeletion(node, id);
     EXPECT_FALSE(isDefined(id));
     EXPECT_NE(add("/home"), id);
-}
-
-TEST_F(FilespaceTest, CanOnlyBeReadWhileAUsersFilesAreDeleted)
-{
-    const std::uint32_t id = add("/home");
-    const auto start = [&](tmTxnDesc* txn) { return imUpdateFsBackupStart(txn, node, id); };
-    const auto isDefined = [&](tmTxnDesc* txn) { return imIsFsDefined(txn, node, id) ? imOk : imNoFs; };
-    ASSERT_EQ(ImRegisterFsDeletion(node, id, false), imOk);
-    EXPECT_EQ(find("/home"), id);
-    EXPECT_EQ(done(isDefined), imNoFs);
-    EXPECT_EQ(done(start), imNoFs);
-    ImUnregisterFsDeletion(node, id, false);
-    EXPECT_EQ(done(isDefined), imOk);
-    EXPECT_EQ(done(start), imOk);
 }
 
 TEST_F(FilespaceTest, ABackupDuringWhichObjectsWereDeletedIsNotComplete)

@@ -147,6 +147,25 @@ TEST_F(NodeFilespaces, StayWhenTheClientTakesTheirDeletionBack)
     EXPECT_EQ(names(ann, "ANN"), "0: /home " + unicodeName + " ");
 }
 
+TEST_F(NodeFilespaces, CanOnlyBeReadFromTheAnswerOnWhileAUsersFilesAreDeleted)
+{
+    static constexpr const char* begin = "proc.begins";
+    command("update node ann backdelete=yes archdelete=yes");
+    NodeClient jane = enter({.name = "ANN", .owner = "jane"});
+    const std::string before = names(ann, "ANN");
+    const VerbBuilder late = newBackup("/late", 0).set(vb::BackInsNormEnhanced::owner, "jane");
+    pointHold(begin);
+    EXPECT_EQ(jane.change(fsDeletion(1, 0)), nodeOk);
+    ASSERT_TRUE(pointAwait(begin));
+    EXPECT_EQ(names(ann, "ANN"), before);
+    EXPECT_EQ(jane.change(late), nodeNoFs) << "it would be deleted, too";
+    EXPECT_TRUE(ann.send(newRestore("ANN", 1)));
+    EXPECT_EQ(ann.receive()[vb::EndNoQueryRestore::result], nodeNoFs);
+    pointRelease(begin);
+    EXPECT_TRUE(server.says(IMFS_DEL_COMPLETE));
+    EXPECT_TRUE(untilTrue([&] { return jane.change(late) == nodeOk; }));
+}
+
 TEST_F(NodeFilespaces, GoOnBeingDeletedAfterAKill)
 {
     static constexpr const char* begin = "im.fs.delete";

@@ -318,7 +318,7 @@ TEST_F(NodeRestores, AreNotCompleteBecauseTheirFilespaceIsToBeDeleted)
     for (int i = 0; i < objects; i++) file("/" + std::to_string(i));
     RestoreClient ann(server.connect());
     EXPECT_EQ(ann.restore(request(), 1), -1);
-    EXPECT_EQ(ImRegisterFsDeletion(idOf("ANN"), fs), imOk);
+    ImRegisterFsDeletion(idOf("ANN"), fs);
     EXPECT_TRUE(ann.confirm());
     EXPECT_EQ(ann.goOn(), nodeNoFs);
     ImUnregisterFsDeletion(idOf("ANN"), fs);
