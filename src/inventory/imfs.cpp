@@ -91,13 +91,19 @@ ImRc imFindFsName(tmTxnDesc* txn, std::uint32_t node, const std::string& name, s
     return rc == tbNotFound ? imNoFs : imTableRc(HERE, rc, DIAG_TB_FETCH, filespaceNames);
 }
 
+static bool isClosed(const FsKey& fs)
+{
+    const Locked lock(IMV->mutex);
+    return IMV->deletedFs.contains(fs) || IMV->closedFs.contains(fs);
+}
+
 ImRc imAddFs(tmTxnDesc* txn, Filespace& fs)
 {
     if (const ImRc rc = checkName(fs.node, fs.name)) return rc;
     if (fs.info.size() > imLongestFsInfo || fs.type.size() > imLongestFsType) return imNameTooLong;
     if (lockNames(txn, fs.node)) return imLockConflict;
     const ImRc found = imFindFsName(txn, fs.node, fs.name, fs.id);
-    if (!found && imIsFsBeingDeleted(fs.node, fs.id)) return imLockConflict; // the name is not free yet
+    if (!found && isClosed({fs.node, fs.id})) return imLockConflict; // nothing can be stored there yet
     if (found != imNoFs) return found;
 
     if (const ImRc rc = imAssignFsId(txn, fs.node, fs.id)) return rc;
@@ -188,12 +194,6 @@ static bool addsFilespaces(const tmTxnDesc* txn)
 {
     const auto* const part = static_cast<const ImTxn*>(tmGetAnchor(tmPartIm, txn));
     return part && part->addsFs;
-}
-
-static bool isClosed(const FsKey& fs)
-{
-    const Locked lock(IMV->mutex);
-    return IMV->deletedFs.contains(fs) || IMV->closedFs.contains(fs);
 }
 
 bool imIsFsDefined(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id)

@@ -1,4 +1,4 @@
-// Deletes filespaces, which are hidden meanwhile, or a user's objects in them.
+// Deletes filespaces, or a part of their objects. Nothing can be stored in them meanwhile.
 #include "inventory/imfsdelete.h"
 
 #include <span>
@@ -159,15 +159,14 @@ static void remember(const ImFsDeletion& deletion)
     if (!imTableRc(HERE, rc, DIAG_TB_INSERT, fsToDelete)) (void)imCommit(HERE, txn);
 }
 
-// Closes filespaces for changes. The files of other users stay and can be restored while one user's files are deleted.
-static void close(const ImFsDeletion& deletion, std::span<const std::uint32_t> ids)
+static void close(std::uint32_t node, std::span<const std::uint32_t> ids)
 {
-    for (const std::uint32_t id : ids) ImRegisterFsDeletion(deletion.node, id, deletion.owner.empty());
+    for (const std::uint32_t id : ids) ImRegisterFsDeletion(node, id, false);
 }
 
-static void open(const ImFsDeletion& deletion)
+static void open(std::uint32_t node, std::span<const std::uint32_t> ids)
 {
-    for (const std::uint32_t id : deletion.ids) ImUnregisterFsDeletion(deletion.node, id, deletion.owner.empty());
+    for (const std::uint32_t id : ids) ImUnregisterFsDeletion(node, id, false);
 }
 
 // Deletes the record of an unfinished deletion.
@@ -183,24 +182,18 @@ static void forget(const ImFsDeletion& deletion, std::span<const std::uint32_t> 
     if (!imTableRc(HERE, rc, DIAG_TB_DELETE, fsToDelete) && !imCommit(HERE, txn)) return;
     outDiagf(HERE, "%zu filespaces of node %s stay closed until the next start, which deletes them.", ids.size(),
              deletion.nodeName.c_str());
-    close(deletion, ids);
+    close(deletion.node, ids);
 }
 
 // ---- The process ---------------------------------------------------------------------------------------------------
 
-// Waits for changes that began before the filespace was closed.
-static ImRc awaitChanges(std::uint32_t node, std::uint32_t id)
-{
-    tmTxn txn(HERE);
-    return txn ? imLockFs(txn, node, id, LockMode::exclusive) : imInternal;
-}
-
-// Checks that no restore needs the filespace.
-static ImRc endRestores(const ImFsDeletion& deletion, std::uint32_t id)
+// Waits for changes that began before the filespace was closed, and checks that no restore needs it.
+static ImRc awaitOthers(const ImFsDeletion& deletion, std::uint32_t id)
 {
     tmTxn txn(HERE);
     if (!txn) return imNoMemory;
-    const ImRc rc = imCheckRestores(txn, deletion.node, id);
+    if (imLockFs(txn, deletion.node, id, LockMode::exclusive)) return imLockConflict;
+    const ImRc rc = deletion.backups ? imCheckRestores(txn, deletion.node, id) : imOk;
     if (rc == imLockConflict)
         outTextLogf(procListener(), IMFS_DEL_TXNABORT_PENDING_RESTORE, deletion.shownName, deletion.nodeName);
     return rc ? rc : imCommit(HERE, txn);
@@ -208,12 +201,14 @@ static ImRc endRestores(const ImFsDeletion& deletion, std::uint32_t id)
 
 static ImRc deleteFilespace(const ImFsDeletion& deletion, std::uint32_t id, procStatus& status)
 {
-    if (const ImRc rc = awaitChanges(deletion.node, id)) return rc;
+    const bool hides = deletion.owner.empty(); // a user's deletion leaves the files of other users
+    if (const ImRc rc = awaitOthers(deletion, id)) return rc;
+    if (hides) ImRegisterFsDeletion(deletion.node, id);
     (void)POINT("im.fs.delete");
-    ImRc rc = deletion.backups ? endRestores(deletion, id) : imOk;
-    if (!rc) rc = ImDeleteFsObjects(deletion, id, status);
+    ImRc rc = ImDeleteFsObjects(deletion, id, status);
     if (!rc && deletion.percent == 100 && !status.isCancelled()) rc = removeIfUnreferenced(deletion, id);
     if (rc != imAborted && !status.isCancelled()) forget(deletion, {&id, 1});
+    if (hides) ImUnregisterFsDeletion(deletion.node, id);
     return rc == imNoFs ? imOk : rc; // deleted by another process
 }
 
@@ -234,22 +229,25 @@ static Message<Text, Text> startMessageOf(const ImFsDeletion& deletion)
     return deletion.archives ? IMFS_DELPA_STARTED : IMFS_DELPS_STARTED;
 }
 
-// The caller has closed the filespaces. They are opened, unless the next start continues the deletion.
+// The caller has closed the filespaces. Each is opened when it is done, unless the next start continues the deletion.
 static bool deleteAll(const ImFsDeletion& deletion, procStatus& status)
 {
     outStreamDesc* const out = procListener();
     outTextLogf(out, startMessageOf(deletion), deletion.shownName, deletion.nodeName);
     ImRc rc = imOk;
     bool isAnyKept = false;
-    for (const std::uint32_t id : deletion.ids) {
-        if (rc || status.isCancelled()) break;
-        rc = deleteWithRetries(deletion, id, status);
+    std::span<const std::uint32_t> left = deletion.ids;
+    while (!left.empty() && !rc && !status.isCancelled()) {
+        rc = deleteWithRetries(deletion, left.front(), status);
         isAnyKept = isAnyKept || rc == imRetained;
         if (rc == imRetained) rc = imOk;
+        if (rc || status.isCancelled()) break;
+        open(deletion.node, left.first(1));
+        left = left.subspan(1);
     }
     if (!admIsHalting() || (status.isCancelled() && !status.isInterrupted())) {
-        if (rc || status.isCancelled()) forget(deletion, deletion.ids);
-        open(deletion);
+        if (!left.empty()) forget(deletion, left);
+        open(deletion.node, left);
     }
     if (rc == imNoLogSpace) outTextLogf(out, IMFS_NO_LOG_SPACE);
     if (rc == imNoDbSpace) outTextLogf(out, IMFS_NO_DB_SPACE);
@@ -267,12 +265,12 @@ ProcRc imBeginFsDeletion(const ImFsDeletion& deletion, outStreamDesc* out, bool 
     ProcessNumber number = 0;
     const auto work = [deletion](procStatus& status) { return deleteAll(deletion, status); };
     remember(deletion);
-    close(deletion, deletion.ids); // before a client is told that it has begun
+    close(deletion.node, deletion.ids); // before a client is told that it has begun
     const ProcRc rc = procBeginProcess(outGetMsgText(RESP_DELETE_FILESPACE), std::make_shared<DeletionStatus>(deletion),
                                        work, &number, waits ? out : nullptr);
     if (rc == procNoThread) {
         forget(deletion, deletion.ids);
-        open(deletion);
+        open(deletion.node, deletion.ids);
         outTextf(out, IMFS_DEL_PROCESS_NOT_STARTED, deletion.nodeName);
     }
     if (number) outTextf(out, IMFS_DEL_PROCESS_STARTED, deletion.shownName, deletion.nodeName, number);
@@ -300,7 +298,7 @@ int imResumeFsDeletions()
     std::vector<ImFsDeletion> deletions;
     if (readInterrupted(deletions)) return -1;
     for (const ImFsDeletion& deletion : deletions) {
-        close(deletion, deletion.ids);
+        close(deletion.node, deletion.ids);
         outMsgf(IMFS_DEL_TXNABORTRETRY, deletion.shownName, deletion.nodeName);
         const auto work = [deletion](procStatus& status) { return deleteAll(deletion, status); };
         if (procBeginProcess(outGetMsgText(RESP_DELETE_FILESPACE), std::make_shared<DeletionStatus>(deletion), work))

@@ -101,7 +101,7 @@ static int read(NodeSession& node, const Verb& verb, const RequestFields& fields
     restore.parameter7 = verb[fields.txnByteLimit];
     restore.parameter8 = verb[fields.confirmSize];
     restore.options = nodeTextOf(verb, fields.options);
-    return imIsFsDefined(*node.txn, restore.node, restore.fs) ? nodeOk : nodeNoFs;
+    return nodeOk;
 }
 
 // ---- The restore ---------------------------------------------------------------------------------------------------
@@ -129,6 +129,10 @@ static int run(NodeSession& node, const RestoreSession& restore)
     const auto hasEnded = [&sess = node.sess] { return smHasEnded(sess) || !sess.connection->hasPeer(); };
     const ImRc rc = imRegisterRestore({restore, isProgressKnown, hasEnded}, share);
     if (rc) return reasonOfRegistration(node, rc);
+    if (isNew && !imIsFsDefined(*node.txn, restore.node, restore.fs)) { // a deletion looks for restores later
+        share->forget();
+        return nodeNoFs;
+    }
     if (nodeSendProgress(node, share->stamp(), 0) < 0) return nodeSessionLost;
     std::uint32_t objects = 0;
     const RestoreLimits limits{restore.parameter7, restore.parameter8, restore.parameter4 == 1, restore.parameter3 == 1,

@@ -183,7 +183,8 @@ TEST_F(NodeFilespaces, GoOnBeingDeletedAfterAKill)
     pointHold(begin);
     server.start();
     NodeClient again = enter({.name = "ANN"});
-    EXPECT_EQ(names(again, "ANN"), "2: "); // the filespaces are hidden before their deletion goes on
+    for (const char* const name : {"/home", "/usr"})
+        EXPECT_NE(again.change(newFs(name)), nodeOk) << "what is stored there would be deleted";
     pointsForget();
     EXPECT_TRUE(server.says(IMFS_DEL_COMPLETE));
     EXPECT_TRUE(untilTrue([&] { return again.change(newFs("/home")) == nodeOk; }));
@@ -206,7 +207,7 @@ TEST_F(NodeFilespaces, DoNotComeBackWhenTheServerHaltsInTheMiddle)
     halt.join();
     server.start();
     NodeClient again = enter({.name = "ANN"});
-    EXPECT_EQ(names(again, "ANN"), "2: ");
+    EXPECT_TRUE(untilTrue([&] { return names(again, "ANN") == "2: "; }));
 }
 
 TEST_F(NodeFilespaces, AreDeletedByWhoMayDeleteWhatTheyHold)
