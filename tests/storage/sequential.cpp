@@ -522,6 +522,30 @@ TEST_F(FilePool, TakesOnlyTheBytesOfSmallTransactions)
     EXPECT_EQ(statusOf(defined).megabytes, 2);
 }
 
+// Files of a later state are there after the database has been restored, so names run ahead of ids.
+TEST_F(FilePool, GivesNoVolumeTheNameOfALostOne)
+{
+    static constexpr std::uint32_t others = 8;
+    const auto storeOnNew = [&](std::uint64_t id) {
+        const std::string volume = volumeOf(storeAlone(id, 1000));
+        EXPECT_EQ(setAccess(volume, VolumeAccess::readOnly), ssOk);
+        return volume;
+    };
+    const std::string first = storeOnNew(1);
+    const auto id = static_cast<std::uint32_t>(std::stoul(first.substr(first.rfind('/') + 1), nullptr, 16));
+    for (const std::string& directory : files.directories)
+        for (std::uint32_t i = 1; i <= others; i++) {
+            char name[16];
+            std::snprintf(name, sizeof name, "/%08X.BFS", id + i);
+            File file;
+            EXPECT_EQ(file.open(directory + name, fileWrite | fileCreate), 0);
+        }
+    const std::string lost = storeOnNew(2);
+    EXPECT_EQ(fileRemove(lost), 0);
+    for (std::uint64_t next = 3; next < 6; next++) EXPECT_NE(storeOnNew(next), lost);
+    EXPECT_FALSE(fileExists(lost));
+}
+
 TEST_F(FilePool, LeavesAloneWhatIsSomebodyElses)
 {
     std::byte header[pvrBlockHeader];

@@ -89,6 +89,7 @@ static SsRc insert(const StoragePool& seen, const SequentialVolume& volume)
     if (const SsRc rc = ssFetch(txn, storagePools, pool, ssNoPool)) return rc;
     if (const SsRc rc = ssLock(txn, SsLock::volumeName, LockMode::exclusive, volume.name)) return rc;
     if (asIsSdVolume(volume.name)) return ssVolInUse; // a stream took the volume while it was mounted
+    if (PoolVolume lost{volume.name}; !poolVolumes.fetch(txn, lost)) return ssVolExists; // its file is gone
     const PoolVolume named{volume.name, volume.id, pool.id, Strategy::sequential, LocalDate(), {}};
     if (const SsRc rc = ssAddVolume(txn, named)) return rc;
     if (const SsRc rc = asInsertVolume(txn, volume)) return rc;
@@ -114,9 +115,12 @@ static SsRc make(tmTxnDesc* txn, const StoragePool& pool, const DevClass& devCla
     volume.isScratch = 1;
     volume.attributes = type->attributes();
     if (pool.reclamationType) asKeepVolume(volume, 0);
-    const SsRc rc = isMountedLater ? ssOk : insert(pool, volume);
+    SsRc rc = isMountedLater ? ssOk : insert(pool, volume);
     if (rc == ssVolInUse) return make(txn, pool, devClass, volume, isForAgent);
-    if (rc) type->remove(devClass, volume.name, true);
+    const std::string name = volume.name;
+    const bool isTaken = rc == ssVolExists;
+    if (isTaken) rc = make(txn, pool, devClass, volume, isForAgent); // passes over the file that is there now
+    if (rc || isTaken) type->remove(devClass, name, true);
     return rc;
 }
 
