@@ -706,16 +706,17 @@ ImRc imRegisterRestore(ImRestoreRequest request, std::unique_ptr<ImRestoreShare>
 
 ImRc imCancelRestore(const RestoreSession& row)
 {
+    bool isRunning = false; // then its last session clears the list
     if (const auto restore = imFindRestCtlP(row.stamp)) {
         const Locked lock(restore->mutex);
         restore->isGivenUp = true;
         restore->changed.broadcast();
-        if (restore->sessions) return imOk; // without sessions, the restore has just ended
+        isRunning = restore->sessions > 0;
     }
     tmTxn txn(HERE);
     ImRc rc = txn ? LockRestoreSession(txn, LockMode::exclusive) : imNoMemory;
     if (!rc) rc = endTransaction(HERE, txn, DelRestoreObjects(txn, row));
-    if (!rc) ImRestoreList(row.stamp).clear();
+    if (!rc && !isRunning) ImRestoreList(row.stamp).clear();
     return rc;
 }
 

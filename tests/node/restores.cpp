@@ -308,8 +308,8 @@ TEST_F(NodeRestores, AnInterruptedOneGoesOnWhereItWas)
     RestoreClient cancelled(server.connect());
     EXPECT_EQ(cancelled.restore(request(), 1), -1);
     command("cancel restore " + std::to_string(known().at(0).number));
+    EXPECT_TRUE(known().empty()) << "a crash would bring it back";
     EXPECT_EQ(cancelled.goOn(), -1);
-    EXPECT_TRUE(untilTrue([] { return known().empty(); }));
 }
 
 TEST_F(NodeRestores, AreNotCompleteBecauseTheirFilespaceIsToBeDeleted)
