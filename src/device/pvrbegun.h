@@ -17,6 +17,8 @@ public:
     PvrBegun& operator=(PvrBegun&&) = default;
     [[nodiscard]] int reserve(const std::string& volume); // before the volume is created; EEXIST: its name is taken
 
+    std::function<bool(const std::string& volume)> isTaken{}; // whether a volume whose file may be lost has the name
+
 private:
     File mark;
 };

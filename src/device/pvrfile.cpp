@@ -302,6 +302,7 @@ static PvrRc makeIn(const std::string& directory, std::uint32_t seed, const char
         char text[16];
         std::snprintf(text, sizeof text, "/%08X", seed);
         name = directory + text + ending;
+        if (begun.isTaken && begun.isTaken(name)) continue;
         PvrBegun mark;
         File file;
         int error = mark.reserve(name);

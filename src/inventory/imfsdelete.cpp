@@ -207,7 +207,6 @@ static ImRc deleteFilespace(const ImFsDeletion& deletion, std::uint32_t id, proc
     (void)POINT("im.fs.delete");
     ImRc rc = ImDeleteFsObjects(deletion, id, status);
     if (!rc && deletion.percent == 100 && !status.isCancelled()) rc = removeIfUnreferenced(deletion, id);
-    if (rc != imAborted && !status.isCancelled()) forget(deletion, {&id, 1});
     if (hides) ImUnregisterFsDeletion(deletion.node, id);
     return rc == imNoFs ? imOk : rc; // deleted by another process
 }
@@ -242,6 +241,7 @@ static bool deleteAll(const ImFsDeletion& deletion, procStatus& status)
         isAnyKept = isAnyKept || rc == imRetained;
         if (rc == imRetained) rc = imOk;
         if (rc || status.isCancelled()) break;
+        forget(deletion, left.first(1));
         open(deletion.node, left.first(1));
         left = left.subspan(1);
     }

@@ -124,13 +124,14 @@ int nodeSendProgress(NodeSession& node, Date restore, std::uint16_t newVolumes)
 static int run(NodeSession& node, const RestoreSession& restore)
 {
     const bool isProgressKnown = node.sess.funcMap.has(knowsProgress);
-    const bool isNew = restore.stamp.isNone();
+    if (!imIsFsDefined(*node.txn, restore.node, restore.fs)) return nodeNoFs;
     std::unique_ptr<ImRestoreShare> share;
     const auto hasEnded = [&sess = node.sess] { return smHasEnded(sess) || !sess.connection->hasPeer(); };
     const ImRc rc = imRegisterRestore({restore, isProgressKnown, hasEnded}, share);
     if (rc) return reasonOfRegistration(node, rc);
-    if (isNew && !imIsFsDefined(*node.txn, restore.node, restore.fs)) { // a deletion looks for restores later
-        share->forget();
+    const bool isNew = share->stamp() != restore.stamp;
+    if (!imIsFsDefined(*node.txn, restore.node, restore.fs)) { // a deletion has begun, and did not see the restore
+        if (isNew) share->forget();
         return nodeNoFs;
     }
     if (nodeSendProgress(node, share->stamp(), 0) < 0) return nodeSessionLost;

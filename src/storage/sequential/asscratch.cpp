@@ -89,12 +89,18 @@ static SsRc insert(const StoragePool& seen, const SequentialVolume& volume)
     if (const SsRc rc = ssFetch(txn, storagePools, pool, ssNoPool)) return rc;
     if (const SsRc rc = ssLock(txn, SsLock::volumeName, LockMode::exclusive, volume.name)) return rc;
     if (asIsSdVolume(volume.name)) return ssVolInUse; // a stream took the volume while it was mounted
-    if (PoolVolume lost{volume.name}; !poolVolumes.fetch(txn, lost)) return ssVolExists; // its file is gone
     const PoolVolume named{volume.name, volume.id, pool.id, Strategy::sequential, LocalDate(), {}};
     if (const SsRc rc = ssAddVolume(txn, named)) return rc;
     if (const SsRc rc = asInsertVolume(txn, volume)) return rc;
     if (const SsRc rc = asNoteHistory(txn, VolHistType::stgNew, volume)) return rc;
     return txn.end() == tmOk ? ssOk : ssInternal;
+}
+
+static bool isDefined(const std::string& volume)
+{
+    const tmTxn txn(HERE);
+    PoolVolume row{volume};
+    return txn && poolVolumes.fetch(txn, row) == tbOk;
 }
 
 // Claims the id before other transactions can see the row.
@@ -108,6 +114,7 @@ static SsRc make(tmTxnDesc* txn, const StoragePool& pool, const DevClass& devCla
     if (const SsRc rc = asClaim(txn, volume.id, false)) return rc;
     const bool isMountedLater = isForAgent && type->readLabel;
     PvrBegun begun; // after a crash, the next start deletes the file unless its row was committed
+    begun.isTaken = isDefined;
     if (const PvrRc rc = isMountedLater ? pvrOk : type->makeScratch(devClass, volume.id, ".BFS", volume.name, begun))
         return rc == pvrNoVolume ? ssNoSpace : asMapRc(rc);
     volume.pool = pool.id;
@@ -115,12 +122,9 @@ static SsRc make(tmTxnDesc* txn, const StoragePool& pool, const DevClass& devCla
     volume.isScratch = 1;
     volume.attributes = type->attributes();
     if (pool.reclamationType) asKeepVolume(volume, 0);
-    SsRc rc = isMountedLater ? ssOk : insert(pool, volume);
+    const SsRc rc = isMountedLater ? ssOk : insert(pool, volume);
     if (rc == ssVolInUse) return make(txn, pool, devClass, volume, isForAgent);
-    const std::string name = volume.name;
-    const bool isTaken = rc == ssVolExists;
-    if (isTaken) rc = make(txn, pool, devClass, volume, isForAgent); // passes over the file that is there now
-    if (rc || isTaken) type->remove(devClass, name, true);
+    if (rc) type->remove(devClass, volume.name, true);
     return rc;
 }
 
