@@ -195,8 +195,8 @@ TEST_F(VolumeAudit, DeletesAGroupForADamagedMemberOnlyWhenForced)
     EXPECT_TRUE(canRead(ids[1]) && canRead(ids[2]));
     audit("FIX=YES FORCEDELETION=YES");
     EXPECT_EQ(joe->run("QUERY CONTENT one").rows.size(), 0u);
-    EXPECT_EQ(joe->run("SELECT MESSAGE FROM ACTLOG WHERE MSGNO=4132 AND MESSAGE LIKE '%, 3 deleted, %'").rows.size(),
-              1u);
+    const std::string told = "SELECT MESSAGE FROM ACTLOG WHERE MSGNO=4132 AND MESSAGE LIKE '%, 3 deleted, %'";
+    EXPECT_TRUE(untilTrue([&] { return joe->run(told).rows.size() == 1; }));
 }
 
 TEST_F(VolumeAudit, OnlyMarksCopies)

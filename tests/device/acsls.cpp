@@ -149,7 +149,7 @@ TEST_F(Acsls, AnswerEveryRequestWhateverBecomesOfOthers)
     run("AUDIT VOLUME VOL002");
     awaitRest();
     for (const std::string volume : {"VOL001", "VOL002"}) // each one was also mounted for writing
-        EXPECT_EQ(run("QUERY ACTLOG SEARCH=" + volume + " MSGNO=8337").rows.size(), 2u);
+        EXPECT_TRUE(untilTrue([&] { return run("QUERY ACTLOG SEARCH=" + volume + " MSGNO=8337").rows.size() == 2; }));
     EXPECT_EQ(server.troubles(), "");
 
     platformOptions.acsTimeoutFactor = 0; // no wait for lost answers
