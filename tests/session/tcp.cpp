@@ -20,6 +20,7 @@
 #include "session/methods/ssl.h"
 #include "session/smmonitor.h"
 #include "session/smunauthenticated.h"
+#include "support/server.h"
 #include "support/testfolder.h"
 
 using Bytes = std::vector<std::byte>;
@@ -314,12 +315,6 @@ protected:
         platformOptions.sslFipsMode = false;
         platformOptions.sslCiphersTls.set("");
         platformOptions.commMethods.set({});
-    }
-    std::int64_t freePort()
-    {
-        Socket any;
-        EXPECT_EQ(any.listen(0), 0);
-        return any.port();
     }
 };
 

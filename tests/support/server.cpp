@@ -33,7 +33,7 @@ static constexpr std::uint32_t patienceMs = 10'000;
 // Uses ports that the system does not assign by itself. An abstract socket with the same number is held as long as the
 // server exists, so that other test processes do not take the port.
 static std::vector<int> portHolders;
-static int freePort()
+int freePort()
 {
     constexpr int first = 10'000, count = 20'000;
     static int next = static_cast<int>(getpid()) * 8 % count;

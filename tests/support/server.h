@@ -79,4 +79,5 @@ private:
     unsigned marksWritten GUARDED_BY(mutex) = 0, marksHeard GUARDED_BY(mutex) = 0;
 };
 
+int freePort(); // a port that no other test takes until this process ends
 bool untilTrue(const std::function<bool()>& isTrue, std::uint32_t milliseconds = 10'000);

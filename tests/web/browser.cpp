@@ -20,13 +20,6 @@
 #include "web/html.h"
 #include "web/id.h"
 
-static int freePort()
-{
-    Socket socket;
-    EXPECT_EQ(socket.listen(0), 0);
-    return socket.port();
-}
-
 namespace
 {
 class Browser : public testing::Test
