@@ -65,7 +65,7 @@ struct ImVars {
     std::uint64_t lastId GUARDED_BY(mutex) = 0, highId GUARDED_BY(mutex) = 0;
     bool retentionIsVerified GUARDED_BY(mutex) = false;
     ObjectRange range GUARDED_BY(mutex);
-    // Filespaces that are hidden, and others that only cannot be changed, once per deletion.
+    // Filespaces that are hidden, and those that are closed for changes, once per deletion.
     std::multiset<FsKey> deletedFs GUARDED_BY(mutex), closedFs GUARDED_BY(mutex);
 
     bool expirationRuns GUARDED_BY(mutex) = false;         // also during CLEANUP EXPTABLE
