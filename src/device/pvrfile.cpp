@@ -302,10 +302,10 @@ static PvrRc makeIn(const std::string& directory, std::uint32_t seed, const char
         char text[16];
         std::snprintf(text, sizeof text, "/%08X", seed);
         name = directory + text + ending;
-        if (begun.isTaken && begun.isTaken(name)) continue;
         PvrBegun mark;
         File file;
         int error = mark.reserve(name);
+        if (!error && begun.isTaken && begun.isTaken(name)) continue;
         if (!error) error = file.open(name, fileRead | fileWrite | fileCreate | fileExclusive);
         if (!error && (error = file.sync())) // else the file's name could be lost in a power failure
             (void)fileRemove(name);

@@ -109,6 +109,7 @@ ImRc imLeaveRestore(tmTxnDesc* txn, RestoreSession row)
 ImRc imFindFreeStamp(tmTxnDesc* txn, Date& stamp, std::set<Date> taken)
 {
     int rc;
+    taken.insert(stamp); // the client's, whose restore is gone: callers tell new restores by their new stamps
     for (const RestoreSession& row : restoreSessions.scan(txn, rc)) taken.insert(row.stamp);
     if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, restoreSessions);
     RestoreObject left;

@@ -310,6 +310,9 @@ TEST_F(NodeRestores, AnInterruptedOneGoesOnWhereItWas)
     command("cancel restore " + std::to_string(known().at(0).number));
     EXPECT_TRUE(known().empty()) << "a crash would bring it back";
     EXPECT_EQ(cancelled.goOn(), -1);
+    RestoreClient late(server.connect());
+    EXPECT_EQ(late.restore(request(cancelled.stamp)), nodeOk);
+    EXPECT_NE(late.stamp, cancelled.stamp) << "this is a new restore";
 }
 
 TEST_F(NodeRestores, AreNotCompleteBecauseTheirFilespaceIsToBeDeleted)
