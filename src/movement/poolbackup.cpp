@@ -38,22 +38,18 @@ public:
                std::vector<VolumeJob> given, std::unique_ptr<const DfBackup> begun)
         : PoolRun(request, pool.id, bfCopying, copyPool), copyPoolName(request.copyPool), copyPool(copyPool),
           isOfActiveData(poolTypeOf(copyPool) == PoolType::activeData), words(isOfActiveData ? ofActiveData : ofCopies),
-          preview(request.preview), nodes(isOfActiveData ? pmGetActiveDataNodeList(copyPool) : PoolNodes()),
-          out(outOf(given)), jobs(std::move(given)), onDisk(std::move(begun))
+          preview(request.preview), out(outOf(given)), jobs(std::move(given)), onDisk(std::move(begun))
     {
+        for (const std::uint32_t node : pmGetActiveDataNodeList(copyPool)) nodes.insert(node);
     }
-    bool takes(std::uint32_t node) const
-    {
-        return !isOfActiveData || std::binary_search(nodes.begin(), nodes.end(), node);
-    }
+    bool takes(std::uint32_t node) const { return !isOfActiveData || nodes.contains(node); }
     const std::string copyPoolName;
     const std::int32_t copyPool;
     const bool isOfActiveData;
     const BackupWords& words;
     const BackupPreview preview;
-    using PoolNodes = std::vector<std::uint32_t>;
-    const PoolNodes nodes; // the nodes whose data goes into an active-data pool
-    const BfVolumes out;   // volumes that cannot be read
+    std::set<std::uint32_t> nodes; // the nodes whose data goes into an active-data pool
+    const BfVolumes out;           // volumes that cannot be read
     VolumeList jobs;
     const std::unique_ptr<const DfBackup> onDisk; // knows the first bitfile that may lack a copy; null: all are checked
 
