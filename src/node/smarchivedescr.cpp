@@ -34,7 +34,7 @@ template <typename Answer> static int answerAll(NodeSession& node, const ImDescr
 static int sortArchives(NodeSession& node, const AskedNode& asked, bool& areSorted)
 {
     if (const ImRc rc = imIsArchConverted(*node.txn, asked.id, areSorted)) return nodeEndQuery(node, rc, false);
-    if (areSorted || !asked.isOwn) return nodeOk;
+    if (areSorted) return nodeOk;
     if (SmSendConfirm(node.sess) != 0) return smHasEnded(node.sess) ? nodeSessionLost : nodeOk;
     const ImRc rc = imStartArchiveConversion(asked.id);
     areSorted = rc == imOk;

@@ -35,6 +35,15 @@ protected:
         return verb;
     }
 
+    void letRead(const char* other, const std::string& low) const
+    {
+        AccessRule rule{
+            .node = ann, .copy = ImCopy::archive, .high = any, .low = low, .accessNode = other, .accessOwner = any};
+        tmTxn txn(HERE);
+        EXPECT_EQ(imAddAuthRule(txn, rule), imOk);
+        EXPECT_EQ(txn.end(), tmOk);
+    }
+
     NodeClient client = enter({.name = "ANN"});
     const std::uint32_t ann = idOf("ANN");
     const std::uint32_t fs = addHome(ann);
@@ -61,13 +70,7 @@ TEST_F(ArchiveRequests, FindArchives)
     descriptions.set(vb::ArchDescQry::node, "ANN").set(vb::ArchDescQry::description, any);
     EXPECT_EQ(bob.ask(question()), nodeNotFound);
     EXPECT_EQ(bob.ask(descriptions), nodeNotFound);
-    AccessRule rule{
-        .node = ann, .copy = ImCopy::archive, .high = any, .low = "b", .accessNode = "BOB", .accessOwner = any};
-    {
-        tmTxn txn(HERE);
-        EXPECT_EQ(imAddAuthRule(txn, rule), imOk);
-        EXPECT_EQ(txn.end(), tmOk);
-    }
+    letRead("BOB", "b");
     EXPECT_EQ(bob.ask(question()), nodeOk);
     EXPECT_EQ(bob.texts(vb::ArchQryRespEnhanced2::ll), "b ");
     EXPECT_EQ(bob.texts(vb::ArchQryRespEnhanced2::retentionRuns), "1 ");
@@ -227,20 +230,20 @@ TEST_F(ArchiveRequests, FindDescriptionsOnceTheArchivesAreSorted)
     VerbBuilder verb(VB_ArchDescQry);
     using namespace vb::ArchDescQry;
     verb.set(vb::ArchDescQry::node, "ANN").set(description, "first").set(owner, any).set(dateTo, foreverDate);
-    const auto ask = [&](std::uint8_t answerToConfirm) {
+    const auto ask = [&](NodeClient& who, std::uint8_t answerToConfirm) {
         std::string texts;
-        EXPECT_TRUE(client.send(VB_BeginTxn) && client.send(verb));
+        EXPECT_TRUE(who.send(VB_BeginTxn) && who.send(verb));
         for (;;) {
-            const Verb answer = client.receive();
+            const Verb answer = who.receive();
             if (!answer || answer.code() == VB_EndTxn) return texts + std::to_string(answer[vb::EndTxn::reason]);
             if (answer.code() == VB_ArchDescQryResp)
                 texts += std::string(answer[vb::ArchDescQryResp::description]) + " " +
                          std::string(answer[vb::ArchDescQryResp::fsName]) + " ";
             else if (answer.code() == VB_Confirm)
-                client.send(VerbBuilder(VB_ConfirmResp).set(vb::ConfirmResp::status, answerToConfirm));
+                who.send(VerbBuilder(VB_ConfirmResp).set(vb::ConfirmResp::status, answerToConfirm));
         }
     };
-    EXPECT_EQ(ask(2), "0");
+    EXPECT_EQ(ask(client, 2), "0");
     pointHold("proc.begins");
     std::thread operatorOfServer([] {
         procInfo process;
@@ -249,10 +252,13 @@ TEST_F(ArchiveRequests, FindDescriptionsOnceTheArchivesAreSorted)
         EXPECT_EQ(procCancelProcess(process.number), procOk);
         pointsForget();
     });
-    EXPECT_EQ(ask(1), std::to_string(nodeUnavailable));
+    EXPECT_EQ(ask(client, 1), std::to_string(nodeUnavailable));
     operatorOfServer.join();
-    EXPECT_EQ(ask(1), "first /home 0");
-    EXPECT_EQ(ask(2), "first /home 0"); // the client is not asked again
+    NodeClient bob = enter({.name = "BOB"});
+    letRead("BOB", any);
+    EXPECT_EQ(ask(bob, 2), "0");
+    EXPECT_EQ(ask(bob, 1), "first /home 0");
+    EXPECT_EQ(ask(client, 2), "first /home 0"); // the client is not asked again
 }
 
 TEST_F(ArchiveRequests, ReachMigratedFilesOnlyAsTheNodeItself)
