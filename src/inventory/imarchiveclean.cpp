@@ -1,7 +1,6 @@
 // Cleans up a node's archives. They are read backwards: a directory's newest archive is found first.
 #include "inventory/imarchiveclean.h"
 
-#include <array>
 #include <map>
 
 #include "inventory/im_private.h"
@@ -9,73 +8,11 @@
 #include "inventory/imdelete.h"
 #include "inventory/imdescription.h"
 #include "inventory/imfs.h"
-#include "inventory/imlongquery.h"
+#include "inventory/imqualify.h"
 #include "inventory/imretention.h"
-#include "kernel/unicode.h"
 #include "messages/inventory.h"
 #include "output/outmsg.h"
 #include "process/process.h"
-
-// ---- Is a directory needed? ----------------------------------------------------------------------------------------
-
-// The beginning of the high-level names of all files below the directory.
-static std::string pathOf(const StoredNames& directory)
-{
-    std::string path(withoutUnicodeTag(directory.high));
-    const std::string_view low = withoutUnicodeTag(directory.low);
-    if (!low.starts_with('\0')) path += low;
-    if (path.size() > 1) path += path[0];
-    return path;
-}
-
-template <typename Bounds>
-static ImRc findUser(tmTxnDesc* txn, const ArchiveObject& directory, bool anyDescription, const Bounds& from,
-                     const Bounds& to, bool& found)
-{
-    int rc;
-    for (const ArchiveObject& file : archiveObjects.scanBetween(txn, rc, {from, to}))
-        if (!imIsArchiveDateNone(file) && file.owner == directory.owner &&
-            (anyDescription || file.description == directory.description)) {
-            found = true;
-            return imOk;
-        }
-    return imTableRc(HERE, rc, DIAG_TB_FETCH, archiveObjects);
-}
-
-static ImRc findLongUser(tmTxnDesc* txn, const ArchiveObject& directory, bool anyDescription, const std::string& path,
-                         bool& found)
-{
-    tbScan parts;
-    if (const int rc = parts.open(txn, nameParts.name)) return imTableRc(HERE, rc, DIAG_TB_OPEN, nameParts);
-    ImNameQuery names(*parts.get(), directory.node, directory.fs, false);
-    names.from(path);
-    ImRc rc;
-    while (!found && !(rc = names.next())) {
-        if (!names.high().starts_with(path)) return imOk;
-        std::string high, low;
-        imMakeReference(names.id(), high, low);
-        const std::array<tbColValue, 5> key{directory.node, directory.fs, tbfield::get(ImObject::file), high, low};
-        if (const ImRc failed = findUser(txn, directory, anyDescription, key, key, found)) return failed;
-    }
-    return found || rc == imEnd ? imOk : rc;
-}
-
-ImRc imIsArchDirReferenced(tmTxnDesc* txn, const ArchiveObject& directory, bool anyDescription, bool& is)
-{
-    is = false;
-    StoredNames names{directory.high, directory.low};
-    if (const ImRc rc = ImFetchLongName(txn, directory.node, directory.fs, names.high, names.low)) return rc;
-    const std::string path = pathOf(names);
-    if (path.size() <= imLongestHighName) {
-        const std::string last = path + std::string(imLongestHighName - path.size(), '\xFF');
-        const tbColValue type = tbfield::get(ImObject::file);
-        const std::array<tbColValue, 4> from{directory.node, directory.fs, type, path},
-            to{directory.node, directory.fs, type, last};
-        const ImRc rc = findUser(txn, directory, anyDescription, from, to, is);
-        if (rc || is) return rc;
-    }
-    return findLongUser(txn, directory, anyDescription, path, is);
-}
 
 // ---- The work ------------------------------------------------------------------------------------------------------
 
@@ -177,7 +114,7 @@ ImRc Cleanup::examine(tmTxnDesc* reads, const ArchiveObject& directory)
 {
     bool isReferenced;
     counts.unique++;
-    const ImRc rc = imIsArchDirReferenced(reads, directory, false, isReferenced);
+    const ImRc rc = ImArchivedTrees().hasFiles(reads, directory, false, isReferenced);
     counts.unreferenced += !rc && !isReferenced;
     return rc;
 }

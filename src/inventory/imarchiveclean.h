@@ -3,7 +3,6 @@
 
 #include <string>
 
-#include "inventory/im.h"
 #include "process/process.h"
 
 enum class ImCleanup {
@@ -19,6 +18,3 @@ struct ImCleanupWork {
 };
 // Begins a process and reports that to `out`; with `waits` also the result.
 [[nodiscard]] ProcRc imBeginArchiveCleanup(const ImCleanupWork& work, outStreamDesc* out, bool waits);
-
-// Whether the owner has archived files below the directory, with the same description unless `anyDescription`.
-[[nodiscard]] ImRc imIsArchDirReferenced(tmTxnDesc* txn, const ArchiveObject& directory, bool anyDescription, bool& is);

@@ -16,6 +16,9 @@
 #include "inventory/imretention.h"
 #include "inventory/inventoryfixture.h"
 #include "kernel/pattern.h"
+#include "messages/inventory.h"
+#include "output/outmsg.h"
+#include "output/stream.h"
 #include "policy/pmset.h"
 #include "process/process.h"
 #include "support/server.h"
@@ -212,32 +215,36 @@ TEST_F(ArchiveTest, OthersFindWhatARuleLetsThemRead)
 
 // ---- Directories ---------------------------------------------------------------------------------------------------
 
-TEST_F(ArchiveTest, DirectoriesAreNeededByTheFilesBelowThem)
+TEST_F(ArchiveTest, StatisticsCountDirectoriesWithoutFiles)
 {
-    const std::string longName = "/" + std::string(1200, 'x');
-    const auto needs = [this](const ImObjectDesc& directory, const ImObjectDesc& below, const char* owner,
-                              const char* description, bool anyDescription) {
-        ArchiveObject row;
-        bool is = false;
-        const std::uint64_t id = insert(directory), user = insert(below, owner, description);
-        EXPECT_EQ(done([&](tmTxnDesc* txn) {
-                      EXPECT_EQ(ImGetArchiveRow(txn, id, row), imOk);
-                      EXPECT_EQ(imIsArchDirReferenced(txn, row, anyDescription, is), imOk);
-                      return imDeleteArchive(txn, as(), user); // a deleted file needs no directory
-                  }),
-                  imOk);
-        return is;
+    const auto store = [this](const std::string& high, const std::string& low, const ImObjectDesc& below,
+                              const char* owner = "JOE", const char* description = "first") {
+        ImObjectDesc directory = file(high, low);
+        directory.type = ImObject::directory;
+        insert(directory);
+        insert(below, owner, description);
     };
-    ImObjectDesc directory = file("/", "a"), longOne = file(longName + "/", "a");
-    directory.type = longOne.type = ImObject::directory;
-    EXPECT_TRUE(needs(directory, file("/a/", "f"), "JOE", "first", false));
-    EXPECT_TRUE(needs(directory, file("/a/b/", "f"), "JOE", "second", true));
-    EXPECT_TRUE(needs(directory, file("/a" + longName, "f"), "JOE", "first", false));
-    EXPECT_TRUE(needs(longOne, file(longName + "/a/b/", "f"), "JOE", "first", false));
-    EXPECT_FALSE(needs(directory, file("/a/", "f"), "JOE", "second", false));
-    EXPECT_FALSE(needs(directory, file("/a/", "f"), "TOM", "first", true));
-    EXPECT_FALSE(needs(directory, file("/ab/", "f"), "JOE", "first", false));
-    EXPECT_FALSE(needs(longOne, file(longName + "/ab/", "f"), "JOE", "first", false));
+    const auto isTold = [this](unsigned each, unsigned withoutFiles) {
+        const OutStream out = outOpenStream("AMENG", catchNothing, StreamType::command);
+        EXPECT_EQ(imBeginArchiveCleanup({node, "ANN", "COUNT"}, out.get(), true), procOk);
+        outCmdComplete(*out, 0);
+        std::string text;
+        for (StreamRecord record; outReadRecord(*out, record) == 0 && record.kind == RecordKind::text;)
+            text += record.text;
+        outCloseStream(out);
+        const std::string no = outGetMsgText(RESP_NO);
+        return text.find(outGetMsgText(IM_UPDATEARCH_NODE_STATS, "ANN", 1u, each, each, each, withoutFiles, no)) !=
+               text.npos;
+    };
+    store("", "/a", file("/a", "/f"));
+    store("/b", "/c", file("/b/c/d", "/f"));
+    store("/", "e", file("/e/", "f"));
+    store("", "/g", file("/gh", "/f"));
+    store("", "/i", file("/i", "/f"), "TOM");
+    store("", "/j", file("/j", "/f"), "JOE", "second");
+    EXPECT_TRUE(isTold(6, 3));
+    store("", "/k", file("/" + std::string(1200, 'x'), "/f")); // a long name counts for all directories
+    EXPECT_TRUE(isTold(7, 0));
 }
 
 TEST_F(ArchiveTest, CleaningUpLeavesOneOfEachDirectory)
