@@ -1,98 +1,31 @@
-// Finds the first and the last object that were stored in a time span.
+// Finds the lowest and the highest id of the objects that were stored in a time span.
 #include "inventory/imrange.h"
 
 #include "inventory/im_private.h"
 #include "output/outmsg.h"
-#include "output/trace.h"
 
-static ImRc readDate(tmTxnDesc* txn, const StoredObject& object, Date& inserted)
+// Reads all rows: the ids do not follow the dates, since imported objects keep the dates of their first storing.
+template <typename Row>
+static ImRc widen(tmTxnDesc* txn, const Table<Row>& table, const Date& begin, const Date& end, ImObjectSpan& span)
 {
-    BackupObject backup;
-    ArchiveObject archive;
-    SpaceManagedObject spaceManaged;
-    ImRc rc = imNotFound;
-    if (object.copy == ImCopy::backup) rc = ImGetBackupRow(txn, object.id, backup);
-    if (object.copy == ImCopy::archive) rc = ImGetArchiveRow(txn, object.id, archive);
-    if (object.copy == ImCopy::spaceManaged) rc = ImGetSpaceMgRow(txn, object.id, spaceManaged);
-    inserted = std::max({backup.inserted, archive.inserted, spaceManaged.inserted}); // only one row was found
-    return rc == imNotFound ? imOk : rc;
+    int rc;
+    TableScan<Row> rows = table.scan(txn, rc);
+    rows.readOnly(table.bitsOf(&Row::id, &Row::inserted));
+    for (const Row& row : rows) {
+        if (row.inserted < begin || end < row.inserted) continue;
+        if (!span.first.id || row.id < span.first.id) span.first = {row.id, row.inserted};
+        if (row.id > span.last.id) span.last = {row.id, row.inserted};
+    }
+    return imTableRc(HERE, rc, DIAG_TB_FETCH, table);
 }
 
-namespace
+static ImRc findSpan(tmTxnDesc* txn, const Date& begin, const Date& end, ImObjectSpan& span)
 {
-class DateSearch
-{
-public:
-    explicit DateSearch(tmTxnDesc* txn) : txn(txn) {}
-
-    ImRc open()
-    {
-        if (const ImRc rc = imTableRc(HERE, tbOpen(txn, storedObjects.name, table), DIAG_TB_OPEN, storedObjects))
-            return rc;
-        for (const bool backwards : {false, true}) {
-            int rc;
-            for (const StoredObject& object : storedObjects.scanBetween(*table, rc, {}, backwards)) {
-                (backwards ? lastId : firstId) = object.id;
-                break;
-            }
-            if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, storedObjects);
-        }
-        return firstId ? imOk : imNotFound;
-    }
-
-    ImRc find(const Date& begin, const Date& end, ImObjectSpan& found)
-    {
-        if (const ImRc rc = findEnd(true, begin, found.first)) return rc;
-        firstId = found.first.id; // a span without objects yields the next object after it
-        return findEnd(false, end, found.last);
-    }
-
-private:
-    // Finds the first object since `date` or, without `first`, the last one until `date`. If none: the nearest one.
-    ImRc findEnd(bool first, const Date& date, ImDatedObject& result)
-    {
-        std::uint64_t low = firstId, high = lastId;
-        if (const ImRc rc = next(first ? high : low, first ? low : high, first, result)) return rc;
-        while (low <= high) {
-            const std::uint64_t middle = low + (high - low) / 2;
-            ImDatedObject found;
-            if (const ImRc rc = next(middle, first ? high : low, !first, found)) return rc;
-            const bool isInside = !found.id || (first ? found.inserted >= date : found.inserted <= date);
-            if (isInside && found.id) result = found;
-            const std::uint64_t border = isInside ? middle : found.id;
-            if (first == isInside)
-                high = border - 1;
-            else
-                low = border + 1;
-        }
-        if (!result.id) result.id = first ? firstId : lastId; // no object has a date
-        TRACE(SETOBJRANGE, "Found object %s.", imFormatId(result.id).c_str());
-        return imOk;
-    }
-
-    // Finds the next object that has a date. Gives up after 1000 objects without a date; `found.id` is 0 then.
-    ImRc next(std::uint64_t from, std::uint64_t to, bool backwards, ImDatedObject& found)
-    {
-        int mostPassed = 1000, rc;
-        const tbColValue start = from, end = to;
-        const tbColumns startKey(&start, 1), endKey(&end, 1);
-        found = {};
-        for (const StoredObject& object : storedObjects.scanBetween(
-                 *table, rc, backwards ? tbBounds{endKey, startKey} : tbBounds{startKey, endKey}, backwards)) {
-            Date inserted{};
-            if (object.headerSize.value_or(0))
-                if (const ImRc failed = readDate(txn, object, inserted)) return failed;
-            if (!inserted.isNone()) found = {object.id, inserted};
-            if (found.id || !--mostPassed) break;
-        }
-        return imTableRc(HERE, rc, DIAG_TB_FETCH, storedObjects);
-    }
-
-    tmTxnDesc* const txn;
-    tbHandle* table = nullptr;
-    std::uint64_t firstId = 0, lastId = 0;
-};
-} // namespace
+    span = {};
+    ImRc rc = widen(txn, backupObjects, begin, end, span);
+    if (!rc) rc = widen(txn, archiveObjects, begin, end, span);
+    return rc ? rc : widen(txn, spaceManagedObjects, begin, end, span);
+}
 
 static ImRc writeRange(const ObjectRange& range)
 {
@@ -110,15 +43,23 @@ static ImRc writeRange(const ObjectRange& range)
 
 ImRc imSetObjectRange(tmTxnDesc* txn, const Date& begin, const Date& end, ImObjectSpan& found)
 {
-    DateSearch search(txn);
-    if (const ImRc rc = search.open()) return rc;
-    if (const ImRc rc = search.find(begin, end, found)) return rc;
+    ImRc rc = findSpan(txn, begin, end, found);
+    if (!rc && !found.first.id) { // the next object
+        rc = findSpan(txn, end, foreverDate, found);
+        found.last = found.first;
+    }
+    if (!rc && !found.first.id) { // the last one
+        rc = findSpan(txn, noDate, begin, found);
+        found.first = found.last;
+    }
+    if (rc || !found.first.id) return rc ? rc : imNotFound;
     ObjectRange range;
     range.begin = begin;
     range.end = end;
     range.low = found.first.id;
     range.high = found.last.id + 1;
-    if (const ImRc rc = writeRange(range)) return rc;
+    rc = writeRange(range);
+    if (rc) return rc;
     const Locked lock(IMV->mutex);
     IMV->range = range;
     return imOk;

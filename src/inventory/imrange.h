@@ -1,4 +1,4 @@
-// Finds the object ids assigned within a time span.
+// Finds the range of ids that has all objects of a time span.
 #pragma once
 
 #include <cstdint>
@@ -12,5 +12,6 @@ struct ImDatedObject {
 struct ImObjectSpan {
     ImDatedObject first{}, last{};
 };
-// Sets the range of SET OBJECTRANGE to the objects stored between these dates. imNotFound: there are no objects at all.
+// Sets the range of SET OBJECTRANGE to the objects stored between these dates or, if there are none, to the next one
+// or else the last one. imNotFound: there are no objects at all.
 [[nodiscard]] ImRc imSetObjectRange(tmTxnDesc* txn, const Date& begin, const Date& end, ImObjectSpan& found);

@@ -238,29 +238,28 @@ TEST_F(AccessTest, ASpanOfTimeIsFoundAmongTheObjects)
 {
     const auto at = [](int day) { return Date{120, 5, static_cast<std::uint8_t>(day)}; };
     std::vector<std::uint64_t> ids;
-    for (int day = 1; day <= 20; day++) {
-        ArchiveObject object{node, fs, ImObject::file, "/dir", std::to_string(day)};
-        object.inserted = at(day);
-        ids.push_back(store(object));
-        const std::uint64_t imported =
-            store(BackupObject{node, fs, ImState::active, ImObject::file, "/i", std::to_string(day)});
-        EXPECT_EQ(done([&](tmTxnDesc* txn) { return imSetHeaderSize(txn, imported, 0); }), imOk);
+    for (const int day : {1, 4, 5, 6, 7, 2, 2, 2, 2, 2, 9, 3, 3}) { // the older ones between the others are imported
+        ArchiveObject archive{node, fs, ImObject::file, "/dir", std::to_string(ids.size())};
+        BackupObject backup{node, fs, ImState::active, ImObject::file, "/dir", archive.low};
+        archive.inserted = backup.inserted = at(day);
+        ids.push_back(day % 2 ? store(archive) : store(backup));
     }
     const auto range = [&](const Date& begin, const Date& end) {
         ImObjectSpan span;
         EXPECT_EQ(done([&](tmTxnDesc* txn) { return imSetObjectRange(txn, begin, end, span); }), imOk);
         return std::pair(span.first.id, span.last.id);
     };
-    EXPECT_EQ(range(at(5), at(7)), std::pair(ids[4], ids[6]));
-    EXPECT_EQ(range(AddSeconds(at(5), 1), AddSeconds(at(7), -1)), std::pair(ids[5], ids[5]));
-    // If the range has no object, the next object is found.
-    EXPECT_EQ(range(AddSeconds(at(5), 1), AddSeconds(at(6), -1)), std::pair(ids[5], ids[5]));
+    EXPECT_EQ(range(at(5), at(7)), std::pair(ids[2], ids[4]));
+    EXPECT_EQ(range(AddSeconds(at(5), 1), AddSeconds(at(7), -1)), std::pair(ids[3], ids[3]));
+    EXPECT_EQ(range(at(2), at(2)), std::pair(ids[5], ids[9]));
+    // If the range has no object, the next object is found, or else the last one.
+    EXPECT_EQ(range(AddSeconds(at(5), 1), AddSeconds(at(6), -1)), std::pair(ids[3], ids[3]));
     EXPECT_EQ(range({100, 1, 1}, {100, 1, 2}), std::pair(ids[0], ids[0]));
-    EXPECT_EQ(range({130, 1, 1}, {130, 1, 2}), std::pair(ids[19], ids[19]));
-    EXPECT_EQ(range(at(1), at(20)), std::pair(ids[0], ids[19]));
+    EXPECT_EQ(range(at(10), at(20)), std::pair(ids[12], ids[12]));
+    EXPECT_EQ(range(at(5), at(20)), std::pair(ids[2], ids[10]));
     restart();
     ObjectRange stored;
     EXPECT_EQ(imGetObjectRange(nullptr, stored), imOk);
-    EXPECT_EQ(stored.low, ids[0]);
-    EXPECT_EQ(stored.high, ids[19] + 1);
+    EXPECT_EQ(stored.low, ids[2]);
+    EXPECT_EQ(stored.high, ids[10] + 1);
 }
