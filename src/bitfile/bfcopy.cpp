@@ -80,6 +80,7 @@ static BfRc openFirst(tmTxnDesc* txn, const BfPlaceWanted& wanted, const SsWish&
     BfRc refusal = bfTooLarge;
     for (SsRc found = ssFindTarget(txn, pool);; found = ssFindPool(txn, std::int32_t{pool.next}, pool)) {
         if (found) return bfStorageRc(found);
+        if (!wanted.copied && poolTypeOf(pool.id) != PoolType::primary) return bfNoPool; // would be the only copy
         cluster.strategy = pool.strategy;
         cluster.pool = pool.id;
         if (pool.reclamationType && wanted.copied)

@@ -135,7 +135,7 @@ BfRc bfCreate(BfSession& session, tmTxnDesc* txn, const BfNewObject& object, con
 
 BfObstacle bfFindObstacle(tmTxnDesc* txn, const std::string& agent, bool hasActivePools, StoragePool& pool)
 {
-    if (ssFindPool(txn, pool)) return BfObstacle::noPool;
+    if (ssFindPool(txn, pool) || poolTypeOf(pool.id) != PoolType::primary) return BfObstacle::noPool;
     if (pool.strategy != Strategy::sequential) return BfObstacle::disk;
     if (pool.reclamationType) return BfObstacle::retention;
     if (!pool.copyPools.empty() || hasActivePools) return BfObstacle::copies;

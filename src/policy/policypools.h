@@ -12,7 +12,6 @@ struct PolicyPool {
     unsigned format = 0;
     bool isPrimary() const { return id > 0; }
     bool isActiveData() const { return id < -999999; }
-    bool isCopy() const { return id < 0 && !isActiveData(); }
     bool takesContents() const { return format == 0 || format == 2; } // tables of contents need NATIVE or NONBLOCK
 };
 [[nodiscard]] int pmFindPool(tmTxnDesc* txn, const std::string& name, std::optional<PolicyPool>& pool); // TbRc

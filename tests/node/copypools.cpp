@@ -63,6 +63,16 @@ struct NodeCopyPools : NodeRequests {
 };
 } // namespace
 
+TEST_F(NodeCopyPools, AreNoDestination)
+{
+    command("update copygroup standard standard standard destination=later");
+    command("activate policyset standard standard");
+    EXPECT_EQ(backUp({"/a"}), nodeNotWritable);
+    command("define stgpool later files pooltype=copy maxscratch=9");
+    EXPECT_EQ(backUp({"/a"}), nodeNotWritable);
+    EXPECT_EQ(files(), "");
+}
+
 TEST_F(NodeCopyPools, HaveWhatPolicyWants)
 {
     EXPECT_EQ(backUp({"/old"}), nodeOk);

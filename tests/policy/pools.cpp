@@ -46,9 +46,9 @@ TEST_F(PolicyPools, FilesGoToPrimaryPoolsOnly)
     EXPECT_EQ(run("validate policyset standard standard").rc, RC_OK);
     EXPECT_TRUE(run("update copygroup standard standard standard dest=copypool").says(PM_DEST_IS_COPYPOOL));
     EXPECT_TRUE(run("update mgmtclass standard standard standard migdest=copypool").says(PM_MIGDEST_IS_COPYPOOL));
-    EXPECT_EQ(run("update mgmtclass standard standard standard migdest=nearby").rc, RC_OK);
+    EXPECT_TRUE(run("update mgmtclass standard standard standard migdest=nearby").says(PM_MIGDEST_IS_COPYPOOL));
     EXPECT_EQ(run("update mgmtclass standard standard standard migdest=soon").rc, RC_OK);
-    define("SOON", -3);
+    define("SOON", -1000002);
     // This command does not check MIGDEST.
     EXPECT_EQ(run("update mgmtclass standard standard standard description=new").rc, RC_OK);
     EXPECT_EQ(run("update copygroup standard standard standard dest=later").rc, RC_OK);
@@ -57,6 +57,9 @@ TEST_F(PolicyPools, FilesGoToPrimaryPoolsOnly)
     EXPECT_EQ(reply.rc, RC_INVDEST);
     EXPECT_TRUE(reply.says(PM_DEST_COPYPOOL));
     EXPECT_EQ(pmOpenDomain("STANDARD")->group(pmDefaultClass, CopyType::backup)->pool, "BACKUPPOOL");
+    EXPECT_EQ(run("update copygroup standard standard standard dest=backuppool").rc, RC_OK);
+    EXPECT_EQ(run("update mgmtclass standard standard standard spacemgtechnique=selective").rc, RC_OK);
+    EXPECT_TRUE(run("activate policyset standard standard").says(PM_MIGDEST_COPYPOOL));
 }
 
 TEST_F(PolicyPools, OlderClassesDoNotMigrateFiles)

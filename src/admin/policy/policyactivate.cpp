@@ -93,7 +93,7 @@ static AdmRc checkMigration(const Candidate& candidate, const PolicyClass& one)
     if (const int rc = pmFindPool(candidate.txn, one.migrationPool, pool))
         return admReply(candidate.cmd, admAnswerOfTable(rc));
     if (!pool) warn(candidate, PM_MIGDEST_NOT_DEFINED, one.name, one.migrationPool, one.set);
-    if (pool && pool->isCopy())
+    if (pool && !pool->isPrimary())
         return refuse(candidate, RC_INVDEST, PM_MIGDEST_COPYPOOL, one.name, one.migrationPool, one.set);
     if (one.needsBackup != 1 || one.backup) return RC_OK;
     return admRefuse(candidate.cmd, RC_NOTFOUND, PM_MIGRATION_NEEDS_BACKUP_CG, one.name, one.set, one.domain);

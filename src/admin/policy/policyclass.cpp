@@ -24,7 +24,7 @@ static AdmRc checkPool(const admCmdDesc& cmd, tmTxnDesc* txn, const ManagementCl
 {
     std::optional<PolicyPool> pool;
     if (const int rc = pmFindPool(txn, one.migrationPool, pool)) return admReply(cmd, admAnswerOfTable(rc));
-    if (!pool || !pool->isCopy()) return RC_OK;
+    if (!pool || pool->isPrimary()) return RC_OK;
     return admRefuse(cmd, RC_SYNTAX, PM_MIGDEST_IS_COPYPOOL, one.migrationPool);
 }
 
