@@ -42,7 +42,7 @@ void ScriptReader::take(int line, std::string_view text)
     if (command.empty()) return;
     if (!current.isOpen) current.line = line;
     current.text += command;
-    current.isOpen = command.ends_with("-");
+    current.isOpen = command.ends_with('-') || command.ends_with('\\'); // as FORMAT=MACRO writes it
     if (current.isOpen)
         current.text.pop_back();
     else

@@ -19,7 +19,7 @@ static AdmRc meetOthers(admCmdDesc& cmd)
     outPrintf(cmd.out, "begin %u, ", number);
     EXPECT_TRUE(untilTrue([] { return arrived >= mostAtOnce; }));
     outPrintf(cmd.out, "and go on~end %u~", number);
-    return number == 3 ? RC_INUSE : RC_OK;
+    return number == 3 ? RC_SYNTAX : number == 4 ? RC_NOTFOUND : RC_OK;
 }
 
 static AdmRc writeForEver(admCmdDesc& cmd)
@@ -66,7 +66,7 @@ TEST_F(CommandScripts, RunSixteenCommandsAtOnce)
     arrived = 0;
     AdminClient admin(server.connect(), asAdmin("ADMIN"), "admin");
     const AdminReply reply = admin.run("run meeting");
-    EXPECT_EQ(reply.rc, RC_INUSE); // the highest result of all commands
+    EXPECT_EQ(reply.rc, RC_SYNTAX); // the worst result of all commands
     EXPECT_TRUE(reply.says(ADM_SCRIPT_THREADS_FULL)) << reply.text;
     EXPECT_EQ(arrived, 20u);
     for (unsigned i = 1; i <= arrived; i++) {

@@ -20,6 +20,7 @@ TEST(ScriptLines, BecomeCommandsWithoutComments)
 {
     EXPECT_EQ(commandsOf({"  query node ", "", "* comment", "halt"}), "1:query node|4:halt|");
     EXPECT_EQ(commandsOf({"query -", "  node a-", "nn -"}), "1:query node ann -|");
+    EXPECT_EQ(commandsOf({"define collocmember g \\", "a,\\", "b "}), "1:define collocmember g a,b|");
     EXPECT_EQ(commandsOf({"/* a comment", "* that goes on", "*/ halt /* x */", "a /*b*/ c /* d"}), "3:halt|4:a  c|");
     EXPECT_EQ(commandsOf({"define clientopt s inclexcl \"exclude /*/tmp /*\"", "query dir/*"}),
               "1:define clientopt s inclexcl \"exclude /*/tmp /*\"|2:query dir/*|");

@@ -151,7 +151,6 @@ static bool readFile(const std::string& file, const std::string& deviceClass)
     int number = 0;
     for (std::size_t at = 0; at < content.text.size();) {
         const std::size_t end = std::min(content.text.find('\n', at), content.text.size());
-        if (end > at && content.text[end - 1] == '\\') content.text[end - 1] = '-'; // '-' continues the line
         std::string_view line = std::string_view(content.text).substr(at, end - at);
         if (strUpper(line.substr(0, optKeyStatement.size())) == optKeyStatement) line = optKeyStatement;
         reader.take(++number, line);

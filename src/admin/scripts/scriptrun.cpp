@@ -69,12 +69,12 @@ public:
 
     bool isFull() const { return threads.size() == mostAtOnce; }
     bool start(const admCmdDesc& run, const std::string& text, bool isVerbose); // false: no thread is available
-    void add(int rc) { highest = std::max(highest, rc); }
-    int wait(); // the highest return code
+    void add(int rc) { worst = std::max(worst, std::pair(admConditionMatches("ERROR", rc), rc)); }
+    int wait(); // the worst return code: the highest of an error, or else of a warning
 
 private:
     std::vector<ThreadIndex> threads{};
-    int highest = RC_OK;
+    std::pair<bool, int> worst{false, RC_OK}; // whether it is an error, and the return code
 };
 } // namespace
 
@@ -104,7 +104,7 @@ int ThreadGroup::wait()
         threadsInAll--;
     }
     threads.clear();
-    return highest;
+    return worst.second;
 }
 
 // ---- One run -------------------------------------------------------------------------------------------------------
@@ -199,8 +199,8 @@ bool ScriptRun::isReached(const ScriptLine& line, int number)
     }
     if (!line.isConditional) return true;
     const bool holds = admConditionMatches(line.condition, lastRc);
-    // A test before GOTO or EXIT handles the result even if the condition does not hold.
-    isLookedAfter |= holds || line.verb != ScriptVerb::command;
+    // A test for success before GOTO or EXIT handles a failure by the lines that follow.
+    isLookedAfter |= holds || (line.verb != ScriptVerb::command && admConditionMatches(line.condition, RC_OK));
     explain(holds ? ADMC_SCRIPT_IF_TRUE : ADMC_SCRIPT_IF_FALSE, number, line.condition);
     return holds;
 }
@@ -365,7 +365,7 @@ static AdmRc DoRunScript(admCmdDesc& cmd)
         return RC_OK;
     }
     outTextf(cmd.out, given.previews ? ADMC_SCRIPT_PREV_FAILED : ADMC_SCRIPT_FAILED, cmd.name, given.script);
-    return static_cast<AdmRc>(rc);
+    return admHasFailed(nullptr, rc) ? static_cast<AdmRc>(rc) : RC_ERROR; // a failure that `rc` does not tell
 }
 
 static constexpr AdmCommandRow rows[] = {{"RUN", DoRunScript}};
