@@ -3,6 +3,8 @@
 #include "bitfile/bf_private.h"
 #include "bitfile/bfinventory.h"
 #include "bitfile/bfquery.h"
+#include "bitfile/bfshred.h"
+#include "kernel/pkthread.h"
 
 static BfRc lockCopies(tmTxnDesc* txn, std::uint64_t id, std::vector<BfCopy>& copies)
 {
@@ -60,4 +62,19 @@ BfRc bfDeleteBitfileCopy(tmTxnDesc* txn, std::int32_t pool, std::uint64_t id)
             return eraseCopy(*part, copy, copies.size() == 1);
         }
     return bfNotFound;
+}
+
+SsRc bfDeleteEmptyVolume(const PoolVolume& volume)
+{
+    static constexpr std::uint32_t pauseMs = 100;
+    for (int triesLeft = 50;; triesLeft--) {
+        tmTxn txn(HERE);
+        const SsRc rc = txn ? ssDeleteVolume(txn, volume.name) : ssNoMemory;
+        if (rc == ssNoVol) return ssOk;
+        if (!rc) return txn.end() == tmOk ? ssOk : ssInternal;
+        const bool isPassing =
+            rc == ssVolInUse || rc == ssLockConflict || (rc == ssVolHasData && !bfAwaitsShredding(txn, volume.id));
+        txn.abort();
+        if (!isPassing || !triesLeft || pkDelayThread(pauseMs)) return rc;
+    }
 }

@@ -1,6 +1,7 @@
 // Restore of a pool. Each process takes the next copy volume, and restores the bitfiles that are read from it.
 #include "movement/poolrestore.h"
 
+#include "bitfile/bfdelvol.h"
 #include "bitfile/bfshred.h"
 #include "kernel/format.h"
 #include "messages/admin.h"
@@ -163,25 +164,6 @@ void RestoreProcess::tellEnd(BfRc rc) const
 
 // ---- Deleting the restored volumes ---------------------------------------------------------------------------------
 
-static SsRc tryToDelete(const std::string& name)
-{
-    tmTxn txn(HERE);
-    if (!txn) return ssNoMemory;
-    if (const SsRc rc = ssDeleteVolume(txn, name)) return rc;
-    return txn.end() == tmOk ? ssOk : ssInternal;
-}
-
-static SsRc deleteVolume(const std::string& name)
-{
-    static constexpr std::uint32_t pauseMs = 50;
-    SsRc rc = ssOk;
-    for (int attempts = 40; attempts > 0; attempts--) {
-        rc = tryToDelete(name);
-        if ((rc != ssVolInUse && rc != ssLockConflict) || pkDelayThread(pauseMs)) break;
-    }
-    return rc;
-}
-
 // Deletes the empty volumes, or leaves them to the pool's reuse delay. Returns the volumes that still have files.
 BfVolumes PoolRestore::removeVolumes() const
 {
@@ -191,7 +173,7 @@ BfVolumes PoolRestore::removeVolumes() const
             left.insert(volume.id);
         } else if (volume.strategy == Strategy::sequential && reuseDelayDays) {
             outTextLogf(listener(), SS_SCRATCH_VOL_PENDING, volume.name, work.pool);
-        } else if (const SsRc rc = deleteVolume(volume.name); !rc || rc == ssNoVol) { // ssNoVol: deleted when emptied
+        } else if (const SsRc rc = bfDeleteEmptyVolume(volume); !rc) {
             outTextLogf(listener(), ADM_VOL_STORAGE_DELETED, volume.name, work.pool);
         } else if (rc == ssVolHasData) {
             if (!bfLeaveToShredder(volume, listener())) left.insert(volume.id);

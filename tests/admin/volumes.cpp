@@ -85,6 +85,19 @@ TEST_F(VolumeDeletion, LeavesWholeObjectsWhenItIsCancelled)
     EXPECT_EQ(joe->run("QUERY CONTENT one").rows.size(), 4u);
 }
 
+TEST_F(VolumeDeletion, IsDoneWhenAnotherTransactionHasDeletedTheVolume)
+{
+    define("one");
+    const std::string volume = psInInstance("one");
+    tmTxn other(HERE);
+    EXPECT_EQ(ssUpdateVolume(other, "JOE", volume, {VolumeAccess::readOnly}), ssOk);
+    EXPECT_TRUE(joe->give("DELETE VOLUME one DISCARDDATA=YES"));
+    EXPECT_TRUE(untilTrue([] { return !ssListLeases().empty(); }));
+    EXPECT_EQ(ssDeleteVolume(other, volume), ssOk);
+    EXPECT_EQ(other.end(), tmOk);
+    EXPECT_EQ(joe->answer().rc, RC_OK);
+}
+
 // ---- AUDIT VOLUME --------------------------------------------------------------------------------------------------
 
 namespace
@@ -444,6 +457,15 @@ TEST_F(PoolRestores, BringsBackWhatAnAuditHasFoundAndThenTheWholeDisk)
     run("RESTORE STGPOOL BACKUPPOOL MAXPROCESS=3 WAIT=YES");
     EXPECT_EQ(volumesOf("BACKUPPOOL").size(), 1u);
     expectAllWithoutCopies();
+}
+
+TEST_F(PoolRestores, TellWhichFilesOfAnAggregateHaveNoCopy)
+{
+    for (const std::string& volume : volumesOf("COPIES")) run("DELETE VOLUME " + volume + " DISCARDDATA=YES WAIT=YES");
+    flipByte("one", 1000);
+    EXPECT_EQ(joe->run("BACKUP STGPOOL BACKUPPOOL COPIES WAIT=YES").rc, RC_ERROR);
+    EXPECT_EQ(joe->run("QUERY CONTENT one COPIED=NO").rows.size(), 2u); // those in the damaged frame
+    EXPECT_EQ(joe->run("QUERY CONTENT one COPIED=YES").rows.size(), files.size() - 2);
 }
 
 TEST_F(PoolRestores, APoolMigratesToItsEndThoughItGetsAnotherName)

@@ -46,8 +46,6 @@ private:
     bool commit();
     bool removeData();
     bool removeVolume() const;
-    bool endRemoval(tmTxn& txn, SsRc rc) const;
-    bool hasEnded(TmRc rc) const;
 
     tmSteps steps{HERE};
     std::uint64_t files = 0, size = 0; // not committed yet
@@ -108,16 +106,13 @@ ImRc VolumeDeletion::takeOff(const BfContent& bitfile)
 
 bool VolumeDeletion::commit()
 {
-    if (!hasEnded(steps.end())) return false;
+    if (const TmRc rc = steps.end()) {
+        tell(rc == tmAborted ? BF_VOL_TXN_ABORTED : ADM_DELVOL_INTERNAL_ERROR);
+        return false;
+    }
     items += std::exchange(files, 0);
     bytes += std::exchange(size, 0);
     return true;
-}
-
-bool VolumeDeletion::hasEnded(TmRc rc) const
-{
-    if (rc) tell(rc == tmAborted ? BF_VOL_TXN_ABORTED : ADM_DELVOL_INTERNAL_ERROR);
-    return rc == tmOk;
 }
 
 bool VolumeDeletion::removeData()
@@ -149,46 +144,22 @@ static Message<Text> whyItStays(SsRc rc)
                                 : Message<Text>{0};
 }
 
-// Deletes the empty volume. Tries for some seconds.
 bool VolumeDeletion::removeVolume() const
 {
-    static constexpr int mostTries = 50;
-    for (int tries = 0;; tries++) {
-        tmTxn txn(HERE);
-        const SsRc rc = txn ? ssDeleteVolume(txn, volume.name) : ssNoMemory;
-        if (rc != ssVolInUse || tries == mostTries) return endRemoval(txn, rc);
-        txn.abort();
-        pkDelayThread(100);
-    }
-}
-
-bool VolumeDeletion::endRemoval(tmTxn& txn, SsRc rc) const
-{
-    if (const Message<Text> reason = whyItStays(rc); reason.number) {
-        tell(reason);
-        return false;
-    }
-    switch (rc) {
-    case ssOk:
-    case ssNoVol:
-        if (!hasEnded(txn.end())) return false;
-        outTextLogf(out, ADM_DELVOL_ENDED, volume.name, pool);
-        return true;
-    case ssVolInUse:
+    const SsRc rc = bfDeleteEmptyVolume(volume);
+    if (!rc) outTextLogf(out, ADM_DELVOL_ENDED, volume.name, pool);
+    if (!rc || (rc == ssVolHasData && bfLeaveToShredder(volume, out))) return true;
+    if (rc == ssVolInUse)
         outTextLogf(out, ADM_VOLUME_IN_USE, command, volume.name);
-        return false;
-    case ssVolHasData:
-        txn.abort();
-        if (bfLeaveToShredder(volume, out)) return true;
-        tell(ADM_DELVOL_HAS_DATA);
-        return false;
-    default:
-        tell(messageOf(rc == ssLockConflict ? imLockConflict
-                       : rc == ssNoMemory   ? imNoMemory
-                       : rc == ssNoLogSpace ? imNoLogSpace
-                                            : imInternal));
-        return false;
-    }
+    else if (const Message<Text> reason = whyItStays(rc); reason.number)
+        tell(reason);
+    else
+        tell(rc == ssVolHasData ? ADM_DELVOL_HAS_DATA
+                                : messageOf(rc == ssLockConflict ? imLockConflict
+                                            : rc == ssNoMemory   ? imNoMemory
+                                            : rc == ssNoLogSpace ? imNoLogSpace
+                                                                 : imInternal));
+    return false;
 }
 
 bool VolumeDeletion::run()
@@ -212,26 +183,23 @@ static AdmRc beginDeletion(const admCmdDesc& cmd, const PoolVolume& volume, cons
     return RC_OK;
 }
 
-static AdmRc deleteEmpty(const admCmdDesc& cmd, const PoolVolume& volume, const std::string& pool, bool discards)
+// Deletes the volume at once, unless it has data.
+static AdmRc deleteEmpty(const admCmdDesc& cmd, const PoolVolume& volume, const std::string& pool, bool discards,
+                         bool hasData)
 {
     const SsLease lease(volume.id);
     if (!lease) return ssRefuseLeased(cmd, lease, volume.name);
-    tmTxn txn(HERE);
-    const SsRc rc = txn ? ssDeleteVolume(txn, volume.name) : ssNoMemory;
+    const SsRc rc = hasData ? ssVolHasData : bfDeleteEmptyVolume(volume);
     if (const Message<Text> reason = whyItStays(rc); reason.number) {
         outTextf(cmd.out, reason, volume.name);
         return RC_NOTAVAILABLE;
     }
-    if (rc == ssVolHasData && discards) {
-        txn.abort();
-        if (bfLeaveToShredder(volume, cmd.out)) return RC_OK;
-    }
+    if (rc == ssVolHasData && discards && bfLeaveToShredder(volume, cmd.out)) return RC_OK;
     if (rc)
         return ssReply(
             cmd, rc,
             {{ssVolHasData, ADM_VOLUME_HAS_DATA, RC_ISREFERENCED}, {ssVolInUse, ADM_VOLUME_IN_USE, RC_NOTAVAILABLE}},
             volume.name);
-    if (txn.end() != tmOk) return admRefuse(cmd, RC_NOTXN, ADM_CMD_ABORTED);
     outTextf(cmd.out, ADM_VOL_STORAGE_DELETED, volume.name, pool);
     return RC_OK;
 }
@@ -259,7 +227,7 @@ static AdmRc deleteVolume(admCmdDesc& cmd)
     if (const AdmRc rc = admMayWait(cmd, waits)) return rc;
     if (const AdmRc rc = admConfirm(cmd, discards ? ADM_DELVOL_CONF_DISCARD : ADM_DELVOL_CONF, volume.name)) return rc;
     return discards && hasData ? beginDeletion(cmd, volume, pool.name, waits)
-                               : deleteEmpty(cmd, volume, pool.name, discards);
+                               : deleteEmpty(cmd, volume, pool.name, discards, hasData);
 }
 
 static constexpr AdmCommandRow rows[] = {{"DELETE VOLUME", deleteVolume}};

@@ -2,6 +2,7 @@
 // is overwritten.
 #include "bitfile/bfauditdb_private.h"
 #include "bitfile/bfcopy.h"
+#include "bitfile/bfdelvol.h"
 #include "bitfile/bfshred.h"
 #include "messages/admin.h"
 #include "messages/bitfile.h"
@@ -316,12 +317,11 @@ static BfRc deleteVolume(const ShredEntry& entry)
     const std::string pool = ssPoolName(txn, entry.pool);
     const BfRc found = bfFetch(txn, volumeNames, volume);
     if (found && found != bfNotFound) return found;
-    const SsRc deleted = found ? ssNoVol : ssDeleteVolume(txn, volume.name);
-    if (deleted && deleted != ssNoVol)
-        return deleted == ssVolHasData || deleted == ssVolInUse ? bfOk : bfStorageRc(deleted);
+    const SsRc deleted = found ? ssOk : bfDeleteEmptyVolume({volume.name, volume.id});
+    if (deleted) return deleted == ssVolHasData || deleted == ssVolInUse ? bfOk : bfStorageRc(deleted);
     if (const BfRc rc = bfRemove(txn, shredList, entry)) return rc;
     if (txn.end() != tmOk) return bfAborted;
-    if (!deleted) outMsgf(ADM_DELVOL_ENDED, volume.name, pool);
+    if (!found) outMsgf(ADM_DELVOL_ENDED, volume.name, pool);
     return bfOk;
 }
 
