@@ -183,11 +183,11 @@ BfRc BfHasLastingCopies(tmTxnDesc* txn, std::uint64_t id, bool& is)
     return hasCopy(txn, id, isLastingCopy(txn), false, is);
 }
 
-BfRc bfIsCopied(tmTxnDesc* txn, std::uint64_t id, bool& is)
-{
-    return hasCopy(
-        txn, id, [](const BfCopy& copy) { return poolTypeOf(copy.cluster.pool) == PoolType::copy; }, false, is);
-}
+static bool isInCopyPool(const BfCopy& copy) { return poolTypeOf(copy.cluster.pool) == PoolType::copy; }
+
+BfRc bfIsCopied(tmTxnDesc* txn, std::uint64_t id, bool& is) { return hasCopy(txn, id, isInCopyPool, false, is); }
+
+BfRc bfIsFileCopied(tmTxnDesc* txn, std::uint64_t file, bool& is) { return hasFile(txn, file, isInCopyPool, is); }
 
 // ---- Moving --------------------------------------------------------------------------------------------------------
 

@@ -66,7 +66,8 @@ private:
 
 // Whether a pool has an undamaged copy of the bitfile, or of all its objects.
 [[nodiscard]] BfRc bfHasCopy(tmTxnDesc* txn, std::uint64_t id, std::int32_t pool, bool& has);
-[[nodiscard]] BfRc bfIsCopied(tmTxnDesc* txn, std::uint64_t id, bool& is); // whether copy pools have it
+[[nodiscard]] BfRc bfIsCopied(tmTxnDesc* txn, std::uint64_t id, bool& is);       // whether copy pools have it all
+[[nodiscard]] BfRc bfIsFileCopied(tmTxnDesc* txn, std::uint64_t file, bool& is); // the same for a file of an aggregate
 
 // Numbers the pool's collocation units: data with the same number is kept together.
 class BfClusters

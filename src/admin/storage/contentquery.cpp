@@ -41,7 +41,10 @@ public:
     {
     }
     AdmAnswer next(StoredFile& file, bool& isEnd);
-    void skipBitfile() { at = ids.size(); }
+    void skipBitfile() // unless its files differ
+    {
+        if (!looksAtEach) at = ids.size();
+    }
 
 private:
     BfRc nextBitfile();
@@ -54,6 +57,7 @@ private:
     std::vector<std::uint64_t> ids{};
     std::size_t at = 0;
     bool isAggregate = false;
+    bool looksAtEach = false; // whether only some files of the aggregate may have copies
 };
 } // namespace
 
@@ -64,6 +68,7 @@ BfRc FileReader::nextBitfile()
         if (const BfRc rc = bfIsCopied(txn, bitfile.id, isCopied)) return rc == bfNotFound ? bfInternal : rc;
     const BfRc rc = bfResolveSuperBitfile(txn, bitfile.id, ids);
     isAggregate = rc == bfOk;
+    looksAtEach = looksForCopies && isAggregate && !isCopied;
     at = 0;
     return rc == bfNotFound ? bfOk : rc;
 }
@@ -84,6 +89,7 @@ AdmAnswer FileReader::next(StoredFile& file, bool& isEnd)
         file.itsNames.reset();
         file.bitfile = bitfile;
         file.isCopied = isCopied;
+        if (looksAtEach && bfIsFileCopied(txn, ids[place], file.isCopied)) return admInternal;
         file.number = isAggregate ? place + 1 : 0;
         file.count = isAggregate ? ids.size() : 0;
         return rc ? admInternal : admOk;
