@@ -66,7 +66,8 @@ TEST_F(Centera, KeepsPartsUntilNobodyNeedsThem)
     std::ofstream(vault / "stale") << "";
     audit(volume); // although the connection is lost
     EXPECT_TRUE(run("SHOW SPIVARS").text.find("devClassId=") != std::string::npos);
-    EXPECT_EQ(joe->run("MOVE DATA " + volume).rc, RC_SYNTAX);
+    for (const std::string one : {"MOVE DATA ", "RESTORE VOLUME "}) EXPECT_EQ(joe->run(one + volume).rc, RC_SYNTAX);
+    EXPECT_EQ(run("SELECT ACCESS FROM VOLUMES WHERE STGPOOL_NAME='BACKUPPOOL'").rows[0][0], "READWRITE");
 
     for (const auto& entry : fs::directory_iterator(vault.path()))
         if (entry.file_size() < 10'000) std::ofstream(entry.path()) << "something else";

@@ -62,12 +62,10 @@ static AdmRc checkSource(const admCmdDesc& cmd, tmTxnDesc* txn, const StoragePoo
 
 static AdmRc checkPools(const admCmdDesc& cmd, tmTxnDesc* txn, RestoreOperands& request)
 {
-    StoragePool pool{request.pool}, target{request.newPool};
+    StoragePool pool{request.pool}, target{request.newPool.empty() ? request.pool : request.newPool};
     if (const AdmRc rc = findPrimary(cmd, txn, pool)) return rc;
-    if (!target.name.empty()) {
-        if (const AdmRc rc = findPrimary(cmd, txn, target)) return rc;
-        if (const AdmRc rc = ssCheckFormats(cmd, pool, target)) return rc;
-    }
+    if (const AdmRc rc = findPrimary(cmd, txn, target)) return rc;
+    if (const AdmRc rc = ssCheckFormats(cmd, pool, target)) return rc;
     return checkSource(cmd, txn, pool, request);
 }
 
