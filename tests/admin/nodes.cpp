@@ -68,7 +68,7 @@ TEST(NodesBesideOthers, AQueryOverManyNodesAnswersAtOnceAndKeepsNoCopyOfThem)
     server.add(AdminRegistration{.name = "JOE", .password = "joes"});
     for (unsigned i = 0; i < count; i++) {
         Node node;
-        node.name = "NODE" + std::to_string(count + i);
+        node.name = "CARL" + std::to_string(count + i);
         node.id = count + i;
         nodeDirectory.show(node.name, std::make_shared<const Node>(node));
     }
@@ -78,7 +78,7 @@ TEST(NodesBesideOthers, AQueryOverManyNodesAnswersAtOnceAndKeepsNoCopyOfThem)
         joe.give(question);
         const Verb first = joe.receive(); // the client reads nothing more, so the query has to wait
         EXPECT_NE(
-            std::string(reinterpret_cast<const char*>(first.bytes().data()), first.bytes().size()).find("NODE100000"),
+            std::string(reinterpret_cast<const char*>(first.bytes().data()), first.bytes().size()).find("CARL100000"),
             std::string::npos);
         EXPECT_LT(mallinfo2().uordblks, before + mostBytes) << question;
         joe.leave();
@@ -86,6 +86,6 @@ TEST(NodesBesideOthers, AQueryOverManyNodesAnswersAtOnceAndKeepsNoCopyOfThem)
     }
 
     AdminClient again(server.connect(), asAdmin("JOE"), "joes");
-    EXPECT_EQ(again.run("QUERY NODE").rows.size(), count);
-    EXPECT_EQ(again.run("QUERY NODE NODE19999*,NODE100000").rows.size(), 11u);
+    EXPECT_EQ(again.run("QUERY NODE").rows.size(), count + 4);
+    EXPECT_EQ(again.run("QUERY NODE CARL19999*,CARL100000").rows.size(), 11u);
 }

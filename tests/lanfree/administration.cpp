@@ -43,7 +43,7 @@ protected:
 
 TEST_F(AgentAdministration, ShowsAndChangesWhatTheServerHas)
 {
-    AdminReply reply = run("JOE", "query node");
+    AdminReply reply = run("JOE", "query node a*");
     EXPECT_EQ(reply.rc, RC_OK) << reply.text;
     ASSERT_EQ(reply.rows.size(), 1u) << reply.text;
     EXPECT_EQ(reply.rows[0][0], "ANN");

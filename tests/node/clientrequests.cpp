@@ -447,8 +447,9 @@ TEST_F(NodeRequests, TheRightsOfAnAdministratorNeedHisPassword)
         {"SERVER_CONSOLE", "", signOnUnknown, nodeBadPassword, "ANN "},
         {"ANNA", "", signOnNotAuthorized, nodeBadPassword, "ANN "}, // has rights only for BOB
         {"BOSS", "wrong", signOnAccepted, nodeBadPassword, "ANN "},
-        {"boss", "bosss", signOnAccepted, nodeOk, "ANN BOB LOU "},
-        {"JOE", "wrong", signOnAccepted, nodeBadPassword, "ANN BOB LOU "}, // the session keeps BOSS's rights
+        {"boss", "bosss", signOnAccepted, nodeOk, "ANN BOB DB LAPTOP LOU MAIL WEB "},
+        {"JOE", "wrong", signOnAccepted, nodeBadPassword,
+         "ANN BOB DB LAPTOP LOU MAIL WEB "}, // the session keeps BOSS's rights
         {"JOE", "joes", signOnAccepted, nodeOk, "ANN "},
     };
     server.add(AdminRegistration{.name = "BOSS", .password = "bosss"});
@@ -488,8 +489,8 @@ TEST_F(NodeRequests, AtTheSignOnOnlyHisPasswordGivesAnAdministratorHisRights)
     } cases[] = {
         {"secret", "wrong", "ANN "},
         {"secret", "", "ANN "},
-        {"wrong", "anns", "ANN BOB LOU "},
-        {"secret", "anns", "ANN BOB LOU "},
+        {"wrong", "anns", "ANN BOB DB LAPTOP LOU MAIL WEB "},
+        {"secret", "anns", "ANN BOB DB LAPTOP LOU MAIL WEB "},
     };
     const VerbBuilder nodeQuery = VerbBuilder(VB_QryNodes).set(vb::QryNodes::node, "*");
     for (const auto& one : cases) {

@@ -74,7 +74,7 @@ class NodeRequests : public testing::Test
 protected:
     NodeRequests()
     {
-        for (const char* const name : {"ANN", "BOB", "LOU"})
+        for (const char* const name : {"LOU", "BOB", "ANN"})
             server.add(NodeRegistration{.name = name, .password = "secret"});
         server.add(AdminRegistration{.name = "JOE", .password = "joes", .ownedNode = "ANN"});
         server.add(AdminRegistration{.name = "ANNA", .password = "annas", .ownedNode = "BOB"});

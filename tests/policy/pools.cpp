@@ -31,9 +31,9 @@ protected:
     {
         server.addSystemAdmin("JOE", "joes");
         admin.emplace(server.connect(), asAdmin("JOE"), "joes");
-        define("COPYPOOL", -1);
-        define("NEARBY", -1000000);
-        define("FASTER", -1000001);
+        define("COPYPOOL", -4);
+        define("NEARBY", -1000001);
+        define("FASTER", -1000002);
     }
     AdminReply run(const std::string& command) { return admin->run(command); }
 
@@ -83,14 +83,15 @@ TEST_F(PolicyPools, ADomainListsActiveDataPoolsUntilTheyAreDeleted)
     server.add(NodeRegistration{.name = "ANN"});
     const auto shown = [this] { return run("query domain standard f=d").rows.at(0).back(); };
     EXPECT_EQ(shown(), "FASTER,NEARBY");
-    EXPECT_EQ(run("select activestgpools from domains").rows.at(0).at(0), "FASTER,NEARBY");
-    EXPECT_TRUE(pmTestActiveDataPool(-1000001));
-    EXPECT_EQ(pmGetActiveDataNodeList(-1000001), std::vector{*admGetNodeId("ANN")});
+    EXPECT_EQ(run("select activestgpools from domains where domain_name='STANDARD'").rows.at(0).at(0), "FASTER,NEARBY");
+    EXPECT_TRUE(pmTestActiveDataPool(-1000002));
+    EXPECT_EQ(pmGetActiveDataNodeList(-1000002), // in the order of their ids
+              (std::vector{*admGetNodeId("MAIL"), *admGetNodeId("LAPTOP"), *admGetNodeId("ANN")}));
 
-    EXPECT_EQ(commit([](tmTxnDesc* txn) { return pmDeleteActiveDataPool(txn, -1000001); }), admOk);
+    EXPECT_EQ(commit([](tmTxnDesc* txn) { return pmDeleteActiveDataPool(txn, -1000002); }), admOk);
     EXPECT_EQ(shown(), "NEARBY");
-    EXPECT_FALSE(pmTestActiveDataPool(-1000001));
-    EXPECT_TRUE(pmTestActiveDataPool(-1000000));
+    EXPECT_FALSE(pmTestActiveDataPool(-1000002));
+    EXPECT_TRUE(pmTestActiveDataPool(-1000001));
     EXPECT_EQ(run("update domain standard activedest=''").rc, RC_OK);
     EXPECT_EQ(shown(), "");
 }

@@ -671,7 +671,7 @@ void setUp()
     if (settings.rounds) lines += settings.seed % 2 ? "MOVEBATCHSIZE 3\n" : "MOVEBATCHSIZE 40\n";
     must(fileReplace(folder + "/home/zoruzev.opt", lines) == 0, "write the options");
     runMode(settings.isCrowded ? "FORMAT 1 log=13 1 db=9" : "FORMAT 1 log=257 1 db=513");
-    for (int i = 0; i < volumeCount; i++) {
+    for (int i = volumeCount - 1; i >= 0; i--) {
         File file;
         must(file.open(volumeName(i), fileWrite | fileCreate) == 0, "make a volume");
         must(truncate(volumeName(i).c_str(),
@@ -693,11 +693,13 @@ void setUp()
                 "define mgmtclass standard standard few\n"
                 "define copygroup standard standard few destination=backuppool verexists=2 verdeleted=1\n"
                 "activate policyset standard standard\n"
+                "copy domain standard annex\n"
+                "activate policyset annex standard\n"
                 "register admin joe " +
                 adminPassword + "\ngrant authority joe classes=system\n";
-    for (int i = 0; i <= settings.sessions / sessionsOfNode; i++)
+    for (int i = settings.sessions / sessionsOfNode; i >= 0; i--)
         commands += "register node node" + std::to_string(i) + " " + nodePassword +
-                    " backdelete=yes archdelete=yes maxnummp=99\n";
+                    " backdelete=yes archdelete=yes maxnummp=99 domain=" + (i % 2 ? "annex" : "standard") + "\n";
     must(fileReplace(folder + "/commands", commands) == 0, "write the commands");
     runMode("RUNFILE " + folder + "/commands");
 }

@@ -460,7 +460,7 @@ TEST_F(AgentClients, LearnWhichPoolsTheyReach)
     command("define stgpool far others maxscratch=2");
     AgentClient agent(server);
     agent.speakFor("ANN");
-    EXPECT_EQ(learn(agent), "2 FILES 2 OTHERS 3 BACKUPS 5");
+    EXPECT_EQ(learn(agent), "2 WALL 2 FILES 2 OTHERS 3 BACKUPS 5");
     NodeClient ann = enter({.name = "ANN"});
     EXPECT_EQ(learn(ann), "lost");
 }

@@ -77,8 +77,8 @@ TEST_F(AdminSessions, ACommandThatGivesOthersTakesThemIntoTheOpenTransaction)
             const AdminReply reply = run(command);
             EXPECT_EQ(reply.rc, RC_OK);
             EXPECT_FALSE(reply.says(ADM_TXN_FAILED)) << command;
-            ASSERT_FALSE(reply.rows.empty());
-            EXPECT_EQ(reply.rows[0][0], isOpen ? "OTHER" : "SERVER1"); // of QUERY STATUS
+            const auto isStatus = [&](const auto& row) { return row[0] == (isOpen ? "OTHER" : "SERVER1"); };
+            EXPECT_TRUE(std::any_of(reply.rows.begin(), reply.rows.end(), isStatus)) << command;
             EXPECT_EQ(run("rollback").rc, RC_OK);
         }
 }

@@ -104,7 +104,7 @@ TEST_F(Administrators, HoldTheDatabaseTogether)
     EXPECT_TRUE(late.give("register node bob secret userid=none"));
     const auto areHeld = [&] {
         pkDelayThread(100);
-        return watcher.run("query node").rows.size() == 1 && watcher.run("query node ann f=d").text.empty();
+        return watcher.run("query node bob").rows.empty() && watcher.run("query node ann f=d").text.empty();
     };
     EXPECT_TRUE(areHeld());
     second.leave();

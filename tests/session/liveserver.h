@@ -33,8 +33,8 @@ protected:
         endStrangerMessageLimit();
         for (const SessionKind kind : {SessionKind::node, SessionKind::admin, SessionKind::eventServer})
             smSessionRoutines[kind] = serve;
-        server.add(NodeRegistration{.name = "ANN", .password = "secret"});
         server.add(NodeRegistration{.name = "LOU", .password = "lous"});
+        server.add(NodeRegistration{.name = "ANN", .password = "secret"});
         server.add(AdminRegistration{.name = "JOE", .password = "joes"});
         server.add(
             ServerDefinition{.name = "PARTNER", .highAddress = "there", .lowAddress = "1", .password = "partners"});

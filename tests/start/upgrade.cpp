@@ -267,7 +267,7 @@ protected:
     {
         EXPECT_EQ(extract.verbs, extract.told);
         EXPECT_EQ(extract.ended.size(), extract.columns.size());
-        EXPECT_EQ(extract.rows.at("Nodes").size(), 1u);
+        EXPECT_EQ(extract.rows.at("Nodes").size(), 5u);
         EXPECT_EQ(decode(extract, "Nodes", 0)[0].text(), "ANN");
         EXPECT_FALSE(extract.rows.contains("Filespace.Names"));
         ASSERT_EQ(extract.rows.at("Backup.Objects").size(), backups + 1);

@@ -102,6 +102,9 @@ const std::vector<std::string> StorageAudit::names{"SS.Globals",
 void StorageAudit::makePool() const
 {
     AdminClient joe(server.connect(), asAdmin("JOE"), "joes");
+    for (const char* const command : // the audit cannot make an empty pool again when its class is not the only one
+         {"DELETE STGPOOL YARD", "DELETE STGPOOL TOWER", "DELETE STGPOOL ROOF", "DELETE DEVCLASS WALL"})
+        EXPECT_EQ(joe.run(command).rc, RC_OK) << command;
     const std::string classOfFiles =
         "DEFINE DEVCLASS FILES DEVTYPE=FILE MAXCAPACITY=1M DIRECTORY=" + std::string(server.folder / "");
     const std::vector<std::string> onDisk{"DEFINE VOLUME BACKUPPOOL one FORMATSIZE=3 WAIT=YES"},
@@ -223,8 +226,8 @@ TEST_P(StorageAudit, MakesAnyRowAgainThatIsLost)
                 const bool isPlaceAmongDeleted = name == "BF.Aggregated.Bitfiles" && row[1].number == files.back();
                 const std::string difference = differenceOf(before, readAll());
                 const bool hasMore = name == "SS.Pools" || name.starts_with("AS.");
-                if (name == "DS.Overflow" || name == "DS.Volume.Status" || isPlaceAmongDeleted ||
-                    (hasMore && !isOnDisk()))
+                if (name == "SS.Globals" || name == "DS.Overflow" || name == "DS.Volume.Status" ||
+                    isPlaceAmongDeleted || (hasMore && !isOnDisk()))
                     EXPECT_TRUE(keepsFiles(difference)) << difference;
                 else
                     EXPECT_EQ(difference, "");

@@ -10,11 +10,13 @@
 
 #include "command/admdirectory.h"
 #include "command/admtables.h"
+#include "command/command.h"
 #include "command/halt.h"
 #include "command/optionfile.h"
 #include "kernel/admavail.h"
 #include "kernel/optiontable.h"
 #include "messages/start.h"
+#include "messages/storage.h"
 #include "output/events.h"
 #include "output/output.h"
 #include "platform/clock.h"
@@ -66,14 +68,40 @@ TestServer::TestServer(const std::string& optionLines) : port(freePort()), tlsPo
     request.key = "server1";
     request.console = false;
     testing::internal::CaptureStderr();
-    EXPECT_EQ(run(request, runInstall, {"INSTALL", "PATH=" + home}), 0);
+    EXPECT_EQ(::run(request, runInstall, {"INSTALL", "PATH=" + home}), 0);
     const std::string first = std::to_string(port), second = std::to_string(tlsPort);
     const std::string lines =
         "TCPPORT " + first + "\nSSLTCPPORT " + second + "\nSHMPORT " + first + "\nBUFPOOLSIZE 4096\nEXPINTERVAL 0\n";
     EXPECT_EQ(fileReplace(home + "/" + optFileBaseName(), lines + optionLines), 0);
-    EXPECT_EQ(run(request, runFormat, {"FORMAT", "1", "log=13", "1", "db=65"}), 0);
+    EXPECT_EQ(::run(request, runFormat, {"FORMAT", "1", "log=13", "1", "db=65"}), 0);
     testing::internal::GetCapturedStderr();
     start();
+    addNeighbours();
+}
+
+// Gives the server what others have had there for long. The names are not in the order of the ids, and those of a test
+// come between them.
+void TestServer::addNeighbours()
+{
+    for (const char* const command :
+         {"DEFINE DEVCLASS WALL DEVTYPE=FILE DIRECTORY=/var/tmp", "DEFINE STGPOOL YARD WALL MAXSCRATCH=9",
+          "DEFINE STGPOOL TOWER WALL POOLTYPE=COPY MAXSCRATCH=9",
+          "DEFINE STGPOOL ROOF WALL POOLTYPE=ACTIVEDATA MAXSCRATCH=9", "COPY DOMAIN STANDARD GARDEN",
+          "ACTIVATE POLICYSET GARDEN STANDARD", "REGISTER NODE WEB SECRET USERID=NONE DOMAIN=GARDEN",
+          "REGISTER NODE MAIL SECRET USERID=NONE", "REGISTER NODE DB SECRET USERID=NONE DOMAIN=GARDEN",
+          "REGISTER NODE LAPTOP SECRET USERID=NONE"})
+        run(command);
+    catchUp();
+    const Locked locked(mutex); // each change warns of it when the test wants no DEVCONFIG file
+    std::erase_if(told, [](const ToldMessage& one) { return one.number == SS_DEVCONFIG_FLUSH_NOFILES.number; });
+}
+
+void TestServer::run(const std::string& command)
+{
+    admCmdDesc cmd;
+    cmd.administrator = serverConsole;
+    cmd.text = command;
+    EXPECT_EQ(admCommand(cmd), RC_OK) << command;
 }
 
 TestServer::~TestServer()

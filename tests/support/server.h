@@ -41,6 +41,7 @@ public:
     void halt();  // returns after its last message
     // Runs `work` in the database of the halted server.
     int workInDatabase(const std::function<int()>& work) const;
+    static void run(const std::string& command); // on the server's console
 
     void add(const NodeRegistration& node);
     void add(const AdminRegistration& admin);
@@ -63,6 +64,7 @@ public:
     const int port, tlsPort;
 
 private:
+    void addNeighbours();
     void listen(const OutStream& from);
     void catchUp();
     bool awaits(unsigned number, unsigned times); // false: not within ten seconds

@@ -4,7 +4,6 @@
 #include <unistd.h>
 
 #include "command/admnode.h"
-#include "command/command.h"
 #include "output/events.h"
 #include "platform/file.h"
 #include "platform/pointcontrol.h"
@@ -16,13 +15,7 @@ StartModes::StartModes()
     run("DEFINE DEVCLASS FILES DEVTYPE=FILE MAXCAPACITY=1M DIRECTORY=" + volumes);
 }
 
-void StartModes::run(const std::string& command)
-{
-    admCmdDesc cmd;
-    cmd.administrator = serverConsole;
-    cmd.text = command;
-    EXPECT_EQ(admCommand(cmd), RC_OK) << command;
-}
+void StartModes::run(const std::string& command) { TestServer::run(command); }
 
 bool StartModes::has(const char* node) { return admGetNodeId(node).has_value(); }
 

@@ -172,7 +172,7 @@ TEST_F(Browser, AFieldIsOneWordAndSeveralCommandsAreOneChange)
     give("$PP1=REGISTER&$PP2=NODE&$PP3=ANN&$PP4=secret&CONTACT=x+ARCHDELETE%3DNO+%27%22");
     give("$PP1=REGISTER&$PP2=NODE&$PP3=BOB+secret+ARCHDELETE%3DNO&$PP4=secret"); // refused, as names have no blanks
     AdminClient joe(server.connect(), asAdmin("JOE"), "joes");
-    const AdminReply reply = joe.run("SELECT NODE_NAME, ARCHDELETE, CONTACT FROM NODES");
+    const AdminReply reply = joe.run("SELECT NODE_NAME, ARCHDELETE, CONTACT FROM NODES WHERE NODE_NAME<'DB'");
     EXPECT_EQ(reply.rows, (std::vector<std::vector<std::string>>{{"ANN", "YES", "x ARCHDELETE=NO '\""}}));
 
     const std::string failed = give("$PP1=LOCK&$PP2=NODE&$PP3=ANN&$COMMAND0=&$PP4=LOCK&$PP5=NODE&$PP6=NOBODY");
@@ -195,7 +195,7 @@ TEST_F(Browser, FormsShowWhatIsSetAndChangeWhatDiffers)
     EXPECT_NE(between(form, "name=\"BACKDELETE\"", "</select>").find("value=\"YES\" selected"), std::string::npos);
     EXPECT_NE(form.find("href=\"/HELP/UPDATE/NODE\""), std::string::npos);
     give("$PP1=UPDATE&$PP2=NODE&$PP3=ANN&$WAS.CONTACT=room+7&CONTACT=&$WAS.PASSEXP=77&PASSEXP=77&$WAS.URL=&URL=");
-    EXPECT_EQ(joe.run("SELECT PASSEXP, BACKDELETE FROM NODES WHERE CONTACT IS NULL").rows,
+    EXPECT_EQ(joe.run("SELECT PASSEXP, BACKDELETE FROM NODES WHERE CONTACT IS NULL AND NODE_NAME='ANN'").rows,
               (std::vector<std::vector<std::string>>{{"77", "YES"}}));
 
     // The form for a new policy set has the domain of the page selected.
