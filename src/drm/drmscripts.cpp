@@ -42,8 +42,16 @@ DrmPrRc drmPrDevConfig(DrmPlan& plan, tmTxnDesc*, std::string& body)
     return drmPrOk;
 }
 
-// No schedule runs until the second script has restored the storage pools.
-static constexpr const char* disableSchedulesOption = "DISABLESCHEDS YES";
+// Options with which the server begins no work by itself until the second script has restored the storage pools; only
+// those that are not set already.
+static std::vector<std::string> restingOptions()
+{
+    std::vector<std::string> lines;
+    if (!options.disableSchedules) lines.push_back("DISABLESCHEDS YES");
+    if (options.expirationIntervalHours) lines.push_back("EXPINTERVAL 0");
+    if (!options.noMigrationAndReclamation) lines.push_back("NOMIGRRECL");
+    return lines;
+}
 
 DrmPrRc drmPrOptions(DrmPlan& plan, tmTxnDesc*, std::string& body)
 {
@@ -52,7 +60,7 @@ DrmPrRc drmPrOptions(DrmPlan& plan, tmTxnDesc*, std::string& body)
     const std::string title = outGetMsgText(DRM_QVTERV_OPT_FILE_002);
     if (options.volumeHistoryFiles.get().empty()) body += title + "VOLHIST \"" + historyFile() + "\"\n";
     if (options.deviceConfigFiles.get().empty()) body += title + "DEVCONF \"" + deviceFile() + "\"\n";
-    if (!options.disableSchedules) body += title + disableSchedulesOption + "\n";
+    for (const std::string& line : restingOptions()) body += title + line + "\n";
     return drmPrOk;
 }
 
@@ -145,12 +153,13 @@ static std::string run(Message<> title, Message<> macro)
     return outGetMsgText(title) + "run " + outGetMsgText(macro) + "\n\n";
 }
 
-// Takes DISABLESCHEDS out of the options file, with the comment before it.
-static std::string enableSchedulesCommand()
+// Takes these options out of the options file, each with the comment before it.
+static std::string endRestCommands()
 {
-    if (options.disableSchedules) return "";
-    return outGetMsgText(DRM_SCR_NORMAL_MODE_007) + "sed -i 'N;/\\n" + disableSchedulesOption + "$/d;P;D' " +
-           drmPrQuote(optFileName()) + "\n\n";
+    std::string commands = outGetMsgText(DRM_SCR_NORMAL_MODE_007);
+    for (const std::string& line : restingOptions())
+        commands += "sed -i 'N;/\\n" + line + "$/d;P;D' " + drmPrQuote(optFileName()) + "\n";
+    return commands + "\n";
 }
 
 static std::string end(const std::string& success)
@@ -240,7 +249,7 @@ DrmPrRc drmPrNormalScript(DrmPlan& plan, tmTxnDesc*, std::string& body)
            outGetMsgText(DRM_SCR_NORMAL_MODE_004) + "call " + outGetMsgText(DRM_PRVOLS_REPL_001) + " || rc=1\n\n" +
            // Some volumes may be defined already, so failures are ignored.
            "before=$rc\n" + run(DRM_SCR_NORMAL_MODE_005, DRM_PRVOLS_REPL_000) + "rc=$before\n" +
-           run(DRM_SCR_NORMAL_MODE_006, DRM_STGPOOL_REST_000) + enableSchedulesCommand() +
+           run(DRM_SCR_NORMAL_MODE_006, DRM_STGPOOL_REST_000) + endRestCommands() +
            end(echo(outGetMsgText(DRM_SCR_NORMAL_MODE_008, serverCommand())) + "\n");
     return drmPrOk;
 }

@@ -306,3 +306,14 @@ int imResumeFsDeletions()
     }
     return 0;
 }
+
+int imForgetFsDeletions(tmTxnDesc* txn)
+{
+    int rc;
+    std::vector<FsToDelete> rows;
+    for (const FsToDelete& row : fsToDelete.scan(txn, rc)) rows.push_back(row);
+    if (!rc && !rows.empty()) outMsgf(IMFS_DEL_FORGOTTEN, static_cast<unsigned>(rows.size()));
+    for (const FsToDelete& row : rows)
+        if (!rc) rc = fsToDelete.remove(txn, row);
+    return rc;
+}

@@ -20,3 +20,5 @@ struct ImFsDeletion {
 [[nodiscard]] ProcRc imBeginFsDeletion(const ImFsDeletion& deletion, outStreamDesc* out, bool waits);
 // Continues interrupted deletions. Called at the start, before sessions can begin.
 [[nodiscard]] int imResumeFsDeletions();
+// Gives interrupted deletions up, after a message: a database that was restored may be wanted for what they delete.
+[[nodiscard]] int imForgetFsDeletions(tmTxnDesc* txn); // TbRc

@@ -10,6 +10,7 @@
 #include "db/icrestore.h"
 #include "db/icvolhist.h"
 #include "device/mms/mmstables.h"
+#include "inventory/imfsdelete.h"
 #include "kernel/format.h"
 #include "kernel/options.h"
 #include "kernel/paths.h"
@@ -413,6 +414,7 @@ static int noteBackup(const Backup& backup)
     const std::string location = devClass ? devClass->server : "";
     int rc = txn ? icAddBackup(txn, backup.id, backup.deviceClass, backup.volumes, location) : tbNoMemory;
     if (!rc) rc = forgetMounts(txn);
+    if (!rc) rc = imForgetFsDeletions(txn);
     return rc ? rc : txn.end();
 }
 

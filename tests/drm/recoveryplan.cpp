@@ -136,7 +136,7 @@ TEST_F(RecoveryPlan, BringsTheServerBackOnAnEmptyMachineWithAllItsFiles)
     enter();
     EXPECT_TRUE(has("BOB"));
     EXPECT_FALSE(has("CAROL"));
-    EXPECT_EQ(shell("grep DISABLESCHEDS '" + inHome("zoruzev.opt") + "'"), 1) << told;
+    EXPECT_EQ(shell("grep -E 'DISABLESCHEDS|NOMIGRRECL' '" + inHome("zoruzev.opt") + "'"), 1) << told;
     EXPECT_EQ(volumesOf("BACKUPPOOL"), (std::vector{inHome("a disk@"), inHome("late@")}));
     run("BACKUP VOLHISTORY"); // to the files that the plan's options name
     run("BACKUP DEVCONFIG");
@@ -186,7 +186,7 @@ TEST_F(RecoveryPlan, TellsOfTheMachineAndOfTheInstructionsThatExist)
         {"DB.VOLUMES", "/home/db\" 65\n"},
         {"STGPOOLS.RESTORE macro", "\n restore stgp BACKUPPOOL wait=yes\n"},
         {"DEVICE.CONFIGURATION.FILE", "DEFINE DEVCLASS FILES "},
-        {"ZORUZEV.OPT.FILE", "VOLUMEHISTORY history\n* Added by PREPARE:\nDISABLESCHEDS YES\n"},
+        {"ZORUZEV.OPT.FILE", "VOLUMEHISTORY history\n* Added by PREPARE:\nDISABLESCHEDS YES\n* Added by PREPARE:\nNOMIGRRECL\n"},
         {"MACHINE.GENERAL.INFORMATION", "\n     Node name: ANN\nRecovery media: DISC\n"},
         {"MACHINE.CHARACTERISTICS", "\n\ntwo disks\n"},
         {"MACHINE.RECOVERY.MEDIA.REQUIRED", "       Volume names: cd1\n"}};

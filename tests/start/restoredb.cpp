@@ -3,10 +3,12 @@
 
 #include <thread>
 
+#include "command/admnode.h"
 #include "command/command.h"
 #include "db/db.h"
 #include "db/ic.h"
 #include "db/icvolhist.h"
+#include "inventory/imfs.h"
 #include "kernel/options.h"
 #include "messages/log.h"
 #include "messages/storage.h"
@@ -240,6 +242,30 @@ TEST_F(RestoreDb, HasNothingOfABackupThatWasCancelled)
     server.start();
     ASSERT_EQ(folderList(volumes, names), 0);
     EXPECT_EQ(names.size(), 1u);
+}
+
+TEST_F(RestoreDb, BringsBackWhatWasBeingDeleted)
+{
+    addNode("ANN");
+    Filespace fs{*admGetNodeId("ANN")};
+    fs.name = "/home";
+    {
+        tmTxn txn(HERE);
+        ASSERT_EQ(imAddFs(txn, fs), imOk);
+        ASSERT_EQ(txn.end(), tmOk);
+    }
+    pointHold("im.fs.delete");
+    run("DELETE FILESPACE ANN /home");
+    ASSERT_TRUE(pointAwait("im.fs.delete"));
+    run("BACKUP DB DEVCLASS=FILES TYPE=FULL");
+    EXPECT_TRUE(server.says(IC_FULL_BACKUP_COMPLETE));
+    pointsForget();
+    server.halt();
+    EXPECT_EQ(restore({"TODATE=TODAY"}), 0) << told;
+    EXPECT_TRUE(says("KVQ0822W")) << told;
+    server.start();
+    const tmTxn txn(HERE);
+    EXPECT_EQ(imGetFsId(txn, fs.node, fs.name, fs.id), imOk);
 }
 
 TEST_F(RestoreDb, TakesTheNewestBackupWhateverItsDate)
