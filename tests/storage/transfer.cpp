@@ -73,6 +73,33 @@ TEST_F(DiskPool, GivesBackWhatItGot)
     EXPECT_EQ(rc, ssOk);
 }
 
+// A lost disk then costs no more than what lay on it.
+TEST_F(DiskPool, KeepsOnOneVolumeWhatIsStoredTogether)
+{
+    for (const char* const name : {"c", "a", "b"}) define(name, 17);
+    tmTxn txn(HERE);
+    for (std::uint64_t id = 0; id < 6; id++) {
+        SsStored stored;
+        if (id % 2) {
+            ASSERT_EQ(store(txn, id, 4'000'000, stored, 1000), ssOk);
+        } else {
+            SsStore output; // an aggregate: each file tells its size when it comes
+            ASSERT_EQ(output.open(txn, pool, {7, id}, 40'000), ssOk);
+            for (int file = 0; file < 100; file++) {
+                ASSERT_EQ(output.expect(40'000), ssOk);
+                for (std::size_t left = 40'000; left > 0;) {
+                    const std::size_t count = std::min(left, output.room().size());
+                    ASSERT_EQ(output.take(count), ssOk);
+                    left -= count;
+                }
+            }
+            ASSERT_EQ(output.close(stored), ssOk);
+        }
+        for (const SsSegment& segment : stored.segments) EXPECT_EQ(segment.volume, stored.segments[0].volume) << id;
+    }
+    EXPECT_EQ(txn.end(), tmOk);
+}
+
 TEST_F(DiskPool, KeepsAVolumeThatComesBackBeforeItIsOffline)
 {
     std::string name = define("one", 9);

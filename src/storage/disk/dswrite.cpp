@@ -85,7 +85,7 @@ private:
     };
     SsRc reserveOn(const DsVolumePointer& volume, bool takesBusy, std::uint32_t& wanted);
     SsRc reserveFree(std::uint32_t& wanted);
-    SsRc makeRoom(std::uint32_t blocks);
+    SsRc makeRoom(std::uint32_t needed);
     SsRc endSegment();
 
     tmTxnDesc* const txn;
@@ -285,14 +285,17 @@ SsRc DsOutput::reserveOn(const DsVolumePointer& volume, bool takesBusy, std::uin
     return ssOk;
 }
 
-// Reserves free blocks on volumes of the pool. Large requests first try volumes with few reserved blocks.
+// Reserves free blocks on volumes of the pool, first on the one in use: data that lies on several disks is lost with
+// any of them. Large requests then try volumes with few reserved blocks before the others.
 SsRc DsOutput::reserveFree(std::uint32_t& wanted)
 {
-    const std::vector<DsVolumePointer> volumes = dsHoldWritable(pool);
+    std::vector<DsVolumePointer> volumes = dsHoldWritable(pool);
+    const std::uint32_t inUse = uses.empty() ? 0 : uses.back().volume->id;
+    std::stable_partition(volumes.begin(), volumes.end(), [=](const auto& volume) { return volume->id == inUse; });
     for (const bool takesBusy : {false, true})
         for (const DsVolumePointer& volume : volumes) {
             if (wanted == 0) return ssOk;
-            if (const SsRc rc = reserveOn(volume, takesBusy, wanted)) return rc;
+            if (const SsRc rc = reserveOn(volume, takesBusy || volume->id == inUse, wanted)) return rc;
         }
     return wanted ? ssNoSpace : ssOk;
 }
@@ -318,20 +321,21 @@ SsRc DsOutput::expect(std::uint64_t bytes)
 // The more unannounced data comes, the more blocks are reserved at once.
 SsRc DsOutput::makeRoom(std::uint32_t needed)
 {
-    while (!uses.empty() && uses.front().left < needed) {
+    const auto hasRoom = [needed](const Use& use) { return use.left >= needed; };
+    if (std::none_of(uses.begin(), uses.end(), hasRoom)) {
+        static constexpr std::uint32_t amounts[] = {64, 640, 6400, 64'000, 640'000};
+        const std::uint32_t amount = amounts[std::min(part.replenished++ / 5, 4U)];
+        std::uint32_t wanted = amount;
+        SsRc rc = reserveFree(wanted);
+        part.extraBlocks += amount - wanted;
+        if (rc == ssNoSpace) rc = wanted < amount ? ssOk : reserve(amounts[0]);
+        if (rc) return rc;
+    }
+    for (; !hasRoom(uses.front()); uses.erase(uses.begin())) {
         if (const SsRc rc = endSegment()) return rc;
         bvUnreserve(*uses.front().map);
-        uses.erase(uses.begin());
     }
-    if (!uses.empty()) return ssOk;
-    static constexpr std::uint32_t amounts[] = {64, 640, 6400, 64'000, 640'000};
-    for (std::uint32_t step = std::min(part.replenished++ / 5, 4U) + 1; step-- > 0;) {
-        std::uint32_t wanted = amounts[step];
-        const SsRc rc = reserveFree(wanted);
-        part.extraBlocks += amounts[step] - wanted;
-        if (rc != ssNoSpace || !uses.empty()) return rc == ssNoSpace ? ssOk : rc;
-    }
-    return reserve(amounts[0]);
+    return ssOk;
 }
 
 // ---- Writing -------------------------------------------------------------------------------------------------------
