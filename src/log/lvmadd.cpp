@@ -67,7 +67,6 @@ LvmRc lvmAddVol(LvId id, const std::string& name)
         return rc;
     }
     if (lvmCheckpoint(LvmCkpt::all)) pkException("LVMADD234");
-    (void)LvmWriteDefFile(); // reports its errors; the next start finds the volume through the tables
     return lvmOk;
 }
 
@@ -121,7 +120,6 @@ static LvmRc addCopy(lvmCopySet& set, const std::string& name, const lvmDisk& co
     *slot = disk->diskIndex;
     if (lvmBeginSync(*disk)) toFill = disk;
     if (lvmCheckpoint(LvmCkpt::disksAndCopies)) pkException("LVMADD294");
-    (void)LvmWriteDefFile(); // reports its errors; the next start finds the volume through the tables
     return lvmOk;
 }
 

@@ -1,5 +1,5 @@
 // The volume definition file, which every start reads first: a text file in the folder of this instance with one volume
-// per line. The file and its copy are each replaced as a whole.
+// per line, but no offline copies, since these are older. The file and its copy are each replaced as a whole.
 #include "kernel/date.h"
 #include "kernel/paths.h"
 #include "kernel/strings.h"
@@ -112,7 +112,7 @@ LvmRc LvmWriteDefFile()
     definitions.token = LVMV->shadowTokenOut;
     definitions.volumes.clear();
     for (const auto& disk : LVMV->disks)
-        if (disk) definitions.volumes.push_back(disk->name);
+        if (disk && disk->state != LvmCopyState::offline) definitions.volumes.push_back(disk->name);
 
     const std::string text = textOf(definitions);
     for (const std::string& file : {fileName(), copyName()}) {

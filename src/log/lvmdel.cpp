@@ -26,7 +26,6 @@ static void removeDisk(lvmDisk& disk, LvmCkpt changed, const char* identifier) R
     lvmRemoveFromCopySet(disk);
     lvmRemoveDisk(disk);
     if (lvmCheckpoint(changed)) pkException(identifier);
-    (void)LvmWriteDefFile(); // reports its errors; the next start relies on the tables
 }
 
 static void removeCopy(lvmDisk& disk) REQUIRES(LVMV->mutex)

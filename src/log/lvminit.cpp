@@ -47,7 +47,12 @@ static const LvmArea* areaOf(const Areas& areas, const std::string& volume)
     return found == areas.end() ? nullptr : &*found;
 }
 
-// Reads the volumes of the definition file and then those that the newest tables name.
+static bool isFormatted(LvId volume) { return LVMV->volumes[volume]->mode == LvmMode::format; }
+
+// A copy that is offline is out of date, and may have another use now.
+static bool isUsed(const auto& disk) { return disk.state != LvmCopyState::offline || isFormatted(disk.volume); }
+
+// Reads the volumes of the definition file and then those that the newest tables use.
 static Areas readAreas(std::vector<std::string> names, bool upgrade)
 {
     Areas areas;
@@ -56,26 +61,19 @@ static Areas readAreas(std::vector<std::string> names, bool upgrade)
         names.clear();
         if (const LvmArea* const newest = newestOf(areas))
             for (const LvmDiskRecord& disk : newest->disks)
-                if (!areaOf(areas, disk.name)) names.push_back(disk.name);
+                if (isUsed(disk) && !areaOf(areas, disk.name)) names.push_back(disk.name);
     }
     return areas;
-}
-
-static bool isFormatted(LvId volume) { return LVMV->volumes[volume]->mode == LvmMode::format; }
-
-// Whether the newest tables use the volume. If it is offline in them, it may have another use now.
-static bool isUsed(const LvmArea& newest, const std::string& volume)
-{
-    for (const LvmDiskRecord& disk : newest.disks)
-        if (disk.name == volume) return disk.state != LvmCopyState::offline || isFormatted(disk.volume);
-    return true; // the tables do not have it, but the definition file does
 }
 
 static LvmRc checkInstallation(const Areas& areas, const LvmArea& newest)
 {
     for (const LvmArea& area : areas) {
         const std::uint64_t other = area.own.configuration;
-        if (area.rc || !other || other == newest.own.configuration || !isUsed(newest, area.volume)) continue;
+        if (area.rc || !other || other == newest.own.configuration) continue;
+        if (std::any_of(newest.disks.begin(), newest.disks.end(),
+                        [&](const LvmDiskRecord& disk) { return disk.name == area.volume && !isUsed(disk); }))
+            continue;
         outMsgf(LVM_VOLUME_FOREIGN, area.volume, newest.volume);
         return lvmStartFailed;
     }
@@ -227,7 +225,7 @@ static LvmRc openVolume(lvmDisk& disk, const Areas& areas, const LvmArea& area)
 static LvmRc openVolumes(const Areas& areas)
 {
     for (const auto& disk : LVMV->disks) {
-        if (!disk || (disk->state == LvmCopyState::offline && !isFormatted(disk->volume))) continue;
+        if (!disk || !isUsed(*disk)) continue;
         const LvmRc rc = openVolume(*disk, areas, *areaOf(areas, disk->name));
         if (rc == lvmStartFailed) return rc;
         if (rc)
@@ -303,14 +301,6 @@ static LvmRc checkCopies(const Areas& areas)
 
 // ---- The start -----------------------------------------------------------------------------------------------------
 
-static LvmRc writeTables() REQUIRES(LVMV->mutex)
-{
-    const XLatchHeld latch(LVMV->checkpoint, LVMV->mutex, HERE);
-    if (lvmCheckpoint(LvmCkpt::all)) return lvmStartFailed;
-    (void)LvmWriteDefFile(); // reports its errors; the next start finds the volumes through the tables
-    return lvmOk;
-}
-
 static void tellState()
 {
     for (const auto& disk : LVMV->disks)
@@ -335,7 +325,8 @@ static LvmRc start(bool upgrade) REQUIRES(LVMV->mutex)
 
     if (newest->isOld) outMsgf(LVM_RESTART64_DETECTED);
     if (LVMV->updateAllowed) {
-        if (const LvmRc rc = writeTables()) return rc;
+        const XLatchHeld latch(LVMV->checkpoint, LVMV->mutex, HERE);
+        if (lvmCheckpoint(LvmCkpt::all)) return lvmStartFailed;
         if (newest->isOld) outMsgf(LVM_RESTART64_CORRECTED);
     }
     tellState();

@@ -88,20 +88,19 @@ static std::string readRecord(std::size_t size, LvmRestartKind kind = restartDb)
 
 static void copyFile(const std::string& from, const std::string& to) { EXPECT_EQ(fileReplace(to, contentOf(from)), 0); }
 
-static void addCopy(const std::string& name, LvmCopyState state = LvmCopyState::synced)
+static void addCopy(const std::string& name, LvId volume = lvDb)
 {
     const Locked lock(LVMV->mutex);
     const XLatchHeld latch(LVMV->checkpoint, LVMV->mutex, HERE);
-    lvmCopySet& set = *LVMV->copySets[static_cast<std::size_t>(LVMV->volumes[lvDb]->partitions[0].copySet)];
+    lvmCopySet& set = *LVMV->copySets[static_cast<std::size_t>(LVMV->volumes[volume]->partitions[0].copySet)];
     lvmDisk* disk = nullptr;
     ASSERT_EQ(lvmAddDisk(name, disk), lvmOk);
     disk->copyIndex = set.copyIndex;
-    disk->volume = lvDb;
-    disk->state = state;
+    disk->volume = volume;
+    disk->state = LvmCopyState::synced;
     *std::find(set.disks.begin(), set.disks.end(), -1) = disk->diskIndex;
     ASSERT_EQ(lvmInitVolumeArea(*disk), lvmOk);
     ASSERT_EQ(lvmCheckpoint(LvmCkpt::disksAndCopies), lvmOk);
-    ASSERT_EQ(LvmWriteDefFile(), lvmOk);
 }
 
 static LvmCopyState stateOf(const std::string& name)
@@ -286,6 +285,47 @@ TEST_F(LvmStart, goesOnWithTheMirrorCopy)
     make("db", 6);
     ASSERT_EQ(start(LvmMode::format), lvmOk) << "and any that can be made again";
     EXPECT_EQ(stateOf(mirror), LvmCopyState::synced);
+}
+
+// The disk with the newer copies is missing at a start that finds the older ones again.
+TEST_F(LvmStart, takesOlderCopiesOnlyWhenTold)
+{
+    for (const bool isMissing : {true, false}) {
+        const Names newer{make("log"), make("db")}, older{make("mirrorlog"), make("mirrordb")};
+        const auto exchange = [](const Names& lost, const Names& found) {
+            for (const std::string& name : lost) ASSERT_EQ(rename(name.c_str(), (name + ".away").c_str()), 0);
+            for (const std::string& name : found) ASSERT_EQ(rename((name + ".away").c_str(), name.c_str()), 0);
+        };
+        ASSERT_EQ(install({newer[0]}, {newer[1]}), lvmOk);
+        addCopy(older[1]);
+        addCopy(older[0], lvLog);
+        writeRecord("old");
+        if (isMissing) {
+            lvmEnd();
+            exchange(older, {});
+            ASSERT_EQ(start(), lvmOk);
+        } else {
+            fileFail({FileOperation::write, "/mirror", EIO, 1, true});
+        }
+        for (int i = 0; i < 9; i++) writeRecord("new");
+        lvmEnd();
+        filesForgetFaults();
+
+        exchange(newer, isMissing ? older : Names());
+        const std::string told = refusal();
+        for (const std::string& part :
+             {"KVQ0264E Volume " + newer[0], "KVQ0264E Volume " + newer[1], std::string("KVQ0259E")})
+            EXPECT_NE(told.find(part), told.npos) << part << " in " << told;
+        ASSERT_EQ(fileReplace(folder / "zoruzev.dsk", older[0]), 0);
+        ASSERT_EQ(start(), lvmOk);
+        EXPECT_EQ(readRecord(3), "old");
+        writeRecord("own");
+        lvmEnd();
+        exchange({}, newer);
+        ASSERT_EQ(start(), lvmOk);
+        EXPECT_EQ(readRecord(3), "own") << "what has been written since is not given up";
+        lvmEnd();
+    }
 }
 
 TEST_F(LvmStart, remembersACopyThatFailedDuringACheckpoint)
