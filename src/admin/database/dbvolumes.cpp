@@ -9,6 +9,7 @@
 #include "messages/admin.h"
 #include "messages/command.h"
 #include "messages/log.h"
+#include "messages/storage.h"
 #include "platform/file.h"
 #include "process/fmtvol.h"
 
@@ -291,7 +292,10 @@ static AdmRc varyOnline(admCmdDesc& cmd)
                      {{lvmAlreadyOnline, ADM_VOLUME_ALREADY_ONLINE, RC_EXISTS},
                       {lvmNotAvailable, ADM_VOLUME_NOT_AVAILABLE, RC_NOTAVAILABLE}},
                      name);
-    if (!waits) outTextf(cmd.out, kind->comesOnline, name, process);
+    if (process)
+        outTextf(cmd.out, kind->comesOnline, name, process);
+    else
+        outTextf(cmd.out, SS_VARYON_COMPLETE, name);
     return RC_OK;
 }
 
