@@ -19,59 +19,18 @@
 #include "session/verbs/verbs.h"
 
 static constexpr std::uint64_t mostBytesInTxn = 25 << 20;
+enum : std::uint32_t { accepted = 0, failed = 1, notAuthorized = 2, isProtected = 3 }; // answers; fixed: sent
 
-// Closes the connection if the work does not end soon after a cancel or suspension.
-namespace
+// After a cancel or suspension, ends a session that does not end soon. A halt ends all sessions.
+static void limitPatience(std::uint32_t session)
 {
-class AnswerLimit
-{
-public:
-    AnswerLimit(XiParms& parms, SESSDESC& sess) : sess(sess)
-    {
-        wake.emplace(parms, [this] { begin(); });
-    }
-    ~AnswerLimit()
-    {
-        wake.reset();
-        end();
-        if (thread) (void)pkJoinThread(thread);
-    }
-    AnswerLimit(const AnswerLimit&) = delete;
-    AnswerLimit& operator=(const AnswerLimit&) = delete;
-
-private:
-    void begin()
-    {
-        const auto watch = [this] {
-            if (isInVain()) SmAbortSession(sess, TermReason::cancelled);
-            return 0;
-        };
-        if (!thread && pkCreateThread("XiPatience", watch, &thread)) SmAbortSession(sess, TermReason::cancelled);
-    }
-    void end()
-    {
-        const Locked lock(mutex);
-        isOver = true;
-        changed.broadcast();
-    }
-    bool isInVain()
-    {
-        static constexpr std::uint64_t momentNs = 5'000'000'000;
-        const std::uint64_t limit = clockMonotonicNs() + momentNs;
-        const Locked lock(mutex);
-        while (!isOver)
-            if (!changed.waitUntil(mutex, limit)) return !isOver;
-        return false;
-    }
-
-    SESSDESC& sess;
-    ThreadIndex thread = 0;
-    pkMutex mutex{"wait for another server"};
-    pkCondition changed;
-    bool isOver GUARDED_BY(mutex) = false;
-    std::optional<XiCancelHook> wake{};
-};
-} // namespace
+    static constexpr std::uint32_t momentMs = 5000;
+    const auto end = [session] {
+        const Session sess = pkDelayThread(momentMs) ? nullptr : smFindSession(session);
+        return sess ? SmAbortSession(*sess, TermReason::cancelled) : 0;
+    };
+    (void)pkCreateThread("XiPatience", end);
+}
 
 // ---- The exporting side --------------------------------------------------------------------------------------------
 
@@ -81,7 +40,8 @@ class TargetServer final : public XiOutput
 {
 public:
     TargetServer(XiParms& parms, ServerSession session)
-        : parms(parms), server(std::move(session)), patience(std::in_place, parms, *server->sess)
+        : parms(parms), server(std::move(session)),
+          patience(parms, [number = server->sess->sessNum] { limitPatience(number); })
     {
     }
     XiRc open() override { return xiOk; }
@@ -91,14 +51,18 @@ public:
     XiRc endTxn(std::vector<std::uint64_t>& leftOut) override;
     XiRc close(XiRc result) override;
 
+    bool begin(); // asks the other server to read the stream that follows; false after a message
+
 private:
+    XiRc awaitImport();
     XiRc send(XiType type, std::size_t size, std::uint8_t version = 0);
     XiRc receive(XiType type, std::vector<std::byte>& record);
     XiRc lose();
 
     XiParms& parms;
     ServerSession server;
-    std::optional<AnswerLimit> patience;
+    XiCancelHook patience;
+    bool tellsEnd = false; // the other server tells how its import has ended; false: it is of an earlier release
 };
 } // namespace
 
@@ -172,14 +136,30 @@ XiRc TargetServer::endTxn(std::vector<std::uint64_t>& leftOut)
     return xiTxnFailed;
 }
 
-// Tells the other server how a restartable export has failed.
+// Signs off, and waits until the import is over, which can be hours after the last record was sent. Every server ends
+// the session then.
+XiRc TargetServer::awaitImport()
+{
+    VerbBuilder signOff(VB_SignOff);
+    if (SmSendVerb(*server->sess, signOff)) return lose();
+    const Verb end = SmRecvVerb(*server->sess);
+    if (!end && (tellsEnd || server->sess->termReason != TermReason::severed)) return lose();
+    server->isLost = true; // it takes no second sign-off
+    if (!end) outMsgf(XI_TARGET_SILENT, parms.server);
+    if (!end[vb::ImportServerRespVerb::rc]) return xiOk;
+    outMsgf(XI_TARGET_FAILED, parms.server);
+    parms.isIncomplete = true;
+    return parms.isRestartable ? xiOk : xiTxnFailed; // a restart would not send the refused definitions again
+}
+
+// Awaits the import, or tells the other server how a restartable export has failed.
 XiRc TargetServer::close(XiRc result)
 {
     XiRc rc = xiOk;
-    if (result && result != xiSuspended && parms.isRestartable && !server->isLost)
+    if (!result)
+        rc = awaitImport();
+    else if (result != xiSuspended && parms.isRestartable && !server->isLost)
         rc = send(result == xiCancelled ? XiType::cancel : XiType::suspend, xiRecordHeader);
-    if (!rc && !server->isLost && SmFlushVerb(*server->sess)) rc = lose();
-    patience.reset();
     server.reset(); // signs off
     return rc;
 }
@@ -217,7 +197,6 @@ static bool isOlder(const ClientLevel& there)
 
 static bool tellRefusal(const XiParms& parms, std::uint32_t why)
 {
-    enum : std::uint32_t { accepted = 0, failed = 1, notAuthorized = 2, isProtected = 3 }; // fixed: sent
     if (why == accepted) return true;
     if (why == notAuthorized)
         outMsgf(XI_TARGET_NOT_AUTHORIZED, parms.server, parms.administrator);
@@ -228,8 +207,7 @@ static bool tellRefusal(const XiParms& parms, std::uint32_t why)
     return false;
 }
 
-// Asks the other server to read the stream that follows.
-static bool request(const XiParms& parms, SmServSess& server, XiOutput& limits)
+bool TargetServer::begin()
 {
     namespace V = vb::ImportServerVerb;
     namespace R = vb::ImportServerRespVerb;
@@ -244,11 +222,7 @@ static bool request(const XiParms& parms, SmServSess& server, XiOutput& limits)
         .set(V::wantLimits, parms.isRestartable)
         .set(V::exportFlag, parms.isRestarted)
         .set(V::archRetProt, admIsArchRetProt());
-    if (!server.send(verb)) {
-        outMsgf(CC_COMM_ERROR, parms.server);
-        return false;
-    }
-    const Verb answer = server.receive(VB_ImportServerRespVerb);
+    const Verb answer = server->send(verb) ? server->receive(VB_ImportServerRespVerb) : Verb();
     if (!answer) {
         outMsgf(CC_COMM_ERROR, parms.server);
         return false;
@@ -256,8 +230,9 @@ static bool request(const XiParms& parms, SmServSess& server, XiOutput& limits)
     std::uint32_t why = answer[R::rc];
     if (!why && answer[R::refused]) why = 1;
     if (!why && answer[R::authorized] != 1) why = 2;
-    limits.mostFiles = answer[R::txnGroupMax];
-    limits.mostBytes = answer[R::moveSize];
+    mostFiles = answer[R::txnGroupMax];
+    mostBytes = answer[R::moveSize];
+    tellsEnd = answer[R::comesAgain] == 1;
     return tellRefusal(parms, why);
 }
 
@@ -270,9 +245,8 @@ std::unique_ptr<XiOutput> XiConnectTarget(XiParms& parms)
         return nullptr;
     }
     if (!rc) {
-        SmServSess& server = *session;
         auto target = std::make_unique<TargetServer>(parms, std::move(session));
-        if (request(parms, server, *target)) return target;
+        if (target->begin()) return target;
     }
     outMsgf(XI_SIGNON_TOSERVER_FAILURE, parms.command, parms.server);
     return nullptr;
@@ -285,7 +259,10 @@ namespace
 class SourceServer final : public XiInput
 {
 public:
-    SourceServer(SESSDESC& sess, XiParms& parms) : sess(sess), parms(parms), patience(parms, sess) {}
+    SourceServer(SESSDESC& sess, XiParms& parms)
+        : sess(sess), parms(parms), patience(parms, [number = sess.sessNum] { limitPatience(number); })
+    {
+    }
     XiRc open() override { return xiOk; }
     XiRc read(std::span<std::byte> data) override { return SmRecvStream(sess, data) ? lose() : xiOk; }
     XiRc reply(std::span<const std::byte> record) override
@@ -302,7 +279,7 @@ private:
     SESSDESC& sess;
     const XiParms& parms;
     bool isLost = false;
-    AnswerLimit patience;
+    XiCancelHook patience;
 };
 } // namespace
 
@@ -352,7 +329,6 @@ static bool runImport(SESSDESC& sess, const std::shared_ptr<XiParms>& parms, std
 static bool smXiHandleImportServer(SESSDESC& sess, const Verb& verb)
 {
     namespace R = vb::ImportServerRespVerb;
-    enum : std::uint32_t { accepted = 0, failed = 1, notAuthorized = 2, isProtected = 3 }; // fixed: sent
     const AdmAnswer authority = admAuthSystem(sess.id);
     std::uint32_t rc = authority == admOk ? accepted : authority == admNotAuthorized ? notAuthorized : failed;
     if (admIsArchRetProt()) rc = isProtected;
@@ -360,7 +336,7 @@ static bool smXiHandleImportServer(SESSDESC& sess, const Verb& verb)
     const std::uint32_t processThere = verb[vb::ImportServerVerb::processId];
     VerbBuilder answer(VB_ImportServerRespVerb);
     answer.set(R::authorized, authority != admNotAuthorized).set(R::refused, rc == failed || rc == isProtected);
-    answer.set(R::rc, rc);
+    answer.set(R::rc, rc).set(R::comesAgain, 1);
     if (!rc && parms->isRestartable)
         answer
             .set(R::txnGroupMax,
@@ -374,7 +350,10 @@ static bool smXiHandleImportServer(SESSDESC& sess, const Verb& verb)
         sess.userId = parms->server;
     }
     (void)smIsPartnerThere(sess, clockMonotonicNs()); // if the peer answers now, its later silence ends the import
-    return runImport(sess, parms, processThere);
+    const bool isDone = runImport(sess, parms, processThere);
+    if (!isDone && parms->isRestartable) return false; // the exporting server can be waiting for a record
+    answer.set(R::rc, isDone && !parms->counts[xiErrors] ? accepted : failed);
+    return SmSendVerb(sess, answer) == 0 && SmFlushVerb(sess) == 0 && isDone;
 }
 
 void smXiImportSession(SESSDESC& sess, SignOn&)

@@ -542,3 +542,22 @@ TEST_F(ExportedFiles, WhoMayReadThemMayDoSoThere)
     EXPECT_EQ(rules[0].fs + rules[1].fs, came);
     EXPECT_EQ(rules[1].high + rules[1].low + rules[1].accessNode, rule.high + rule.low + rule.accessNode);
 }
+
+// The command that comes after the export may need any of them.
+TEST_F(ExportedFiles, DefinitionsAreThereWhenTheirExportEnds)
+{
+    finish("export policy toserver=there replacedefs=yes");
+    std::vector<std::string> ended;
+    for (const ToldMessage& one : server.messages())
+        if (one.number == XI_OP_COMPLETE.number) ended.push_back(one.text);
+    ASSERT_EQ(ended.size(), 2u);
+    EXPECT_NE(ended[0].find("IMPORT"), std::string::npos) << ended[0];
+    EXPECT_EQ(server.count(XI_TARGET_FAILED), 0u);
+
+    run("set minpwlength 12");
+    finish("export node ann toserver=there replacedefs=yes");
+    EXPECT_EQ(server.count(XI_TARGET_FAILED), 1u) << "her password is refused there";
+    finish("export node ann filedata=all toserver=there replacedefs=yes");
+    EXPECT_EQ(server.count(XI_TARGET_FAILED), 2u);
+    EXPECT_EQ(joe->run("query export").rc, RC_NOTFOUND) << "a restart would not send her again";
+}
