@@ -136,9 +136,9 @@ static ImRc insertGroups(ImTocTables& tables, const BackupObject& backup, const 
         if (group.leader == backup.id) continue;
         int rc = groupMembers.insert(*tables.groupMembers,
                                      {backup.node, backup.fs, group.leader, group.type, backup.id, backup.type});
-        if (rc) return imTableRc(HERE, rc, DIAG_TB_INSERT, groupMembers);
+        if (rc && rc != tbExists) return imTableRc(HERE, rc, DIAG_TB_INSERT, groupMembers);
         rc = groupLeaders.insert(*tables.groupLeaders, {backup.node, backup.fs, backup.id, group.type, group.leader});
-        if (rc) return imTableRc(HERE, rc, DIAG_TB_INSERT, groupLeaders);
+        if (rc && rc != tbExists) return imTableRc(HERE, rc, DIAG_TB_INSERT, groupLeaders);
     }
     return imOk;
 }
@@ -149,6 +149,7 @@ ImRc InsertTempBackup(ImTocTables& tables, BackupObject backup, const std::vecto
     StoredObject object{backup.id};
     if (!backup.id) return imInternal;
     const int known = storedObjects.fetch(*tables.storedObjects, object);
+    if (!known) return insertGroups(tables, backup, groups); // those that it joined between two sets
     if (known != tbNotFound) return imTableRc(HERE, known, DIAG_TB_FETCH, storedObjects);
     if (const ImRc rc = shortenName(tables, backup.node, backup.fs, backup.high, backup.low)) return rc;
     if (shown)

@@ -46,8 +46,9 @@ struct Chosen {
     enum Kind { grouped, hasGone, present }; // written in this order
     std::uint64_t id = 0;
     Kind kind = present;
+    std::uint32_t groups = 0; // the roles in groups, see ImGroupMap
+    std::size_t name = 0;     // hash of a file's name
     BfOrder order{};
-    std::size_t name = 0; // hash of a file's name
 };
 
 class BackupSet final : public procStatus
@@ -70,9 +71,10 @@ private:
     bool leaveOut(const BackupSetNode& node, std::size_t nodesBefore);
     template <typename Take> ImRc forEach(tmTxnDesc* txn, ImBackupsWanted wanted, Take take) const;
     ImRc choose(const BackupSetNode& node, std::vector<Chosen>& chosen);
-    ImRc chooseImage(tmTxnDesc* txn, const BackupSetNode& node, const Filespace& fs, std::vector<Chosen>& chosen,
+    ImRc chooseImage(tmTxnDesc* txn, const BackupSetNode& node, ImBackupsWanted wanted, std::vector<Chosen>& chosen,
                      Date& since) const;
     ImRc chooseGroups(tmTxnDesc* txn, ImBackupsWanted wanted, const Date& since, std::vector<Chosen>& chosen) const;
+    ImRc chooseMembers(tmTxnDesc* txn, std::uint32_t node, std::vector<Chosen>& chosen) const;
     ImRc chooseFiles(tmTxnDesc* txn, ImBackupsWanted wanted, const Date& since, std::uint64_t base,
                      std::vector<Chosen>& chosen) const;
     bool writeHeader(const BackupSetNode& node, const ImSetOfNode& part);
@@ -155,11 +157,9 @@ ImRc BackupSet::chooseFiles(tmTxnDesc* txn, ImBackupsWanted wanted, const Date& 
                             std::vector<Chosen>& chosen) const
 {
     const Date until = request.pointInTime.isNone() ? foreverDate : request.pointInTime;
-    const bool isWhole = since.isNone();
-    ImBackupsWanted old = wanted;
-    old.state = ImState::inactive;
+    const ImBackupsWanted old{.node = wanted.node, .fs = wanted.fs, .state = ImState::inactive};
     std::unordered_set<std::size_t> left; // files whose version in the base is gone: the present one is always taken
-    const ImRc rc = isWhole ? imOk : forEach(txn, std::move(old), [&](const BackupObject& row) {
+    const ImRc rc = since.isNone() ? imOk : forEach(txn, old, [&](const BackupObject& row) {
         const Date gone = row.deactivated.value_or(foreverDate);
         const bool wasThere = row.inserted <= since || row.id < base; // ids do not depend on the clock
         if (!wasThere || gone < since || gone >= until) return imOk;
@@ -168,29 +168,21 @@ ImRc BackupSet::chooseFiles(tmTxnDesc* txn, ImBackupsWanted wanted, const Date& 
         return imOk;
     });
     if (rc) return rc;
-    if (request.pointInTime.isNone()) wanted.state = ImState::active;
-    wanted.pointInTime = request.pointInTime;
-    BfOrders orders;
     return forEach(txn, std::move(wanted), [&](const BackupObject& row) {
-        const bool isNew = row.inserted >= since || (base && row.id >= base);
-        if (!isNew && !left.contains(nameOf(row))) return imOk;
-        Chosen one{.id = row.id, .name = nameOf(row)};
-        const ImRc failure = imGetRtrvOrder(txn, one.id, one.order, &orders);
-        chosen.push_back(one);
-        return failure;
+        if (row.inserted >= since || (base && row.id >= base) || left.contains(nameOf(row)))
+            chosen.push_back({row.id, Chosen::present, imGetGroupMap(row), nameOf(row)});
+        return imOk;
     });
 }
 
 // Chooses the filespace's image. imNotFound: there is none.
-ImRc BackupSet::chooseImage(tmTxnDesc* txn, const BackupSetNode& node, const Filespace& fs, std::vector<Chosen>& chosen,
-                            Date& since) const
+ImRc BackupSet::chooseImage(tmTxnDesc* txn, const BackupSetNode& node, ImBackupsWanted wanted,
+                            std::vector<Chosen>& chosen, Date& since) const
 {
     static constexpr ImObject parts[] = {ImObject::imageBaseExtents, ImObject::imageBaseData,
                                          ImObject::imageDeltaExtents, ImObject::imageDeltaData};
     std::uint64_t leader = 0;
-    ImBackupsWanted wanted{.node = node.id, .fs = fs.id, .types = static_cast<ImBackupTypes>(ImObject::image)};
-    if (request.pointInTime.isNone()) wanted.state = ImState::active;
-    wanted.pointInTime = request.pointInTime;
+    wanted.types = static_cast<ImBackupTypes>(ImObject::image);
     ImRc rc = forEach(txn, std::move(wanted), [&](const BackupObject& row) {
         if (leader || row.low.find("KVS_TEMP_GROUP_LEADER") != std::string::npos) return imOk;
         leader = row.id;
@@ -200,7 +192,7 @@ ImRc BackupSet::chooseImage(tmTxnDesc* txn, const BackupSetNode& node, const Fil
     if (rc || !leader) return rc ? rc : imNotFound;
 
     std::map<ImObject, std::uint64_t> members;
-    ImGroupMemberQuery query(txn, {node.id}, {.node = node.id, .fs = fs.id, .leader = leader});
+    ImGroupMemberQuery query(txn, {node.id}, {.node = node.id, .leader = leader});
     while (!(rc = query.next())) members[query.row().type] = query.row().id;
     if (rc != imEnd) return rc;
     const auto has = [&members](ImObject part) { return members.count(part) > 0; };
@@ -215,36 +207,39 @@ ImRc BackupSet::chooseImage(tmTxnDesc* txn, const BackupSetNode& node, const Fil
     return imOk;
 }
 
-// Chooses the leaders of groups of files and the lists of their members. Of several leaders with the same name only the
-// youngest is taken.
+// Chooses the leaders of groups of files. Of several leaders with the same name only the youngest is taken.
 ImRc BackupSet::chooseGroups(tmTxnDesc* txn, ImBackupsWanted wanted, const Date& since,
                              std::vector<Chosen>& chosen) const
 {
-    std::map<std::pair<std::string, std::string>, std::pair<Date, std::uint64_t>> leaders;
-    const std::uint32_t node = wanted.node, fs = wanted.fs;
+    std::map<std::size_t, std::pair<Date, std::uint64_t>> leaders; // by name
     wanted.types = ImBackupTypes::groups;
-    if (request.pointInTime.isNone()) wanted.state = ImState::active;
-    wanted.pointInTime = request.pointInTime;
     const ImRc rc = forEach(txn, std::move(wanted), [&](const BackupObject& row) {
-        auto& [inserted, id] = leaders[{row.high, row.low}];
-        if (row.inserted >= since && row.inserted >= inserted) {
-            inserted = row.inserted;
-            id = row.id;
-        }
+        auto& youngest = leaders[nameOf(row)];
+        youngest = std::max(youngest, {row.inserted, row.id});
         return imOk;
     });
-    if (rc) return rc;
-    for (const auto& [name, leader] : leaders) {
-        if (!leader.second) continue;
-        chosen.push_back({leader.second, Chosen::grouped});
-        ImGroupMemberQuery lists(txn, {node},
-                                 {.node = node,
-                                  .fs = fs,
-                                  .leader = leader.second,
-                                  .types = static_cast<ImBackupTypes>(ImObject::groupList)});
-        ImRc next;
-        while (!(next = lists.next())) chosen.push_back({lists.row().id, Chosen::grouped});
-        if (next != imEnd) return next;
+    for (const auto& [name, leader] : leaders)
+        if (leader.first >= since) chosen.push_back({leader.second, Chosen::grouped, imPeerLeader});
+    return rc;
+}
+
+// Chooses the missing members of the chosen groups, and of the groups that these lead. Some are older versions: they
+// are written before the present ones, which replace them when all is restored.
+ImRc BackupSet::chooseMembers(tmTxnDesc* txn, std::uint32_t node, std::vector<Chosen>& chosen) const
+{
+    std::unordered_set<std::uint64_t> known;
+    for (const Chosen& one : chosen)
+        if (one.groups & imPeerMember) known.insert(one.id);
+    for (std::size_t i = 0; i < chosen.size(); i++) {
+        if (!(chosen[i].groups & imPeerLeader)) continue;
+        ImGroupMemberQuery members(txn, {node}, {.node = node, .leader = chosen[i].id});
+        ImRc rc;
+        while (!(rc = members.next())) {
+            const BackupObject& row = members.row();
+            if (imGetGroupMap(row) & imPeerMember && known.insert(row.id).second)
+                chosen.push_back({row.id, Chosen::grouped, imGetGroupMap(row), nameOf(row)});
+        }
+        if (rc != imEnd) return rc;
     }
     return imOk;
 }
@@ -258,20 +253,25 @@ ImRc BackupSet::choose(const BackupSetNode& node, std::vector<Chosen>& chosen)
         return imInternal;
     for (const Filespace& fs : node.filespaces) {
         Date since = node.since;
-        const ImBackupsWanted wanted{.node = node.id, .fs = fs.id};
+        ImBackupsWanted wanted{.node = node.id, .fs = fs.id, .pointInTime = request.pointInTime};
+        if (wanted.pointInTime.isNone()) wanted.state = ImState::active;
         if (const ImRc rc = imAwaitOlderTxns(txn, node.id, fs.id)) return rc;
-        ImRc rc = node.data == BackupSetData::images ? chooseImage(txn, node, fs, chosen, since)
+        ImRc rc = node.data == BackupSetData::images ? chooseImage(txn, node, wanted, chosen, since)
                                                      : chooseGroups(txn, wanted, since, chosen);
         if (rc == imNotFound) continue;
         if (!rc) rc = chooseFiles(txn, wanted, since, node.base, chosen);
         if (rc || isCancelled()) return rc;
     }
+    BfOrders orders;
+    ImRc rc = chooseMembers(txn, node.id, chosen);
+    for (std::size_t i = 0; i < chosen.size() && !rc && !isCancelled(); i++)
+        if (chosen[i].name) rc = imGetRtrvOrder(txn, chosen[i].id, chosen[i].order, &orders);
     const auto place = [](const Chosen& one) {
         return std::tuple(one.kind, one.order.volume, one.order.position, one.order.offset);
     };
     std::stable_sort(chosen.begin(), chosen.end(),
                      [&place](const Chosen& a, const Chosen& b) { return place(a) < place(b); });
-    return imOk;
+    return rc;
 }
 
 // Whether an object must not go into the set: it lies in a pool that shreds deleted data, or its encryption key is

@@ -219,6 +219,14 @@ Files retrieve(NodeClient& client, std::uint32_t contents, const std::vector<std
     return files;
 }
 
+void join(std::uint64_t member, std::uint64_t leader)
+{
+    tmTxn txn(HERE);
+    const ImGroupMember one{admGetNodeId("ANN").value_or(0), 1, member};
+    EXPECT_EQ(ImSetGroupMembers(txn, one, ImObject::file, leader, ImGroup::peer), imOk);
+    EXPECT_EQ(txn.end(), tmOk);
+}
+
 void changeByte(const std::string& file, std::size_t at) // the second call restores the byte
 {
     std::fstream volume(file, std::ios::binary | std::ios::in | std::ios::out);
@@ -712,6 +720,43 @@ TEST_F(NodeBackupSets, AreSearchedTogetherWithTheirBase)
     EXPECT_EQ(ann.ask(queryOf(contents, findFs(ann, contents))), nodeOk);
     EXPECT_EQ(ann.texts(vb::BackQryRespEnhanced3::ll), "/b /c /a ");
     EXPECT_EQ(ann.texts(vb::BackQryRespEnhanced3::state), "1 1 2 ");
+}
+
+TEST_F(NodeBackupSets, HaveWholeGroups)
+{
+    keepContents();
+    const auto add = [](const char* name, std::uint32_t roles, ImState state = ImState::active) {
+        BackupObject file{idOf("ANN"), 1, state, ImObject::file, "/dir", name};
+        file.inserted = LocalDate();
+        if (state == ImState::inactive) file.deactivated = file.inserted;
+        if (roles) file.groupMap = roles;
+        return store(file);
+    };
+    const std::uint64_t old = add("/z", imPeerLeader), unchanged = add("/b", imPeerMember);
+    join(unchanged, old);
+    clockJump(1);
+    generateWithContents();
+    const std::uint64_t base = set.id;
+    clockJump(1);
+    const std::uint64_t leader = add("/y", imPeerLeader), inner = add("/x", imPeerLeader | imPeerMember);
+    join(inner, leader);
+    join(unchanged, inner);
+    join(add("/a", imPeerMember, ImState::inactive), leader);
+    add("/a", 0); // replaces the member, but not in the group
+    clockJump(1);
+    generateWithContents("base=weekly");
+    NodeClient ann = enter({.name = "ANN"});
+    const std::uint32_t contents = load(ann, 0, base);
+    const auto members = [&](std::uint64_t of) {
+        using namespace vb::BackQryGroups;
+        VerbBuilder question(VB_BackQryGroups);
+        question.set(version, 2).set(groupType, 2).set(groupLeaderId, of).set(tocHandle, contents);
+        EXPECT_EQ(ann.ask(question), nodeOk);
+        return ann.texts(vb::BackQryRespEnhanced3::ll);
+    };
+    EXPECT_EQ(members(leader), "/x /a ");
+    EXPECT_EQ(members(inner), "/b ");
+    EXPECT_EQ(members(old), "/b ");
 }
 
 TEST_F(NodeBackupSets, GetAnotherTableOfContentsWhenTheirsIsDamaged)
