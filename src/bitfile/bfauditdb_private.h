@@ -50,15 +50,14 @@ private:
     void checkPlace(const VolumeContent& row);
     void restoreFile(const std::vector<BitfileSegment>& segments);
     void checkFile(const Row& row);
-    bool isNeeded(const File& file);
+    bool isNeeded(const Row& row);
     bool correctFormat(File& file);
     void correctSizes(File& file);
-    void checkNumbers(File& file);
+    bool checkNumbers(File& file);
     bool checkSegment(const File& file, const BitfileSegment& segment);
     void correctValues(const File& file);
     void correctCluster(Row& row, const std::vector<BitfileSegment>& segments);
-    void mark(const File& file);
-    void tellObjects(const Row& row);
+    bool tellDamage(const File& file);
 
     AuditControl& control;
     AuditTables& tables;

@@ -1,5 +1,7 @@
 // The audit of files in storage pools. A file has a row of its own, one per segment, and one per segment's place on a
 // volume.
+#include <set>
+
 #include "bitfile/bfauditdb_private.h"
 #include "bitfile/bfquery.h"
 #include "bitfile/bfshred.h"
@@ -58,13 +60,13 @@ using Segments = std::vector<BitfileSegment>;
 
 static void setSizes(DiskBitfile& row, const Segments& segments)
 {
-    row.size = storedOf(static_cast<SsFormat>(row.format), segments).bytes;
+    if (!segments.empty()) row.size = storedOf(static_cast<SsFormat>(row.format), segments).bytes;
     row.storedSize = sizeOf(segments);
     row.segments = static_cast<std::uint32_t>(segments.size());
 }
 static void setSizes(SequentialBitfile& row, const Segments& segments)
 {
-    row.size = storedOf(static_cast<SsFormat>(row.format), segments).bytes;
+    if (!segments.empty()) row.size = storedOf(static_cast<SsFormat>(row.format), segments).bytes;
     row.segments = static_cast<std::uint32_t>(segments.size());
 }
 
@@ -87,11 +89,11 @@ static bool hasKind(const DiskBitfile& row) { return row.kind == DiskCopy::prima
 static bool hasKind(const SequentialBitfile&) { return true; }
 static void setKind(DiskBitfile& row) { row.kind = DiskCopy::primary; }
 static void setKind(SequentialBitfile&) {}
+static bool isPrimary(const DiskBitfile& row) { return row.kind != DiskCopy::cached; }
+static bool isPrimary(const SequentialBitfile& row) { return poolTypeOf(row.pool) == PoolType::primary; }
 
-static bool awaitsShredding(const DiskBitfile& row) { return row.deleted == 1; }
-static bool awaitsShredding(const SequentialBitfile&) { return false; }
-static bool isDeleted(const DiskBitfile& row) { return row.deleted.value_or(0) != 0; }
-static bool isDeleted(const SequentialBitfile&) { return false; }
+static std::uint32_t deletedOf(const DiskBitfile& row) { return row.deleted.value_or(0); } // 1: waits for shredding
+static std::uint32_t deletedOf(const SequentialBitfile&) { return 0; }
 
 static void setDate(DiskBitfile& row)
 {
@@ -240,21 +242,17 @@ template <typename Row> void FileAudit<Row>::restore()
 
 // ---- Files ---------------------------------------------------------------------------------------------------------
 
-template <typename Row> void FileAudit<Row>::tellObjects(const Row& row)
+// Reports that the file has lost data in this pool; true: the caller must correct its rows.
+template <typename Row> bool FileAudit<Row>::tellDamage(const File& file)
 {
-    const std::vector<AggregateMember> members = tables.all(aggregateMembers, row.id);
-    for (const AggregateMember& member : members) bfAuditTellLost(tables, member.file, row.pool);
-    if (members.empty()) bfAuditTellLost(tables, row.id, row.pool);
-}
-
-template <typename Row> void FileAudit<Row>::mark(const File& file)
-{
-    DamagedCopy damage{file.row.id, file.row.pool};
-    if (tables.find(in.damaged, damage)) return;
-    tellObjects(file.row);
+    const std::vector<AggregateMember> members = tables.all(aggregateMembers, file.row.id);
+    for (const AggregateMember& member : members) bfAuditTellLost(tables, member.file, file.row.pool);
+    if (members.empty()) bfAuditTellLost(tables, file.row.id, file.row.pool);
     VolumeName volume{file.segments.empty() ? 0 : file.segments.front().volume};
-    (void)tables.find(volumeNames, volume);
-    if (control.found(BF_AUDIT_INTEG_CANTFIX, BF_AUDIT_INTEG_CANTFIX, volume.name)) tables.insert(in.damaged, damage);
+    if (tables.find(volumeNames, volume))
+        return control.found(BF_AUDIT_INTEG_CANTFIX, BF_AUDIT_INTEG_CANTFIX, volume.name);
+    return control.found(BF_AUDIT_INTEG_CANTFIX_UNKNOWN, BF_AUDIT_INTEG_CANTFIX_UNKNOWN,
+                         static_cast<std::uint32_t>(file.row.id >> 32), static_cast<std::uint32_t>(file.row.id));
 }
 
 template <typename Row> bool FileAudit<Row>::checkSegment(const File& file, const BitfileSegment& segment)
@@ -273,17 +271,17 @@ template <typename Row> bool FileAudit<Row>::checkSegment(const File& file, cons
     return true;
 }
 
-// Checks that no segment is missing. The segments behind a missing one are removed.
-template <typename Row> void FileAudit<Row>::checkNumbers(File& file)
+// Whether no segment is missing. The segments behind a missing one are removed.
+template <typename Row> bool FileAudit<Row>::checkNumbers(File& file)
 {
     std::size_t good = 0;
     while (good < file.segments.size() && file.segments[good].number == good) good++;
-    const bool hasAll = good >= file.row.segments || isWhole(file.row, file.segments);
-    if (good == file.segments.size() && hasAll) return;
-    mark(file);
-    if (!control.fix) return;
+    const bool hasAll = good && (good >= file.row.segments || isWhole(file.row, file.segments));
+    const bool isGood = hasAll && good == file.segments.size();
+    if (isGood || !control.fix) return isGood;
     for (std::size_t i = good; i < file.segments.size(); i++) removeSegment(file.segments[i]);
     file.segments.resize(good);
+    return false;
 }
 
 template <typename Row> void FileAudit<Row>::correctValues(const File& file)
@@ -329,45 +327,51 @@ template <typename Row> bool FileAudit<Row>::correctFormat(File& file)
     return true;
 }
 
-template <typename Row> bool FileAudit<Row>::isNeeded(const File& file)
+template <typename Row> bool FileAudit<Row>::isNeeded(const Row& row)
 {
-    const Row& row = file.row;
     AggregateMember member;
     Aggregate aggregate{row.id};
-    if (!tables.findFirst(aggregateMembers, member, row.id) && !tables.find(aggregates, aggregate) &&
-        !owners.has(row.id, row.node, row.group))
-        return false;
-    if (!file.segments.empty()) return true;
-    const std::size_t copies = tables.all(diskBitfiles, row.id).size() + tables.all(sequentialBitfiles, row.id).size();
-    return copies < 2; // not needed if another pool has a copy
+    return tables.findFirst(aggregateMembers, member, row.id) || tables.find(aggregates, aggregate) ||
+           owners.has(row.id, row.node, row.group);
+}
+
+// Whether RESTORE STGPOOL can replace the copy: the pool exists, and there are other copies. After a reclamation, a
+// pool has the files of an aggregate in another aggregate.
+template <typename Row> static bool canReplace(AuditTables& tables, const Row& row)
+{
+    std::size_t copies = 0;
+    std::set<std::uint64_t> bitfiles{row.id};
+    for (const AggregateMember& member : tables.all(aggregateMembers, row.id))
+        for (const AggregatedFile& place : tables.all(aggregatedFiles, member.file)) bitfiles.insert(place.aggregate);
+    for (const std::uint64_t id : bitfiles)
+        copies += tables.all(diskBitfiles, id).size() + tables.all(sequentialBitfiles, id).size();
+    PoolName pool{row.pool};
+    return isPrimary(row) && copies > 1 && tables.find(poolNames, pool);
 }
 
 template <typename Row> void FileAudit<Row>::checkFile(const Row& row)
 {
     File file{row, tables.all(in.segments, row.pool, row.id)};
-    if (!isNeeded(file)) {
-        if (!awaitsShredding(row) && control.found(BF_AUDIT_EXTRA_FILE_REF, BF_AUDIT_EXTRA_FILE_REF_FIX))
-            removeRows(row);
+    if (!isNeeded(row)) {
+        if (deletedOf(row) != 1 && control.found(BF_AUDIT_EXTRA_FILE_REF, BF_AUDIT_EXTRA_FILE_REF_FIX)) removeRows(row);
         return;
     }
-    if (isDeleted(row) && control.found(BF_AUDIT_INTEG, BF_AUDIT_INTEG_FIX)) {
+    if (deletedOf(row) && control.found(BF_AUDIT_INTEG, BF_AUDIT_INTEG_FIX)) {
         setDate(file.row);
         tables.replace(in.files, file.row);
     }
-    PoolName pool{row.pool};
-    if (!tables.find(poolNames, pool)) control.found(BF_AUDIT_NO_POOLID_CANTFIX);
     if (!correctFormat(file)) return;
     correctSizes(file);
-    checkNumbers(file);
-    if (file.segments.empty()) {
-        if (control.found(BF_AUDIT_INTEG_CANTFIX_UNKNOWN, BF_AUDIT_INTEG_CANTFIX_UNKNOWN,
-                          static_cast<std::uint32_t>(row.id >> 32), static_cast<std::uint32_t>(row.id)))
-            removeRows(row);
+    bool isWhole = checkNumbers(file);
+    if (file.segments.empty() && !canReplace(tables, row)) {
+        if (tellDamage(file)) removeRows(row);
         return;
     }
-    bool isWhole = true;
+    PoolName pool{row.pool};
+    if (!tables.find(poolNames, pool)) control.found(BF_AUDIT_NO_POOLID_CANTFIX);
     for (const BitfileSegment& segment : file.segments) isWhole = checkSegment(file, segment) && isWhole;
-    if (!isWhole) mark(file);
+    DamagedCopy damage{row.id, row.pool};
+    if (!isWhole && !tables.find(in.damaged, damage) && tellDamage(file)) tables.insert(in.damaged, damage);
     correctValues(file);
 }
 

@@ -20,7 +20,8 @@ BfUsage bfUsageOf(const BfCopy& copy, const Aggregate* aggregate)
 {
     const std::uint64_t bytes = copy.takes();
     if (!aggregate) return {1, bytes, bytes};
-    return {aggregate->files, bytes, bytes - (aggregate->size - aggregate->logicalSize)};
+    const std::uint64_t whole = std::max(bytes, aggregate->size); // a damaged copy may have lost segments
+    return {aggregate->files, bytes, whole - (aggregate->size - aggregate->logicalSize)};
 }
 
 void bfAdd(BfUsage& sum, const BfUsage& more)
@@ -721,7 +722,7 @@ BfRc BfMover::State::takeOver(const Made& one, BfMoved& moved) const
     for (const AggregatedFile& file : one.unread) moved.unread.push_back({file.file, unreadIn, file.length});
     moved.bitfiles++;
     moved.files += one.isRebuilt() ? one.files.size() : found ? 1 : row.files;
-    moved.bytes += one.from.takes();
+    moved.bytes += one.to.takes();
     if (!one.isRebuilt()) return bfOk;
     moved.rebuilt++;
     moved.rebuiltFiles += one.files.size();

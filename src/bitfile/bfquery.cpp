@@ -27,7 +27,7 @@ static void addUp(tmTxnDesc* txn, const Table<Cluster>& clusters, std::int32_t p
     int rc;
     for (const Cluster& row : clusters.scan(txn, rc, pool)) {
         all.bytes += row.bytes;
-        all.logicalBytes += row.logicalBytes.value_or(row.bytes);
+        all.logicalBytes += std::min(row.bytes, row.logicalBytes.value_or(row.bytes));
     }
     (void)bfTableRc(HERE, rc, DIAG_TB_FETCH, clusters);
 }

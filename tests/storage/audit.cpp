@@ -283,6 +283,45 @@ TEST_P(StorageAudit, OneRunMendsAllThatCanBeMended)
     });
 }
 
+TEST_P(StorageAudit, LeavesEnoughToReplaceLostCopies)
+{
+    const auto run = [this](const std::string& command) {
+        EXPECT_EQ(AdminClient(server.connect(), asAdmin("JOE"), "joes").run(command).rc, RC_OK) << command;
+    };
+    run("DEFINE DEVCLASS SAFE DEVTYPE=FILE DIRECTORY=" + std::string(server.folder / ""));
+    run("DEFINE STGPOOL COPIES SAFE POOLTYPE=COPY MAXSCRATCH=9");
+    run("BACKUP STGPOOL BACKUPPOOL COPIES WAIT=YES");
+    const std::string volume = AdminClient(server.connect(), asAdmin("JOE"), "joes")
+                                   .run("SELECT VOLUME_NAME FROM VOLUMES WHERE STGPOOL_NAME='COPIES'")
+                                   .rows.at(0)
+                                   .at(0);
+    run("MOVE DATA " + volume + " RECONSTRUCT=YES WAIT=YES"); // one aggregate has another id in this pool from now on
+    for (const bool areCopies : {false, true}) {
+        server.halt();
+        inDatabase([&] {
+            static constexpr std::pair<const char*, int> poolIn[] = {
+                {"DF.Segments", 0}, {"DF.Vol.Contents", 3}, {"AF.Segments", 0}, {"AF.Vol.Segments", 3}};
+            for (const auto& [name, column] : poolIn) {
+                const StoredTables before = readTables({name});
+                for (const StoredRow& row : before.contains(name) ? before.at(name) : StoredRows())
+                    if ((static_cast<std::int32_t>(row[column].number) < 0) == areCopies) removeRow(name, row);
+            }
+            AuditControl control{.name = "AUDITDB", .fix = true};
+            EXPECT_TRUE(auditUntilSound(control, [&] { return !ssAudit(control) && !bfAudit(control); }));
+        });
+        server.start();
+        EXPECT_TRUE(canReadAll());
+        run(areCopies ? "BACKUP STGPOOL BACKUPPOOL COPIES WAIT=YES" : "RESTORE STGPOOL BACKUPPOOL WAIT=YES");
+        const std::string other = areCopies ? "BACKUPPOOL" : "COPIES";
+        run("UPDATE STGPOOL " + other + " ACCESS=UNAVAILABLE");
+        EXPECT_TRUE(canReadAll());
+        run("UPDATE STGPOOL " + other + " ACCESS=READWRITE");
+    }
+    server.halt();
+    inDatabase([] { EXPECT_EQ(audit(false), 0); });
+    server.start();
+}
+
 TEST_P(StorageAudit, CorrectsAnyNumberOfStoredFiles)
 {
     const auto isOfFiles = [](const std::string& name) {

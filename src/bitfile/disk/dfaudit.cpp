@@ -32,7 +32,7 @@ template <> void DiskFileAudit::checkClusters()
         BfUsage& usage = counted[{Strategy::disk, row.pool, row.node, row.group}];
         usage.files += isAggregate ? aggregate.files : 1;
         usage.bytes += row.storedSize;
-        usage.logicalBytes += row.storedSize - (aggregate.size - aggregate.logicalSize);
+        usage.logicalBytes += std::max(row.storedSize, aggregate.size) - (aggregate.size - aggregate.logicalSize);
     });
     tables.each(diskClusters, [&](const DiskCluster& row) {
         if (!counted.contains({Strategy::disk, row.pool, row.node, row.group}) &&

@@ -7,7 +7,7 @@
 template <>
 void SequentialFileAudit::correctCluster(SequentialBitfile& row, const std::vector<BitfileSegment>& segments)
 {
-    VolumeCluster known{segments.front().volume, row.node, row.group};
+    VolumeCluster known{segments.empty() ? 0 : segments.front().volume, row.node, row.group};
     if (tables.find(volumeClusters, known)) return;
     std::uint32_t node = 0, group = 0;
     if (!owners.findCluster(row.id, node, group) || (node == row.node && group == row.group)) return;
@@ -41,7 +41,8 @@ static void count(AuditTables& tables, const SequentialBitfile& file, Counted& c
         bytes += segment.size;
     }
     cluster.bytes += bytes;
-    cluster.logicalBytes = cluster.logicalBytes.value_or(0) + bytes - (aggregate.size - aggregate.logicalSize);
+    cluster.logicalBytes =
+        cluster.logicalBytes.value_or(0) + std::max(bytes, aggregate.size) - (aggregate.size - aggregate.logicalSize);
 }
 
 template <> void SequentialFileAudit::checkClusters()

@@ -94,7 +94,7 @@ void afAuditBackupOptimization(AuditControl& control, AuditTables& tables)
         PoolName pool{row.pool};
         const bool isGood = poolTypeOf(row.pool) != PoolType::primary && tables.find(volumeNames, volume) &&
                             tables.find(poolNames, pool);
-        if (!isGood && control.found(SS_AUDIT_EXTRA_REFERENCE, SS_AUDIT_EXTRA_REFERENCE_FIX))
-            tables.remove(backupOptimizations, row);
+        if (control.corrections || (!isGood && control.found(SS_AUDIT_EXTRA_REFERENCE, SS_AUDIT_EXTRA_REFERENCE_FIX)))
+            tables.remove(backupOptimizations, row); // copies may be lost: the next backup examines the whole volume
     });
 }
