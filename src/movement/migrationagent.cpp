@@ -57,13 +57,16 @@ static void watchPool(std::int32_t pool, std::uint64_t bytes)
 void bfPoolsChanged()
 {
     const Locked lock(mutex);
+    for (auto& [pool, watch] : watches) watch.restsUntil = 0;
     look();
 }
 
 void BfMigrationEnded(const PoolRun& run, BfRc result)
 {
-    static constexpr int restSeconds = 60;
-    const bool rests = result && result != bfCancelled && run.isAutomatic();
+    // An automatic run that has failed or moved nothing would do so again at once.
+    const bool isVain = result || !BfGetPoolActivity(run.pool).migratedBytes;
+    const bool rests = isVain && result != bfCancelled && run.isAutomatic();
+    const int restSeconds = result ? 60 : 600;
     if (rests) outMsgf(BF_MIGRPOOL_DELAY_START, run.work.pool, restSeconds);
     const Locked lock(mutex);
     watches[run.pool] = {0, false, rests ? clockMonotonicNs() + restSeconds * secondNs : 0};
@@ -106,30 +109,19 @@ static void migrate(const std::string& pool)
     MigrationRequest request;
     request.pool = pool;
     request.reclaims = true;
-    switch (bfBeginStgPoolMigration(request)) {
-    case bfLockConflict:
-        return outMsgf(BF_MIGRINIT_LOCK_CONFLICT, pool);
-    case bfNoMemory:
-        return outMsgf(BF_MIGRINIT_NO_MEMORY, pool);
-    case bfInternal:
-        return outMsgf(BF_MIGRINIT_INTERNAL_ERROR, pool);
-    default:
-        return;
-    }
+    const BfRc rc = bfBeginStgPoolMigration(request);
+    if (rc == bfLockConflict) outMsgf(BF_MIGRINIT_LOCK_CONFLICT, pool);
+    if (rc == bfNoMemory) outMsgf(BF_MIGRINIT_NO_MEMORY, pool);
+    if (rc == bfInternal) outMsgf(BF_MIGRINIT_INTERNAL_ERROR, pool);
 }
 
 static void reclaim(const std::string& pool)
 {
     ReclamationRequest request;
     request.pool = pool;
-    switch (bfBeginStgPoolReclamation(request)) {
-    case bfNoMemory:
-        return outMsgf(BF_RCLMINIT_NO_MEMORY, pool);
-    case bfInternal:
-        return outMsgf(BF_RCLMINIT_INTERNAL_ERROR, pool);
-    default:
-        return;
-    }
+    const BfRc rc = bfBeginStgPoolReclamation(request);
+    if (rc == bfNoMemory) outMsgf(BF_RCLMINIT_NO_MEMORY, pool);
+    if (rc == bfInternal) outMsgf(BF_RCLMINIT_INTERNAL_ERROR, pool);
 }
 
 static void lookAtAll(bool reclaims)

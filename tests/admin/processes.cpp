@@ -1,6 +1,7 @@
 // The answers of commands that begin a process, with and without WAIT=YES.
 #include "command/admnode.h"
 #include "messages/admin.h"
+#include "messages/bitfile.h"
 #include "platform/pointcontrol.h"
 #include "process/process.h"
 #include "support/objects.h"
@@ -101,6 +102,19 @@ TEST_F(ProcessAnswers, WithWaitComeWhenAnotherProcessHasDoneTheWork)
         const AdminReply reply = joe->answer();
         EXPECT_TRUE(reply.rc == RC_OK || reply.rc == RC_NOTFOUND) << command << "\n" << reply.text;
     }
+}
+
+TEST_F(ProcessAnswers, BeginNoMigrationAgainThatHasMovedNothing)
+{
+    storeFile(1'500'000);
+    server.forget();
+    run("UPDATE STGPOOL BACKUPPOOL HIGHMIG=50 LOWMIG=0 MIGDELAY=5 MIGCONTINUE=NO");
+    EXPECT_TRUE(server.says(BF_MIGRPOOL_DELAY_START));
+    pkDelayThread(500);
+    EXPECT_EQ(server.count(BF_MIGRPOOL_STARTED), 1u);
+    run("UPDATE STGPOOL BACKUPPOOL MIGCONTINUE=YES");
+    EXPECT_TRUE(server.says(BF_MIGRPOOL_ENDED, 2));
+    EXPECT_EQ(valueOf("SELECT SUM(NUM_FILES) FROM OCCUPANCY WHERE STGPOOL_NAME='BACKUPPOOL'"), "");
 }
 
 TEST_F(ProcessAnswers, MoveNodesSideBySideWhenTheyShareNoVolume)
