@@ -9,7 +9,7 @@
 #include <utility>
 #include <vector>
 
-#include "bitfile/bf.h"
+#include "bitfile/bfcopy.h"
 #include "bitfile/bftables.h"
 #include "messages/output.h"
 #include "output/outmsg.h"
@@ -149,7 +149,6 @@ void bfCollocate(tmTxnDesc* txn, const StoragePool& pool, const BfCluster& in);
 // ---- Answers -------------------------------------------------------------------------------------------------------
 
 [[nodiscard]] BfRc bfTableRc(SourceLine place, int tbRc, Message<Here, Int, Text> message, const TableBase& table);
-BfRc bfStorageRc(SsRc rc);
 
 template <typename Row> [[nodiscard]] BfRc bfInsert(tmTxnDesc* txn, const Table<Row>& table, const Row& row)
 {

@@ -14,6 +14,8 @@
 #include "storage/sstables.h"
 
 struct SpaceStatus;
+enum SsRc : int;
+BfRc bfStorageRc(SsRc rc); // the same result, or bfInternal after a message
 
 struct BfLost {                            // what a pool restores, besides its damaged copies
     BfVolumes volumes{};                   // everything on these volumes

@@ -78,7 +78,7 @@ using State = DrmMediaState;
 
 static bool isEmpty(const VolumeStatus& status, std::uint32_t reuseDelayDays)
 {
-    if (status.state != VolumeState::pending) return status.state == VolumeState::empty;
+    if (status.state != VolumeState::pending) return status.usedPct <= 0; // also a write-once volume that stays full
     return admHavePassed(status.sequential->pendingSince, reuseDelayDays);
 }
 

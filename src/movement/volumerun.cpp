@@ -1,5 +1,6 @@
 // Reclamation and migration of sequential pools, volume by volume. All processes of a run first reclaim its offsite
 // volumes together.
+#include "bitfile/bfquery.h"
 #include "bitfile/bfreclaim.h"
 #include "device/pvr.h"
 #include "inventory/imresolve.h"
@@ -399,14 +400,17 @@ static void treatAsOffsite(tmTxnDesc* txn, std::vector<Candidate>& found)
     }
 }
 
-// Keeps only sequential volumes that hold data and can be read.
-static void dropUseless(std::vector<Candidate>& found)
+// Keeps only sequential volumes that can be read and have files to be moved. Automatic runs leave files marked as
+// damaged alone, since they would read the same bad places each time.
+static void dropUseless(tmTxnDesc* txn, std::vector<Candidate>& found, bool isAutomatic)
 {
-    const auto isUseless = [](const Candidate& one) {
-        const bool hasData = one.status.state == VolumeState::full || one.status.state == VolumeState::filling;
-        const VolumeAccess access = one.status.access;
-        return !hasData || !one.status.sequential ||
-               (access != VolumeAccess::readWrite && access != VolumeAccess::readOnly);
+    const auto isUseless = [=](const Candidate& one) {
+        if (!one.status.sequential || one.status.access > VolumeAccess::readOnly) return true;
+        BfContents contents(txn, one.volume.id);
+        BfContent bitfile;
+        BfRc rc;
+        while (!(rc = contents.next(bitfile)) && bitfile.isDamaged && isAutomatic) continue;
+        return rc != bfOk;
     };
     found.erase(std::remove_if(found.begin(), found.end(), isUseless), found.end());
 }
@@ -468,7 +472,6 @@ static std::vector<PoolVolume> findOffsite(std::vector<Candidate> found, std::ui
 {
     const auto isOther = [=](const Candidate& one) {
         return one.status.access != VolumeAccess::offsite || !one.status.sequential ||
-               one.status.state == VolumeState::empty || one.status.state == VolumeState::pending ||
                one.status.sequential->reclaimablePct < threshold;
     };
     found.erase(std::remove_if(found.begin(), found.end(), isOther), found.end());
@@ -499,9 +502,9 @@ BfRc bfBeginStgPoolReclamation(const ReclamationRequest& request)
         if (!threshold) threshold = pool.reclaimPct;
         isAnyLeft = ignoreRoomInAggregates(txn, pool, threshold, all);
         if (poolTypeOf(pool.id) != PoolType::primary) treatAsOffsite(txn, all);
+        found = all;
+        dropUseless(txn, found, request.command.empty());
     }
-    found = all;
-    dropUseless(found);
     std::vector<VolumeJob> jobs = takeReclaimable(found, threshold);
     std::vector<PoolVolume> offsite =
         findOffsite(std::move(all), threshold, Reclamation::offsiteLimitOf(request, pool));
@@ -591,8 +594,8 @@ BfRc BfMigrateVolumes(const MigrationRequest& request, const StoragePool& pool)
         if (const BfRc rc = findTarget(txn, pool, targets.reclaimed)) return rc;
         if (!BfFindVolumes(txn, pool, found)) return bfInternal;
         (void)ignoreRoomInAggregates(txn, pool, pool.reclaimPct, found);
+        dropUseless(txn, found, request.command.empty());
     }
-    dropUseless(found);
     std::vector<VolumeJob> first;
     if (request.reclaims && pool.reclaimPct < 100) first = takeReclaimable(found, pool.reclaimPct);
     std::vector<VolumeJob> jobs = takeOldest(std::move(found), pool);

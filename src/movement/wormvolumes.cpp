@@ -4,24 +4,6 @@
 #include "output/outmsg.h"
 #include "storage/sequential/asretention.h"
 
-static BfRc rcOf(SsRc rc)
-{
-    switch (rc) {
-    case ssOk:
-        return bfOk;
-    case ssLockConflict:
-        return bfLockConflict;
-    case ssNoMemory:
-        return bfNoMemory;
-    case ssNoLogSpace:
-        return bfNoLogSpace;
-    case ssNoDbSpace:
-        return bfNoDbSpace;
-    default:
-        return bfInternal;
-    }
-}
-
 BfRc BfPrepareWormVolumes(const PoolWork& work, std::uint32_t threshold, std::uint32_t& deleted)
 {
     StoragePool pool{work.pool};
@@ -34,5 +16,5 @@ BfRc BfPrepareWormVolumes(const PoolWork& work, std::uint32_t threshold, std::ui
     SsRc rc = asDeleteEmptyWormVols(pool, work.out, deleted);
     if (deleted) outTextLogf(work.out, BF_RCLMPOOL_WORM_FILE_VOLS_DELETED, deleted, pool.name);
     if (!rc) rc = asExtendWormVols(pool.id, threshold ? threshold : pool.reclaimPct);
-    return rcOf(rc);
+    return bfStorageRc(rc);
 }

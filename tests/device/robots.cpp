@@ -3,10 +3,12 @@
 #include <fstream>
 #include <thread>
 
+#include "bitfile/bfauditdb.h"
 #include "device/mms/mms.h"
 #include "device/pvr.h"
 #include "device/pvropen.h"
 #include "device/scsi/tapedrive.h"
+#include "inventory/im.h"
 #include "kernel/options.h"
 #include "messages/admin.h"
 #include "messages/device.h"
@@ -15,6 +17,7 @@
 #include "messages/storage.h"
 #include "platform/file.h"
 #include "platform/pointcontrol.h"
+#include "storage/ssaudit.h"
 #include "support/storagetest.h"
 #include "support/virtuallibrary.h"
 
@@ -732,6 +735,51 @@ TEST_F(Robots, KnowADriveThatWasTakenWhenItWasDefined)
     labelAll("SCRATCH");
     copyAll();
     EXPECT_EQ(library.barcodeIn("drive1"), "VOL001L5");
+}
+
+TEST_F(Robots, UseUpTapesThatCanBeWrittenOnlyOnce)
+{
+    const std::string tapes[] = {"VOL002LV", "VOL001LV"};
+    for (int i = 0; i < 2; i++) library.add("slot" + std::to_string(i), tapes[i], "megabytes 2");
+    library.add("slot2", "VOL003LV");
+    labelAll("PRIVATE");
+    run("DEFINE DEVCLASS ONCE DEVTYPE=LTO LIBRARY=ROBOT WORM=YES");
+    run("DEFINE DEVCLASS FILES DEVTYPE=FILE DIRECTORY=. MAXCAPACITY=5M");
+    run("DEFINE STGPOOL MORE FILES MAXSCRATCH=9");
+    run("DEFINE STGPOOL ONCE ONCE MAXSCRATCH=0 NEXTSTGPOOL=MORE");
+    run("UPDATE STGPOOL BACKUPPOOL NEXTSTGPOOL=ONCE HIGHMIG=100");
+    for (const std::string& tape : tapes) run("DEFINE VOLUME ONCE " + tape);
+    storeFile(3'000'000);
+    for (int i = 0; i < 4; i++) {
+        (void)joe->run("MIGRATE STGPOOL BACKUPPOOL LOWMIG=0 WAIT=YES"); // at last, the file is in the pool MORE
+        for (const std::string& tape : tapes) (void)joe->run("MOVE DATA " + tape + " STGPOOL=BACKUPPOOL WAIT=YES");
+    }
+    EXPECT_EQ(valueOf("SELECT STGPOOL_NAME FROM OCCUPANCY WHERE PHYSICAL_MB>2"), "MORE");
+    EXPECT_EQ(run("SELECT STATUS, PCT_RECLAIM FROM VOLUMES WHERE STGPOOL_NAME='ONCE' ORDER BY STATUS").rows,
+              (Rows{{"FILLING", "0.0"}, {"FULL", "0.0"}}));
+    EXPECT_EQ(server.count(SS_VOLUME_NOT_REUSABLE), 1u);
+    run("RECLAIM STGPOOL ONCE THRESHOLD=1", RC_NOTFOUND);
+    const std::string full = valueOf("SELECT VOLUME_NAME FROM VOLUMES WHERE STGPOOL_NAME='ONCE' AND STATUS='FULL'");
+    audit(full);
+
+    run("DEFINE STGPOOL AWAY ONCE POOLTYPE=COPY MAXSCRATCH=0");
+    run("DEFINE VOLUME AWAY VOL003LV");
+    run("BACKUP STGPOOL MORE AWAY WAIT=YES");
+    run("UPDATE VOLUME VOL003LV ACCESS=OFFSITE");
+    EXPECT_EQ(valueOf("SELECT STATE FROM DRMEDIA"), "VAULT");
+    run("DELETE FILESPACE ANN * WAIT=YES");
+    EXPECT_EQ(valueOf("SELECT STATE FROM DRMEDIA"), "VAULTRETRIEVE");
+    halt();
+    AuditControl control{.name = "AUDITDB"};
+    server.workInDatabase([&control] {
+        EXPECT_EQ(imInit(true), 0);
+        EXPECT_EQ(ssAudit(control) + bfAudit(control), 0);
+        imHalt();
+        return 0;
+    });
+    EXPECT_EQ(control.faults, 0);
+    start();
+    run("DELETE VOLUME " + full);
 }
 
 TEST_F(NewAndOldRobots, KeepGenerationsApart)

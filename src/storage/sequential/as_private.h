@@ -196,7 +196,7 @@ void asAwaitCheck(); // waits a moment for the check of volumes that were just e
 void asNoteError(std::uint32_t volume, VolumeAccess access,
                  std::uint32_t SequentialVolume::*errors = &SequentialVolume::writeErrors);
 void asNoteRead(const SequentialVolume& volume); // records the date of the last read, and a new mount
-// Records the real capacity of a volume whose end was reached. Commits at once.
+// Records the real capacity of a volume whose end was reached. One that takes nothing is full. Commits at once.
 void asNoteCapacity(std::uint32_t volume, std::uint64_t bytes);
 // Records in the volume history that an emptied volume is reused. Commits at once.
 [[nodiscard]] SsRc asNoteReuse(const SequentialVolume& volume);

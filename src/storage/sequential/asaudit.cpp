@@ -155,7 +155,7 @@ bool VolumeAudit::correctState(SequentialVolume& row)
 {
     SequentialVolume right = row;
     const bool isPending = row.status == AsStatus::pending && !row.occupancy && row.pendingSince;
-    if (!isPending && row.status != AsStatus::filling) right.status = row.written ? AsStatus::full : AsStatus::filling;
+    if (!isPending && row.status != AsStatus::filling) right.status = AsStatus::full;
     StoragePool pool;
     if (findPool(row.pool, pool)) right.classId = pool.classId;
     bool changed = false;
@@ -258,12 +258,9 @@ static bool fits(const SequentialSegment& row, const SsSegment& lost)
 
 static const PvrTypeRow* typeOf(AuditTables& tables, std::uint32_t classId)
 {
-    const PvrTypeRow* type = nullptr;
-    tables.each(deviceClasses, [&](const DeviceClass& row) {
-        if (row.id != classId || row.strategy != Strategy::sequential) return;
-        type = pvrTypeOf({row.id, row.name, static_cast<DeviceType>(ssNumberOf(row.deviceType).value_or(0))});
-    });
-    return type;
+    DeviceClass row{ssClassName(tables.txn(), classId)};
+    if (!tables.find(deviceClasses, row)) return nullptr;
+    return pvrTypeOf({row.id, row.name, static_cast<DeviceType>(ssNumberOf(row.deviceType).value_or(0))});
 }
 
 static std::int64_t blocksOf(std::uint64_t size)

@@ -4,6 +4,7 @@
 #include "device/pvropen.h"
 #include "device/pvrretention.h"
 #include "kernel/options.h"
+#include "messages/storage.h"
 #include "storage/sequential/as_private.h"
 
 AsTxn* asGetTxn(tmTxnDesc* txn)
@@ -307,11 +308,16 @@ void AsTxn::release()
 }
 
 // The volume stays pending for the pool's delay of reuse, since an older database that needs the data may be restored.
+// A volume that can be written only once keeps its place: new data goes behind the old, until the volume is full.
 SsRc asEmptyVolume(tmTxnDesc* txn, SequentialVolume& row)
 {
     StoragePool pool;
+    DeviceClass devClass{ssClassName(txn, row.classId)};
     if (const SsRc rc = ssFindPool(txn, row.pool, pool)) return rc;
-    row.written = row.occupancy = row.logicalOccupancy = 0;
+    row.occupancy = row.logicalOccupancy = 0;
+    const bool isWorm = deviceClasses.fetch(txn, devClass) == tbOk && ssNumberOf(devClass.isWorm) == 1;
+    if (isWorm && !row.isScratch) return ssOk;
+    row.written = 0;
     row.position.reset();
     row.nextSegment = 1;
     row.lastOfSideA = UINT32_MAX;
@@ -369,6 +375,7 @@ SsRc AsTxn::apply(std::uint32_t id)
     }
     if (row.written && !row.occupancy)
         if (const SsRc rc = asEmptyVolume(txn, row)) return rc;
+    if (row.status == AsStatus::full && !row.occupancy) outMsgf(SS_VOLUME_NOT_REUSABLE, row.name);
     if (row.status == AsStatus::pending) ssGetTxnDesc(txn)->atEnd([id](bool) { asCheckEmpty(id); });
     if (row.endReclaim && row.status != AsStatus::filling)
         ssGetTxnDesc(txn)->atEnd([row](bool aborts) {

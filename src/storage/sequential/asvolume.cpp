@@ -204,22 +204,26 @@ void asNoteError(std::uint32_t volume, VolumeAccess access, std::uint32_t Sequen
     outMsgf(access == VolumeAccess::readOnly ? SS_VOL_NOW_READO_ERR : SS_VOL_IS_UNAV, row.name);
 }
 
-template <typename Value>
-static void note(std::uint32_t volume, Value SequentialVolume::*column, Value value, bool adds)
+void asNoteReadError(std::uint32_t volume)
 {
     tmTxn txn(HERE);
     SequentialVolume row{volume};
     if (!txn || asLockVolume(txn, row, LockMode::exclusive)) return;
-    row.*column = adds ? row.*column + value : value;
-    if (sequentialVolumes.update(txn, row, column) || txn.end())
-        outDiagf(HERE, "What was learned of volume %s could not be kept.", row.name.c_str());
+    row.readErrors++;
+    if (sequentialVolumes.update(txn, row, &SequentialVolume::readErrors) || txn.end())
+        outDiagf(HERE, "A read error of volume %s could not be kept.", row.name.c_str());
 }
-
-void asNoteReadError(std::uint32_t volume) { note(volume, &SequentialVolume::readErrors, 1U, true); }
 
 void asNoteCapacity(std::uint32_t volume, std::uint64_t bytes)
 {
-    note(volume, &SequentialVolume::capacity, bytes, false);
+    tmTxn txn(HERE);
+    SequentialVolume old{volume};
+    if (!txn || asLockVolume(txn, old, LockMode::exclusive)) return;
+    SequentialVolume row = old;
+    row.capacity = bytes;
+    if (!bytes) row.status = AsStatus::full;
+    if (asReplaceVolume(txn, old, row) || txn.end())
+        outDiagf(HERE, "The capacity of volume %s could not be kept.", row.name.c_str());
 }
 
 SsRc asNoteReuse(const SequentialVolume& volume)
@@ -284,7 +288,7 @@ static VolumeState stateOf(const SequentialVolume& row)
 
 static std::uint64_t capacityOf(const SequentialVolume& row)
 {
-    if (row.status != AsStatus::filling) return row.written;
+    if (row.status != AsStatus::filling) return row.occupancy ? row.written : 0; // 0: nothing can be written any more
     const DevClassPointer devClass = pvrFindDevClass(row.classId);
     return std::max(row.written, devClass ? asCapacityOf(row, *devClass) : row.capacity);
 }
@@ -292,7 +296,7 @@ static std::uint64_t capacityOf(const SequentialVolume& row)
 // The reclaimable part of a volume. Space that was never used counts if the volume is offsite or under retention.
 static double reclaimablePct(const SequentialVolume& row, double capacity, std::uint64_t wanted)
 {
-    if (!asCanReclaim(row)) return 0;
+    if (!row.occupancy || !asCanReclaim(row)) return 0;
     const bool isLost = row.status == AsStatus::filling && (row.access == VolumeAccess::offsite || row.endReclaim);
     const double used = static_cast<double>(std::min(wanted, row.occupancy));
     return ssPercent((isLost ? capacity : static_cast<double>(row.written)) - used, capacity);
