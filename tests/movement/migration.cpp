@@ -93,6 +93,31 @@ struct MigratingPool : PoolFixture, testing::Test {
         }
         return 0;
     }
+    void storeApart(std::uint64_t count, std::uint64_t size, const char* pool) const // not in aggregates
+    {
+        BfSession session(BfWork::client);
+        tmTxn txn(HERE);
+        while (count-- > 0) {
+            std::uint64_t left = size;
+            const BfSource source = [&left](std::span<std::byte> buffer, std::size_t& received) {
+                left -= received = std::min(buffer.size(), left);
+                return 0;
+            };
+            const std::uint64_t id = stored.next++;
+            ASSERT_EQ(bfCreate(session, txn, {id, size, 1, 0, pool, false}, source), bfOk);
+            stored.sizes[id] = size;
+        }
+        ASSERT_EQ(txn.end(), tmOk);
+    }
+    static BfRc migrateAll()
+    {
+        MigrationRequest request;
+        request.pool = "BACKUPPOOL";
+        request.command = "MIGRATE STGPOOL";
+        request.lowMig = 0;
+        request.waits = true;
+        return bfBeginStgPoolMigration(request);
+    }
     void destroyOne(std::uint64_t id) const
     {
         const std::uint64_t size = stored.sizes[id].exchange(isGoing);
@@ -236,17 +261,56 @@ TEST_F(MigratingPool, TakesSeveralTimesItsSizeAlsoWhenMigrationIsCancelled)
     EXPECT_GT(moved.size(), 2u);
     EXPECT_LT(stored.next, mostObjects / 2);
 
-    MigrationRequest request;
-    request.pool = "BACKUPPOOL";
-    request.command = "MIGRATE STGPOOL";
-    request.lowMig = 0;
-    request.waits = true;
     BfRc rc;
-    while ((rc = bfBeginStgPoolMigration(request)) == bfMigrating) pkDelayThread(10);
+    while ((rc = migrateAll()) == bfMigrating) pkDelayThread(10);
     EXPECT_TRUE(rc == bfOk || rc == bfNotRequired || rc == bfNotFound) << rc; // perhaps nothing was left
     EXPECT_EQ(bfMigratableBytes(disks), 0u);
     bfHaltMigration();
     expectAll();
+}
+
+TEST_F(MigratingPool, LeavesVolumesWithOnlyDamagedFilesToPeople)
+{
+    const auto reclaim = [] { // as the server does by itself
+        ReclamationRequest request;
+        request.pool = "FILEPOOL";
+        request.threshold = 10;
+        request.waits = true;
+        return bfBeginStgPoolReclamation(request);
+    };
+    storeApart(3, 900'000, "FILEPOOL");
+    destroyOne(1);
+    markSome(files, 2, true);
+    markSome(files, 3, true);
+    EXPECT_EQ(reclaim(), bfNotFound);
+    markSome(files, 3, false);
+    EXPECT_EQ(reclaim(), bfOk);
+}
+
+TEST_F(MigratingPool, GivesUpCachedCopiesAlthoughManyOthersAreNeeded)
+{
+    const auto cache = [this](std::uint64_t count, std::uint64_t size) {
+        storeApart(count, size, "BACKUPPOOL");
+        EXPECT_EQ(migrateAll(), bfOk);
+    };
+    update([](PoolRequest& request) {
+        request.pool.caches = 1;
+        request.give(PoolKeyword::cache);
+    });
+    cache(1010, 1000);
+    int rc;
+    std::vector<std::string> lost;
+    {
+        tmTxn txn(HERE);
+        for (const PoolVolume& volume : poolVolumes.scan(txn, rc))
+            if (volume.pool == files) lost.push_back(volume.name);
+        for (const std::string& name : lost)
+            ASSERT_EQ(ssUpdateVolume(txn, "ADMIN", name, VolumeAccess::unavailable), ssOk);
+        ASSERT_EQ(txn.end(), tmOk);
+    }
+    cache(100, 60'000);
+    for (int i = 0; i < 14; i++) storeApart(1, 900'000, "BACKUPPOOL");
+    EXPECT_GT(bfMigratableBytes(disks), 13 * 900'000u); // at most one file went past the pool
 }
 
 static BfRc backUp(bool waits)

@@ -141,31 +141,43 @@ static BfRc eraseCached(tmTxnDesc* txn, const CachedBitfile& row, std::uint64_t&
     return removed == bfNotFound ? bfOk : removed;
 }
 
+// Where the next search for cached copies begins, by pool: behind copies that were needed.
+static std::map<std::int32_t, CachedBitfile> lastNeeded GUARDED_BY(mutex);
+
 // Deletes cached copies until enough space is free. Skips locked bitfiles, since the caller itself may hold the lock.
 bool dfFreeCachedSpace(std::int32_t pool, std::uint64_t bytes)
 {
     static constexpr std::uint64_t least = 1 << 20;
     int mostNeeded = 1000; // gives up after this many copies with files that other pools lack
-    const std::uint64_t wanted = std::max(bytes, least);
-    std::uint64_t freed = 0, open = 0; // committed, and not yet committed
+    std::uint64_t freed = 0;
+    CachedBitfile last, next;
+    {
+        const Locked lock(mutex);
+        last = lastNeeded[pool];
+    }
     const tmTxn reads(HERE);
+    if (!reads) return false;
+    int rc;
     tmSteps steps(HERE);
-    const auto commit = [&] {
-        if (steps.end()) return false;
-        freed += std::exchange(open, 0);
-        return true;
-    };
-    int rc = reads ? tbOk : tbNoMemory;
-    if (!rc)
-        for (const CachedBitfile& row : cachedBitfiles.scan(reads, rc, pool)) {
-            if (freed + open >= wanted || !mostNeeded || !steps.txn()) break;
-            if (bfLockId(steps.txn(), BfLock::bitfile, row.id, LockMode::exclusive, false)) continue;
-            const BfRc failed = eraseCached(steps.txn(), row, open);
-            if (failed == bfInUse && mostNeeded--) continue;
-            if (failed) return freed > 0;
-            if (steps.changed() && !commit()) break;
+    const auto from = cachedBitfiles.keyOf(pool, last.rank, last.id), all = cachedBitfiles.keyOf(pool);
+    for (const CachedBitfile& row : cachedBitfiles.scanBetween(reads, rc, {from, all, true})) {
+        if (freed >= std::max(bytes, least) || !mostNeeded || !steps.txn()) {
+            next = last;
+            break;
         }
+        if (bfLockId(steps.txn(), BfLock::bitfile, row.id, LockMode::exclusive, false)) continue;
+        const BfRc failed = eraseCached(steps.txn(), row, freed);
+        if (failed == bfInUse) {
+            last = row;
+            mostNeeded--;
+        } else if (failed || (steps.changed() && steps.end())) {
+            return false;
+        }
+    }
     if (rc) (void)bfTableRc(HERE, rc, DIAG_TB_FETCH, cachedBitfiles);
-    (void)commit();
-    return freed > 0;
+    {
+        const Locked lock(mutex);
+        lastNeeded[pool] = next;
+    }
+    return !steps.end() && freed > 0;
 }
