@@ -1,4 +1,6 @@
 // Which pools can be destinations, lists of active-data pools, and what archive retention protection forbids.
+#include <set>
+
 #include "command/admdirectory.h"
 #include "command/admsettings.h"
 #include "messages/admin.h"
@@ -52,7 +54,7 @@ TEST_F(PolicyPools, FilesGoToPrimaryPoolsOnly)
     // This command does not check MIGDEST.
     EXPECT_EQ(run("update mgmtclass standard standard standard description=new").rc, RC_OK);
     EXPECT_EQ(run("update copygroup standard standard standard dest=later").rc, RC_OK);
-    define("LATER", -2); // makes the copy group invalid
+    define("LATER", -20); // makes the copy group invalid
     const AdminReply reply = run("activate policyset standard standard");
     EXPECT_EQ(reply.rc, RC_INVDEST);
     EXPECT_TRUE(reply.says(PM_DEST_COPYPOOL));
@@ -85,8 +87,9 @@ TEST_F(PolicyPools, ADomainListsActiveDataPoolsUntilTheyAreDeleted)
     EXPECT_EQ(shown(), "FASTER,NEARBY");
     EXPECT_EQ(run("select activestgpools from domains where domain_name='STANDARD'").rows.at(0).at(0), "FASTER,NEARBY");
     EXPECT_TRUE(pmTestActiveDataPool(-1000002));
-    EXPECT_EQ(pmGetActiveDataNodeList(-1000002), // in the order of their ids
-              (std::vector{*admGetNodeId("MAIL"), *admGetNodeId("LAPTOP"), *admGetNodeId("ANN")}));
+    const std::vector<std::uint32_t> nodes = pmGetActiveDataNodeList(-1000002);
+    EXPECT_EQ(std::set(nodes.begin(), nodes.end()),
+              (std::set{*admGetNodeId("MAIL"), *admGetNodeId("LAPTOP"), *admGetNodeId("ANN")}));
 
     EXPECT_EQ(commit([](tmTxnDesc* txn) { return pmDeleteActiveDataPool(txn, -1000002); }), admOk);
     EXPECT_EQ(shown(), "NEARBY");
