@@ -307,8 +307,11 @@ ImRc ExpirationThread::find(std::optional<ExpiringObject>& found)
 // ---- Deleting ------------------------------------------------------------------------------------------------------
 
 // Tries the lock repeatedly without queuing for it, so that other sessions do not have to wait behind the expiration.
+// Object sets are deleted by one thread at a time, since a set of several nodes has one name, and thus one lock.
 ImRc ExpirationThread::lock(tmTxnDesc* txn, const ExpiringObject& row) const
 {
+    if (row.copy == ImCopy::objectSet && ImLockFilespace(txn, 0, imObjectSetFs, LockMode::exclusive))
+        return imLockConflict;
     const std::uint64_t until = clockMonotonicNs() + patienceNs;
     for (;;) {
         const ImRc rc = LockForExpiration(txn, row, false);
