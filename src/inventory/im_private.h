@@ -212,7 +212,8 @@ using ImVersionLimit = std::optional<std::size_t>;
 ImVersionLimit imVersionLimit(const CopyGroup& group, bool hasActive);
 // The version limit when a client changes a file. There is no limit while an import fills the filespace.
 ImVersionLimit imLimitNow(const CopyGroup& group, const BackupObject& name, bool hasActive);
-// Marks the oldest inactive versions above the limit for expiration. `rebindTo`: all inactive ones' new class, or 0.
+// Marks the oldest inactive versions above the limit for expiration, unless a restore to a point in time may need them:
+// then the file's next backup does. `rebindTo`: all inactive ones' new class, or 0.
 [[nodiscard]] ImRc ProcessInactiveVersions(tmTxnDesc* txn, const BackupObject& name, ImVersionLimit limit,
                                            std::uint32_t rebindTo = 0);
 

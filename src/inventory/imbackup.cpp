@@ -134,6 +134,15 @@ ImObject imPartnerOf(ImObject type)
                                           : ImObject::any;
 }
 
+// Whether a restore to a point in time, running or interrupted, may need old versions.
+static bool mayBeRestored(tmTxnDesc* txn, const BackupObject& name)
+{
+    int rc;
+    for (const RestoreSession& restore : restoreSessions.scan(txn, rc, name.node, name.fs))
+        if (!restore.pointInTime.isNone()) return true;
+    return rc != tbOk;
+}
+
 ImRc ProcessInactiveVersions(tmTxnDesc* txn, const BackupObject& name, ImVersionLimit limit, std::uint32_t rebindTo)
 {
     if (!limit && !rebindTo) return imOk;
@@ -149,7 +158,7 @@ ImRc ProcessInactiveVersions(tmTxnDesc* txn, const BackupObject& name, ImVersion
         if (rebindTo && row.managementClass != rebindTo)
             if (const ImRc rc = RebindVersion(txn, row, rebindTo)) return rc;
 
-    if (!limit || versions.size() <= *limit) return imOk;
+    if (!limit || versions.size() <= *limit || mayBeRestored(txn, name)) return imOk;
     std::sort(versions.begin(), versions.end(), imIsOlder);
     versions.resize(versions.size() - *limit);
     for (BackupObject& row : versions) {
