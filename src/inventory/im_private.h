@@ -196,7 +196,6 @@ enum class ImRank { older, lastOfSeveral, only };
 // The following routines change a version and its entry for expiration, and update `row`.
 [[nodiscard]] ImRc Deactivate(tmTxnDesc* txn, BackupObject& row, Date date, bool hasActive);
 [[nodiscard]] ImRc ResetDeactivationDate(tmTxnDesc* txn, BackupObject& row, Date date);
-[[nodiscard]] ImRc ExpireObject(tmTxnDesc* txn, BackupObject& row);
 [[nodiscard]] ImRc RebindVersion(tmTxnDesc* txn, BackupObject& row, std::uint32_t managementClass);
 
 [[nodiscard]] ImRc RenameBackupVersion(tmTxnDesc* txn, BackupObject row, StoredNames names);

@@ -64,12 +64,6 @@ ImRc ResetDeactivationDate(tmTxnDesc* txn, BackupObject& row, Date date)
     return rc ? imTableRc(HERE, rc, DIAG_TB_UPDATE, backupObjects) : moveEntry(txn, row, before);
 }
 
-ImRc ExpireObject(tmTxnDesc* txn, BackupObject& row)
-{
-    TRACE(BACK, "Version %s is one too many.", imFormatId(row.id).c_str());
-    return ResetDeactivationDate(txn, row, noDate);
-}
-
 ImRc RebindVersion(tmTxnDesc* txn, BackupObject& row, std::uint32_t managementClass)
 {
     const ExpiringObject before = imExpiringEntry(row);
@@ -163,7 +157,8 @@ ImRc ProcessInactiveVersions(tmTxnDesc* txn, const BackupObject& name, ImVersion
     versions.resize(versions.size() - *limit);
     for (BackupObject& row : versions) {
         if (!imHasExpiringEntry(row)) return imOk; // its group keeps it; newer versions stay, too
-        if (const ImRc rc = ExpireObject(txn, row)) return rc;
+        TRACE(BACK, "Version %s is one too many.", imFormatId(row.id).c_str());
+        if (const ImRc rc = ResetDeactivationDate(txn, row, noDate)) return rc;
     }
     return imOk;
 }

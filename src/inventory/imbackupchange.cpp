@@ -54,9 +54,10 @@ static ImRc reactivate(tmTxnDesc* txn, BackupObject& row)
     return imTableRc(HERE, expiringObjects.remove(txn, entry), DIAG_TB_DELETE, expiringObjects);
 }
 
-static ImRc ActivateMostRecent(tmTxnDesc* txn, BackupObject name, bool& found)
+ImRc imReactivatePrevious(tmTxnDesc* txn, BackupObject name)
 {
     Versions versions;
+    if (name.state != ImState::active) return imOk;
     name.copyGroup = 0;
     for (const ImObject type : {name.type, imPartnerOf(name.type)}) {
         name.type = type;
@@ -64,15 +65,10 @@ static ImRc ActivateMostRecent(tmTxnDesc* txn, BackupObject name, bool& found)
         if (const ImRc rc = imReadVersions(txn, name, ImState::inactive, versions.inactive)) return rc;
     }
     BackupObject* const newest = versions.newestInactive();
-    found = newest;
-    return found ? reactivate(txn, *newest) : imOk;
+    return newest ? reactivate(txn, *newest) : imOk;
 }
 
-ImRc imReactivatePrevious(tmTxnDesc* txn, const BackupObject& deleted)
-{
-    bool found;
-    return deleted.state == ImState::active ? ActivateMostRecent(txn, deleted, found) : imOk;
-}
+static constexpr std::uint32_t mostAtOnce = 20000; // members of a group: they take about 100 MB of the recovery log
 
 ImRc imDeleteBackup(tmTxnDesc* txn, const ImRequester& requester, std::uint64_t id)
 {
@@ -86,12 +82,17 @@ ImRc imDeleteBackup(tmTxnDesc* txn, const ImRequester& requester, std::uint64_t 
         if (const ImRc rc = imIsGroupedWithOthers(txn, row, others, hangsOnOthers)) return rc;
         if (hangsOnOthers) return imWrongOwner;
     }
-    if (row.state == ImState::active) {
-        bool hasActive;
-        if (const ImRc rc = ActivateMostRecent(txn, row, hasActive)) return rc;
-        if (const ImRc rc = Deactivate(txn, row, requester.date, hasActive)) return rc;
+    if (row.state != ImState::active) return ResetDeactivationDate(txn, row, noDate);
+    if (imGetGroupMap(row) & imPeerLeader) { // older versions of the members are active again, too
+        std::uint32_t members = 0, room = mostAtOnce;
+        if (!ImParticipateNoDeleteDate(txn)) return imNoMemory; // the client knows what it deletes
+        if (const ImRc rc = ImDeleteDependents(txn, {row.node, row.fs, id}, false, members, room, false, true))
+            return rc;
+        if (!room) return imOk; // the next expiration does the rest
     }
-    return ExpireObject(txn, row);
+    const BackupObject active = row;
+    if (const ImRc rc = Deactivate(txn, row, noDate, false)) return rc;
+    return imReactivatePrevious(txn, active);
 }
 
 ImRc imDeactivateBackup(tmTxnDesc* txn, const ImRequester& requester, const ImObjectDesc& object)
@@ -224,10 +225,9 @@ static ImRc UnconditionalMerge(tmTxnDesc* txn, Merge& merge, std::uint32_t manag
     if (const ImRc rc = renameAll(txn, merge.old.active, merge.names)) return rc;
     if (const ImRc rc = renameAll(txn, merge.old.inactive, merge.names)) return rc;
 
-    bool found;
     BackupObject& to = merge.to; // the renames have put a long name into the name tree
     if (const ImRc rc = ImResolveLongName(txn, to.node, to.fs, to.high, to.low)) return rc;
-    if (const ImRc rc = ActivateMostRecent(txn, to, found)) return rc;
+    if (const ImRc rc = imReactivatePrevious(txn, to)) return rc;
     return ProcessInactiveVersions(txn, to, imVersionLimit(*merge.group, true), managementClass);
 }
 

@@ -256,6 +256,7 @@ ImRc imDeleteWithDependents(tmSteps& steps, const ImDeletion& deletion, std::uin
         ImDeletion one = deletion;
         std::uint32_t count = 0;
         one.id = id;
+        one.givesBack = true;
         rc = isBackup ? deleteMembers(steps, {object.node, object.fs, id}, deletion, deleted) : imOk;
         if (!rc) rc = steps.txn() ? imDeleteObject(steps.txn(), one, count) : imNoMemory;
         if (rc) break;

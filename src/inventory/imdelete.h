@@ -24,8 +24,8 @@ struct ImDeletion {
 // Deletes an object. Here and in imDeleteWithDependents, `deleted` includes dependent objects, and the last changes
 // must not be committed after a failure.
 [[nodiscard]] ImRc imDeleteObject(tmTxnDesc* txn, const ImDeletion& deletion, std::uint32_t& deleted);
-// Deletes an object, with the members of a backup's groups and the groups to which it belongs. Commits as needed, and
-// leaves the last changes to the caller.
+// Deletes an object, with the members of a backup's groups and the groups to which it belongs. Older versions of active
+// ones become active, as ImDeleteDependents says. Commits as needed, and leaves the last changes to the caller.
 [[nodiscard]] ImRc imDeleteWithDependents(tmSteps& steps, const ImDeletion& deletion, std::uint32_t& deleted);
 // Whether the backup is in a group with backups of other owners. `others` caches results for further calls.
 [[nodiscard]] ImRc imIsGroupedWithOthers(tmTxnDesc* txn, const BackupObject& backup,
@@ -53,6 +53,6 @@ struct ImRowDeletion {
 };
 [[nodiscard]] ImRc ImDeleteBackupObject(tmTxnDesc* txn, std::uint64_t id, const ImRowDeletion& deletion, bool& hasData);
 // After the deletion of an active version, makes the newest inactive one active again.
-[[nodiscard]] ImRc imReactivatePrevious(tmTxnDesc* txn, const BackupObject& deleted);
+[[nodiscard]] ImRc imReactivatePrevious(tmTxnDesc* txn, BackupObject deleted);
 [[nodiscard]] ImRc ImDeleteArchiveObject(tmTxnDesc* txn, std::uint64_t id, bool isForced, bool& hasData); // sets, too
 [[nodiscard]] ImRc ImDeleteSpaceMgObject(tmTxnDesc* txn, std::uint64_t id, bool isForced, bool& hasData);

@@ -51,14 +51,16 @@ class Dependents
 {
 public:
     Dependents(tmTxnDesc* txn, const ImGroupMember& root, bool isForced, std::uint32_t& deleted, std::uint32_t& room,
-               bool givesBack)
-        : txn(txn), root(root), isForced(isForced), givesBack(givesBack), deleted(deleted), room(room)
+               bool givesBack, bool onlyMarks)
+        : txn(txn), root(root), isForced(isForced), onlyMarks(onlyMarks), givesBack(givesBack), deleted(deleted),
+          room(room)
     {
     }
     ImRc remove();
 
 private:
     ImRc findMember(std::uint64_t leader, GroupMember& row) const;
+    ImRc findWhatComesBack();
     ImRc removeMember(const GroupMember& row);
     ImRc wasLeftByLeader(const GroupMember& row, bool& was) const;
     ImRc isNeeded(const GroupMember& row, bool& is) const;
@@ -67,7 +69,8 @@ private:
 
     tmTxnDesc* const txn;
     const ImGroupMember root;
-    const bool isForced, givesBack;
+    const bool isForced, onlyMarks;
+    bool givesBack;
     std::uint32_t &deleted, &room;
     std::vector<std::uint64_t> open{root.id}; // leaders to be emptied, each a member of the one before it
 };
@@ -80,6 +83,18 @@ ImRc Dependents::findMember(std::uint64_t leader, GroupMember& row) const
     for (const ImGroup type : {ImGroup::peer, ImGroup::attribute})
         if (rc == tbNotFound) rc = groupMembers.first(txn, row, root.node, root.fs, leader, type);
     return rc == tbNotFound ? imNotFound : imTableRc(HERE, rc, DIAG_TB_FETCH, groupMembers);
+}
+
+// If the root or an older version of it is active, the client has not stored the group again.
+ImRc Dependents::findWhatComesBack()
+{
+    BackupObject leader;
+    if (givesBack) return imOk;
+    if (const ImRc rc = ImGetBackupRow(txn, root.id, leader)) return unlessNotFound(rc);
+    BackupObject active = leader;
+    const ImRc rc = imGetActiveBackupRow(txn, active);
+    givesBack = !rc && !imIsOlder(leader, active);
+    return rc == imNoActive ? imOk : rc;
 }
 
 // Whether the leader's next version was stored without members.
@@ -113,7 +128,8 @@ ImRc Dependents::isNeeded(const GroupMember& row, bool& is) const
     BackupObject member;
     if (const ImRc found = ImGetBackupRow(txn, row.member, member)) return unlessNotFound(found);
     if (!other) {
-        if (member.state == ImState::active && !givesBack) // with `givesBack` an older version becomes active
+        const bool isReplaced = givesBack && row.leader == root.id; // an older version becomes active
+        if (member.state == ImState::active && !isReplaced)
             if (const ImRc failed = wasLeftByLeader(row, is)) return failed;
         member.groupMap = imGetGroupMap(member) & ~imPeerMember;
         return is ? imChangeActiveData(txn, member, member.state) : imOk;
@@ -139,8 +155,8 @@ ImRc Dependents::removeObject(std::uint64_t member)
     const int rc = groupMembers.first(txn, delta, root.node, root.fs, member, ImGroup::delta);
     if (rc && rc != tbNotFound) return imTableRc(HERE, rc, DIAG_TB_FETCH, groupMembers);
     deleted++;
-    return rc ? deleteMember(txn, member, ImCopy::backup, isForced, givesBack)
-              : unlessNotFound(MarkObjectExpired(txn, member, givesBack));
+    return rc && !onlyMarks ? deleteMember(txn, member, ImCopy::backup, isForced, givesBack)
+                            : unlessNotFound(MarkObjectExpired(txn, member, givesBack));
 }
 
 ImRc Dependents::removeMember(const GroupMember& row)
@@ -167,6 +183,9 @@ ImRc Dependents::removeMember(const GroupMember& row)
 
 ImRc Dependents::remove()
 {
+    GroupMember first;
+    if (const ImRc rc = findMember(root.id, first)) return unlessNotFound(rc);
+    if (const ImRc rc = findWhatComesBack()) return rc;
     while (!open.empty()) {
         GroupMember row;
         if (!room) return expire(root.id);
@@ -182,9 +201,9 @@ ImRc Dependents::remove()
 } // namespace
 
 ImRc ImDeleteDependents(tmTxnDesc* txn, const ImGroupMember& leader, bool isForced, std::uint32_t& deleted,
-                        std::uint32_t& room, bool givesBack)
+                        std::uint32_t& room, bool givesBack, bool onlyMarks)
 {
-    return Dependents(txn, leader, isForced, deleted, room, givesBack).remove();
+    return Dependents(txn, leader, isForced, deleted, room, givesBack, onlyMarks).remove();
 }
 
 // ---- Groups with objects of different kinds ------------------------------------------------------------------------

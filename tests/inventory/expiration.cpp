@@ -109,10 +109,13 @@ protected:
         return row.position;
     }
 
-    std::uint64_t backup(const std::string& name, std::uint32_t classId, std::uint64_t bytes = bytesOfEach) const
+    std::uint64_t backup(const std::string& name, std::uint32_t classId, std::uint64_t bytes = bytesOfEach,
+                         const ImMembership& group = {}) const
     {
-        ImBackupInsert insert{{node, fs, ImObject::file, "/dir", name, 1}};
+        const ImObject type = group.type == ImGroup::delta ? ImObject::fileDelta : ImObject::file;
+        ImBackupInsert insert{{node, fs, type, "/dir", name, 1}};
         EXPECT_EQ(imAssignObjId(insert.id), imOk);
+        insert.group = group;
         insert.size = bytes;
         insert.managementClass = classId;
         change(insert);
@@ -442,13 +445,8 @@ TEST_F(ExpirationTest, ActiveMembersGoWithAnOldGroupUnlessItsLeaderWasStoredAlon
     kept.versionsExisting = 1;
     kept.versionsDeleted = 0;
     define(100, kept, archives);
-    const auto add = [&](const std::string& name, std::uint64_t leader) {
-        ImBackupInsert insert{{node, fs, ImObject::file, "/dir", name, 1}};
-        EXPECT_EQ(imAssignObjId(insert.id), imOk);
-        insert.managementClass = 100;
-        insert.group = {ImGroup::peer, leader};
-        change(insert);
-        return insert.id;
+    const auto add = [this](const std::string& name, std::uint64_t leader) {
+        return backup(name, 100, 0, {ImGroup::peer, leader});
     };
     const std::uint64_t first = add("/group", 0), lacking = add("/a", first);
     const std::uint64_t leader = add("/group", 0), old = add("/b", leader), active = add("/c", leader);
@@ -471,6 +469,75 @@ TEST_F(ExpirationTest, ActiveMembersGoWithAnOldGroupUnlessItsLeaderWasStoredAlon
     gone("/group");
     expire();
     EXPECT_FALSE(exists(deleted) || exists(member));
+}
+
+TEST_F(ExpirationTest, AGroupThatItsClientGivesUpGivesBackTheOneBefore)
+{
+    CopyGroup kept, archives;
+    archives.type = CopyType::archive;
+    kept.versionsExisting = 3;
+    define(100, kept, archives);
+    const auto add = [this](const std::string& name, std::uint64_t leader) {
+        return backup(name, 100, 0, {ImGroup::peer, leader});
+    };
+    const std::uint64_t old = add("/e", 0), shared = add("/c", old);
+    std::set<std::uint64_t> active{old, shared, add("/a", old), add("/d", old)};
+    const std::uint64_t base = backup("/f", 100, 0), delta = backup("/f", 100, 0, {ImGroup::delta, base, old});
+    active.insert(base);
+    change(ImBackupDelete{delta}); // the group keeps the difference
+    expire();
+    const std::uint64_t leader = add("/e", 0);
+    const std::uint64_t inner = add("/inner", 0);
+    active.insert(add("/left", inner));
+    change(ImGroupAssign{.leader = leader, .members = {inner}});
+    active.insert(backup("/inner", 100, 0)); // alone: its group is none any more
+    add("/d", leader);
+    add("/a", leader);
+    add("/new", leader);
+    change(ImGroupAssign{.leader = leader, .members = {shared}});
+    change(ImBackupDelete{leader});
+    const auto found = [this] {
+        std::set<std::uint64_t> ids;
+        const tmTxn txn(HERE);
+        int rc;
+        for (const BackupObject& row : backupObjects.scan(txn, rc, node, fs, ImState::active)) ids.insert(row.id);
+        return ids;
+    };
+    EXPECT_EQ(found(), active);
+    expire();
+    EXPECT_EQ(found(), active);
+    EXPECT_EQ(count(backupObjects), active.size() + 1);
+
+    const std::uint64_t large = add("/e", 0); // does not fit into one transaction
+    add("/d", large);
+    add("/a", large);
+    std::uint32_t deleted = 0, room = 1;
+    EXPECT_EQ(done([&](tmTxnDesc* txn) {
+                  return ImDeleteDependents(txn, {node, fs, large}, false, deleted, room);
+              }),
+              imOk);
+    expire();
+    EXPECT_EQ(found(), active);
+}
+
+TEST_F(ExpirationTest, AVersionThatARestoreCanNeedIsNotOneTooMany)
+{
+    CopyGroup kept, archives;
+    archives.type = CopyType::archive;
+    kept.versionsExisting = 2;
+    define(100, kept, archives);
+    RestoreSession restore{node, fs};
+    restore.stamp = restore.pointInTime = LocalDate();
+    const std::uint64_t oldest = backup("/a", 100, 0);
+    backup("/a", 100, 0);
+    EXPECT_EQ(done([&](tmTxnDesc* txn) { return restoreSessions.insert(txn, restore) ? imInternal : imOk; }), imOk);
+    backup("/a", 100, 0);
+    EXPECT_EQ(done([&](tmTxnDesc* txn) { return restoreSessions.remove(txn, restore) ? imInternal : imOk; }), imOk);
+    expire();
+    EXPECT_TRUE(exists(oldest));
+    backup("/a", 100, 0);
+    expire();
+    EXPECT_FALSE(exists(oldest));
 }
 
 TEST_F(ExpirationTest, EachArchiveOfATreeKeepsItsOwnDirectories)

@@ -167,7 +167,8 @@ TEST_F(GroupsTest, AGroupGoesWithoutWhatOthersNeed)
     EXPECT_EQ(mapOf(delta), imDeltaMember);
     EXPECT_EQ(mapOf(base), imDeltaLeader); // expired, but kept for its delta
     EXPECT_TRUE(find(base)->deactivated->isNone());
-    EXPECT_EQ(expiring(), (Ids{base, older}));
+    EXPECT_EQ(expiring(), Ids{base});
+    EXPECT_EQ(find(older)->state, ImState::active); // instead of `main`
     EXPECT_EQ(countRelationships(), 4u);
 
     EXPECT_EQ(removeObject(base, deleted), imOk);
@@ -176,7 +177,7 @@ TEST_F(GroupsTest, AGroupGoesWithoutWhatOthersNeed)
     EXPECT_EQ(removeObject(shared, deleted), imOk); // deletes the whole group
     EXPECT_FALSE(find(other));
     EXPECT_EQ(countRelationships(), 0u);
-    EXPECT_EQ(expiring(), Ids{older});
+    EXPECT_EQ(expiring(), Ids());
 }
 
 // As if the server had been killed between two steps of a deletion.
