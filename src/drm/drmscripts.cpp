@@ -42,16 +42,8 @@ DrmPrRc drmPrDevConfig(DrmPlan& plan, tmTxnDesc*, std::string& body)
     return drmPrOk;
 }
 
-// Options with which the server begins no work by itself until the second script has restored the storage pools; only
-// those that are not set already.
-static std::vector<std::string> restingOptions()
-{
-    std::vector<std::string> lines;
-    if (!options.disableSchedules) lines.push_back("DISABLESCHEDS YES");
-    if (options.expirationIntervalHours) lines.push_back("EXPINTERVAL 0");
-    if (!options.noMigrationAndReclamation) lines.push_back("NOMIGRRECL");
-    return lines;
-}
+// Options with which the server begins no work by itself until the second script has restored the storage pools.
+static constexpr const char* restingOptions[] = {"DISABLESCHEDS YES", "EXPINTERVAL 0", "NOMIGRRECL"};
 
 DrmPrRc drmPrOptions(DrmPlan& plan, tmTxnDesc*, std::string& body)
 {
@@ -60,7 +52,7 @@ DrmPrRc drmPrOptions(DrmPlan& plan, tmTxnDesc*, std::string& body)
     const std::string title = outGetMsgText(DRM_QVTERV_OPT_FILE_002);
     if (options.volumeHistoryFiles.get().empty()) body += title + "VOLHIST \"" + historyFile() + "\"\n";
     if (options.deviceConfigFiles.get().empty()) body += title + "DEVCONF \"" + deviceFile() + "\"\n";
-    for (const std::string& line : restingOptions()) body += title + line + "\n";
+    for (const char* const line : restingOptions) body += title + line + "\n";
     return drmPrOk;
 }
 
@@ -153,12 +145,13 @@ static std::string run(Message<> title, Message<> macro)
     return outGetMsgText(title) + "run " + outGetMsgText(macro) + "\n\n";
 }
 
-// Takes these options out of the options file, each with the comment before it.
+// Takes these options out of the options file. Only the comment before them tells them from the site's own lines.
 static std::string endRestCommands()
 {
+    const std::string title(strTrim(outGetMsgText(DRM_QVTERV_OPT_FILE_002)));
     std::string commands = outGetMsgText(DRM_SCR_NORMAL_MODE_007);
-    for (const std::string& line : restingOptions())
-        commands += "sed -i 'N;/\\n" + line + "$/d;P;D' " + drmPrQuote(optFileName()) + "\n";
+    for (const char* const line : restingOptions)
+        commands += "sed -zi 's/" + title + "\\n" + line + "\\n//g' " + drmPrQuote(optFileName()) + "\n";
     return commands + "\n";
 }
 

@@ -309,11 +309,10 @@ int imResumeFsDeletions()
 
 int imForgetFsDeletions(tmTxnDesc* txn)
 {
-    int rc;
-    std::vector<FsToDelete> rows;
-    for (const FsToDelete& row : fsToDelete.scan(txn, rc)) rows.push_back(row);
-    if (!rc && !rows.empty()) outMsgf(IMFS_DEL_FORGOTTEN, static_cast<unsigned>(rows.size()));
-    for (const FsToDelete& row : rows)
-        if (!rc) rc = fsToDelete.remove(txn, row);
-    return rc;
+    FsToDelete row;
+    int rc = fsToDelete.first(txn, row);
+    if (!rc) outMsgf(IMFS_DEL_FORGOTTEN);
+    for (; !rc; rc = fsToDelete.first(txn, row))
+        if (const int failed = fsToDelete.remove(txn, row)) return failed;
+    return rc == tbNotFound ? tbOk : rc;
 }

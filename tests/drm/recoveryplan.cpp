@@ -109,6 +109,9 @@ TEST_F(RecoveryPlan, BringsTheServerBackOnAnEmptyMachineWithAllItsFiles)
     run("BACKUP DB DEVCLASS=FILES WAIT=YES");
     run("DEFINE VOLUME BACKUPPOOL late FORMATSIZE=9 WAIT=YES"); // not in the restored database
     run("DEFINE DBBACKUPTRIGGER DEVCLASS=FILES");
+    run("SETOPT EXPINTERVAL 24"); // after a line with EXPINTERVAL 0
+    std::string ownOptions;
+    EXPECT_EQ(fileReadAll(inHome("zoruzev.opt"), ownOptions), 0);
     ASSERT_EQ(folderMake(folderOf(prefix)), 0);
     prepare();
     addNode("CAROL");
@@ -136,7 +139,8 @@ TEST_F(RecoveryPlan, BringsTheServerBackOnAnEmptyMachineWithAllItsFiles)
     enter();
     EXPECT_TRUE(has("BOB"));
     EXPECT_FALSE(has("CAROL"));
-    EXPECT_EQ(shell("grep -E 'DISABLESCHEDS|NOMIGRRECL' '" + inHome("zoruzev.opt") + "'"), 1) << told;
+    EXPECT_EQ(fileReadAll(inHome("zoruzev.opt"), told), 0);
+    EXPECT_EQ(told, "\n" + ownOptions);
     EXPECT_EQ(volumesOf("BACKUPPOOL"), (std::vector{inHome("a disk@"), inHome("late@")}));
     run("BACKUP VOLHISTORY"); // to the files that the plan's options name
     run("BACKUP DEVCONFIG");
@@ -186,7 +190,7 @@ TEST_F(RecoveryPlan, TellsOfTheMachineAndOfTheInstructionsThatExist)
         {"DB.VOLUMES", "/home/db\" 65\n"},
         {"STGPOOLS.RESTORE macro", "\n restore stgp BACKUPPOOL wait=yes\n"},
         {"DEVICE.CONFIGURATION.FILE", "DEFINE DEVCLASS FILES "},
-        {"ZORUZEV.OPT.FILE", "VOLUMEHISTORY history\n* Added by PREPARE:\nDISABLESCHEDS YES\n* Added by PREPARE:\nNOMIGRRECL\n"},
+        {"ZORUZEV.OPT.FILE", "VOLUMEHISTORY history\n* Added by PREPARE:\nDISABLESCHEDS YES\n"},
         {"MACHINE.GENERAL.INFORMATION", "\n     Node name: ANN\nRecovery media: DISC\n"},
         {"MACHINE.CHARACTERISTICS", "\n\ntwo disks\n"},
         {"MACHINE.RECOVERY.MEDIA.REQUIRED", "       Volume names: cd1\n"}};
