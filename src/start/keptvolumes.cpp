@@ -10,7 +10,6 @@
 #include "messages/output.h"
 #include "output/outmsg.h"
 #include "platform/file.h"
-#include "storage/ss.h"
 
 static constexpr const char* fileName = "volkept.txt";
 
@@ -62,25 +61,16 @@ bool keepVolumes(const std::string& deviceClass, const std::vector<std::string>&
 static bool isSame(const VolHistRow& known, const VolHistRow& kept)
 {
     static constexpr std::int64_t quarter = 15 * 60;
-    if (!icHoldsData(known.type) || known.series != kept.series || known.number != kept.number) return false;
+    if (known.type == VolHistType::stgDelete || known.series != kept.series || known.number != kept.number)
+        return false;
     const auto apart = std::abs(static_cast<std::int64_t>(known.time - kept.time));
     return (apart <= widestZones && apart % quarter == 0) ||
            (known.type == VolHistType::remote && kept.type == VolHistType::remote);
 }
 
-// Whether the entry is of a storage pool's volume. An earlier restore may have entered such a volume as a dump.
-static bool isOfPool(const VolHistRow& kept)
-{
-    return !icHoldsData(kept.type) || (kept.type == VolHistType::dbDump && kept.sequence == 0);
-}
-
 static int enter(tmTxnDesc* txn, std::map<std::string, VolHistRow> volumes)
 {
     int rc;
-    for (const PoolVolume& known : poolVolumes.scan(txn, rc))
-        if (const auto kept = volumes.find(known.name); kept != volumes.end() && isOfPool(kept->second))
-            volumes.erase(kept);
-    if (rc) return rc;
     for (const VolHistRow& known : volumeHistory.scan(txn, rc))
         if (const auto kept = volumes.find(known.volume); kept != volumes.end() && isSame(known, kept->second))
             volumes.erase(kept);

@@ -141,15 +141,19 @@ TEST_F(RestoreFromRobot, WritesOverNoBackupThatIsNewerThanTheRestoredOne)
     EXPECT_TRUE(has("BOB"));
 }
 
-// The restored database still knows VOL001L5 as the tape of an old backup.
+// The restored database still knows VOL001L5 as the tape of an old backup, and an earlier use of VOL003L5 by its pool.
 TEST_F(RestoreFromRobot, KeepsATapeThatWasUsedAgain)
 {
     defineRobot();
-    run("UPDATE LIBVOLUME ROBOT VOL003L5 STATUS=PRIVATE");
+    run("DEFINE STGPOOL POOL TAPES MAXSCRATCH=0");
+    run("DEFINE VOLUME POOL VOL003L5");
     const std::string deletion = "DELETE VOLHISTORY TYPE=DBBACKUP TODATE=TODAY";
     backUp();
     clockJump(60);
     backUp();
+    run("DELETE VOLUME VOL003L5");
+    clockJump(60);
+    run("DEFINE VOLUME POOL VOL003L5");
     run(deletion);
     EXPECT_TRUE(untilTrue(isScratch));
     addNode("BOB");
@@ -160,7 +164,8 @@ TEST_F(RestoreFromRobot, KeepsATapeThatWasUsedAgain)
     server.start();
     EXPECT_FALSE(has("BOB"));
     run(deletion);
-    EXPECT_TRUE(MmsIsVolumeUsed("VOL001L5"));
+    run("DELETE VOLUME VOL003L5");
+    for (const char* const tape : {"VOL001L5", "VOL003L5"}) EXPECT_TRUE(MmsIsVolumeUsed(tape)) << tape;
 }
 
 TEST_F(RestoreFromRobot, FindsItsTapeAndPutsItBack)
