@@ -99,7 +99,7 @@ static DrmPrRc enterInHistory(const DrmPlan& plan, const std::vector<std::string
 {
     const DevClass& devClass = *plan.parms.devClass;
     VolHistRow entry;
-    entry.time = static_cast<std::uint32_t>(ServerSeconds());
+    entry.time = static_cast<std::uint32_t>(DateToTime(plan.date));
     entry.type = plan.parms.isSnapshot ? VolHistType::rpfSnapshot : VolHistType::rpFile;
     entry.series = plan.backupSeries;
     entry.stream = 1;

@@ -3,7 +3,10 @@
 #include "messages/admin.h"
 #include "messages/command.h"
 #include "messages/drm.h"
+#include "platform/clock.h"
 #include "platform/file.h"
+#include "platform/pointcontrol.h"
+#include "platform/thread.h"
 #include "process/process.h"
 #include "support/adminclient.h"
 #include "support/program.h"
@@ -79,8 +82,12 @@ TEST_F(RemotePlans, AreFoundAndReadFromBothSides)
 
 TEST_F(RemotePlans, ExpireButForTheNewest)
 {
-    run("prepare devclass=remote wait=yes");
-    // A second plan in the same second is refused.
+    // The first plan is complete only in the second in which the next one begins.
+    pointHold("volume.committed");
+    run("prepare devclass=remote");
+    EXPECT_TRUE(pointAwait("volume.committed"));
+    for (const std::int64_t begun = clockSeconds(); clockSeconds() == begun;) threadSleep(5);
+    pointRelease("volume.committed");
     EXPECT_TRUE(untilTrue([this] { return admin->run("prepare devclass=remote wait=yes").rc == RC_OK; }));
     run("set drmrpfexpiredays 1");
     run("expire inventory wait=yes");
