@@ -355,7 +355,13 @@ TEST_F(AgentRelay, MovesDataToTapesOfTheServersLibrary)
 
     // A client that reads takes the tape from one that stores.
     ASSERT_TRUE(direct.send(VB_BeginTxn) && store(direct, "/open", large));
-    EXPECT_TRUE(untilTrue([] { return !pvrListMounts().empty() && !pvrListMounts().front().volume.empty(); }));
+    const auto isStoring = [](const PvrMount& one) {
+        return one.rank == PvrRank::store && !one.keeper && !one.volume.empty();
+    };
+    EXPECT_TRUE(untilTrue([&] {
+        const std::vector<PvrMount> mounts = pvrListMounts();
+        return std::any_of(mounts.begin(), mounts.end(), isStoring);
+    }));
     EXPECT_EQ(fetch(ann, objectIdOf(ann, "/last")), small);
     EXPECT_NE(direct.endTxn(), nodeOk);
     // With KEEPMP=YES a volume stays in its drive between transactions.

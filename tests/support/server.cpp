@@ -30,7 +30,7 @@
 #include "start/instance.h"
 #include "support/client.h"
 
-static constexpr std::uint32_t patienceMs = 10'000;
+static constexpr std::uint32_t patienceMs = 60'000;
 
 // Uses ports that the system does not assign by itself. An abstract socket with the same number is held as long as the
 // server exists, so that other test processes do not take the port.

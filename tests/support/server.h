@@ -67,7 +67,7 @@ private:
     void addNeighbours();
     void listen(const OutStream& from);
     void catchUp();
-    bool awaits(unsigned number, unsigned times); // false: not within ten seconds
+    bool awaits(unsigned number, unsigned times); // false: not within a minute
     unsigned countOf(unsigned number);
     unsigned countHeld(unsigned number) const REQUIRES(mutex);
 
