@@ -50,7 +50,7 @@ TEST_F(PolicyPools, FilesGoToPrimaryPoolsOnly)
     EXPECT_TRUE(run("update mgmtclass standard standard standard migdest=copypool").says(PM_MIGDEST_IS_COPYPOOL));
     EXPECT_TRUE(run("update mgmtclass standard standard standard migdest=nearby").says(PM_MIGDEST_IS_COPYPOOL));
     EXPECT_EQ(run("update mgmtclass standard standard standard migdest=soon").rc, RC_OK);
-    define("SOON", -1000002);
+    define("SOON", -1000003);
     // This command does not check MIGDEST.
     EXPECT_EQ(run("update mgmtclass standard standard standard description=new").rc, RC_OK);
     EXPECT_EQ(run("update copygroup standard standard standard dest=later").rc, RC_OK);
