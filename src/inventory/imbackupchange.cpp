@@ -86,8 +86,7 @@ ImRc imDeleteBackup(tmTxnDesc* txn, const ImRequester& requester, std::uint64_t 
     if (imGetGroupMap(row) & imPeerLeader) { // older versions of the members are active again, too
         std::uint32_t members = 0, room = mostAtOnce;
         if (!ImParticipateNoDeleteDate(txn)) return imNoMemory; // the client knows what it deletes
-        if (const ImRc rc = ImDeleteDependents(txn, {row.node, row.fs, id}, false, members, room, false, true))
-            return rc;
+        if (const ImRc rc = ImDeleteDependents(txn, {row.node, row.fs, id}, false, members, room, {}, true)) return rc;
         if (!room) return imOk; // the next expiration does the rest
     }
     const BackupObject active = row;

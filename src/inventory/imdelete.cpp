@@ -173,8 +173,8 @@ static ImRc deleteByKind(tmTxnDesc* txn, const StoredObject& object, const ImDel
 {
     switch (object.copy) {
     case ImCopy::backup:
-        return ImDeleteBackupObject(txn, object.id,
-                                    {deletion.isForced, false, deletion.deactivated, deletion.givesBack}, hasData);
+        return ImDeleteBackupObject(
+            txn, object.id, {deletion.isForced, false, deletion.deactivated, deletion.givesBack == true}, hasData);
     case ImCopy::archive:
     case ImCopy::objectSet:
         return deleteArchive(txn, object, deletion, deleted, hasData);
@@ -256,7 +256,7 @@ ImRc imDeleteWithDependents(tmSteps& steps, const ImDeletion& deletion, std::uin
         ImDeletion one = deletion;
         std::uint32_t count = 0;
         one.id = id;
-        one.givesBack = true;
+        one.givesBack = deletion.givesBack.value_or(true);
         rc = isBackup ? deleteMembers(steps, {object.node, object.fs, id}, deletion, deleted) : imOk;
         if (!rc) rc = steps.txn() ? imDeleteObject(steps.txn(), one, count) : imNoMemory;
         if (rc) break;

@@ -19,7 +19,7 @@ struct ImDeletion {
     std::string setName{};               // the name of an object set; imSetInUse: the set is in use
     std::optional<Date> deactivated{};   // deletes a backup only if it was deactivated at this date; else imRetained
     const procStatus* process = nullptr; // when cancelled, ends the deletion between two steps: imCancelled
-    bool givesBack = false;              // for backups, and their members: see imReactivatePrevious
+    std::optional<bool> givesBack{};     // for backups: see ImDeleteDependents
 };
 // Deletes an object. Here and in imDeleteWithDependents, `deleted` includes dependent objects, and the last changes
 // must not be committed after a failure.

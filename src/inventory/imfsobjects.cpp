@@ -85,7 +85,7 @@ ImRc FsObjects::remove(const BackupObject& row)
     if (stays) return imStep(HERE, steps);
     if (row.state == ImState::active && hasLastBackup)
         if (const ImRc rc = forgetLastBackup()) return rc;
-    const ImRc rc = imDeleteWithDependents(steps, {.id = row.id, .process = &status}, objects);
+    const ImRc rc = imDeleteWithDependents(steps, {.id = row.id, .process = &status, .givesBack = false}, objects);
     if (rc && rc != imNotFound) return rc; // imNotFound: deleted with its group
     count(objects);
     return imOk;

@@ -51,7 +51,7 @@ class Dependents
 {
 public:
     Dependents(tmTxnDesc* txn, const ImGroupMember& root, bool isForced, std::uint32_t& deleted, std::uint32_t& room,
-               bool givesBack, bool onlyMarks)
+               std::optional<bool> givesBack, bool onlyMarks)
         : txn(txn), root(root), isForced(isForced), onlyMarks(onlyMarks), givesBack(givesBack), deleted(deleted),
           room(room)
     {
@@ -70,7 +70,7 @@ private:
     tmTxnDesc* const txn;
     const ImGroupMember root;
     const bool isForced, onlyMarks;
-    bool givesBack;
+    std::optional<bool> givesBack;
     std::uint32_t &deleted, &room;
     std::vector<std::uint64_t> open{root.id}; // leaders to be emptied, each a member of the one before it
 };
@@ -90,6 +90,7 @@ ImRc Dependents::findWhatComesBack()
 {
     BackupObject leader;
     if (givesBack) return imOk;
+    givesBack = false;
     if (const ImRc rc = ImGetBackupRow(txn, root.id, leader)) return unlessNotFound(rc);
     BackupObject active = leader;
     const ImRc rc = imGetActiveBackupRow(txn, active);
@@ -128,7 +129,7 @@ ImRc Dependents::isNeeded(const GroupMember& row, bool& is) const
     BackupObject member;
     if (const ImRc found = ImGetBackupRow(txn, row.member, member)) return unlessNotFound(found);
     if (!other) {
-        const bool isReplaced = givesBack && row.leader == root.id; // an older version becomes active
+        const bool isReplaced = *givesBack && row.leader == root.id; // an older version becomes active
         if (member.state == ImState::active && !isReplaced)
             if (const ImRc failed = wasLeftByLeader(row, is)) return failed;
         member.groupMap = imGetGroupMap(member) & ~imPeerMember;
@@ -145,7 +146,7 @@ ImRc Dependents::expire(std::uint64_t leader)
     const ImRc rc = ImGetBackupRow(txn, leader, row);
     if (rc || imHasExpired(row)) return unlessNotFound(rc);
     room -= room > 0;
-    return MarkObjectExpired(txn, leader, givesBack);
+    return MarkObjectExpired(txn, leader, *givesBack);
 }
 
 // Deletes a member. If it is the base of differences, it is only marked as expired.
@@ -155,8 +156,8 @@ ImRc Dependents::removeObject(std::uint64_t member)
     const int rc = groupMembers.first(txn, delta, root.node, root.fs, member, ImGroup::delta);
     if (rc && rc != tbNotFound) return imTableRc(HERE, rc, DIAG_TB_FETCH, groupMembers);
     deleted++;
-    return rc && !onlyMarks ? deleteMember(txn, member, ImCopy::backup, isForced, givesBack)
-                            : unlessNotFound(MarkObjectExpired(txn, member, givesBack));
+    return rc && !onlyMarks ? deleteMember(txn, member, ImCopy::backup, isForced, *givesBack)
+                            : unlessNotFound(MarkObjectExpired(txn, member, *givesBack));
 }
 
 ImRc Dependents::removeMember(const GroupMember& row)
@@ -201,7 +202,7 @@ ImRc Dependents::remove()
 } // namespace
 
 ImRc ImDeleteDependents(tmTxnDesc* txn, const ImGroupMember& leader, bool isForced, std::uint32_t& deleted,
-                        std::uint32_t& room, bool givesBack, bool onlyMarks)
+                        std::uint32_t& room, std::optional<bool> givesBack, bool onlyMarks)
 {
     return Dependents(txn, leader, isForced, deleted, room, givesBack, onlyMarks).remove();
 }

@@ -52,12 +52,12 @@ std::optional<ImGroup> imGroupMapType(std::uint32_t map); // the first that appl
 // Marks the topmost leaders above a lost member for the next expiration.
 [[nodiscard]] ImRc ImBreakGroups(tmTxnDesc* txn, const ImGroupMember& member, std::uint64_t except = 0);
 // Deletes and counts the members of the leader's groups, except those that are still needed. The caller deletes the
-// leader. Older versions of active members become active (`givesBack`: always), unless the client has stored the group
-// again, as it does without files that it has lost. `room`: how many more changes fit into the transaction. At 0 the
-// leader is only marked as expired, and the caller or the next expiration must call again in another transaction.
-// `onlyMarks`: the next expiration deletes the members.
+// leader. `givesBack`: whether older versions of active members become active. Without a value they do, unless the
+// client has stored the group again, as it does without files that it has lost. `room`: how many more changes fit into
+// the transaction. At 0 the leader is only marked as expired, and the caller or the next expiration must call again in
+// another transaction. `onlyMarks`: the next expiration deletes the members.
 [[nodiscard]] ImRc ImDeleteDependents(tmTxnDesc* txn, const ImGroupMember& leader, bool isForced,
-                                      std::uint32_t& deleted, std::uint32_t& room, bool givesBack = false,
+                                      std::uint32_t& deleted, std::uint32_t& room, std::optional<bool> givesBack = {},
                                       bool onlyMarks = false);
 
 // ---- Pairs of backups ----------------------------------------------------------------------------------------------

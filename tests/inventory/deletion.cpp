@@ -189,6 +189,15 @@ TEST_F(DeletionTest, AFilespaceLosesOnlyWhatIsWanted)
     EXPECT_EQ(ImDeleteFsObjects(half, fs, status), imOk);
     EXPECT_GT(status.items, 75u);
     EXPECT_LT(status.items, 225u);
+
+    BackupObject older = backup(ImState::inactive), active = backup(ImState::active);
+    older.owner = "JOE";
+    older.deactivated = LocalDate();
+    active.owner = "JO";
+    const std::uint64_t id = store(older);
+    store(active);
+    EXPECT_EQ(ImDeleteFsObjects(ofOwner, fs, status), imOk);
+    EXPECT_FALSE(hasActive(id)); // it stays inactive
 }
 
 TEST_F(DeletionTest, AFullDatabaseGetsRoomAgain)
