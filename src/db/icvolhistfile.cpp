@@ -191,15 +191,15 @@ bool icReadHistoryFiles(std::vector<VolHistRow>& entries)
 }
 
 // When a storage pool releases a volume, an entry stgDelete is added. After other uses, the volume's entry is deleted.
+// A pool's last entry counts, since older ones can be of earlier uses.
 std::map<std::string, VolHistRow> icUsedVolumes(const std::vector<VolHistRow>& entries)
 {
     std::map<std::string, VolHistRow> used;
     for (const VolHistRow& entry : entries) {
         const auto at = used.emplace(entry.volume, entry).first;
-        if (icHoldsData(entry.type))
-            at->second = entry;
-        else if (entry.type == VolHistType::stgDelete && !icHoldsData(at->second.type))
-            used.erase(at);
+        if (!icHoldsData(entry.type) && icHoldsData(at->second.type)) continue;
+        at->second = entry;
+        if (entry.type == VolHistType::stgDelete) used.erase(at);
     }
     return used;
 }

@@ -154,6 +154,7 @@ TEST_F(RestoreFromRobot, KeepsATapeThatWasUsedAgain)
     run("DELETE VOLUME VOL003L5");
     clockJump(60);
     run("DEFINE VOLUME POOL VOL003L5");
+    run("DELETE VOLHISTORY TYPE=STGDELETE TODATE=TODAY");
     run(deletion);
     EXPECT_TRUE(untilTrue(isScratch));
     addNode("BOB");
