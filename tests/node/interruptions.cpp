@@ -115,7 +115,9 @@ public:
         openOther();
         other->send(VB_BeginTxn);
         other->send(change());
-        awaitState(newest("ANN"), SessState::recvWait);
+        const Session holder = newest("ANN");
+        EXPECT_TRUE(untilTrue([&] { return holder->lastVerb == VB_FSUpd; }));
+        awaitState(holder, SessState::recvWait);
         client.send(VB_BeginTxn);
         client.send(change());
         awaitState(sess, SessState::run);

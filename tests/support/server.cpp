@@ -79,8 +79,8 @@ TestServer::TestServer(const std::string& optionLines) : port(freePort()), tlsPo
     addNeighbours();
 }
 
-// Gives the server what others have had there for long. The names are not in the order of the ids, and those of a test
-// come between them.
+// Neighbours are nodes, pools and a second domain that each server has before the test makes its own. Their names are
+// not in the order of their ids, and the test's names come between them.
 void TestServer::addNeighbours()
 {
     for (const char* const command :
