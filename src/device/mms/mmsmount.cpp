@@ -307,7 +307,6 @@ void MmsMakeScratch(LibVolume& row)
 void MmsGiveUpVolume(const std::string& library, const std::string& volume)
 {
     MmsDoLater([library, volume] {
-        if (MmsIsVolumeUsed(volume)) return; // the volume history may still protect it
         const MmsRc rc = MmsUpdateInvEntry(library, volume, MmsMakeScratch);
         if (rc && rc != mmsVolumeIsNotThere) outMsgf(MMS_SCRATCH_RELEASE_FAILED, volume);
         const LibraryPointer found = MmsFindLibDesc(library);
