@@ -301,7 +301,7 @@ bool bfCanReadCopy(tmTxnDesc* txn, const BfCopy& copy); // false if the copy is 
 // Adds a copy and updates the usage of its pool. `aggregate`: the bitfile's row if it is an aggregate, else null.
 [[nodiscard]] BfRc BfAddCopy(BfTxn& part, const BfCopy& copy, const Aggregate* aggregate);
 [[nodiscard]] BfRc BfEraseCopy(BfTxn& part, const BfCopy& copy, const Aggregate* aggregate, bool keepsData = false);
-BfUsage bfUsageOf(const BfCopy& copy, const Aggregate* aggregate);
+BfUsage bfUsageOf(std::uint64_t bytes, const Aggregate* aggregate);
 void bfAdd(BfUsage& sum, const BfUsage& more);
 
 struct BfPlaceWanted {

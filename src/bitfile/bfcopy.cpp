@@ -16,9 +16,8 @@
 
 // ---- Usage by copies -----------------------------------------------------------------------------------------------
 
-BfUsage bfUsageOf(const BfCopy& copy, const Aggregate* aggregate)
+BfUsage bfUsageOf(std::uint64_t bytes, const Aggregate* aggregate)
 {
-    const std::uint64_t bytes = copy.takes();
     if (!aggregate) return {1, bytes, bytes};
     const std::uint64_t whole = std::max(bytes, aggregate->size); // a damaged copy may have lost segments
     return {aggregate->files, bytes, whole - (aggregate->size - aggregate->logicalSize)};
@@ -35,7 +34,7 @@ BfRc BfAddCopy(BfTxn& part, const BfCopy& copy, const Aggregate* aggregate)
 {
     const BfLayer* const layer = bfLayerOf(copy.cluster.strategy);
     if (const BfRc rc = layer ? layer->add(part.txn, copy) : bfInternal) return rc;
-    bfAdd(part.clusters[copy.cluster].more, bfUsageOf(copy, aggregate));
+    bfAdd(part.clusters[copy.cluster].more, bfUsageOf(copy.takes(), aggregate));
     return aggregate ? layer->changeDeadPart(part.txn, copy, 0, bfDeadPart(*aggregate)) : bfOk;
 }
 
@@ -45,7 +44,7 @@ BfRc BfEraseCopy(BfTxn& part, const BfCopy& copy, const Aggregate* aggregate, bo
     if (aggregate)
         if (const BfRc rc = layer.changeDeadPart(part.txn, copy, bfDeadPart(*aggregate), 0)) return rc;
     if (const BfRc rc = layer.erase(part.txn, copy, keepsData)) return rc;
-    if (!copy.isCached) bfAdd(part.clusters[copy.cluster].less, bfUsageOf(copy, aggregate));
+    if (!copy.isCached) bfAdd(part.clusters[copy.cluster].less, bfUsageOf(copy.takes(), aggregate));
     return bfOk;
 }
 
@@ -651,7 +650,7 @@ BfRc BfMover::State::change(const Made& one, const std::vector<BfCopy>& copies, 
             !isOld && (copy.cluster.pool == one.to.cluster.pool || (copy.isCached && one.isRebuilt()));
         if (isOld && order.oldCopy == BfOldCopy::isCached && !one.isRebuilt()) {
             if (const BfRc rc = dfKeepCached(txn, copy)) return rc;
-            bfAdd(part->clusters[copy.cluster].less, bfUsageOf(copy, aggregate));
+            bfAdd(part->clusters[copy.cluster].less, bfUsageOf(copy.takes(), aggregate));
         } else if (isInTheWay || (isOld && order.oldCopy != BfOldCopy::stays)) {
             if (const BfRc rc = BfEraseCopy(*part, copy, aggregate)) return rc;
             left--;

@@ -29,10 +29,8 @@ template <> void DiskFileAudit::checkClusters()
         if (row.kind != DiskCopy::primary || row.deleted == 1) return;
         Aggregate aggregate{row.id};
         const bool isAggregate = tables.find(aggregates, aggregate);
-        BfUsage& usage = counted[{Strategy::disk, row.pool, row.node, row.group}];
-        usage.files += isAggregate ? aggregate.files : 1;
-        usage.bytes += row.storedSize;
-        usage.logicalBytes += std::max(row.storedSize, aggregate.size) - (aggregate.size - aggregate.logicalSize);
+        bfAdd(counted[{Strategy::disk, row.pool, row.node, row.group}],
+              bfUsageOf(row.storedSize, isAggregate ? &aggregate : nullptr));
     });
     tables.each(diskClusters, [&](const DiskCluster& row) {
         if (!counted.contains({Strategy::disk, row.pool, row.node, row.group}) &&

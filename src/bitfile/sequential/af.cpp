@@ -100,7 +100,7 @@ static BfRc countCluster(tmTxnDesc* txn, const BfCluster& in, BfUsage& usage)
         if (const BfRc failed = places.read(txn, row.segments, copy)) return failed;
         const BfRc found = bfFetch(txn, aggregates, aggregate);
         if (found && found != bfNotFound) return found;
-        bfAdd(usage, bfUsageOf(copy, found ? nullptr : &aggregate));
+        bfAdd(usage, bfUsageOf(copy.takes(), found ? nullptr : &aggregate));
     }
     return bfTableRc(HERE, rc, DIAG_TB_FETCH, sequentialBitfiles);
 }

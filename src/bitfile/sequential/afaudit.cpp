@@ -32,7 +32,6 @@ static void count(AuditTables& tables, const SequentialBitfile& file, Counted& c
     Aggregate aggregate{file.id};
     const bool isAggregate = tables.find(aggregates, aggregate);
     SequentialCluster& cluster = counted.clusters[{Strategy::sequential, file.pool, file.node, file.group}];
-    cluster.files += isAggregate ? aggregate.files : 1;
     std::uint64_t bytes = 0;
     for (const BitfileSegment& segment : tables.all(sequentialFileSegments, file.pool, file.id)) {
         VolumeCluster& onVolume = counted.onVolumes[{segment.volume, file.node, file.group}];
@@ -40,9 +39,10 @@ static void count(AuditTables& tables, const SequentialBitfile& file, Counted& c
         cluster.lastVolume = std::max(cluster.lastVolume, segment.volume);
         bytes += segment.size;
     }
-    cluster.bytes += bytes;
-    cluster.logicalBytes =
-        cluster.logicalBytes.value_or(0) + std::max(bytes, aggregate.size) - (aggregate.size - aggregate.logicalSize);
+    const BfUsage usage = bfUsageOf(bytes, isAggregate ? &aggregate : nullptr);
+    cluster.files += usage.files;
+    cluster.bytes += usage.bytes;
+    cluster.logicalBytes = cluster.logicalBytes.value_or(0) + usage.logicalBytes;
 }
 
 template <> void SequentialFileAudit::checkClusters()
