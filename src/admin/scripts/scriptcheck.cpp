@@ -100,7 +100,7 @@ static bool isSound(const std::string& command)
     return admCheckScriptLine(command);
 }
 
-// A label must not be the name of a server or group.
+// A label must not be the name of a server or group, or a parameter, which could be one.
 static AdmRc checkLabel(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& label, int number)
 {
     std::string_view rest = label;
@@ -108,7 +108,8 @@ static AdmRc checkLabel(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string
         ServerNameKind kind;
         if (const int rc = admKindOfServerName(txn, std::string(name), kind))
             return admReply(cmd, admAnswerOfTable(rc));
-        if (kind != ServerNameKind::unknown) return admRefuse(cmd, RC_SYNTAX, ADMC_SCRIPT_LABEL_SERVER, number, label);
+        if (kind != ServerNameKind::unknown || !admScriptParameters(name).empty())
+            return admRefuse(cmd, RC_SYNTAX, ADMC_SCRIPT_LABEL_SERVER, number, label);
     }
     return RC_OK;
 }
