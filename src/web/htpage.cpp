@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "command/admsettings.h"
+#include "kernel/options.h"
 #include "messages/web.h"
 #include "output/outmsg.h"
 #include "web/id.h"
@@ -91,12 +92,18 @@ HtPage::~HtPage()
     output.flush();
 }
 
+static std::string ownAddress() // for a web proxy
+{
+    const ServerIdentity server = admGetIdentity();
+    return server.highAddress + ":" +
+           (server.lowAddress.empty() ? std::to_string(platformOptions.tcpPort) : server.lowAddress);
+}
+
 std::string HtPage::url(const std::string& path) const
 {
     const std::string full = visitor.prefix + path;
     if (visitor.proxy.empty()) return full;
-    const ServerIdentity server = admGetIdentity();
-    return visitor.proxy + "?SERVER=" + server.highAddress + ":" + server.lowAddress + "&URL=" + full;
+    return visitor.proxy + "?SERVER=" + ownAddress() + "&URL=" + full;
 }
 
 void HtPage::link(const std::string& to, const std::string& text)
@@ -110,11 +117,9 @@ void HtPage::beginForm(const std::string& path, const std::string& frame)
     const std::string to = visitor.prefix + path;
     html << "<form method=\"post\" action=\"" << (visitor.proxy.empty() ? to : visitor.proxy) << "\" target=\"" << frame
          << "\">";
-    if (!visitor.proxy.empty()) {
-        const ServerIdentity server = admGetIdentity();
-        html << "<input type=\"hidden\" name=\"SERVER\" value=\"" << server.highAddress + ":" + server.lowAddress
+    if (!visitor.proxy.empty())
+        html << "<input type=\"hidden\" name=\"SERVER\" value=\"" << ownAddress()
              << "\"><input type=\"hidden\" name=\"URL\" value=\"" << to << "\">";
-    }
     if (!visitor.formKey.empty()) html << "<input type=\"hidden\" name=\"$KEY\" value=\"" << visitor.formKey << "\">";
 }
 

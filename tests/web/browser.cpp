@@ -525,8 +525,12 @@ TEST_F(Browser, AnswersWhateverIsARequest)
 TEST_F(Browser, AProxyGetsPagesAsTheOutputOfACommand)
 {
     AdminClient joe(server.connect(), asAdmin("JOE"), "joes");
+    joe.run("SET SERVERHLADDRESS here.example");
     const std::string first = joe.run("HTML / PROXYURL=http://proxy").text;
+    const std::string here = "here.example:" + std::to_string(server.port);
     EXPECT_NE(first.find("action=\"http://proxy\""), std::string::npos) << first;
+    EXPECT_NE(first.find("value=\"" + here + "\""), std::string::npos) << first;
+    EXPECT_NE(first.find("href=\"http://proxy?SERVER=" + here + "&"), std::string::npos) << first;
     const std::string main = joe.run("HTML /SignOnPost POST=\"USERID=joe&PASSWORD=joes\"").text;
     const std::string place = between(main, "href=\"/ADMIN/JOE/", "/");
     ASSERT_FALSE(place.empty()) << main;
