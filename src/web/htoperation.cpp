@@ -28,6 +28,7 @@ void HtOperationPage(HtPage& page, tmTxnDesc* txn)
     if (idOpQueryParms(txn, operation, place, fields) != IdRc::ok) return HtErrorPage(page);
     const std::string title = idTitle(operation.title, operation.name);
     page.begin(HtTitleFor(title, object));
+    HtWriteHelp(page, operation.help);
     GenerateForm(page, fields, page.at.without(isForObject && endsObject(fields) ? 2 : 1), title);
 }
 
@@ -59,41 +60,33 @@ static int readTask(tmTxnDesc* txn, std::string_view name, Task& task)
     return rc;
 }
 
+static void begin(HtPage& page, const IdTask& task, const std::string& object = {})
+{
+    page.begin(HtTitleFor(idTitle(task.title, task.name), object));
+    HtWriteHelp(page, task.help);
+    if (task.intro) page.paragraph(Message<>{static_cast<std::uint16_t>(task.intro)});
+}
+
 static void listTasks(HtPage& page, tmTxnDesc* txn, const Task& task)
 {
-    page.begin(idTitle(task.task.title, task.task.name));
-    if (task.task.intro) page.paragraph(Message<>{static_cast<std::uint16_t>(task.task.intro)});
-    page.html << "<ul>";
+    std::vector<IdEntry> steps;
     for (const IdTaskMember& member : task.members) {
         IdTask step;
         if (member.type != IdTaskStep::task || idTaskQuery(txn, member.name, step)) continue;
-        page.html << "<li>";
-        page.link(page.at.with(HtType::task, step.name), idTitle(step.title, step.name));
-        page.html << "</li>";
+        steps.push_back({IdMember::task, step.name, step.title});
     }
-    page.html << "</ul>";
+    begin(page, task.task);
+    HtWriteEntries(page, page.at, steps);
 }
 
 static void chooseObject(HtPage& page, tmTxnDesc* txn, const Task& task, const IdClass& ofClass)
 {
     IdObjects objects;
-    if (idClassQueryObjects(txn, ofClass, {page.visitor.administrator(), {}, {}}, objects) != IdRc::ok)
+    if (idClassQueryObjects(txn, ofClass, {page.visitor.administrator(), {}, {}, page.at.view}, objects) != IdRc::ok)
         return HtErrorPage(page);
-    page.begin(idTitle(task.task.title, task.task.name));
-    if (task.task.intro) page.paragraph(Message<>{static_cast<std::uint16_t>(task.task.intro)});
-    if (objects.rows.empty()) return page.paragraph(HT_NO_OBJECTS_FOUND);
-    page.html << "<ul>";
-    for (const IdObject& object : objects.rows) {
-        HtContext context;
-        for (std::size_t i = 0; i < object.parents.size() && i < objects.parentClasses.size(); i++)
-            context = context.with(HtType::ofClass, objects.parentClasses[i])
-                          .with(HtType::object, idJoinName({object.parents[i]}));
-        context = context.with(HtType::ofClass, ofClass.name).with(HtType::object, object.name);
-        page.html << "<li>";
-        page.link(context.with(HtType::task, task.task.name), object.name);
-        page.html << "</li>";
-    }
-    page.html << "</ul>";
+    begin(page, task.task);
+    HtWriteSearch(page, objects);
+    HtListObjects(page, ofClass.name, objects);
 }
 
 static void writeSteps(HtPage& page, tmTxnDesc* txn, const Task& task)
@@ -106,8 +99,7 @@ static void writeSteps(HtPage& page, tmTxnDesc* txn, const Task& task)
         if (!fields.empty()) fields.push_back({IdOpParm{.name = "$COMMAND", .input = IdInput::command}, {}, {}});
         if (idOpQueryParms(txn, operation, place, fields) != IdRc::ok) return HtErrorPage(page);
     }
-    page.begin(HtTitleFor(idTitle(task.task.title, task.task.name), object));
-    if (task.task.intro) page.paragraph(Message<>{static_cast<std::uint16_t>(task.task.intro)});
+    begin(page, task.task, object);
     GenerateForm(page, fields, page.at.without(1), outGetMsgText(HT_FINISH_TEXT));
 }
 

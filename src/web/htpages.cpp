@@ -20,7 +20,7 @@ std::string HtTitleFor(std::string title, const std::string& object)
 
 // ---- Parts of pages ------------------------------------------------------------------------------------------------
 
-static void writeHelp(HtPage& page, std::string file)
+void HtWriteHelp(HtPage& page, std::string file)
 {
     if (file.empty()) return;
     if (file.find('.') == std::string::npos) file += ".html";
@@ -29,7 +29,7 @@ static void writeHelp(HtPage& page, std::string file)
     page.html << "</p>";
 }
 
-static void writeEntries(HtPage& page, const HtContext& above, const std::vector<IdEntry>& entries)
+void HtWriteEntries(HtPage& page, const HtContext& above, const std::vector<IdEntry>& entries)
 {
     static constexpr HtType types[] = {HtType::group, HtType::ofClass, HtType::task};
     page.html << "<ul>";
@@ -102,24 +102,22 @@ static void HtGroupPage(HtPage& page, tmTxnDesc* txn)
     }
     if (idGetGroupMembers(txn, name, members)) return HtErrorPage(page);
     page.begin(idTitle(group.title, name));
-    writeHelp(page, group.help);
+    HtWriteHelp(page, group.help);
     if (page.at.path.empty()) return HtDashboard(page, txn);
-    writeEntries(page, page.at, members);
+    HtWriteEntries(page, page.at, members);
 }
 
 // ---- Classes -------------------------------------------------------------------------------------------------------
 
-// The path of an object in the list.
-static HtContext contextOf(const HtPage& page, const IdObjects& objects, const IdObject& object)
+// The path of an object in the list, which is the page of its class or of a task.
+static HtContext contextOf(const HtPage& page, const std::string& ofClass, const IdObjects& objects,
+                           const IdObject& object)
 {
-    const std::string& ofClass = page.at.last()->name;
-    HtContext context = page.at;
-    if (!object.parents.empty()) context = context.without(1);
+    HtContext context = page.at.without(1);
     for (std::size_t i = 0; i < object.parents.size() && i < objects.parentClasses.size(); i++)
         context = context.with(HtType::ofClass, objects.parentClasses[i])
                       .with(HtType::object, idJoinName({object.parents[i]}));
-    if (!object.parents.empty()) context = context.with(HtType::ofClass, ofClass);
-    return context.with(HtType::object, object.name);
+    return context.with(HtType::ofClass, ofClass).with(HtType::object, object.name);
 }
 
 static constexpr std::string_view classOfServers = "SERVERS";
@@ -200,7 +198,8 @@ static std::optional<IdClassOp> onlyOperation(HtPage& page, tmTxnDesc* txn, cons
     return operations.size() == 1 ? std::optional(operations.front()) : std::nullopt;
 }
 
-static void writeObjects(HtPage& page, const IdObjects& objects, const std::optional<IdClassOp>& operation)
+static void writeObjects(HtPage& page, const std::string& ofClass, const IdObjects& objects,
+                         const std::optional<IdClassOp>& operation)
 {
     const bool hasLinks = std::any_of(objects.rows.begin(), objects.rows.end(),
                                       [](const IdObject& object) { return isWebAddress(object.link); });
@@ -210,7 +209,8 @@ static void writeObjects(HtPage& page, const IdObjects& objects, const std::opti
     if (operation) page.html << "<th></th>";
     page.html << "</tr>\n";
     for (const IdObject& object : objects.rows) {
-        const HtContext context = contextOf(page, objects, object);
+        const HtContext context = contextOf(page, ofClass, objects, object);
+        const HtContext to = page.at.endsIn(HtType::task) ? context.with(HtType::task, page.at.last()->name) : context;
         const IdHeading* heading = objects.headings.data();
         page.html << "<tr>";
         for (std::size_t i = 0; i < object.parents.size(); i++, heading++)
@@ -219,7 +219,7 @@ static void writeObjects(HtPage& page, const IdObjects& objects, const std::opti
             if (objects.areEvents)
                 writeCell(page, *heading, key);
             else
-                writeLink(page, context, key);
+                writeLink(page, to, key);
             heading++;
         }
         for (const std::optional<std::string>& value : object.descriptions)
@@ -247,7 +247,7 @@ static void writeTurns(HtPage& page, bool hasMore) // links to the pages before 
     page.html << "</p>";
 }
 
-static void writeSearch(HtPage& page, const IdObjects& objects)
+void HtWriteSearch(HtPage& page, const IdObjects& objects)
 {
     constexpr std::size_t shortList = 20;
     const HtView& view = page.at.view;
@@ -263,6 +263,16 @@ static void writeSearch(HtPage& page, const IdObjects& objects)
         page.endField();
     }
     page.html << "<button>" << HT_SEARCH << "</button></form>";
+}
+
+void HtListObjects(HtPage& page, const std::string& ofClass, const IdObjects& objects,
+                   const std::optional<IdClassOp>& operation)
+{
+    if (objects.rows.empty())
+        page.paragraph(HT_NO_OBJECTS_FOUND);
+    else
+        writeObjects(page, ofClass, objects, operation);
+    if (objects.hasMore || page.at.view.skip > 0) writeTurns(page, objects.hasMore);
 }
 
 static void HtObjectPage(HtPage& page, tmTxnDesc* txn, const IdClass& ofClass, const std::string& object);
@@ -290,14 +300,12 @@ static void HtClassPage(HtPage& page, tmTxn& txn)
     if (hasObjects && idClassQueryObjects(txn, ofClass, placeOf(page), objects) != IdRc::ok) return HtErrorPage(page);
 
     page.begin(idTitle(ofClass.title, ofClass.name), {.leadsToServers = ofClass.name == classOfServers});
-    writeHelp(page, ofClass.classHelp);
+    HtWriteHelp(page, ofClass.classHelp);
     if (!writeOperations(page, txn, ofClass.name, {})) return HtErrorPage(page);
-    if (hasObjects) writeSearch(page, objects);
+    if (hasObjects) HtWriteSearch(page, objects);
     const bool isLive = std::find(std::begin(changing), std::end(changing), ofClass.name) != std::end(changing);
     if (isLive) page.beginLive();
-    if (hasObjects && objects.rows.empty()) page.paragraph(HT_NO_OBJECTS_FOUND);
-    if (!objects.rows.empty()) writeObjects(page, objects, onlyOperation(page, txn, ofClass.name));
-    if (objects.hasMore || page.at.view.skip > 0) writeTurns(page, objects.hasMore);
+    if (hasObjects) HtListObjects(page, ofClass.name, objects, onlyOperation(page, txn, ofClass.name));
     txn.abort(); // the class's command can take long
     if (!hasObjects) HtShowQuery(page, ofClass.openAction);
     if (isLive) page.endLive();
@@ -337,8 +345,8 @@ static void HtObjectPage(HtPage& page, tmTxnDesc* txn, const IdClass& ofClass, c
 
     page.begin(HtTitleFor(idTitle(ofClass.title, ofClass.name), object),
                {.leadsToServers = ofClass.name == classOfServers});
-    writeHelp(page, ofClass.objectHelp);
-    if (!contents.empty()) writeEntries(page, object.empty() ? page.at.without(1) : page.at, contents);
+    HtWriteHelp(page, ofClass.objectHelp);
+    if (!contents.empty()) HtWriteEntries(page, object.empty() ? page.at.without(1) : page.at, contents);
     if (!writeOperations(page, txn, ofClass.name, object, attributes)) return HtErrorPage(page);
     writeAttributes(page, ofClass.name, object, attributes);
 }

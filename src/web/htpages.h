@@ -13,6 +13,12 @@ void HtOperationPage(HtPage& page, tmTxnDesc* txn);
 void HtTaskPage(HtPage& page, tmTxnDesc* txn);
 // Begins a cell. Its style marks values that are missing or need attention.
 void HtBeginCell(HtPage& page, std::string_view value, std::string_view kind = "text");
+void HtWriteHelp(HtPage& page, std::string file); // a link to it; empty: none
+void HtWriteEntries(HtPage& page, const HtContext& above, const std::vector<IdEntry>& entries);
+void HtWriteSearch(HtPage& page, const IdObjects& objects);
+// On the page of a task, each object leads to the task for it.
+void HtListObjects(HtPage& page, const std::string& ofClass, const IdObjects& objects,
+                   const std::optional<IdClassOp>& operation = {});
 void HtDashboard(HtPage& page, tmTxnDesc* txn); // a part of the first page
 
 // The form of one or several commands, which HtBuildCommands makes from its fields.

@@ -613,17 +613,12 @@ static Class moverClass()
             "HLADDRESS=HL_ADDRESS LLADDRESS=LL_ADDRESS USERID=USER_NAME ONLINE"};
 }
 
-static Class describedClass(const char* name, Message<> title, const char* table, const char* key,
-                            const char* more = "")
+static Class describedClass(const char* name, Message<> title, const char* table, const char* key)
 {
     using enum IdOpKind;
     const auto begin = [name](const char* verb) { return verb + std::string(" ") + name; };
     const Message<> label{static_cast<std::uint16_t>(idColumnTitle(table, key))};
-    return {{.name = name,
-             .title = title.number,
-             .table = table,
-             .keys = key,
-             .descriptions = std::string("DESCRIPTION") + more},
+    return {{.name = name, .title = title.number, .table = table, .keys = key, .descriptions = "DESCRIPTION"},
             {form("DEFINE", ID_OP_NEW, constructor, begin("DEFINE"), {newWord(label, 64)}),
              form("UPDATE", ID_OP_CHANGE, forUnmanaged, begin("UPDATE") + " $OBJECTNAME"),
              form("DELETE", ID_OP_DELETE, forUnmanaged, begin("DELETE") + " $OBJECTNAME")},
@@ -679,9 +674,14 @@ static Class profileClass()
     return profile;
 }
 
+// The tables have a row for each node of a group.
 static Class groupClass(const char* name, const char* member, Message<> title, const char* key)
 {
-    Class group = describedClass(name, title, name, key, ",NODE_NAME");
+    Class group = describedClass(name, title, name, key);
+    group.row.descriptions += ",NODE_NAME";
+    group.row.attributes = key + std::string(",DESCRIPTION,CHG_TIME,CHG_ADMIN");
+    group.row.textLines = std::string("SELECT NODE_NAME FROM ") + name + " WHERE " + key +
+                          "='$OBJECTNAME' AND NODE_NAME IS NOT NULL ORDER BY 1";
     const std::string rest = std::string(" ") + member + " $OBJECTNAME";
     const Parms node{newWord(HD_NODE_NAME, 64)};
     group.operations.push_back(form("ADD", ID_OP_ASSOCIATE, IdOpKind::forObject, "DEFINE" + rest, node));

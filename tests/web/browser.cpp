@@ -308,6 +308,28 @@ TEST_F(Browser, FindsAndOrdersWhatListsShow)
     EXPECT_EQ(get("/class/ACTIVITYLOG?day=2001-01-01").find("REGISTER NODE"), std::string::npos);
 }
 
+TEST_F(Browser, ShowsWhatBelongsTogether)
+{
+    signOn("joe", "joes");
+    AdminClient joe(server.connect(), asAdmin("JOE"), "joes");
+    for (const char* const command :
+         {"REGISTER NODE ZOE secret", "REGISTER NODE ANN secret", "DEFINE NODEGROUP STAFF",
+          "DEFINE NODEGROUPMEMBER STAFF ZOE,ANN", "DEFINE DOMAIN SALES", "DEFINE SCHEDULE STANDARD NIGHTLY",
+          "DEFINE SCHEDULE SALES NIGHTLY", "DDEFINE OPERATION SCHEDULE HURRY TITLE=21037 HELP=hurry",
+          "DDEFINE TASK SHIFT TITLE=21037 CLASS=SCHEDULE HELP=shift", "DDEFINE TASKMEMBER SHIFT MEMBER=DELETE"})
+        EXPECT_EQ(joe.run(command).rc, RC_OK) << command;
+    const std::string schedule = "/class/DOMAIN/object/SALES/class/SCHEDULE/object/NIGHTLY";
+    const std::pair<std::string, std::string> parts[] = {
+        {"/class/NODEGROUP/object/STAFF", "ANN\nZOE\n"},
+        {"/task/SHIFT?find=sales", "href=\"" + schedule + "/task/SHIFT\""},
+        {"/task/SHIFT", "/file/shift.html"},
+        {schedule + "/task/SHIFT", "/file/shift.html"},
+        {schedule + "/operation/HURRY", "/file/hurry.html"},
+    };
+    for (const auto& [url, part] : parts) EXPECT_NE(get(url).find(part), std::string::npos) << url << get(url);
+    EXPECT_EQ(get("/task/SHIFT?find=sales").find("STANDARD"), std::string::npos);
+}
+
 TEST_F(Browser, HelpLeadsToTheCommandsThatItLists)
 {
     signOn("joe", "joes");
