@@ -149,7 +149,7 @@ AdmAnswer admSetAdminPassword(tmTxnDesc* txn, std::string_view name, std::string
     if (const AdmAnswer answer = admUpdateAdmin(txn, admin, &Administrator::password, &Administrator::cipher,
                                                 &Administrator::passwordDate, &Administrator::badPasswords))
         return answer;
-    return admWatch.notePassword(txn, admin.name);
+    return admWatch.noteAdmin(txn, admin.name, false);
 }
 
 static AdmAnswer isNameFree(tmTxnDesc* txn, const std::string& name)
@@ -209,6 +209,7 @@ AdmAnswer admRegisterAdmin(tmTxnDesc* txn, const AdminRegistration& registration
     admin.contact = admCut(registration.contact, 255);
     admin.registeredBy = admCut(registration.by, 64);
     if (const AdmAnswer answer = admAddAdmin(txn, admin, registration.password)) return answer;
+    if (const AdmAnswer answer = admWatch.noteAdmin(txn, admin.name, true)) return answer;
     return registration.ownedNode.empty() ? admOk : makeOwner(txn, admin, registration.ownedNode);
 }
 

@@ -8,7 +8,8 @@ class tmTxnDesc;
 struct AdmWatch {
     AdmRc (*mayChange)(const admCmdDesc& cmd, tmTxnDesc* txn); // RC_OK, or another code after a message
     AdmRc (*note)(const admCmdDesc& cmd, tmTxnDesc* txn);      // after the change, which commits only with RC_OK
-    AdmAnswer (*notePassword)(tmTxnDesc* txn, const std::string& administrator);
+    // After a new password, or the registration with a node.
+    AdmAnswer (*noteAdmin)(tmTxnDesc* txn, const std::string& administrator, bool isNew);
     std::string (*managerOf)(const std::string& administrator); // who alone may change the administrator
 };
 extern const AdmWatch admWatch;

@@ -33,7 +33,7 @@ constinit const AdmInventory admInventory{imAddNode, imNodeHasUnicodeFs};
 constinit const MmsPools mmsPools{ssIsVolumeUsed, ssLocationOf, ssListLibraryVolumes};
 PvrRc (*const pvrAskClient)(const Media& what) = smMayWaitForMedia;
 
-constinit const AdmWatch admWatch{ccMayChange, ccNoteChange, ccNotePassword, ccManagerOf};
+constinit const AdmWatch admWatch{ccMayChange, ccNoteChange, ccNoteAdmin, ccManagerOf};
 constinit const std::span<const CcObjectKind> ccObjectKinds = ccKinds;
 AdmRc (*const admRunElsewhere)(admCmdDesc& cmd, std::string_view servers) = admRouteCommand;
 

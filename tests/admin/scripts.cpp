@@ -3,6 +3,7 @@
 
 #include "command/admdirectory.h"
 #include "command/admlock.h"
+#include "config/cc.h"
 #include "messages/command.h"
 #include "platform/pointcontrol.h"
 #include "session/smcancel.h"
@@ -114,7 +115,7 @@ TEST_F(CommandScripts, ComeFromAConfigurationManager)
     write("WEEKLY", {"query node"});
     std::vector<std::string> names;
     tmTxn changing(HERE);
-    EXPECT_EQ(admMatchScripts(changing, {"da*", "*y"}, names), admOk);
+    EXPECT_EQ(ccListExisting(changing, CcType::script, names), tbOk);
     EXPECT_EQ(names, (std::vector<std::string>{"DAILY", "DAYS", "WEEKLY"}));
 
     EXPECT_EQ(admLock(changing, AdmLock::command, "DAILY"), admOk);

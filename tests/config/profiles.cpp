@@ -63,6 +63,13 @@ protected:
         alpha.forget();
     }
 
+    void refresh(Message<Text> end = CC_REFRESH_ENDED)
+    {
+        alpha.forget();
+        there("notify subscribers");
+        EXPECT_TRUE(alpha.says(end));
+    }
+
     TestServer alpha;
     TestProgram boss{"korbserver", alpha.port + 2};
     std::unique_ptr<AdminClient> joe, admin;
@@ -89,11 +96,32 @@ TEST_F(ManagedServer, GetsTheObjectsOfItsProfilesAndTheirChanges)
     there("define script second \"query node\""); // the profile has all scripts
     EXPECT_EQ(there("select is_current from subscriptions where profile_name='ALL'").rows.at(0).at(0), "NO");
     there("delete profassociation all domains=sales");
-    there("notify subscribers");
-    EXPECT_TRUE(alpha.says(CC_REFRESH_ENDED));
+    refresh();
     EXPECT_EQ(select("count(*) from scripts where name='HELLO'"), "2");
     EXPECT_EQ(select("count(*) from scripts where name='SECOND'"), "1");
     EXPECT_EQ(select("count(*) from domains where domain_name='SALES'"), "0");
+}
+
+TEST_F(ManagedServer, FollowsWhoIsLockedWhoIsNewAndWhatHasEnded)
+{
+    there("grant authority eve classes=system");
+    subscribe();
+    here("lock admin admin");
+    there("lock admin eve");
+    refresh(CC_REFRESH_FAILED);
+    EXPECT_TRUE(alpha.says(CC_ADMIN_LAST_SYSTEM));
+    EXPECT_EQ(select("locked from admins where admin_name='EVE'"), "NO");
+    here("unlock admin admin");
+    there("define profassociation all admins=*");
+    there("register node zoe zoessecret");
+    there("delete script hello line=1"); // its only one
+    refresh();
+    EXPECT_EQ(select("locked from admins where admin_name='EVE'"), "YES");
+    EXPECT_EQ(select("count(*) from admins where admin_name='ZOE'"), "1");
+    EXPECT_EQ(select("count(*) from scripts"), "0");
+    there("unlock admin eve");
+    refresh();
+    EXPECT_EQ(select("locked from admins where admin_name='EVE'"), "NO");
 }
 
 TEST(ConfigurationManager, HandsOutPasswordsThatTheirOwnersChange)
@@ -127,11 +155,6 @@ TEST_F(ManagedServer, KeepsWhatItNeedsAndTheRestIsManaged)
     there("define server store serverpassword=othersecret hladdress=127.0.0.1 lladdress=1");
     there("delete profassociation default_profile servers=* servergroups=*");
     there("define profassociation all servers=near,store");
-    const auto refresh = [this](Message<Text> end) {
-        alpha.forget();
-        there("notify subscribers");
-        EXPECT_TRUE(alpha.says(end));
-    };
     here("define subscription all server=boss");
     EXPECT_TRUE(alpha.says(CC_REFRESH_FAILED));
     EXPECT_TRUE(alpha.says(CC_LOCAL_SCRIPT_REPLACED));
@@ -147,28 +170,36 @@ TEST_F(ManagedServer, KeepsWhatItNeedsAndTheRestIsManaged)
     refresh(CC_REFRESH_FAILED);
     EXPECT_EQ(select("description from domains where domain_name='SALES'"), "theirs");
 
+    // Profiles do not tell how this server stores its data on another one.
+    here("update server near nodename=mine password=minesecret validateprotocol=all");
+    EXPECT_TRUE(here("update server near nodename=mine lladdress=2", RC_INUSE).says(CC_UPD_SERVER_MANAGED));
+    there("update server near description=theirs");
+
     // The local schedule is inactive now, so it is replaced.
     here("update schedule tidy type=administrative active=no");
-    refresh(CC_REFRESH_ENDED); // a definition that may not be replaced is no failure
+    refresh(); // a definition that may not be replaced is no failure
     EXPECT_EQ(select("count(*) from subscriptions where last_update is null"), "0");
+    EXPECT_EQ(
+        select("node_name from servers where vvnode_pwd_set='Yes' and validateprotocol='All' and description='theirs'"),
+        "MINE");
     here("update server store allowreplace=yes");
     there("update server store description=theirs");
-    refresh(CC_REFRESH_ENDED);
+    refresh();
     EXPECT_EQ(select("active from admin_schedules where schedule_name='TIDY'"), "YES");
     here("update schedule tidy type=administrative active=no");
     there("update schedule tidy type=administrative description=other");
-    refresh(CC_REFRESH_ENDED);
+    refresh();
     EXPECT_EQ(select("active from admin_schedules where description='other'"), "NO");
 
     // A definition that has left the profile is deleted only when nothing here needs it.
     here("define devclass far devtype=server servername=store");
     there("delete profassociation all servers=store");
     for (int i = 0; i < 2; i++) {
-        refresh(CC_REFRESH_ENDED);
+        refresh();
         EXPECT_EQ(alpha.count(CC_SERVER_IN_USE), 1u);
     }
     here("delete devclass far");
-    refresh(CC_REFRESH_ENDED);
+    refresh();
     EXPECT_TRUE(alpha.says(CC_SERVER_DELETED));
     there("rename script hello other");
     EXPECT_TRUE(there("rename admin eve other", RC_INUSE).says(CC_RENAME_ASSOC_OBJECT));
@@ -187,9 +218,7 @@ TEST_F(ManagedServer, IsItsOwnAgainWithoutSubscriptions)
     }));
     EXPECT_TRUE(here("delete subscription all discardobjects=yes", RC_INUSE).says(CC_ADMIN_SCHED_DISCARD_FAILED));
     EXPECT_EQ(select("count(*) from scripts where name='HELLO'"), "0");
-    alpha.forget();
-    there("notify subscribers");
-    EXPECT_TRUE(alpha.says(CC_REFRESH_ENDED));
+    refresh();
     EXPECT_EQ(select("count(*) from scripts where name='HELLO'"), "1");
     here("update schedule tidy type=administrative active=no");
     there("lock profile all");

@@ -147,18 +147,19 @@ static int find(tmTxnDesc* txn, const std::string& manager, const Change& change
     return rc;
 }
 
-// Whether UPDATE SCHEDULE only changes ACTIVE.
-static bool onlyStarts(const admCmdDesc& cmd)
-{
-    return cmd.name == "UPDATE SCHEDULE" &&
-           std::all_of(cmd.tokens.begin(), cmd.tokens.end(), [&cmd](const admToken& one) {
-               return !one.isKeyword || admIsKeyword(cmd, one, "TYPE") || admIsKeyword(cmd, one, "ACTIVE");
-           });
-}
-
+// Whether the command only changes what each managed server decides for itself.
 static bool isOwn(const admCmdDesc& cmd, const Change& change)
 {
-    return change.schedule.starts_with('@') || (change.type == adminSchedule && onlyStarts(cmd));
+    const auto givesOnly = [&cmd](std::initializer_list<const char*> keywords) {
+        return std::all_of(cmd.tokens.begin(), cmd.tokens.end(), [&](const admToken& one) {
+            return !one.isKeyword || std::any_of(keywords.begin(), keywords.end(),
+                                                 [&](const char* own) { return admIsKeyword(cmd, one, own); });
+        });
+    };
+    if (cmd.name == "UPDATE SERVER")
+        return givesOnly({"PASSWORD", "NODENAME", "DELGRACEPERIOD", "FORCESYNC", "VALIDATEPROTOCOL"});
+    return change.schedule.starts_with('@') ||
+           (cmd.name == "UPDATE SCHEDULE" && change.type == adminSchedule && givesOnly({"TYPE", "ACTIVE"}));
 }
 
 static bool isRename(const admCmdDesc& cmd) { return cmd.name.starts_with("RENAME "); }
@@ -228,14 +229,16 @@ AdmRc ccMayChange(const admCmdDesc& cmd, tmTxnDesc* txn)
 
 AdmRc ccNoteChange(const admCmdDesc& cmd, tmTxnDesc* txn)
 {
-    const std::vector<Change> all = read(cmd);
+    std::vector<Change> all = read(cmd);
     CcRole role;
     if (all.empty()) return RC_OK;
     int rc = ccReadRole(txn, role);
     if (!rc && !role.isManager) return RC_OK;
     if (!rc && ccLockUniverse(txn, LockMode::exclusive)) return admReply(cmd, admLockConflict);
-    for (const Change& change : all) {
+    for (Change& change : all) {
         std::vector<std::string> names;
+        StoredCommand any; // a script ends with its last line
+        if (change.type == script && storedCommands.first(txn, any, change.name) == tbNotFound) change.change = deleted;
         if (!rc) rc = find(txn, ccLocalServer, change, names);
         for (const std::string& name : names)
             if (!rc) rc = ccChangeObject(txn, change.type, name, change.change);
@@ -243,12 +246,12 @@ AdmRc ccNoteChange(const admCmdDesc& cmd, tmTxnDesc* txn)
     return admReply(cmd, admAnswerOfTable(rc));
 }
 
-AdmAnswer ccNotePassword(tmTxnDesc* txn, const std::string& admin)
+AdmAnswer ccNoteAdmin(tmTxnDesc* txn, const std::string& admin, bool isNew)
 {
     CcRole role;
     if (const int rc = ccReadRole(txn, role); rc || !role.isManager) return admAnswerOfTable(rc);
     if (ccLockUniverse(txn, LockMode::exclusive)) return admLockConflict;
-    return admAnswerOfTable(ccChangeObject(txn, administrator, admin, updated));
+    return admAnswerOfTable(ccChangeObject(txn, administrator, admin, isNew ? defined : updated));
 }
 
 std::string ccManagerOf(const std::string& admin)

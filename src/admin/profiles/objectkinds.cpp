@@ -15,15 +15,11 @@
 
 static constexpr const char* byManager = admConfigManager;
 
-template <typename Row> static int listNames(tmTxnDesc* txn, const Table<Row>& table, std::vector<std::string>& names)
-{
-    int rc;
-    for (const Row& row : table.scan(txn, rc)) names.push_back(row.name);
-    return rc;
-}
 template <auto& table> static int listOf(tmTxnDesc* txn, std::vector<std::string>& names)
 {
-    return listNames(txn, table, names);
+    int rc;
+    for (const auto& row : table.scan(txn, rc)) names.push_back(row.name);
+    return rc;
 }
 
 template <typename Row>
@@ -46,7 +42,7 @@ static std::string textOf(const CcReceived& object, std::string_view field) { re
 
 static int listAdmins(tmTxnDesc* txn, std::vector<std::string>& names)
 {
-    const int rc = listNames(txn, administrators, names);
+    const int rc = listOf<administrators>(txn, names);
     std::erase(names, serverConsole);
     return rc;
 }
@@ -57,6 +53,9 @@ template <typename Row> static int rightsOf(tmTxnDesc* txn, const Table<Row>& ta
     for (const Row& row : table.scan(txn, rc, admin)) take(row);
     return rc;
 }
+
+// Values of AdminDef::adminAttr; fixed: sent. Older configuration managers send 0, which leaves a lock as it is.
+constexpr std::uint16_t mayEnter = 1, isLockedOut = 2;
 
 static int sendAdmin(tmTxnDesc* txn, SESSDESC& sess, const std::string& name)
 {
@@ -82,6 +81,7 @@ static int sendAdmin(tmTxnDesc* txn, SESSDESC& sess, const std::string& name)
     verb.set(vb::AdminDef::admin, name)
         .set(password, secret.text)
         .set(contact, admin.contact)
+        .set(adminAttr, admin.isLocked ? isLockedOut : mayEnter)
         .set(vb::AdminDef::system, isSystem)
         .set(policy, hasAllPolicy)
         .set(storage, hasAllStorage)
@@ -101,10 +101,18 @@ static int sendAdmin(tmTxnDesc* txn, SESSDESC& sess, const std::string& name)
     return 0;
 }
 
-template <typename Row> static int dropRights(tmTxnDesc* txn, const Table<Row>& table, std::uint32_t admin)
+template <typename Row, typename Key>
+static int rowsOf(tmTxnDesc* txn, const Table<Row>& table, const Key& key, std::vector<Row>& found)
+{
+    int rc;
+    for (const Row& row : table.scan(txn, rc, key)) found.push_back(row);
+    return rc;
+}
+
+template <typename Row, typename Key> static int dropRows(tmTxnDesc* txn, const Table<Row>& table, const Key& key)
 {
     std::vector<Row> rows;
-    int rc = rightsOf(txn, table, admin, [&rows](const Row& row) { rows.push_back(row); });
+    int rc = rowsOf(txn, table, key, rows);
     for (const Row& row : rows)
         if (!rc) rc = table.remove(txn, row);
     return rc;
@@ -114,9 +122,9 @@ static int dropClasses(tmTxnDesc* txn, std::uint32_t admin)
 {
     int rc = tbOk;
     for (const auto* const table : {&systemAdmins, &analystAdmins, &operatorAdmins})
-        if (!rc) rc = dropRights(txn, *table, admin);
+        if (!rc) rc = dropRows(txn, *table, admin);
     for (const auto* const table : {&policyAdmins, &storageAdmins})
-        if (!rc) rc = dropRights(txn, *table, admin);
+        if (!rc) rc = dropRows(txn, *table, admin);
     return rc;
 }
 
@@ -137,7 +145,8 @@ static AdmAnswer takeAdmin(CcReceived& object, const Verb& verb)
     if (const AdmAnswer answer = admLockAdmin(object.txn, object.name, row); answer && answer != admNoAdmin)
         return answer;
     const bool isNew = row.id == 0;
-    if (!isNew && !isSystem) {
+    if (verb[adminAttr]) row.isLocked = verb[adminAttr] == isLockedOut;
+    if (!isNew && (!isSystem || row.isLocked)) {
         bool isLast = false;
         if (const AdmAnswer answer = admAreLastSystemAdmins(object.txn, {object.name}, isLast)) return answer;
         if (isLast) object.fate = ccLastSystemAdmin;
@@ -382,7 +391,13 @@ static AdmAnswer endDomain(CcReceived& object)
 
 // ---- Scripts -------------------------------------------------------------------------------------------------------
 
-static int listScripts(tmTxnDesc* txn, std::vector<std::string>& names) { return admMatchScripts(txn, {"*"}, names); }
+static int listScripts(tmTxnDesc* txn, std::vector<std::string>& names)
+{
+    int rc;
+    for (const StoredCommand& row : storedCommands.scan(txn, rc))
+        if (names.empty() || names.back() != row.script) names.push_back(row.script);
+    return rc;
+}
 
 static int changerOfScript(tmTxnDesc* txn, const std::string& name, std::string& changer)
 {
@@ -412,14 +427,6 @@ static AdmAnswer takeScript(CcReceived& object, const Verb& verb)
 
 // ---- Option sets ---------------------------------------------------------------------------------------------------
 
-template <typename Row>
-static int rowsOf(tmTxnDesc* txn, const Table<Row>& table, const std::string& name, std::vector<Row>& found)
-{
-    int rc;
-    for (const Row& row : table.scan(txn, rc, name)) found.push_back(row);
-    return rc;
-}
-
 static int sendOptionSet(tmTxnDesc* txn, SESSDESC& sess, const std::string& name)
 {
     OptionSet set{name};
@@ -435,15 +442,6 @@ static int sendOptionSet(tmTxnDesc* txn, SESSDESC& sess, const std::string& name
         if (SmSendVerb(sess, verb.set(optionAttr, row.isForced).set(optionAttr2, row.number))) return -1;
     }
     return 0;
-}
-
-static int dropOptions(tmTxnDesc* txn, const std::string& set)
-{
-    std::vector<ClientOption> options;
-    int rc = rowsOf(txn, clientOptions, set, options);
-    for (const ClientOption& row : options)
-        if (!rc) rc = clientOptions.remove(txn, row);
-    return rc;
 }
 
 static AdmAnswer takeOptionSet(CcReceived& object, const Verb& verb)
@@ -468,7 +466,7 @@ static AdmAnswer takeOptionSet(CcReceived& object, const Verb& verb)
     set.changedBy = byManager;
     set.changed = LocalDate();
     if (found) return admAnswerOfTable(optionSets.insert(txn, set));
-    const int rc = dropOptions(txn, set.name);
+    const int rc = dropRows(txn, clientOptions, set.name);
     return admAnswerOfTable(rc ? rc : optionSets.replace(txn, set));
 }
 
@@ -483,7 +481,7 @@ static AdmAnswer removeOptionSet(tmTxnDesc* txn, const std::string& name, CcDele
     for (const Node& node : nodes.scan(txn, rc))
         if (node.optionSet == name) fate = ccInUse;
     if (rc || fate) return admAnswerOfTable(rc);
-    rc = dropOptions(txn, name);
+    rc = dropRows(txn, clientOptions, name);
     return admAnswerOfTable(rc ? rc : optionSets.remove(txn, set));
 }
 
@@ -502,12 +500,12 @@ static int sendServer(tmTxnDesc* txn, SESSDESC& sess, const std::string& name)
     return SmSendVerb(sess, verb.set(password, secret.text).set(url, row.url).set(description, row.description));
 }
 
-static int changerOfServer(tmTxnDesc* txn, const std::string& name, std::string& changer)
+// A server stays its configuration manager's when this server's own operands change, but not with ALLOWREPLACE=NO.
+static int changerOfServer(tmTxnDesc*, const std::string& name, std::string& changer)
 {
-    ServerConnect row{name};
-    const int rc = serverConnects.fetch(txn, row);
-    if (!rc) changer = row.changedBy.empty() ? row.definedBy : row.changedBy;
-    return rc == tbNotFound ? int{tbOk} : rc;
+    const auto server = serverDirectory.find(name);
+    if (server && server->info.mayBeReplaced) changer = server->definedBy;
+    return tbOk;
 }
 
 static AdmAnswer takeServer(CcReceived& object, const Verb& verb)

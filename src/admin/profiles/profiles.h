@@ -13,7 +13,7 @@ extern const CcObjectKind ccKinds[7];
 // object's profiles new versions. See AdmWatch.
 [[nodiscard]] AdmRc ccMayChange(const admCmdDesc& cmd, tmTxnDesc* txn);
 [[nodiscard]] AdmRc ccNoteChange(const admCmdDesc& cmd, tmTxnDesc* txn);
-[[nodiscard]] AdmAnswer ccNotePassword(tmTxnDesc* txn, const std::string& admin);
+[[nodiscard]] AdmAnswer ccNoteAdmin(tmTxnDesc* txn, const std::string& admin, bool isNew);
 std::string ccManagerOf(const std::string& admin);
 
 AdmValue aProfile(std::string& to);

@@ -4,8 +4,6 @@
 #include <set>
 
 #include "command/admlock.h"
-#include "command/admnames.h"
-#include "kernel/strings.h"
 #include "platform/mutex.h"
 
 // ---- Rows ----------------------------------------------------------------------------------------------------------
@@ -77,18 +75,6 @@ bool admScriptIsRunning(const std::string& name)
 }
 
 // ---- For the configuration manager ---------------------------------------------------------------------------------
-
-AdmAnswer admMatchScripts(tmTxnDesc* txn, const std::vector<std::string>& patterns, std::vector<std::string>& names)
-{
-    std::vector<std::string> capitals;
-    for (const std::string& pattern : patterns) capitals.push_back(strUpper(pattern));
-    const AdmNames wanted = admNames(capitals);
-    int rc;
-    names.clear();
-    for (const StoredCommand& row : storedCommands.scan(txn, rc))
-        if ((names.empty() || names.back() != row.script) && wanted.fits(row.script)) names.push_back(row.script);
-    return admAnswerOfTable(rc);
-}
 
 static AdmAnswer lockNow(tmTxnDesc* txn, const std::string& script)
 {

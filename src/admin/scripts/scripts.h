@@ -50,8 +50,6 @@ bool admScriptIsRunning(const std::string& name);
 
 // ---- For the configuration manager ---------------------------------------------------------------------------------
 
-[[nodiscard]] AdmAnswer admMatchScripts(tmTxnDesc* txn, const std::vector<std::string>& patterns,
-                                        std::vector<std::string>& names);
 // Stores a line that was received with a profile. Does not wait: admLockConflict if the script is locked or runs.
 [[nodiscard]] AdmAnswer admAddScriptLine(tmTxnDesc* txn, const std::string& script, std::uint32_t line,
                                          const std::string& text);
