@@ -14,7 +14,7 @@
 static int addFile(const NodeSession& node, std::uint32_t contents, ImTocObject& shown)
 {
     TocFile file;
-    if (const TocRc rc = tocGetObjInfo(contents, node.sess.id, shown, file)) return nodeReasonOfToc(node, rc);
+    if (const TocRc rc = tocGetObjInfo(contents, node.sess.nodeId, shown, file)) return nodeReasonOfToc(node, rc);
     node.filerWork->restore.chosen[shown.image].push_back(
         {file.path + file.name, file.isDirectory, file.number, file.position});
     return nodeOk;
@@ -25,7 +25,7 @@ static int addOlder(const NodeSession& node, std::uint32_t contents, const ImToc
 {
     tmTxn loaded(HERE);
     if (!loaded) return nodeNoMemory;
-    if (const TocRc rc = tocShowSet(contents, node.sess.id, loaded)) return nodeReasonOfToc(node, rc);
+    if (const TocRc rc = tocShowSet(contents, node.sess.nodeId, loaded)) return nodeReasonOfToc(node, rc);
     ImBackupsWanted wanted{.node = folder.node, .fs = folder.fs};
     wanted.types = static_cast<ImBackupTypes>(ImObject::directory);
     wanted.high = folder.high;

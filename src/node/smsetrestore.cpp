@@ -83,7 +83,7 @@ static int read(NodeSession& node, Verb verb, SetRestore& restore)
 static int findByContents(NodeSession& node, SetRestore& restore)
 {
     TocSets sets;
-    const TocRc rc = tocGetBaseObjIds(restore.contents, node.sess.id, sets);
+    const TocRc rc = tocGetBaseObjIds(restore.contents, node.sess.nodeId, sets);
     if (rc) return rc == tocNoSession ? int{nodeNoSet} : nodeReasonOfToc(node, rc);
     if (sets.size() != 1) return nodeInvalidVerb;
     ArchiveObject set;

@@ -37,8 +37,8 @@ int nodeReasonOfToc(const NodeSession& node, TocRc rc)
 
 int nodeShowContents(NodeSession& node, std::uint32_t handle, std::unique_ptr<tbHandle>* places)
 {
-    TocRc rc = places ? tocOpenPosQuery(handle, node.sess.id, *places) : tocOk;
-    if (!rc) rc = tocShowSet(handle, node.sess.id, *node.txn);
+    TocRc rc = places ? tocOpenPosQuery(handle, node.sess.nodeId, *places) : tocOk;
+    if (!rc) rc = tocShowSet(handle, node.sess.nodeId, *node.txn);
     return nodeReasonOfToc(node, rc == tocNoSession ? tocOfOtherNode : rc);
 }
 
@@ -97,7 +97,7 @@ static int begin(NodeSession& node, const Verb& verb, LoadAnswer& answer)
                 return nodeReasonOf(node, rc);
     }
     TocRc rc = tocLoadTocSet(request, nullptr, answer.handle);
-    if (!rc) rc = tocLoadGetStatus(answer.handle, node.sess.id, answer.status);
+    if (!rc) rc = tocLoadGetStatus(answer.handle, node.sess.nodeId, answer.status);
     return nodeReasonOfToc(node, rc);
 }
 
@@ -111,15 +111,15 @@ static int act(NodeSession& node, const Verb& verb, LoadAnswer& answer)
         return begin(node, verb, answer);
     case askStatus:
         if (!answer.handle) return nodeNoData;
-        return nodeReasonOfToc(node, tocLoadGetStatus(answer.handle, node.sess.id, answer.status));
+        return nodeReasonOfToc(node, tocLoadGetStatus(answer.handle, node.sess.nodeId, answer.status));
     case cancelLoad: {
         if (!answer.handle) return nodeNoData;
-        const TocRc rc = tocLoadCancel(answer.handle, node.sess.id);
+        const TocRc rc = tocLoadCancel(answer.handle, node.sess.nodeId);
         if (!rc) answer.status.load = TocStatus::cancelling;
         return nodeReasonOfToc(node, rc);
     }
     case unload:
-        tocUnloadNodeSets(node.sess.id);
+        tocUnloadNodeSets(node.sess.nodeId);
         answer.status = {TocStatus::loaded, 100};
         return nodeOk;
     default:
@@ -173,9 +173,9 @@ private:
 
 int ChosenObjects::open(std::uint32_t handle)
 {
-    TocRc rc = loaded ? tocOpenPosQuery(handle, node.sess.id, places) : tocNoMemory;
-    if (!rc) rc = tocShowSet(handle, node.sess.id, loaded);
-    if (!rc) rc = tocGetBaseObjIds(handle, node.sess.id, sets);
+    TocRc rc = loaded ? tocOpenPosQuery(handle, node.sess.nodeId, places) : tocNoMemory;
+    if (!rc) rc = tocShowSet(handle, node.sess.nodeId, loaded);
+    if (!rc) rc = tocGetBaseObjIds(handle, node.sess.nodeId, sets);
     if (rc == tocWrongState) return nodeDataUnavailable;
     if (rc != tocNoSession) return nodeReasonOfToc(node, rc);
     nodeTell(node, SESS_RTRV_FAILED_INTERNAL_ERROR);

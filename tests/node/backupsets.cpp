@@ -644,6 +644,27 @@ TEST_F(NodeBackupSets, GiveBackSingleFilesByTheirTableOfContents)
     EXPECT_EQ(ann.ask(queryOf(contents, fs)), nodeNoContents);
 }
 
+TEST_F(NodeBackupSets, ShowTheirContentsAfterARename)
+{
+    backUp({{"/a", randomBytes(7)}});
+    keepContents();
+    generateWithContents();
+    std::uint32_t contents, fs;
+    {
+        NodeClient ann = enter({.name = "ANN"});
+        contents = load(ann);
+        fs = findFs(ann, contents);
+    }
+    for (const std::string names : {"ann zoe", "bob ann"})
+        EXPECT_TRUE(untilTrue([&names] {
+            return smExecuteCommand({serverConsole, "rename node " + names, 200, [](std::string_view) {}}) == RC_OK;
+        }));
+    NodeClient zoe = enter({.name = "ZOE"}), other = enter({.name = "ANN"});
+    EXPECT_EQ(load(zoe), contents);
+    EXPECT_EQ(zoe.ask(queryOf(contents, fs)), nodeOk);
+    EXPECT_EQ(other.ask(queryOf(contents, fs)), nodeNoContents);
+}
+
 TEST_F(NodeBackupSets, ListWhatIsTooLongForARow)
 {
     namespace V = vb::BackInsNormEnhanced;

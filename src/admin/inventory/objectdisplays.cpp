@@ -117,7 +117,7 @@ static AdmRc showObjects(admCmdDesc& cmd, const Table<Row>& table, const WantedO
     tmTxn txn(HERE);
     if (!txn) return admReply(cmd, admNoMemory);
     if (wanted.contents)
-        if (const AdmRc rc = admShowTocSet(cmd, wanted.contents, wanted.nodeName, txn)) return rc;
+        if (const AdmRc rc = admShowTocSet(cmd, wanted.contents, wanted.node, txn)) return rc;
     bool hasFs = false, hasObject = false;
     int rc = 0;
     ImRc failed = imOk;

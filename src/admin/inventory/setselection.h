@@ -47,8 +47,7 @@ AdmValue aToc(AdmToc& toc);
                                           std::optional<TocDestination>& found);
 AdmRc admTocResult(TocRc rc); // the return code for a command; reports nothing
 // Lets the transaction read loaded tables of contents instead of the inventory. Reports errors.
-[[nodiscard]] AdmRc admShowTocSet(const admCmdDesc& cmd, std::uint32_t handle, const std::string& nodeName,
-                                  tmTxnDesc* txn);
+[[nodiscard]] AdmRc admShowTocSet(const admCmdDesc& cmd, std::uint32_t handle, std::uint32_t node, tmTxnDesc* txn);
 
 // Reports the nodes that the administrator has no authority over, and leaves them out. RC_NOAUTH: none is left.
 [[nodiscard]] AdmRc admDropForeignNodes(const admCmdDesc& cmd, std::vector<std::string>& nodes);

@@ -235,9 +235,9 @@ static AdmRc tellLoaded(const admCmdDesc& cmd, std::uint32_t handle, TocRc rc)
     }
 }
 
-AdmRc admShowTocSet(const admCmdDesc& cmd, std::uint32_t handle, const std::string& nodeName, tmTxnDesc* txn)
+AdmRc admShowTocSet(const admCmdDesc& cmd, std::uint32_t handle, std::uint32_t node, tmTxnDesc* txn)
 {
-    return tellLoaded(cmd, handle, tocShowSet(handle, nodeName, txn));
+    return tellLoaded(cmd, handle, tocShowSet(handle, node, txn));
 }
 
 static AdmRc showContents(admCmdDesc& cmd)
@@ -247,7 +247,7 @@ static AdmRc showContents(admCmdDesc& cmd)
     TocOwner owner;
     tmTxn txn(HERE);
     if (const TocRc rc = tocLoadGetNodeInfo(handle, owner)) return tellLoaded(cmd, handle, rc);
-    if (const AdmRc rc = admShowTocSet(cmd, handle, owner.name, txn)) return rc;
+    if (const AdmRc rc = admShowTocSet(cmd, handle, owner.id, txn)) return rc;
     AdmTable<LoadedFile> table(cmd, fileColumns, AdmFormat::standard);
     std::vector<Filespace> filespaces;
     ImRc rc = imForEachFs(txn, owner.id, {}, [&filespaces](const Filespace& fs) {

@@ -9,8 +9,8 @@
 //
 //     std::uint32_t handle = 0;
 //     if (TocRc rc = tocLoadTocSet({node, name, ImObject::objectSet, {set}}, out, handle)) return rc;
-//     ... tocLoadGetStatus(handle, name, status) ...            // until they are loaded
-//     if (TocRc rc = tocShowSet(handle, name, txn)) return rc;  // now the queries of this transaction see them
+//     ... tocLoadGetStatus(handle, node, status) ...            // until they are loaded
+//     if (TocRc rc = tocShowSet(handle, node, txn)) return rc;  // now the queries of this transaction see them
 #pragma once
 
 #include <deque>
@@ -172,24 +172,22 @@ struct TocStatus {
 };
 inline constexpr std::uint16_t tocAskAfterSeconds = 3;
 // The next two routines are for the node that has loaded the tables. tocLoadGetStatus also tells why loading failed.
-[[nodiscard]] TocRc tocLoadGetStatus(std::uint32_t handle, const std::string& node, TocStatus& status);
-[[nodiscard]] TocRc tocLoadCancel(std::uint32_t handle, const std::string& node);
-void tocUnloadNodeSets(const std::string& node); // only tables loaded with `merges`
+[[nodiscard]] TocRc tocLoadGetStatus(std::uint32_t handle, std::uint32_t node, TocStatus& status);
+[[nodiscard]] TocRc tocLoadCancel(std::uint32_t handle, std::uint32_t node);
+void tocUnloadNodeSets(std::uint32_t node); // only tables loaded with `merges`
 
 // ---- Finding files -------------------------------------------------------------------------------------------------
 
 // From now on the transaction sees the loaded objects, not the inventory. Only for the node that has loaded them.
-[[nodiscard]] TocRc tocShowSet(std::uint32_t handle, const std::string& node, tmTxnDesc* txn);
+[[nodiscard]] TocRc tocShowSet(std::uint32_t handle, std::uint32_t node, tmTxnDesc* txn);
 // Opens the table of places, for imGetObjectPosition.
-[[nodiscard]] TocRc tocOpenPosQuery(std::uint32_t handle, const std::string& node,
-                                    std::unique_ptr<tbHandle>& positions);
+[[nodiscard]] TocRc tocOpenPosQuery(std::uint32_t handle, std::uint32_t node, std::unique_ptr<tbHandle>& positions);
 // The sets whose tables are loaded, by their ids, with the names of their filespaces.
 using TocSets = std::map<std::uint64_t, ImSetNames>;
-[[nodiscard]] TocRc tocGetBaseObjIds(std::uint32_t handle, const std::string& node, TocSets& sets);
+[[nodiscard]] TocRc tocGetBaseObjIds(std::uint32_t handle, std::uint32_t node, TocSets& sets);
 
 // Finds a file of an image by the key in `found`, which also gets the image. tocNotFound: there is no such file.
-[[nodiscard]] TocRc tocGetObjInfo(std::uint32_t handle, const std::string& node, struct ImTocObject& found,
-                                  TocFile& file);
+[[nodiscard]] TocRc tocGetObjInfo(std::uint32_t handle, std::uint32_t node, struct ImTocObject& found, TocFile& file);
 
 struct TocOwner {
     std::uint32_t id = 0;

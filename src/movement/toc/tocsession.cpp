@@ -47,10 +47,10 @@ static TocSessionPointer find(std::uint32_t handle) REQUIRES(tocMutex)
     });
     return found == sessions.end() ? nullptr : *found;
 }
-static TocSessionPointer findOf(const std::string& node, std::uint32_t handle) REQUIRES(tocMutex)
+static TocSessionPointer findOf(std::uint32_t node, std::uint32_t handle) REQUIRES(tocMutex)
 {
     const TocSessionPointer session = find(handle);
-    return session && session->request.nodeName == node ? session : nullptr;
+    return session && session->request.node == node ? session : nullptr;
 }
 
 static void expireSessions()
@@ -200,7 +200,7 @@ static bool share(const TocSession& wanted, std::uint32_t& handle) REQUIRES(tocM
     return false;
 }
 
-static void giveUp(const std::string& node, std::uint32_t handle) REQUIRES(tocMutex)
+static void giveUp(std::uint32_t node, std::uint32_t handle) REQUIRES(tocMutex)
 {
     const TocSessionPointer session = findOf(node, handle);
     if (session && session->users) session->users--;
@@ -234,11 +234,11 @@ TocRc tocLoadTocSet(const TocRequest& request, outStreamDesc* out, std::uint32_t
         handle = session->handle;
     }
     const Locked lock(tocMutex);
-    giveUp(request.nodeName, before);
+    giveUp(request.node, before);
     return tocOk;
 }
 
-TocRc tocLoadGetStatus(std::uint32_t handle, const std::string& node, TocStatus& status)
+TocRc tocLoadGetStatus(std::uint32_t handle, std::uint32_t node, TocStatus& status)
 {
     const Locked lock(tocMutex);
     const TocSessionPointer session = findOf(node, handle);
@@ -254,7 +254,7 @@ TocRc tocLoadGetStatus(std::uint32_t handle, const std::string& node, TocStatus&
     return session->failure;
 }
 
-TocRc tocLoadCancel(std::uint32_t handle, const std::string& node)
+TocRc tocLoadCancel(std::uint32_t handle, std::uint32_t node)
 {
     const Locked lock(tocMutex);
     const TocSessionPointer session = findOf(node, handle);
@@ -268,12 +268,12 @@ TocRc tocLoadCancel(std::uint32_t handle, const std::string& node)
     return tocOk;
 }
 
-void tocUnloadNodeSets(const std::string& node)
+void tocUnloadNodeSets(std::uint32_t node)
 {
     {
         const Locked lock(tocMutex);
         for (const TocSessionPointer& session : sessions)
-            if (session->type == TocType::load && session->request.merges && session->request.nodeName == node) {
+            if (session->type == TocType::load && session->request.merges && session->request.node == node) {
                 session->lastUsed = noDate;
                 session->storage.cancel();
             }
@@ -283,32 +283,32 @@ void tocUnloadNodeSets(const std::string& node)
 
 // ---- Finding files -------------------------------------------------------------------------------------------------
 
-static TocRc use(std::uint32_t handle, const std::string* node, TocSessionPointer& session)
+static TocRc use(std::uint32_t handle, const std::uint32_t* node, TocSessionPointer& session)
 {
     const Locked lock(tocMutex);
     session = find(handle);
     if (!session || session->lastUsed.isNone()) return tocNoSession;
-    if (node && session->request.nodeName != *node) return tocOfOtherNode;
+    if (node && session->request.node != *node) return tocOfOtherNode;
     if (session->state != TocState::loaded || session->failure) return tocWrongState;
     session->lastUsed = LocalDate();
     return tocOk;
 }
 
-TocRc tocShowSet(std::uint32_t handle, const std::string& node, tmTxnDesc* txn)
+TocRc tocShowSet(std::uint32_t handle, std::uint32_t node, tmTxnDesc* txn)
 {
     TocSessionPointer session;
     if (const TocRc rc = use(handle, &node, session)) return rc;
     return imShowTables(txn, session->tables) ? tocInternal : tocOk;
 }
 
-TocRc tocOpenPosQuery(std::uint32_t handle, const std::string& node, std::unique_ptr<tbHandle>& positions)
+TocRc tocOpenPosQuery(std::uint32_t handle, std::uint32_t node, std::unique_ptr<tbHandle>& positions)
 {
     TocSessionPointer session;
     if (const TocRc rc = use(handle, &node, session)) return rc;
     return tbOpenTempClone(*session->tables.positions, positions) ? tocInternal : tocOk;
 }
 
-TocRc tocGetBaseObjIds(std::uint32_t handle, const std::string& node, TocSets& sets)
+TocRc tocGetBaseObjIds(std::uint32_t handle, std::uint32_t node, TocSets& sets)
 {
     TocSessionPointer session;
     if (const TocRc rc = use(handle, &node, session)) return rc;
@@ -325,7 +325,7 @@ static bool share(const ImTocTables& tables, ImTocTables& own)
            !tbOpenTempClone(*tables.namePartsById, own.namePartsById);
 }
 
-TocRc tocGetObjInfo(std::uint32_t handle, const std::string& node, ImTocObject& found, TocFile& file)
+TocRc tocGetObjInfo(std::uint32_t handle, std::uint32_t node, ImTocObject& found, TocFile& file)
 {
     TocSessionPointer session;
     ImTocTables own;
