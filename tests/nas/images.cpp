@@ -190,6 +190,34 @@ TEST_F(NodeImages, ComeBackWholeAndInPart)
     EXPECT_NE(before, after);
 }
 
+TEST_F(NodeImages, OfFileServersThatTellPathsComeBackInPart)
+{
+    const TestFiler other({.version = 3, .tellsPaths = true});
+    other.write("/vol1", "a/b/one", "text of one");
+    other.write("/vol1", "a/two", "2");
+    other.write("/vol1", "three", "3");
+    run("UPDATE DATAMOVER nas1 LLADDRESS=" + std::to_string(other.port()));
+    run("BACKUP NODE nas1 /vol1 MODE=FULL TOC=YES WAIT=YES");
+    other.clear("/vol1");
+    run("RESTORE NODE nas1 /vol1 FILELIST=/three,/a/b/one WAIT=YES");
+    EXPECT_EQ(other.content("/vol1"), (Files{{"a/", ""}, {"a/b/", ""}, {"a/b/one", "text of one"}, {"three", "3"}}));
+}
+
+TEST_F(NodeImages, WaitForAFreePort)
+{
+    Socket other;
+    ASSERT_EQ(other.listen(0), 0);
+    options.ndmpPortRangeLow = options.ndmpPortRangeHigh = other.port();
+    pointHold("ndmp.noPort");
+    run("BACKUP NODE nas1 /vol1 MODE=FULL TOC=NO");
+    EXPECT_TRUE(pointAwait("ndmp.noPort"));
+    other = {};
+    pointsForget();
+    EXPECT_TRUE(server.says(BF_PROCESS_ENDED));
+    options.ndmpPortRangeLow = options.ndmpPortRangeHigh = 0;
+    EXPECT_EQ(kinds(), (Strings{"/vol1 Full image No"}));
+}
+
 TEST_F(NodeImages, AreRefusedWithTheReason)
 {
     run("REGISTER NODE ann secret");

@@ -51,15 +51,15 @@ struct History : NdmpHistory {
     };
     std::map<std::uint64_t, File> files;
 
-    bool entry(std::uint64_t node, std::uint64_t parent, std::string_view name) override
+    bool entry(std::uint64_t number, std::uint64_t parent, std::string_view name) override
     {
-        files[node].parent = parent;
-        files[node].name = name;
+        files[number].parent = parent;
+        files[number].name = name;
         return true;
     }
-    bool node(const Node& node) override
+    bool node(std::uint64_t number, const Node& node) override
     {
-        files[node.node].node = node;
+        files[number].node = node;
         return true;
     }
     std::string pathOf(std::uint64_t node) const
@@ -77,8 +77,8 @@ struct History : NdmpHistory {
     }
     NdmpName find(const std::string& path) const
     {
-        for (const auto& [node, file] : files)
-            if (pathOf(node) == path) return {path, node, file.node.position, file.node.hasPosition};
+        for (const auto& [number, file] : files)
+            if (pathOf(number) == path) return {path, file.node.node, file.node.position, file.node.hasPosition};
         return {};
     }
 };

@@ -222,7 +222,7 @@ private:
     void backUp(const Values& given);
     struct Wanted {
         std::string path, target;
-        std::uint64_t position = ~0ULL;
+        std::uint64_t node = 0, position = ~0ULL;
     };
     void restore(const Values& given, const std::vector<Wanted>& wanted);
     bool tell(const FilerEntry& entry);
@@ -498,10 +498,12 @@ void Session::restore(const Values& given, const std::vector<Wanted>& wanted)
     };
     const Wanted* before = nullptr;
     bool hasPassed = false;
-    const auto place = [&](const std::string& path) -> std::string {
+    const auto place = [&](const std::string& path, std::uint64_t node) -> std::string {
         for (const Wanted& one : wanted) {
             if (!isIn(path, one.path)) continue;
             before = &one;
+            const bool isOther = path == one.path && one.node && one.node != ~0ULL && one.node != node;
+            if (isOther) return {};
             if (path == one.path) return folderOf(one.target);
             return fs::path(folderOf(one.target)) /
                    fs::path(path).lexically_relative(one.path.empty() ? "." : one.path);
@@ -535,7 +537,7 @@ NdmpError Session::startRecover(Arguments& in, XdrWriter&)
         else if (version < 4)
             one.target += "/" + one.path;
         (void)in.text();
-        (void)in.number64();
+        one.node = in.number64();
         one.position = in.number64();
         wanted.push_back(one);
     }

@@ -56,14 +56,14 @@ struct Dump {
         text << std::ifstream(file, std::ios::binary).rdbuf();
         entry.size = text.str().size();
         entry.position = position;
-        return tell(entry) && add(ofFile, XdrWriter().text(entry.path).text(text.str()));
+        return tell(entry) && add(ofFile, XdrWriter().text(entry.path).number64(entry.node).text(text.str()));
     }
     bool addFolder(const fs::path& folder, const FilerEntry& entry)
     {
         std::set<fs::path> inside;
         for (const auto& one : fs::directory_iterator(folder)) inside.insert(one.path());
         XdrWriter body;
-        body.text(entry.path).number(static_cast<std::uint32_t>(inside.size()));
+        body.text(entry.path).number64(entry.node).number(static_cast<std::uint32_t>(inside.size()));
         for (const fs::path& one : inside) body.text(one.filename().native());
         FilerEntry told = entry;
         told.position = position;
@@ -111,7 +111,7 @@ FilerRestore::Result FilerRestore::next()
     if ((kind != ofFolder && kind != ofFile) || !get(bytes)) return failed;
     XdrReader body(bytes);
     const std::string path(body.text());
-    const std::string target = place(path);
+    const std::string target = place(path, body.number64());
     if (target.empty()) return one;
     if (kind == ofFile) {
         fs::create_directories(fs::path(target).parent_path());

@@ -1,6 +1,6 @@
 // Images of the test's file server. The entry of a folder or file is:
 //
-//     12 bytes kind and length, path, names in the folder or data
+//     12 bytes kind and length, path, number, names in the folder or data
 #pragma once
 
 #include <functional>
@@ -26,7 +26,7 @@ class FilerRestore
 {
 public:
     using Get = std::function<bool(std::span<std::byte>)>; // fills the buffer, or returns false
-    using Place = std::function<std::string(const std::string& path)>;
+    using Place = std::function<std::string(const std::string& path, std::uint64_t node)>;
     FilerRestore(Get get, Place place, bool isDifferential) : get(get), place(place), isDifferential(isDifferential) {}
     enum Result { one, end, failed };
     Result next();

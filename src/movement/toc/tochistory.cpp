@@ -68,11 +68,11 @@ bool TocHistory::addName(std::uint64_t number, std::uint64_t parent, std::string
     return !rc || rc == tbExists ? true : fail(rc, nameTable); // a file server may send a name twice
 }
 
-bool TocHistory::addFile(const TocFile& file)
+bool TocHistory::addFile(std::uint64_t number, const TocFile& file)
 {
     if (failure) return false;
-    const tbColValue number[] = {file.number};
-    int rc = tbSearchBounds(*names, {number, number});
+    const tbColValue key[] = {number};
+    int rc = tbSearchBounds(*names, {key, key});
     bool hasName = false;
     for (tbRow found; !rc && !(rc = tbFetchNext(*names, found)); hasName = true) {
         if (isItselfOrAbove(found[2].text())) continue;
@@ -86,7 +86,7 @@ bool TocHistory::addFile(const TocFile& file)
     }
     if (rc != tbNotFound) return fail(rc, nameTable);
     if (hasName) return true;
-    outTextLogf(out, TOC_NO_NDMP_DIR_INFO, nodeName, outDisplayName(filespace), std::to_string(file.number));
+    outTextLogf(out, TOC_NO_NDMP_DIR_INFO, nodeName, outDisplayName(filespace), std::to_string(number));
     return fail(tocInternal);
 }
 

@@ -14,7 +14,8 @@ public:
 
     // Adds a name in the folder `parent`; the root is its own parent. False, after a message: the image gets no table.
     [[nodiscard]] bool addName(std::uint64_t number, std::uint64_t parent, std::string_view name);
-    [[nodiscard]] bool addFile(const TocFile& file); // all names of the file must have been added before
+    // All names of the file must have been added before.
+    [[nodiscard]] bool addFile(std::uint64_t number, const TocFile& file);
     bool isGood() const { return !failure; }
     // How much of the table is stored; -1: storing has not begun.
     int percent() const

@@ -75,7 +75,7 @@ public:
     {
         return contents.addName(number, parent, name) || !isNeeded;
     }
-    bool node(const Node& node) override
+    bool node(std::uint64_t number, const Node& node) override
     {
         TocFile file;
         file.isDirectory = node.isFolder;
@@ -85,7 +85,7 @@ public:
         file.modified = node.modified;
         file.changed = node.changed;
         file.accessed = node.accessed;
-        return contents.addFile(file) || !isNeeded;
+        return contents.addFile(number, file) || !isNeeded;
     }
     TocHistory contents;
 

@@ -89,15 +89,15 @@ class NdmpHistory // receives the file history while an image is made; if a rout
 public:
     virtual ~NdmpHistory() = default;
     // A name in a folder. The root is its own parent, and its name is ".".
-    virtual bool entry(std::uint64_t node, std::uint64_t parent, std::string_view name) = 0;
+    virtual bool entry(std::uint64_t number, std::uint64_t parent, std::string_view name) = 0;
     struct Node {
-        std::uint64_t node = 0, size = 0;
+        std::uint64_t node = 0, size = 0; // node: the file server's own number, which it gets back at a restore
         bool isFolder = false;
         std::uint32_t modified = 0, accessed = 0, changed = 0; // seconds since 1970; 0: not known
         std::uint64_t position = 0; // the place at which the file server finds the file in the image
         bool hasPosition = false;
     };
-    virtual bool node(const Node& node) = 0;
+    virtual bool node(std::uint64_t number, const Node& node) = 0;
 };
 
 inline constexpr BfRc bfNotSupported = static_cast<BfRc>(218);

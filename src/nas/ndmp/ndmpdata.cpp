@@ -11,6 +11,7 @@
 #include "output/outmsg.h"
 #include "output/trace.h"
 #include "platform/clock.h"
+#include "platform/point.h"
 
 static constexpr std::uint32_t overTcp = 1, wasSuccessful = 1; // fixed: sent
 
@@ -148,6 +149,7 @@ static int listenInRange(Socket& socket)
 
 NdmpRc NdmpData::connect()
 {
+    static constexpr std::uint64_t longestNs = 60'000'000'000;
     std::uint32_t ownAddress;
     if (!readAddress(options.ndmpPreferredDataInterface.get(), ownAddress) &&
         !readAddress(peer.ownAddress(), ownAddress)) {
@@ -155,7 +157,11 @@ NdmpRc NdmpData::connect()
         return ndmpNotSupported;
     }
     Socket listening;
-    if (const int error = listenInRange(listening)) {
+    const std::uint64_t end = clockMonotonicNs() + longestNs;
+    while (const int error = listenInRange(listening)) { // a port is free again when its file server has connected
+        (void)POINT("ndmp.noPort");
+        if (const NdmpRc rc = peer.await()) return rc;
+        if (clockMonotonicNs() < end) continue;
         outDiagf(HERE, "There is no free port for the data of file server %s: error %d.", address.c_str(), error);
         return ndmpFailed;
     }

@@ -60,7 +60,7 @@ bool NdmpHistoryReader::takeEntry(XdrReader& body)
 bool NdmpHistoryReader::takeNode(XdrReader& body)
 {
     const NdmpHistory::Node node = takeDescription(body);
-    return !body.isComplete() || wanted->node(node);
+    return !body.isComplete() || wanted->node(node.node, node);
 }
 
 // ---- Paths ---------------------------------------------------------------------------------------------------------
@@ -113,19 +113,18 @@ bool NdmpHistoryReader::takePath(XdrReader& body)
     if (node.isFolder || path.empty()) {
         if (!findFolder(path, folder)) return false;
         folder->isDescribed = node.isFolder = true;
-        node.node = folder->node;
-        return wanted->node(node);
+        return wanted->node(folder->node, node);
     }
     const std::size_t slash = path.rfind('/');
     if (!findFolder(slash == path.npos ? std::string_view() : path.substr(0, slash), folder)) return false;
-    node.node = ++lastNode;
-    return wanted->entry(node.node, folder->node, path.substr(slash + 1)) && wanted->node(node);
+    const std::uint64_t number = ++lastNode;
+    return wanted->entry(number, folder->node, path.substr(slash + 1)) && wanted->node(number, node);
 }
 
 bool NdmpHistoryReader::finish()
 {
     for (const auto& [place, folder] : folders)
-        if (!folder.isDescribed && !wanted->node({.node = folder.node, .isFolder = true})) return false;
+        if (!folder.isDescribed && !wanted->node(folder.node, {.node = ndmpUnknown, .isFolder = true})) return false;
     folders.clear();
     return true;
 }
