@@ -10,6 +10,7 @@
 #include "movement/volumelist.h"
 #include "output/outmsg.h"
 #include "policy/pmpools.h"
+#include "storage/ssformat.h"
 
 namespace
 {
@@ -394,5 +395,6 @@ BfRc bfBeginStgPoolBackup(const PoolBackupRequest& request)
     if (const BfRc rc = findJobs(request, pool, copyPool, jobs, onDisk)) return rc;
     const auto processes = std::min(static_cast<std::uint32_t>(jobs.size()), request.processes);
     const auto run = std::make_shared<PoolBackup>(request, pool, copyPool.id, std::move(jobs), std::move(onDisk));
-    return PoolRun::begin(run, request.preview == BackupPreview::none ? processes : 1);
+    const bool isAlone = request.preview != BackupPreview::none || !ssIsNative(pool); // an image takes two drives
+    return PoolRun::begin(run, isAlone ? 1 : processes);
 }

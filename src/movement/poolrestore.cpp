@@ -253,5 +253,6 @@ BfRc bfBeginStgPoolRestore(const PoolRestoreRequest& request)
     lost.isInActivePools = request.isInActivePools;
     for (const PoolVolume& volume : volumes) lost.volumes.insert(volume.id);
     const auto run = std::make_shared<PoolRestore>(request, pool, target.id, std::move(volumes), std::move(lost));
-    return PoolRun::begin(run, request.isPreview ? 1 : request.processes);
+    const bool isAlone = request.isPreview || !ssIsNative(pool); // an image takes two drives
+    return PoolRun::begin(run, isAlone ? 1 : request.processes);
 }

@@ -242,16 +242,17 @@ INSTANTIATE_TEST_SUITE_P(Each, FilerImages,
 
 namespace
 {
-// Two drives that only the file server can use.
+// Drives that only the file server can use.
 struct FilerTapes : Filers, testing::WithParamInterface<bool> {
-    const TestLibrary library{{.slots = 4, .ports = 1, .drives = {"LTO5", "LTO5"}}};
-    TestFiler filer{{.drives = {library.drive(0), library.drive(1)}, .changers = {library.changer()}}};
+    const TestLibrary library{{.slots = 9, .ports = 1, .drives = {"LTO5", "LTO5", "LTO5"}}};
+    TestFiler filer{
+        {.drives = {library.drive(0), library.drive(1), library.drive(2)}, .changers = {library.changer()}}};
 
     FilerTapes()
     {
         define(filer);
-        for (const char* const barcode : {"VOL001L5", "VOL002L5", "VOL003L5"})
-            library.add("slot" + std::to_string(barcode[5] - '1'), barcode, "megabytes 8");
+        for (const char number : std::string("12345678"))
+            library.add(std::string("slot") + number, std::string("VOL00") + number + "L5", "megabytes 8");
         run("DEFINE LIBRARY ROBOT LIBTYPE=SCSI");
         if (GetParam())
             run("DEFINE PATH NAS1 ROBOT SRCTYPE=DATAMOVER DESTTYPE=LIBRARY DEVICE=mc0");
@@ -309,42 +310,58 @@ TEST_P(FilerTapes, TakeImagesAndGiveThemBack)
 
 TEST_P(FilerTapes, AreCopiedByTheFileServer)
 {
-    filer.write("/vol1", "file", std::string(1 << 20, 'x'));
-    const Files before = filer.content("/vol1");
+    // A file server with a single drive that is online cannot copy.
+    run("REGISTER NODE ABLE secret TYPE=NAS");
+    run("DEFINE DATAMOVER ABLE TYPE=NAS HLADDRESS=127.0.0.1 LLADDRESS=" + std::to_string(filer.port()) +
+        " USERID=root PASSWORD=filer DATAFORMAT=NDMPDUMP");
+    run("DEFINE DRIVE ROBOT D2 ELEMENT=258 ONLINE=NO");
+    for (const std::string number : {"1", "2"})
+        run("DEFINE PATH ABLE D" + number + " SRCTYPE=DATAMOVER DESTTYPE=DRIVE LIBRARY=ROBOT DEVICE=rst" + number);
+
+    // The second image begins on one tape, and ends on the one with the third.
+    const std::map<std::string, std::size_t> sizes{{"/vol1", 1 << 20}, {"/vol2", 9 << 20}, {"/vol3", 1 << 20}};
+    std::map<std::string, Files> before;
     NdmpStored stored;
     BfSession storage(BfWork::client);
-    const auto store = [&](std::uint64_t id, const NdmpBackup& backup) {
+    const auto store = [&](const NdmpBackup& backup) {
         tmTxn txn(HERE);
+        const std::uint64_t id = 100u + (backup.path.back() - '0');
         const BfRc rc =
             ndmpStoreImage(storage, txn, "NAS1", {.id = id, .node = 1, .group = 1, .pool = "IMAGES"}, backup, stored);
         return rc ? rc : txn.end() == tmOk ? bfOk : bfAborted;
     };
-    const auto restore = [&] {
-        filer.clear("/vol1");
-        const BfRc rc = ndmpRestoreImage(storage, "NAS1", 101, {.sourcePath = "/vol1", .targetPath = "/vol1"});
-        EXPECT_EQ(rc || filer.content("/vol1") == before, true);
-        return rc;
+    for (const auto& [path, size] : sizes) {
+        filer.write(path, "file", std::string(size, path.back()));
+        before[path] = filer.content(path);
+        EXPECT_EQ(store({.path = path, .progress = [](std::uint64_t) { return false; }}), bfCancelled);
+        ASSERT_EQ(store({.path = path}), bfOk);
+    }
+    const auto expectAll = [&](const std::string& after) {
+        for (const auto& [path, files] : before) {
+            const std::uint64_t id = 100u + (path.back() - '0');
+            filer.clear(path);
+            EXPECT_EQ(ndmpRestoreImage(storage, "NAS1", id, {.sourcePath = path, .targetPath = path}), bfOk) << after;
+            EXPECT_EQ(filer.content(path) == files, true) << path << " after " << after;
+        }
     };
-    const auto volumeOf = [this](const std::string& pool) {
-        return run("SELECT VOLUME_NAME FROM VOLUMES WHERE STGPOOL_NAME='" + pool + "'").rows.at(0).at(0);
+    const auto volumeOf = [this](const std::string& which) {
+        return run("SELECT VOLUME_NAME FROM VOLUMES WHERE " + which).rows.at(0).at(0);
     };
-    EXPECT_EQ(store(100, {.path = "/vol1", .progress = [](std::uint64_t) { return false; }}), bfCancelled);
-    ASSERT_EQ(store(101, {.path = "/vol1"}), bfOk);
     run("DEFINE STGPOOL COPIES FILERS POOLTYPE=COPY MAXSCRATCH=5 DATAFORMAT=NDMPDUMP");
-    run("BACKUP STGPOOL IMAGES COPIES WAIT=YES");
-    run("MOVE DATA " + volumeOf("IMAGES") + " WAIT=YES");
-    EXPECT_EQ(restore(), bfOk);
+    run("BACKUP STGPOOL IMAGES COPIES MAXPROCESS=2 WAIT=YES");
+    run("MOVE DATA " + volumeOf("STGPOOL_NAME='IMAGES' AND STATUS='FULL'") + " WAIT=YES");
+    expectAll("MOVE DATA");
 
-    // Now the copy is read.
-    run("UPDATE VOLUME " + volumeOf("IMAGES") + " ACCESS=DESTROYED");
-    EXPECT_EQ(restore(), bfOk);
-    run("RESTORE STGPOOL IMAGES WAIT=YES");
-    run("UPDATE VOLUME " + volumeOf("COPIES") + " ACCESS=UNAVAILABLE");
-    EXPECT_EQ(restore(), bfOk);
+    // Now the copies are read.
+    run("UPDATE VOLUME * ACCESS=DESTROYED WHERESTGPOOL=IMAGES");
+    expectAll("the loss");
+    run("RESTORE STGPOOL IMAGES MAXPROCESS=2 WAIT=YES");
+    run("UPDATE VOLUME * ACCESS=UNAVAILABLE WHERESTGPOOL=COPIES");
+    expectAll("RESTORE STGPOOL");
 
     // An audit cannot read images, but does not take them for damaged.
-    (void)joe->run("AUDIT VOLUME " + volumeOf("IMAGES") + " FIX=YES WAIT=YES");
-    EXPECT_EQ(restore(), bfOk);
+    (void)joe->run("AUDIT VOLUME " + volumeOf("STGPOOL_NAME='IMAGES'") + " FIX=YES WAIT=YES");
+    expectAll("AUDIT VOLUME");
 }
 
 // After a write error the next image goes to another tape. After a read error the copy is read.

@@ -1,9 +1,9 @@
 #include "nas/ndmp/ndmptape.h"
-#include "db/tmwaits.h"
 
+#include "bitfile/bfcopy.h"
+#include "db/tmwaits.h"
 #include "device/mms/mmsmounted.h"
 #include "device/pvr.h"
-#include "device/pvrlanfree.h"
 #include "device/tape/pvrtape.h"
 #include "messages/device.h"
 #include "messages/nas.h"
@@ -74,16 +74,7 @@ private:
 
 static BfRc bfRcOf(PvrRc rc)
 {
-    switch (rc) {
-    case pvrOk:
-        return bfOk;
-    case pvrCancelled:
-        return bfCancelled;
-    case pvrNoMountPoint:
-        return bfNoMountPoint;
-    default:
-        return bfUnavailable;
-    }
+    return rc == pvrCancelled ? bfCancelled : rc == pvrNoMountPoint ? bfNoMountPoint : bfUnavailable;
 }
 
 // Mounts the volume. This server opens the drive to read the label, and closes it before the file server uses it.
@@ -131,25 +122,11 @@ void FilerTape::close()
 
 // ---- Writing -------------------------------------------------------------------------------------------------------
 
-static BfRc bfRcOfLend(SsRc rc)
-{
-    switch (rc) {
-    case ssOk:
-        return bfOk;
-    case ssNoSpace:
-        return bfNoSpace;
-    case ssCancelled:
-        return bfCancelled;
-    default:
-        return bfUnavailable;
-    }
-}
-
 // Writes the next part of the image to a volume, and a tapemark behind it.
 BfRc NdmpTapeImage::writeVolume(AsAgentStore& store, bool isFirst, bool& isLast)
 {
     AgentVolume volume;
-    if (const BfRc failed = bfRcOfLend(store.lend(true, volume))) return failed;
+    if (const BfRc failed = bfStorageRc(store.lend(true, volume))) return failed;
     FilerTape tape(session.connection());
     const BfRc mounted = tape.mount(mover, volume, true);
     volume.name = tape.volume();
@@ -333,14 +310,26 @@ bool TapeSource::work()
     return !mountNext() && !data->continueTape(parts[next].window);
 }
 
+static bool reaches(const DataMover& mover, const std::string& library, int drives)
+{
+    std::vector<PathPointer> paths;
+    DriveView drive;
+    return !naListPathsFrom({mover.name, PathSource::dataMover}, paths) &&
+           std::count_if(paths.begin(), paths.end(), [&](const PathPointer& path) {
+               return path->isOnline && path->library == library &&
+                      MmsFindDriveDesc(library, path->to().drive, drive) && drive.drive->isOnline;
+           }) >= drives;
+}
+
+// Finds a file server with a drive for each of the two tapes.
 static MoverPointer findMover(std::uint32_t fromClass, std::uint32_t toClass)
 {
     const DevClassPointer from = pvrFindDevClass(fromClass), to = pvrFindDevClass(toClass);
-    const auto reaches = [](const DataMover& mover, const DevClassPointer& devClass) {
-        return devClass && pvrTestLanFreePath(mover.name, *devClass);
-    };
+    if (!from || !to) return nullptr;
+    const int drives = from->library == to->library ? 2 : 1;
     for (const MoverPointer& mover : moverDirectory.all())
-        if (mover->isOnline && reaches(*mover, from) && reaches(*mover, to)) return mover;
+        if (mover->isOnline && reaches(*mover, from->library, drives) && reaches(*mover, to->library, drives))
+            return mover;
     return nullptr;
 }
 
@@ -351,7 +340,7 @@ BfRc ndmpCopyImage(tmTxnDesc* txn, std::uint64_t id, const SsStored& from, std::
     std::unique_ptr<AsAgentStore> store;
     const std::uint64_t size = ssStoredToDataSize(from);
     if (asDescribeShared(txn, from, segments, volumes) || volumes.empty()) return bfUnavailable;
-    if (const SsRc rc = AsAgentStore::open(txn, pool, id, size, store)) return bfRcOfLend(rc);
+    if (const SsRc rc = AsAgentStore::open(txn, pool, id, size, store, volumes)) return bfStorageRc(rc);
     const MoverPointer mover = findMover(volumes.front().classId, store->destination().classId);
     if (!mover) {
         outMsgf(SPI_NAS_NO_DRIVE, "?", store->destination().name);

@@ -270,6 +270,7 @@ public:
     AsWritten* findLent(std::uint32_t volume); // null: not lent to the agent
     const AsWritten* lentNow() const { return written; }
     void endLent(); // the agent has left its current volume
+    void passOver(std::uint32_t volume) { passedOver.insert(volume); }
 
     void noteFreed(std::uint32_t volume, std::uint64_t bytes) { freed[volume].bytes += bytes; }
     void noteWanted(std::uint32_t volume, std::int64_t bytes) { freed[volume].wanted += bytes; }

@@ -72,10 +72,11 @@ static SsRc findRoom(AsTxn& part, std::int32_t pool, std::uint64_t unreported, s
 }
 
 SsRc AsAgentStore::open(tmTxnDesc* txn, std::int32_t id, std::uint64_t bitfile, std::uint64_t size,
-                        std::unique_ptr<AsAgentStore>& store)
+                        std::unique_ptr<AsAgentStore>& store, std::span<const AgentVolume> sources)
 {
     AsTxn* const whole = asGetTxn(txn);
     if (!whole) return ssNoMemory;
+    for (const AgentVolume& volume : sources) whole->atAgent().passOver(volume.id);
     StoragePool pool;
     std::uint64_t room = 0;
     if (const SsRc rc = ssFindWritablePool(txn, id, ssStoredSize(size), pool)) return rc;

@@ -16,9 +16,10 @@ public:
     AsAgentStore(const AsAgentStore&) = delete;
     AsAgentStore& operator=(const AsAgentStore&) = delete;
 
-    // After an error the transaction can go on without the bitfile.
+    // After an error the transaction can go on without the bitfile. `sources`: volumes that are read meanwhile, and so
+    // cannot be written.
     [[nodiscard]] static SsRc open(tmTxnDesc* txn, std::int32_t pool, std::uint64_t id, std::uint64_t size,
-                                   std::unique_ptr<AsAgentStore>& store);
+                                   std::unique_ptr<AsAgentStore>& store, std::span<const AgentVolume> sources = {});
     [[nodiscard]] SsRc expect(std::uint64_t size);           // reserves space for more bytes
     void count(std::uint64_t bytes) { active.count(bytes); } // for displays
 
