@@ -12,6 +12,7 @@
 #include <map>
 #include <set>
 
+#include "messages/node.h"
 #include "node/node.h"
 
 namespace fs = std::filesystem;
@@ -42,6 +43,7 @@ private:
     void endTxn(Vote vote);
     void awaitAnswer();
     void forget();
+    void report();
 
     ClientSession& session;
     Folder folder;
@@ -272,6 +274,22 @@ void Backup::forget()
     awaitAnswer();
 }
 
+// Tells the server how many files were stored and how many were not, for its summary and the browser's first page.
+void Backup::report()
+{
+    for (const auto& [event, count] : {std::pair{CLIENT_OBJECTS_BACKED_UP.number, outcome.files},
+                                       std::pair{CLIENT_OBJECTS_FAILED.number, outcome.troubles}}) {
+        const std::string digits = std::to_string(count);
+        const std::string head = {0, static_cast<char>(4 + digits.size()), 0, 5}; // its length, and its type: a text
+        const std::string insert = head + digits;
+        session.send(VerbBuilder(VB_EventLog)
+                         .set(vb::EventLog::event, event)
+                         .set(vb::EventLog::severity, 'I')
+                         .set(vb::EventLog::insertCount, 1)
+                         .set(vb::EventLog::inserts, std::as_bytes(std::span(insert))));
+    }
+}
+
 // ---- The whole folder ----------------------------------------------------------------------------------------------
 
 Outcome Backup::run()
@@ -299,6 +317,7 @@ Outcome Backup::run()
     const std::size_t stored = outcome.files;
     forget();
     outcome.files = stored;
+    report();
     if (!unseen.contains("")) note(isComplete); // sets Folder::lastBackup
     return outcome;
 }

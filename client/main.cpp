@@ -16,7 +16,8 @@ korb-backup SERVER[:PORT] NODE PATH TO [DATE]    restores a file, or what is in 
 korb-backup SERVER[:PORT] NODE                   lists all versions of files that the server keeps
 
 With a DATE, 2026-12-24 or "2026-12-24 18:00", files come back as they were at the end of that day or minute, by the
-server's clock. A file of which the server no longer keeps that version is left out; the list shows what there is.
+server's clock. A file of which the server no longer keeps that version is left out; the list shows what there is. While
+you restore the oldest state that is kept, let no backup of that folder run: it can end these versions.
 As root, restore into a folder to which only root can write: in any other, a user's links could lead your files elsewhere.
 The password of the node is asked for, unless it stands in KORB_PASSWORD.
 With the server's certificate, the file cert.arm of its folder, named in KORB_CERTIFICATE, the connection is enciphered;

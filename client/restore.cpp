@@ -105,7 +105,8 @@ void Restore::find(const std::string& path, Date at)
     }
     versions = std::move(latest);
     if (versions.empty())
-        throw Failure("Nothing is stored of " + path + (at.isNone() ? "" : " at that time") +
+        throw Failure("Nothing is stored of " + path +
+                      (at.isNone() ? " now; a deleted file comes back with a DATE" : " at that time") +
                       ". korb-backup with only the server and the node lists what is stored.");
 }
 

@@ -24,7 +24,8 @@ std::string wordsFor(int reason)
     case nodeDataUnavailable:
         return "a volume or a drive that the server needs cannot be used now, or the data is damaged there";
     case nodeWriteFailed:
-        return "the server could not write the data";
+    case nodeNoFs:
+        return "the server could not write the data, or the filespace is being deleted";
     case nodeNoLogSpace:
         return "the server's recovery log is full";
     case nodeNoDbSpace:

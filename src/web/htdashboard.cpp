@@ -49,16 +49,17 @@ static const Question questions[] = {
        "EVENT"},
       {"ACTIVITYLOG", false, // failures of schedules are in the events above
        "SELECT COALESCE(ENTITY,CASE WHEN ACTIVITY LIKE '%DBBACKUP' THEN 'Database' ELSE ACTIVITY END),'Failed',"
-       "ACTIVITY,START_TIME FROM SUMMARY WHERE "
-       "END_TIME>=CURRENT_TIMESTAMP - 1 DAY AND SUCCESSFUL=NO AND SCHEDULE_NAME IS NULL ORDER BY 4 DESC"},
-      {"ACTIVITYLOG", false, // failures to write files that a restore of the database needs
+       "CASE WHEN FAILED>0 THEN ACTIVITY||' of '||CAST(FAILED AS VARCHAR(9))||' files' ELSE ACTIVITY END,START_TIME "
+       "FROM SUMMARY WHERE END_TIME>=CURRENT_TIMESTAMP - 1 DAY AND SCHEDULE_NAME IS NULL AND "
+       "(SUCCESSFUL=NO OR ACTIVITY='BACKUP' AND FAILED>0) ORDER BY 4 DESC"},
+      {"ACTIVITYLOG", false, // damaged files, and failures to write files that a restore of the database needs
        "SELECT DISTINCT SUBSTR(MESSAGE,1,8),'Failed',SUBSTR(MESSAGE,10) FROM ACTLOG WHERE "
-       "DATE_TIME>=CURRENT_TIMESTAMP - 1 DAY AND MSGNO IN (1435,4519)"}}},
+       "DATE_TIME>=CURRENT_TIMESTAMP - 1 DAY AND MSGNO IN (1260,1435,4519)"}}},
     {ID_NOT_BACKED_UP,
      {{"NODE",
        true,
        "SELECT NODE_NAME,(SELECT MAX(BACKUP_END) FROM FILESPACES WHERE FILESPACES.NODE_NAME=NODES.NODE_NAME),CONTACT "
-       "FROM NODES WHERE NODETYPE<>'SERVER' AND NODE_NAME NOT IN "
+       "FROM NODES WHERE NODETYPE<>'SERVER' AND LOCKED='NO' AND NODE_NAME NOT IN "
        "(SELECT NODE_NAME FROM FILESPACES WHERE BACKUP_END>=CURRENT_TIMESTAMP - 1 DAY) ORDER BY 2 DESC",
        {.order = "6"}},
       {"FILESPACE", false,
@@ -77,8 +78,8 @@ static const Question questions[] = {
       {"RECOVERYLOG", false,
        "SELECT 'Recovery log',CAST(PCT_UTILIZED AS VARCHAR(9))||' %' FROM LOG WHERE PCT_UTILIZED>=80"},
       {"LIBRARY", true,
-       "SELECT DISTINCT LIBRARY_NAME,'No scratch volume' FROM LIBVOLUMES WHERE LIBRARY_NAME NOT IN "
-       "(SELECT LIBRARY_NAME FROM LIBVOLUMES WHERE STATUS='Scratch')"},
+       "SELECT LIBRARY_NAME,CAST(SUM(CASE WHEN STATUS='Scratch' THEN 1 ELSE 0 END) AS VARCHAR(9))||' scratch volumes' "
+       "FROM LIBVOLUMES GROUP BY LIBRARY_NAME HAVING SUM(CASE WHEN STATUS='Scratch' THEN 1 ELSE 0 END)<5"},
       {"DEVCLASS", true, nullptr}}}};
 
 // ---- Answers -------------------------------------------------------------------------------------------------------
