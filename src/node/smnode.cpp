@@ -43,6 +43,13 @@ void nodeTell(const NodeSession& node, Message<Int, Text, Text> message)
     outMsgf(message, static_cast<int>(node.sess.sessNum), node.sess.id, node.sess.platform);
 }
 
+int nodeRefuse(const NodeSession& node, const char* verb, const char* field, int offset)
+{
+    outMsgf(SESS_PROTO_BADVERB, static_cast<int>(node.sess.sessNum), node.sess.id, node.sess.platform, field, verb,
+            offset);
+    return nodeInternal;
+}
+
 int nodeSend(NodeSession& node, VerbBuilder& verb)
 {
     if (node.answers) {

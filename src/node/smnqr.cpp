@@ -76,16 +76,12 @@ std::uint8_t nodeRestoreTypeToWire(std::uint8_t objectClass)
     return objectClass ? smObjTypeToWire(objectClass) : std::uint8_t{both};
 }
 
-static int refuse(const NodeSession& node)
-{
-    nodeTell(node, SESS_TXN_FAILED_INTERNAL_ERROR);
-    return nodeInternal;
-}
-
 static int read(NodeSession& node, const Verb& verb, const RequestFields& fields, RestoreSession& restore)
 {
     if (const int rc = nodeFindBackups(node, verb[fields.node], restore.node)) return rc;
-    if (!readType(verb[fields.type], restore.objectClass) || !readPath(verb, fields, restore)) return refuse(node);
+    if (!readType(verb[fields.type], restore.objectClass))
+        return nodeRefuse(node, verb.name(), "objType", fields.type.offset);
+    if (!readPath(verb, fields, restore)) return nodeRefuse(node, verb.name(), "path", fields.path.offset);
     restore.fs = verb[fields.fs];
     restore.owner = verb[fields.owner];
     restore.sessionNode = node.sess.nodeId;

@@ -123,8 +123,7 @@ static int check(NodeSession& node, const NodeObjectRequest& request, std::uint6
         return rc ? nodeReasonOf(node, rc) : file.node == reader.node ? nodeOk : nodeNotFound;
     }
     default:
-        nodeTell(node, SESS_TXN_FAILED_INTERNAL_ERROR);
-        return nodeInternal;
+        return nodeRefuse(node, "ObjRtrv", "repository", vb::ObjRtrv::repository.offset);
     }
 }
 
