@@ -259,11 +259,12 @@ int Search::run()
 {
     int rc;
     if (const int failed = drmReadSettings(txn, settings)) return failed;
+    if (const int failed = addBackups()) return failed;
     std::vector<StoragePool> all;
     for (const StoragePool& pool : storagePools.scan(txn, rc)) all.push_back(pool);
     for (const StoragePool& pool : all)
         if (!rc) rc = addPool(pool);
-    return rc ? rc : addBackups();
+    return rc;
 }
 
 int drmListMedia(tmTxnDesc* txn, const DrmMediaWanted& wanted, std::vector<DrmMedia>& found)

@@ -49,7 +49,7 @@ struct DrmMediaWanted {
     bool withRemote = true;
     std::shared_ptr<MmsBatches> batches = std::make_shared<MmsBatches>();
 };
-// Lists volumes of copy pools first, then volumes of database backups. Returns a TbRc.
+// Lists the volumes of database backups first: without the newest one, the copies are worth nothing. Returns a TbRc.
 [[nodiscard]] int drmListMedia(tmTxnDesc* txn, const DrmMediaWanted& wanted, std::vector<DrmMedia>& found);
 
 // The state that a command gives to a volume: `to`, or the usual one after `now`. none: the change is not possible.

@@ -197,7 +197,7 @@ DrmPrRc drmPrCopiesDestroyed(DrmPlan& plan, tmTxnDesc*, std::string& body)
     for (const DrmPrPool& pool : plan.copyPools)
         for (const DrmPrVolume& volume : pool.onsite)
             body += update(pool, volume, pool.hasFiles ? "READO" : "UNAVAIL") + " /* del vol " +
-                    admQuote(inComment(volume.name)) + " */\n";
+                    admQuote(inComment(volume.name)) + " discarddata=yes */\n";
     return drmPrOk;
 }
 

@@ -134,11 +134,16 @@ static std::string checkIdle()
 static constexpr const char* steps =
     "rc=0\n"
     "errors() { grep -o '^KVQ[0-9]*[ES]' \"$plan$1.LOG\" | grep -vE 'KVQ(1311|2422)E' | sort -u; }\n"
+    "begin() { echo \"tail -f '$plan$1.LOG' shows how far this step is.\"; }\n"
     "run() {\n"
+    "    begin \"$1\"\n"
     "    korb RUNFILE \"$plan$1.MAC\" >\"$plan$1.LOG\" 2>&1 || [ \"$? $(errors \"$1\")\" = '1 KVQ2401E' ] || rc=1\n"
     "    cat \"$plan$1.LOG\"\n"
     "}\n"
-    "call() { sh \"$plan$1.CMD\" >\"$plan$1.LOG\" 2>&1; called=$?; cat \"$plan$1.LOG\"; return $called; }\n";
+    "call() {\n"
+    "    begin \"$1\"\n"
+    "    sh \"$plan$1.CMD\" >\"$plan$1.LOG\" 2>&1; called=$?; cat \"$plan$1.LOG\"; return $called\n"
+    "}\n";
 
 static std::string run(Message<> title, Message<> macro)
 {
@@ -191,7 +196,7 @@ static std::string putFiles()
            put(DRM_DEVCONF_FILE_000, deviceFile()) + "\n";
 }
 
-static std::string makeDirectories()
+static std::string makeDirectories(const DrmPlan& plan)
 {
     std::string text = outGetMsgText(DRM_SCR_DISASTER_MODE_019);
     for (const DevClassPointer& one : pvrAllDevClasses())
@@ -199,7 +204,7 @@ static std::string makeDirectories()
     for (const auto& files : {options.volumeHistoryFiles.get(), options.deviceConfigFiles.get()})
         for (const std::string& file : files)
             text += "mkdir -p \"$(dirname " + drmPrQuote(psInInstance(file)) + ")\"\n";
-    return text + "\n";
+    return text + "mkdir -p \"$(dirname " + drmPrQuote(plan.prefix + "x") + ")\"\n\n";
 }
 
 // The command that restores the database. Every server reads a date in this form.
@@ -223,7 +228,7 @@ DrmPrRc drmPrDisasterScript(DrmPlan& plan, tmTxnDesc*, std::string& body)
     body = outGetMsgText(DRM_SCR_DISASTER_MODE_001) + outGetMsgText(DRM_SCR_DISASTER_MODE_002) +
            outGetMsgText(DRM_SCR_DISASTER_MODE_003) + makeHead(plan) + steps + checkIdle() +
            outGetMsgText(DRM_SCR_DISASTER_MODE_020) + "grep -qsxF " + key + " " + registry +
-           " || korb INSTALL PATH=\"$home\" || exit 1\n\n" + putFiles() + makeDirectories() +
+           " || korb INSTALL PATH=\"$home\" || exit 1\n\n" + putFiles() + makeDirectories(plan) +
            outGetMsgText(DRM_SCR_DISASTER_MODE_006) + "if [ ! -e \"$home\"recovery.begun ]; then\n    call " +
            outGetMsgText(DRM_LOG_DB_VOLS_001) + " || exit 1\n    touch \"$home\"recovery.begun\nfi\n\n" +
            outGetMsgText(DRM_SCR_DISASTER_MODE_007) + restoreDatabase(plan) + "rm -f \"$home\"recovery.begun\n\n" +
