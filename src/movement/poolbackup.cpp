@@ -106,7 +106,7 @@ private:
     {
         outTextLogf(shared.listener(), BF_BACKUP_DAMAGED_BITFILE_SKIPPED,
                     job.nodes.empty() ? job.volume.name : BfDiskVolumeOf(shared.pool, bitfile), object.node,
-                    object.kind, object.filespace, object.object, static_cast<int>(object.fs));
+                    object.kind, object.filespace, object.object, static_cast<int>(object.fs), shared.work.pool);
     }
     void tellEnd(BfRc rc) const;
 
