@@ -254,6 +254,48 @@ TEST_F(ServerVolumes, AreReconciledOnBothSides)
     EXPECT_EQ(countSound(2), 1000u);
 }
 
+TEST_F(ServerVolumes, AreFoundUnderEachNameOfTheNodeThere)
+{
+    std::uint64_t stored = 0;
+    std::string before = "alpha";
+    run("update devclass remote mountretention=0"); // an open session keeps the node's name
+    for (const std::string name : {"omega", "beta", "gamma"}) {
+        ASSERT_EQ(store(++stored, 20 << 20), bfOk); // the volumes have room for one
+        ASSERT_TRUE(untilTrue([&] { return joe->run("rename node " + before + " " + name).rc == RC_OK; }));
+        run("update server far nodename=" + name);
+        for (std::uint64_t id = 1; id <= stored; id++) EXPECT_EQ(countSound(id), 20U << 20);
+        before = name;
+    }
+    clockJump(5);
+    run("update devclass remote prefix=other");
+    reconcile("fix=yes");
+    EXPECT_EQ(alpha.count(ADM_RECONCILE_VOLUME_RENAME), 3u);
+    for (std::uint64_t id = 1; id <= stored; id++) EXPECT_EQ(countSound(id), 20U << 20);
+}
+
+TEST_F(ServerVolumes, RenewTheirPasswordOnceWhenTheyBeginTogether)
+{
+    run("register node vault vaults type=server");
+    run("define server myself nodename=vault password=vaults hladdress=127.0.0.1 lladdress=" +
+        std::to_string(alpha.port));
+    for (int expiry = 0; expiry < 3; expiry++) {
+        tmTxn txn(HERE);
+        Node vault{.name = "VAULT"};
+        EXPECT_EQ(nodes.fetch(txn, vault), tbOk);
+        vault.passwordDate = AddDays(LocalDate(), -100);
+        EXPECT_EQ(nodes.update(txn, vault, &Node::passwordDate), tbOk);
+        EXPECT_EQ(txn.end(), tmOk);
+        std::vector<std::thread> all;
+        for (int i = 0; i < 12; i++)
+            all.emplace_back([] {
+                VolumeSessionPointer session;
+                EXPECT_EQ(smTakeVolumeSession("MYSELF", {}, session), servOk);
+            });
+        for (std::thread& one : all) one.join();
+        EXPECT_EQ(alpha.count(SESS_REFU_BADPASSW), 0u); // no session has tried a wrong password
+    }
+}
+
 // A series of backups on another server is deleted when its last backup is old and a newer series exists.
 TEST_F(ServerVolumes, LeaveTheHistoryWhenTheirBackupsAreOld)
 {

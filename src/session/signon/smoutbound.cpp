@@ -267,6 +267,8 @@ static bool sendSignOn(SmServSess& server, const OpenModeRow& mode)
 {
     constexpr std::uint8_t anyString = 24, anyCharacter = 25;
     const std::string name = server.toTarget(server.request.connectAs);
+    // A node with an owner sees only what that owner has stored, not what the node has stored under an earlier name.
+    const bool ownsItself = server.request.owner.empty() && mode.signsOnAs != ClientType::serverNode;
     VerbBuilder signOn(VB_SignOn);
     {
         using namespace vb::SignOn;
@@ -275,7 +277,7 @@ static bool sendSignOn(SmServSess& server, const OpenModeRow& mode)
             .set(sessType, static_cast<std::uint8_t>(mode.kind))
             .set(clientType, static_cast<std::uint8_t>(mode.signsOnAs))
             .set(id, name)
-            .set(owner, server.request.owner.empty() ? name : server.toTarget(server.request.owner))
+            .set(owner, ownsItself ? name : server.toTarget(server.request.owner))
             .set(option, 1)
             .set(language, server.toTarget("AMENG"))
             .set(anyStringCode, anyString)

@@ -103,14 +103,13 @@ int VolumeSession::SendArchQry(const std::string& high, const std::string& low, 
     using namespace vb::ArchQry;
     found.clear();
     if (!fs) return servNotFound;
-    const std::string& self = server->request.connectAs;
     VerbBuilder question(VB_ArchQry);
-    question.set(node, server->toTarget(self))
+    question.set(node, server->toTarget(server->request.connectAs))
         .set(fsId, fs)
         .set(objType, withMarked ? filesWithMarked : files)
         .set(hl, server->toTarget(high))
         .set(ll, server->toTarget(low))
-        .set(owner, server->toTarget(self))
+        .set(owner, any) // an earlier name of the node owns what was stored then
         .set(insertTo, foreverDate)
         .set(expireTo, foreverDate)
         .set(description, any)
