@@ -2,6 +2,7 @@
 #include <thread>
 
 #include "bitfile/bf.h"
+#include "command/admtables.h"
 #include "command/command.h"
 #include "device/pvr.h"
 #include "messages/admin.h"
@@ -12,6 +13,7 @@
 #include "platform/pointcontrol.h"
 #include "process/process.h"
 #include "session/volumes/reconcile.h"
+#include "session/volumes/volumesession.h"
 #include "support/adminclient.h"
 #include "support/program.h"
 #include "support/server.h"
@@ -147,6 +149,7 @@ TEST_F(ServerVolumes, GiveBackWhatTheyWereGiven)
     EXPECT_EQ(countSound(5), large);
     ASSERT_EQ(store(6, 1000), bfOk);
     EXPECT_EQ(countSound(6), 1000u);
+    clockJump(5);
     reconcile();
     EXPECT_EQ(alpha.troubles(), "");
     EXPECT_TRUE(run("show virtvol far").text.find("BFS.OBJ.2") != std::string::npos);
@@ -237,9 +240,13 @@ TEST_F(ServerVolumes, AreReconciledOnBothSides)
     awaitProcesses();
     const std::string volume = select("volume_name from volumes where devclass_name='REMOTE'");
     EXPECT_EQ(select("location from volhistory where type='BACKUPFULL'"), "FAR");
-    clockJump(5);
 
     run("update devclass remote prefix=other");
+    clockJump(-60); // the backup seems to be made after the comparison has begun
+    reconcile("fix=yes");
+    EXPECT_GE(alpha.count(ADM_RECONCILE_VOLUME_ATTR), 1u);
+    clockJump(65);
+    run("update devclass remote prefix=third");
     reconcile();
     EXPECT_EQ(alpha.count(ADM_RECONCILE_VOLUME_PREFIX), 2u);
     reconcile("fix=yes");

@@ -36,6 +36,7 @@ struct ServOpen {
     std::string connectAs{}, password{};     // for modes in which the server's definition does not give them
     std::string highAddress{}, lowAddress{}; // for registration and upgrade
     std::string owner{};                     // the owner that the session states; empty: connectAs
+    bool renewsPassword = false;             // when it has expired
     outStreamDesc* out = nullptr;            // the stream for refusals; null: the server's own output
 };
 
@@ -105,7 +106,7 @@ int RegServ(SESSDESC& sess);                                     // serves smSen
 // ---- Agreement on keys and passwords -------------------------------------------------------------------------------
 
 int smRefreshServerKey(SmServSess& server);     // makes both sides hold the same verification key
-int smRenewExpiredPassword(SmServSess& server); // on the other server, and then in its definition here
+int smRenewExpiredPassword(SmServSess& server); // there, and then in the definition here; signs on with the new one
 
 // Asks a storage agent's server for its time. From then on the agent's own dates follow that clock.
 int smSyncServerTime(SmServSess& server);

@@ -430,7 +430,7 @@ static int beginSignOn(SmServSess& server, bool& mustProve)
     return rc ? rc : signOn(server, mode, mustProve);
 }
 
-static int signOnOnce(SmServSess& server)
+int smSignOnToServer(SmServSess& server)
 {
     const OpenModeRow& mode = smOpenMode(server.request.mode);
     const bool comparesKeys = mode.comparesKeys;
@@ -441,25 +441,12 @@ static int signOnOnce(SmServSess& server)
     if (!rc && mode.kind != SessionKind::upgrade) rc = authenticate(server, mode, mustProve);
     if (!rc && comparesKeys) rc = smAgreeOnKey(server, verdict);
     if (rc == servVerificationFailed) rc = refuse(server, reasonVerification, servRefused);
+    if (rc == servPasswordExpired && mode.signsOnAs == ClientType::admin) rc = refuse(server, signOnExpired, rc);
     if (!rc) return servOk;
 
     if (server.isLost && rc == servFailed) rc = refuse(server, reasonCommunication, servUnreachable);
     if (server.sess) smDisconnect(server);
     return rc;
-}
-
-// Signs on, and renews expired passwords of the server's definition.
-int smSignOnToServer(SmServSess& server)
-{
-    constexpr int renewals = 2;
-    const bool isAdmins = smOpenMode(server.request.mode).signsOnAs == ClientType::admin;
-    for (int i = 0;; i++) {
-        const int rc = signOnOnce(server);
-        if (rc == servPasswordExpired && isAdmins) return refuse(server, signOnExpired, rc);
-        if (rc != servPasswordExpired || i == renewals || server.request.mode == OpenMode::passwordRenewal) return rc;
-        TRACE(SESSION, "the password on server %s has expired", server.request.server.c_str());
-        if (const int renewed = smRenewExpiredPassword(server)) return renewed;
-    }
 }
 
 static int lookUp(SmServSess& server)
@@ -475,15 +462,11 @@ static int lookUp(SmServSess& server)
     switch (admLookupServer(request.server, found)) {
     case admOk:
         break;
-    case admNoNode:
     case admNoServer:
         outTextf(request.out, SESS_VVOL_SERVER_NOT_DEFINED, request.server);
         return servFailed;
     case admNodeLocked:
         outTextf(request.out, SESS_VVOL_SERVER_LOCKED, request.server);
-        return servFailed;
-    case admNotAuthorized:
-        outTextf(request.out, SESS_VVOL_NOT_AUTHORIZED, request.server);
         return servFailed;
     default:
         outTextf(request.out, SESS_VVOL_INTERNAL_ERROR);
@@ -528,7 +511,9 @@ int smServOpenSession(const ServOpen& request, ServerSession& opened)
     opened = nullptr;
     auto server = std::make_unique<SmServSess>(request);
     if (const int rc = lookUp(*server)) return rc;
-    if (const int rc = smSignOnToServer(*server)) return rc;
+    int rc = smSignOnToServer(*server);
+    if (rc == servPasswordExpired && request.renewsPassword) rc = smRenewExpiredPassword(*server);
+    if (rc) return rc;
     announce(*server);
     opened = std::move(server);
     return servOk;

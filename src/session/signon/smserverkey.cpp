@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "command/admserver.h"
+#include "command/admtxn.h"
 #include "kernel/strings.h"
 #include "messages/session.h"
 #include "output/outmsg.h"
@@ -191,7 +192,10 @@ int smRenewExpiredPassword(SmServSess& server)
     if (newPassword.empty()) return servFailed;
     if (const int rc = changeThere(server, newPassword, false)) return rc;
     const std::string oldPassword = std::exchange(server.request.password, newPassword);
-    if (admSetServerPassword(server.request.server, newPassword, isForNode(server)) == admOk) return servOk;
+    if (admSetServerPassword(server.request.server, newPassword, isForNode(server)) == admOk) {
+        admTellDeviceChange(); // the database may have to be restored from that server
+        return smSignOnToServer(server);
+    }
     if (changeThere(server, oldPassword, false)) outMsgf(SESS_VVOL_PASSWORD_MISMATCH, server.request.server);
     server.request.password = oldPassword;
     return servFailed;

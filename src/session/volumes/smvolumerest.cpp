@@ -5,6 +5,7 @@
 #include "command/admdirectory.h"
 #include "db/tmwaits.h"
 #include "kernel/admavail.h"
+#include "kernel/latch.h"
 #include "kernel/options.h"
 #include "platform/clock.h"
 #include "platform/mutex.h"
@@ -31,6 +32,7 @@ static pkMutex mutex("sessions with virtual volumes");
 static std::vector<Resting>& resting GUARDED_BY(mutex) = *new std::vector<Resting>; // never destroyed
 static std::vector<Used> inUse GUARDED_BY(mutex);
 static std::map<std::string, std::uint64_t> refusedUntilNs GUARDED_BY(mutex); // by server
+static std::map<std::string, Latch> signOns GUARDED_BY(mutex);                // by server
 
 // ---- Closing idle sessions -----------------------------------------------------------------------------------------
 
@@ -124,10 +126,12 @@ static VolumeSessionPointer takeResting(const std::string& server, const ThreadC
     return session;
 }
 
-static int openNew(const std::string& name, const ThreadContext& user, VolumeSessionPointer& session)
+static int openNew(const std::string& name, const ThreadContext& user, bool renewsPassword,
+                   VolumeSessionPointer& session)
 {
+    const ServOpen request{.server = name, .mode = OpenMode::virtualVolumes, .renewsPassword = renewsPassword};
     ServerSession server;
-    if (const int rc = smServOpenSession({.server = name, .mode = OpenMode::virtualVolumes}, server)) return rc;
+    if (const int rc = smServOpenSession(request, server)) return rc;
     {
         const Locked lock(mutex);
         std::erase_if(inUse, [](const Used& one) { return one.session.use_count() == 1; }); // lost sessions
@@ -144,18 +148,14 @@ static int openNew(const std::string& name, const ThreadContext& user, VolumeSes
 static bool isRefused(const std::string& server)
 {
     const Locked lock(mutex);
-    const auto refused = refusedUntilNs.find(server);
-    return refused != refusedUntilNs.end() && clockMonotonicNs() < refused->second;
+    return clockMonotonicNs() < refusedUntilNs[server];
 }
 
 static void note(const std::string& server, int rc)
 {
     static constexpr std::uint64_t quietNs = 5 * secondNs;
     const Locked lock(mutex);
-    if (rc)
-        refusedUntilNs[server] = clockMonotonicNs() + quietNs;
-    else
-        refusedUntilNs.erase(server);
+    refusedUntilNs[server] = rc ? clockMonotonicNs() + quietNs : 0;
 }
 
 static bool isAsDefined(const ServerDefinition& definition)
@@ -173,10 +173,19 @@ int smTakeVolumeSession(const std::string& server, const ThreadContext& user, Vo
         if (isAsDefined(session->server->definition) && session->server->ping() == servOk) return servOk;
         hasRested = true;
     }
-    if (smIsVolumeWorkUnwanted(user) || (!waits && !hasRested && isRefused(server))) return servUnreachable;
-    const int rc = openNew(server, user, session);
-    note(server, rc);
-    return rc && hasRested ? servLost : rc;
+    // Sessions begin side by side. When the password has expired, they try again one by one: the first one renews it,
+    // and the others sign on with the new one.
+    for (const LatchMode how : {latchShared, latchExclusive}) {
+        const Locked lock(mutex);
+        const LatchHeld latch(signOns[server], how, mutex, HERE);
+        const Unlocked unlocked(mutex);
+        if (smIsVolumeWorkUnwanted(user) || (!waits && !hasRested && isRefused(server))) return servUnreachable;
+        const int rc = openNew(server, user, how == latchExclusive, session);
+        if (rc == servPasswordExpired) continue;
+        note(server, rc);
+        return rc && hasRested ? servLost : rc;
+    }
+    return servPasswordExpired;
 }
 
 void smRestVolumeSession(VolumeSessionPointer session, std::uint32_t minutes)
