@@ -79,6 +79,8 @@ static AdmRc setPasswords(const admCmdDesc& cmd, const ServerOperands& given, Se
     };
     AdmAnswer answer = set(given.password, server.password, static_cast<ServerConnect&>(server));
     if (!answer) answer = set(given.nodePassword, server.info.nodePassword, server.info);
+    // The node there keeps its name when this server gets another one.
+    if (!given.nodePassword.text.empty() && server.info.nodeName.empty()) server.info.nodeName = admGetServerName();
     return admReply(cmd, answer);
 }
 
