@@ -24,7 +24,7 @@ struct LocalVolume {
     bool isInPool = false;
     std::uint64_t bytes = 0, objects = 0;
     bool isChanging = false;
-    bool isNeeded() const { return !isInPool || bytes; }
+    bool isNeeded() const { return !isInPool || bytes || isChanging; }
 };
 using LocalVolumes = std::map<std::string, LocalVolume>;
 
@@ -127,7 +127,7 @@ std::optional<Message<Text, Text>> Reconciling::AdmCompareVirtualVolume(const Re
                                                                         const LocalVolume& local) const
 {
     if (remote.isDamaged) return ADM_RECONCILE_VOLUME_DAMAGED;
-    if (!remote.isWhole) return ADM_RECONCILE_VOLUME_ATTR;
+    if (!remote.isWhole || local.isChanging) return ADM_RECONCILE_VOLUME_ATTR;
     if (local.isInPool != (remote.use == "BFS")) return ADM_RECONCILE_VOLUME_TYPE;
     if (remote.size < local.bytes) return ADM_RECONCILE_VOLUME_SIZE;
     if (remote.objects.size() < local.objects) return ADM_RECONCILE_VOLUME_ATTR;
@@ -149,7 +149,7 @@ Reconciling::Result Reconciling::fail(int rc)
 Reconciling::Result Reconciling::removeRemote(const ReconcileVolume& remote)
 {
     if (!fixes) return Result::ok;
-    if (const int rc = remotes->MarkReconcileVolume(remote)) return fail(rc);
+    if (const int rc = remotes->MarkReconcileVolume(remote, true)) return fail(rc);
     fixed++;
     const Locked lock(mutex);
     outMsgf(ADM_RECONCILE_VOLUME_DEL, command, remote.name, server, remote.deviceClass);
@@ -159,10 +159,9 @@ Reconciling::Result Reconciling::removeRemote(const ReconcileVolume& remote)
 Reconciling::Result Reconciling::compare(const DevClass& devClass, const ReconcileVolume& remote, LocalVolumes& locals)
 {
     const auto found = locals.find(remote.name);
-    const LocalVolume local = found == locals.end() ? LocalVolume{true} : found->second;
-    const bool isBeingMade = std::find(beingMade.begin(), beingMade.end(), remote.name) != beingMade.end();
+    LocalVolume local = found == locals.end() ? LocalVolume{true} : found->second;
+    local.isChanging |= std::find(beingMade.begin(), beingMade.end(), remote.name) != beingMade.end();
     if (found != locals.end()) locals.erase(found);
-    if (isBeingMade || local.isChanging) return Result::ok;
     if (!local.isNeeded()) {
         bad++;
         outMsgf(ADM_RECONCILE_VOLUME_NOLOCAL, command, remote.name);
@@ -213,7 +212,7 @@ Reconciling::Result Reconciling::treatMissing(const DevClass& devClass, const st
     for (const ReconcileVolume& remote : remotes->volumes) {
         if (!remote.isMarked || remote.name != name || remote.deviceClass != devClass.name) continue;
         if (AdmCompareVirtualVolume(remote, local)) continue;
-        if (const int rc = remotes->UnmarkReconcileVolume(remote)) result = fail(rc);
+        if (const int rc = remotes->MarkReconcileVolume(remote, false)) result = fail(rc);
         break;
     }
     const Result changed = local.isInPool ? AdmMarkVolumeUnavailable(name) : Result::ok;

@@ -22,9 +22,9 @@ class VolumeReconciliation // results are ServRc values; servRefused: the volume
 {
 public:
     ~VolumeReconciliation();
-    [[nodiscard]] int BeginReconcile(const std::string& server);          // fills `volumes`
-    [[nodiscard]] int MarkReconcileVolume(const ReconcileVolume& volume); // for deletion after the grace period
-    [[nodiscard]] int UnmarkReconcileVolume(const ReconcileVolume& volume);
+    [[nodiscard]] int BeginReconcile(const std::string& server); // fills `volumes`
+    // Marks the volume for deletion after the grace period, or withdraws the mark.
+    [[nodiscard]] int MarkReconcileVolume(const ReconcileVolume& volume, bool isMarked);
     [[nodiscard]] int RenameReconcileVolume(const ReconcileVolume& volume, const std::string& prefix);
     void cancel(); // may come from any thread
 

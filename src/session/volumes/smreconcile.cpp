@@ -95,16 +95,10 @@ int VolumeReconciliation::BeginReconcile(const std::string& name)
     return servOk;
 }
 
-int VolumeReconciliation::MarkReconcileVolume(const ReconcileVolume& volume)
+int VolumeReconciliation::MarkReconcileVolume(const ReconcileVolume& volume, bool isMarked)
 {
     if (const int rc = provideSession()) return rc;
-    return end(session->SetObjectsDeletionMark(volume.objects, true));
-}
-
-int VolumeReconciliation::UnmarkReconcileVolume(const ReconcileVolume& volume)
-{
-    if (const int rc = provideSession()) return rc;
-    return end(session->SetObjectsDeletionMark(volume.objects, false));
+    return end(session->SetObjectsDeletionMark(volume.objects, isMarked));
 }
 
 int VolumeReconciliation::RenameReconcileVolume(const ReconcileVolume& volume, const std::string& prefix)
