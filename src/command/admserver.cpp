@@ -174,7 +174,7 @@ static AdmAnswer countWrongPassword(std::string_view name)
 
 AdmAnswer admRecordServerSignOn(std::string_view name, const ClientLevel& level, const FunctionMap& map, bool success)
 {
-    if (admIsAgentsServer(name)) return admOk;
+    if (isStorageAgent()) return admOk;
     if (!success) return countWrongPassword(name);
     return admNoted(changeServer(name, [&](tmTxnDesc* txn, ServerConnect& connect, ServerInfo& info) {
         connect.badPasswords = 0;
@@ -194,8 +194,8 @@ AdmAnswer admRecordServerSignOn(std::string_view name, const ClientLevel& level,
 
 void admRecordServerStats(std::string_view name, const ServerSessionStats& stats)
 {
-    if (admIsAgentsServer(name)) return;
-    const AdmAnswer answer = changeServer(name, [&](tmTxnDesc* txn, ServerConnect&, ServerInfo& info) {
+    if (isStorageAgent()) return;
+    (void)changeServer(name, [&](tmTxnDesc* txn, ServerConnect&, ServerInfo& info) {
         info.lastBytesReceived = stats.bytesReceived;
         info.lastBytesSent = stats.bytesSent;
         info.lastDurationMs = stats.durationMs;
@@ -206,7 +206,6 @@ void admRecordServerStats(std::string_view name, const ServerSessionStats& stats
             txn, info, &ServerInfo::lastBytesReceived, &ServerInfo::lastBytesSent, &ServerInfo::lastDurationMs,
             &ServerInfo::lastIdleMs, &ServerInfo::lastCommMs, &ServerInfo::lastMediaMs));
     });
-    (void)answer;
 }
 
 static void setKey(ServerConnect& connect, ServerInfo& info, std::string_view key, bool ofNode)

@@ -68,6 +68,7 @@ static std::vector<TxnFigures> copyTxns()
 
 void dbShowTxnTable(outStreamDesc* out)
 {
+    if (!DBV) return; // on a storage agent
     const std::vector<TxnFigures> txns = copyTxns();
     outPrintf(out, "Database Transaction Table:~");
     for (const TxnFigures& txn : txns) showTxn(out, txn);

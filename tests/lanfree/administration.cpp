@@ -1,6 +1,7 @@
 // Administrators and nodes sign on at a storage agent, which is a program of its own.
 #include "admin/events/eventrules.h"
 #include "command/admdirectory.h"
+#include "device/mms/mms.h"
 #include "messages/command.h"
 #include "messages/lanfree.h"
 #include "session/signon/outbound.h"
@@ -60,6 +61,10 @@ TEST_F(AgentAdministration, ShowsAndChangesWhatTheServerHas)
     reply = run("JOE", "query status");
     ASSERT_EQ(reply.rows.size(), 1u) << reply.text;
     EXPECT_EQ(reply.rows[0][0], "AGENT1");
+    EXPECT_EQ(run("JOE", "show alltxninfo").rc, RC_OK);
+    EXPECT_TRUE(run("JOE", "show dbscan objects").says(DBCLIENT_CMD_NOTSUPP));
+    EXPECT_EQ(commit([](tmTxnDesc* txn) { return admAnswerOfTable(libraries.insert(txn, {.name = "ROBOT"})); }), admOk);
+    EXPECT_EQ(run("JOE", "query library").rows.size(), 1u);
 
     EXPECT_EQ(run("JOE", "query eventrules nodename=ann").rc, RC_NOTFOUND);
     EXPECT_EQ(commit([](tmTxnDesc* txn) {
@@ -109,7 +114,16 @@ TEST_F(AgentAdministration, WaitsForAPath)
                                 .lowAddress = std::to_string(agent.port),
                                 .password = "MINE"});
     definePathFrom("AGENT1");
-    ServerSession first;
-    EXPECT_EQ(smServOpenSession({.server = "AGENT1", .mode = OpenMode::librarySharing}, first), servOk);
-    EXPECT_TRUE(annGetsIn());
+    const auto getsIn = [] {
+        ServerSession session;
+        return smServOpenSession({.server = "AGENT1", .mode = OpenMode::librarySharing}, session) == servOk;
+    };
+    EXPECT_TRUE(getsIn() && annGetsIn());
+
+    // The manager of the server's library, which takes idle tapes back, signs on at the agent, too.
+    server.add(ServerDefinition{
+        .name = "ALPHA", .highAddress = "127.0.0.1", .lowAddress = std::to_string(server.port), .password = "THEIRS"});
+    MmsPutLibrary({.name = "TAPES", .type = LibraryType::shared, .primaryManager = "ALPHA"});
+    set(&ServerSettings::serverName, std::string("ALPHA"));
+    EXPECT_TRUE(getsIn());
 }
