@@ -31,8 +31,7 @@ public:
 
 enum class BfObstacle { none, noPool, disk, retention, copies, noPath };
 // Tells why a storage agent cannot write to a pool itself. `pool` has the pool's name, and gets the other fields.
-[[nodiscard]] BfObstacle bfFindObstacle(tmTxnDesc* txn, const std::string& agent, bool hasActivePools,
-                                        StoragePool& pool);
+[[nodiscard]] BfObstacle bfFindObstacle(tmTxnDesc* txn, const std::string& agent, StoragePool& pool);
 
 // Like bfCreate, but the storage agent writes the object. Null: the agent cannot do this, and the caller uses bfCreate.
 // `isTaken`: the agent was asked to store the object.

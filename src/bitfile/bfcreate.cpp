@@ -47,6 +47,7 @@ static BfRc beginBitfile(BfTxn& part, const BfNewObject& object, BfTxn::Open& op
     open.takesMore = object.joinsOthers && object.size < largestAggregate;
     open.cluster.node = object.node;
     open.cluster.group = object.group;
+    open.isActive = !object.activePools.empty();
     return bfLockId(part.txn, BfLock::bitfile, object.id, LockMode::exclusive);
 }
 
@@ -133,12 +134,12 @@ BfRc bfCreate(BfSession& session, tmTxnDesc* txn, const BfNewObject& object, con
 
 // ---- Storage agents ------------------------------------------------------------------------------------------------
 
-BfObstacle bfFindObstacle(tmTxnDesc* txn, const std::string& agent, bool hasActivePools, StoragePool& pool)
+BfObstacle bfFindObstacle(tmTxnDesc* txn, const std::string& agent, StoragePool& pool)
 {
     if (ssFindPool(txn, pool) || poolTypeOf(pool.id) != PoolType::primary) return BfObstacle::noPool;
     if (pool.strategy != Strategy::sequential) return BfObstacle::disk;
     if (pool.reclamationType) return BfObstacle::retention;
-    if (!pool.copyPools.empty() || hasActivePools) return BfObstacle::copies;
+    if (!pool.copyPools.empty()) return BfObstacle::copies;
     const DevClassPointer devClass = pvrFindDevClass(pool.classId);
     return devClass && pvrReachesNewVolumes(agent, *devClass) ? BfObstacle::none : BfObstacle::noPath;
 }
@@ -167,7 +168,7 @@ std::optional<BfRc> bfCreateByAgent(BfSession& session, tmTxnDesc* txn, const Bf
     BfTxn* part;
     if (const BfRc rc = join(txn, part)) return rc;
     StoragePool pool{std::string(object.pool)};
-    if (!agent.canWrite() || bfFindObstacle(txn, agent.name(), !object.activePools.empty(), pool) != BfObstacle::none) {
+    if (!agent.canWrite() || bfFindObstacle(txn, agent.name(), pool) != BfObstacle::none) {
         const BfRc rc = part->open.byAgent ? BfCloseOpenAggr(*part) : bfOk;
         return rc ? std::optional(rc) : std::nullopt;
     }

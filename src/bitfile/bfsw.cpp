@@ -55,7 +55,6 @@ BfRc OpenCopyPools(tmTxnDesc* txn, const BfNewObject& object, std::uint64_t toge
     StoragePool pool;
     if (const SsRc rc = ssFindPool(txn, open.cluster.pool, pool)) return bfStorageRc(rc);
     open.needsCopies = !pool.copyContinues;
-    open.isActive = !object.activePools.empty();
     const PoolIds copyPools = pmDecodePools(pool.copyPools);
     if (!copyPools.empty() && pool.name != object.pool && !std::exchange(open.copyPools->toldNextPool, true))
         outMsgf(BFSW_SWITCH_NEXTPOOL, std::string(object.pool), pool.name);

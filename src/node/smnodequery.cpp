@@ -23,13 +23,12 @@ static bool encode(const SESSDESC& sess, const Policy& policy, std::vector<std::
     int rc = tbOk;
     tmTxn txn(HERE);
     if (!txn) return false;
-    pieces = pmEncodePolicy(policy, [&](const std::string& name, bool isForBackups) {
+    pieces = pmEncodePolicy(policy, [&](const std::string& name) {
         std::optional<PolicyPool> pool;
         if (!rc) rc = pmFindPool(txn, name, pool);
         StoragePool reached{name};
-        const bool isForActive = isForBackups && !policy.activePools.empty();
         const bool isLanFree =
-            !sess.agentName.empty() && bfFindObstacle(txn, sess.agentName, isForActive, reached) == BfObstacle::none;
+            !sess.agentName.empty() && bfFindObstacle(txn, sess.agentName, reached) == BfObstacle::none;
         return PoolPath{isLanFree, pool && !pool->takesContents()};
     });
     return rc == tbOk;

@@ -58,7 +58,7 @@ static std::string encodeDomain(const Policy& policy)
 static std::string encodeGroup(const CopyGroup& group, const PoolPaths& paths)
 {
     const bool isBackup = group.type == CopyType::backup;
-    const PoolPath path = paths(group.pool, isBackup);
+    const PoolPath path = paths(group.pool);
     Fields fields;
     fields.text(4010, group.name);
     fields.number32(4020, group.id);
@@ -88,7 +88,7 @@ static std::string encodeGroup(const CopyGroup& group, const PoolPaths& paths)
 
 static std::string encodeClass(const PolicyClass& one, const PoolPaths& paths)
 {
-    const PoolPath path = paths(one.migrationPool, false);
+    const PoolPath path = paths(one.migrationPool);
     Fields fields, whole;
     fields.text(3010, one.name);
     fields.text(3030, one.description);

@@ -174,6 +174,8 @@ TEST_F(AgentRelay, MovesDataOfClientsWhereItReachesTheVolumes)
 {
     constexpr std::uint64_t little = 100'000; // enough for verbs, but not for data
     useSharedPool();
+    command("define stgpool newest files pooltype=activedata maxscratch=9"); // it gets its copies later
+    command("update domain standard activedestination=newest");
     const std::vector<std::byte> large = contents(7'000'000, 4), small = contents(3000, 5),
                                  middle = contents(300'000, 6);
     NodeClient ann = enter();

@@ -158,7 +158,7 @@ TEST(PolicyForClients, GoesInPiecesThatEndBetweenClasses)
         one.backup.emplace().pool = one.archive.emplace().pool = "FAR";
         one.archive->type = CopyType::archive;
     }
-    const auto pieces = pmEncodePolicy(policy, [](const std::string& pool, bool) { return PoolPath{pool == "FAR"}; });
+    const auto pieces = pmEncodePolicy(policy, [](const std::string& pool) { return PoolPath{pool == "FAR"}; });
     EXPECT_EQ(pieces.size(), 3u);
     std::uint32_t next = 20;
     for (const std::string& piece : pieces) {

@@ -72,10 +72,8 @@ static AdmRc list(admCmdDesc& cmd, const Node& node, const std::string& agent)
         for (const auto& [id, one] : policy->classes)
             for (const std::string& pool : destinationsOf(one)) {
                 Route route{node.name, agent, one.name, pool};
-                const bool isForActive = !policy->activePools.empty() && one.backup && one.backup->pool == pool;
                 StoragePool found{pool};
-                route.obstacle =
-                    usesNetwork ? RESP_LF_NODE_USES_LAN : reasonOf(bfFindObstacle(change, agent, isForActive, found));
+                route.obstacle = usesNetwork ? RESP_LF_NODE_USES_LAN : reasonOf(bfFindObstacle(change, agent, found));
                 if (!table.put(route)) return RC_OK;
             }
         return table.isEmpty() ? admNothingFits(cmd) : RC_OK;
