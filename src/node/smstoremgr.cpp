@@ -5,7 +5,6 @@
 #include "bitfile/bfagent.h"
 #include "command/admres.h"
 #include "db/db.h"
-#include "device/pvr.h"
 #include "device/pvrlanfree.h"
 #include "messages/lanfree.h"
 #include "node/smagent.h"
@@ -120,7 +119,7 @@ SsRc Agent::findVolume(bool waits, AsAgentStore& store, AgentVolume& volume) con
         if (const SsRc rc = unopened < mostUnopened ? store.lend(waits, volume) : ssUnavailable) return rc;
         const DevClassPointer devClass = pvrFindDevClass(volume.classId);
         if (!devClass || pvrTestLanFreePath(name(), *devClass, &volume.name)) return ssOk;
-        if (const SsRc rc = store.noteOpened(volume, false)) return rc;
+        if (const SsRc rc = store.noteOpened(volume, pvrUnreachable)) return rc;
     }
 }
 
@@ -128,7 +127,13 @@ bool Agent::lendVolume(const Verb& question, AsAgentStore& store)
 {
     const bool waits = question[wait] && sess.waitsForMounts;
     AgentVolume volume;
-    const SsRc rc = findVolume(waits, store, volume);
+    SsRc rc = findVolume(waits, store, volume);
+    if (rc && unopened) {
+        rc = ssUnavailable; // the pool's next pools may have space
+        unopened = mostUnopened;
+        outMsgf(AGENT_LACKS_VOLUMES, name(), lent, static_cast<int>(sess.sessNum));
+        rest(name());
+    }
     VerbBuilder answer = agentMediaVerb(AgentMedia::useVolume, rc);
     if (!rc) {
         answer.set(serverId, dbGetInstallId()); // the agent writes this id into the blocks of tapes
@@ -143,13 +148,9 @@ bool Agent::lendVolume(const Verb& question, AsAgentStore& store)
 bool Agent::noteOpened(const Verb& report, AsAgentStore& store)
 {
     AgentVolume volume;
-    const bool isOpen = report[vb::LFStoreMgr::rc] == 0;
-    const SsRc rc = agentReadVolume(report, volume) ? store.noteOpened(volume, isOpen) : ssInternal;
-    unopened = isOpen ? 0 : unopened + 1;
-    if (unopened == mostUnopened) {
-        outMsgf(AGENT_LACKS_VOLUMES, name(), lent, static_cast<int>(sess.sessNum));
-        rest(name());
-    }
+    const auto opened = static_cast<PvrRc>(report[vb::LFStoreMgr::rc]);
+    const SsRc rc = agentReadVolume(report, volume) ? store.noteOpened(volume, opened) : ssInternal;
+    unopened = opened ? unopened + 1 : 0;
     VerbBuilder noted = agentMediaVerb(AgentMedia::mountNoted, rc);
     return send(sess, noted) == 0;
 }
@@ -190,6 +191,7 @@ Verb Agent::await(VerbBuilder& order, AsAgentStore& store)
 
 static BfRc resultOf(const Verb& report, AsAgentStore& store)
 {
+    if (!report) return bfSourceFailed;
     const auto rc = static_cast<BfRc>(report[vb::LFStoreMgr::rc]);
     if (rc == bfWriteFailed) store.noteError();
     return rc;
@@ -213,7 +215,6 @@ BfRc Agent::store(AsAgentStore& store, const BfAgentObject& object, std::uint64_
         .set(storeAction, static_cast<std::uint16_t>(step))
         .set(headerVerb, object.header);
     const Verb report = await(order, store);
-    if (!report) return bfSourceFailed;
     if (const BfRc failed = resultOf(report, store)) return failed;
     AgentAmounts amounts;
     if (!agentReadAmounts(report, amounts) || amounts.second < object.header.size()) return bfInternal;
@@ -228,7 +229,6 @@ BfRc Agent::close(AsAgentStore& store, std::uint64_t bytes, SsStored& stored)
     VerbBuilder order = decision(AgentOp::byAgent);
     order.set(vb::LFAgentOp::storeAction, static_cast<std::uint16_t>(BitfileStep::close));
     const Verb report = await(order, store);
-    if (!report) return bfSourceFailed;
     if (const BfRc failed = resultOf(report, store)) return failed;
     std::vector<AgentSegment> parts;
     AgentVolume last;

@@ -368,7 +368,7 @@ TEST_F(AgentRelay, MovesDataToTapesOfTheServersLibrary)
     EXPECT_NE(direct.endTxn(), nodeOk);
     // With KEEPMP=YES a volume stays in its drive between transactions.
     command("define devclass brief devtype=lto library=robot mountretention=0");
-    command("define stgpool briefpool brief maxscratch=3");
+    command("define stgpool briefpool brief maxscratch=9");
     command("update copygroup standard standard standard destination=briefpool");
     command("activate policyset standard standard");
     const auto isDismounted = [this] { // the drive had another volume before
@@ -389,5 +389,26 @@ TEST_F(AgentRelay, MovesDataToTapesOfTheServersLibrary)
         }
         EXPECT_EQ(server.count(MOUNT_COMPLETE_DRIVE), mounts) << keeps;
         EXPECT_EQ(fetch(ann, objectIdOf(ann, "/kept")), small);
+    }
+
+    // When the library has no other tapes, nodes share those of the pool.
+    command("update stgpool briefpool collocate=node");
+    NodeClient bob(agent.connect(), {.name = "BOB"}, "secret");
+    EXPECT_EQ(bob.change(newFs("/home")), nodeOk);
+    for (const char* const name : {"/a", "/b"}) {
+        ASSERT_TRUE(bob.send(VB_BeginTxn) && store(bob, name, large));
+        EXPECT_EQ(bob.endTxn(), nodeOk) << name;
+    }
+    EXPECT_LT(sessionOf("BOB")->bytesReceived, little);
+    // An agent that finds no volume at all leaves the rest to the server, which can use the next pools.
+    command("define devclass other devtype=lto library=robot");
+    command("define stgpool bare other maxscratch=9 nextstgpool=briefpool");
+    command("update copygroup standard standard standard destination=bare");
+    command("activate policyset standard standard");
+    for (const int expected : {nodeUnavailable, nodeOk}) {
+        NodeClient again(agent.connect(), {.name = "BOB"}, "secret");
+        ASSERT_TRUE(again.send(VB_BeginTxn) && store(again, "/c", small));
+        EXPECT_EQ(again.endTxn(), expected);
+        EXPECT_TRUE(server.says(AGENT_LACKS_VOLUMES));
     }
 }

@@ -130,7 +130,7 @@ BfRc NdmpTapeImage::writeVolume(AsAgentStore& store, bool isFirst, bool& isLast)
     FilerTape tape(session.connection());
     const BfRc mounted = tape.mount(mover, volume, true);
     volume.name = tape.volume();
-    if (store.noteOpened(volume, !mounted)) return bfInternal;
+    if (store.noteOpened(volume, mounted ? pvrFailed : pvrOk)) return bfInternal;
     if (mounted) return mounted;
     const std::uint32_t file = volume.isEmpty ? 1 : fileOf(volume.position);
     const std::uint64_t before = written;

@@ -184,9 +184,11 @@ void asTellOutput(tmTxnDesc* txn, const StoragePool& pool, const SequentialVolum
 // Adds a scratch volume to its pool after the mount has shown its name.
 [[nodiscard]] SsRc asAddScratch(tmTxnDesc* txn, const StoragePool& pool, const SequentialVolume& volume);
 std::uint32_t asScratchCount(std::int32_t pool);
+void asNoteNoScratch(const DevClass& devClass);
 bool asHasScratch(const DevClass& devClass);            // false for up to a minute after the library had none
 bool asCountsAsScratch(const SequentialVolume& volume); // false for a destroyed volume: it can be replaced
-void asNoteScratch(std::int32_t pool, int change);
+// Changes the pool's number of scratch volumes. `isReturned`: libraries that had none left may have one now.
+void asNoteScratch(std::int32_t pool, int change, bool isReturned = true);
 // Whether an empty scratch volume may be deleted from its pool. Absent volumes stay listed: ssVolOffsite, ssVolOutside.
 [[nodiscard]] SsRc asMayLeave(const SequentialVolume& volume);
 // Lets a thread check the volume soon: an empty scratch volume is deleted.

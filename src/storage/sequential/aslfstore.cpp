@@ -159,12 +159,14 @@ SsRc AsAgentStore::noteNew(const AgentVolume& told)
     return ssOk;
 }
 
-SsRc AsAgentStore::noteOpened(const AgentVolume& volume, bool isOpen)
+SsRc AsAgentStore::noteOpened(const AgentVolume& volume, PvrRc opened)
 {
     const AsWritten* const now = part.lentNow();
     if (!now || now->row.id != volume.id) return ssVolInUse;
-    const SsRc rc = isOpen ? noteNew(volume) : ssOk;
-    if (!isOpen || rc) part.endLent();
+    const DevClassPointer devClass = pvrFindDevClass(now->row.classId);
+    if (opened == pvrNoVolume && now->row.name.empty() && devClass) asNoteNoScratch(*devClass);
+    const SsRc rc = opened ? ssOk : noteNew(volume);
+    if (opened || rc) part.endLent();
     return rc;
 }
 
@@ -241,9 +243,8 @@ SsRc AsAgentStore::close(std::span<const AgentSegment> parts, std::string_view p
     stored = {SsFormat::blocks256K, {}, bytes};
     for (const AgentSegment& told : parts)
         if (const SsRc rc = take(told, stored)) return rc;
-    const AsWritten* const last = parts.empty() ? nullptr : part.findLent(parts.back().volume);
-    if (!last || ssStoredToDataSize(stored) != bytes) return ssInternal;
-    if (!takePosition(part.findLent(last->row.id)->row, position)) return ssInternal;
+    AsWritten* const last = parts.empty() ? nullptr : part.findLent(parts.back().volume);
+    if (!last || ssStoredToDataSize(stored) != bytes || !takePosition(last->row, position)) return ssInternal;
     SsTxn* const joined = ssGetTxnDesc(txn);
     joined->atEnd([name = pool.name, bytes](bool) { BfCheckTrigger(name, bytes); }); // only then the pool has the data
     joined->openStores--;

@@ -5,6 +5,7 @@
 #include <span>
 #include <string_view>
 
+#include "device/pvr.h"
 #include "session/agentmedia.h"
 #include "storage/ssactive.h"
 
@@ -28,8 +29,8 @@ public:
     // 0: the agent needs another volume.
     std::uint32_t current() const;
     [[nodiscard]] SsRc lend(bool waits, AgentVolume& volume);
-    // Notes that the agent has opened the volume, or cannot use it. ssVolInUse: the volume is not lent.
-    [[nodiscard]] SsRc noteOpened(const AgentVolume& volume, bool isOpen);
+    // Notes that the agent has opened the volume, or why it cannot use it. ssVolInUse: the volume is not lent.
+    [[nodiscard]] SsRc noteOpened(const AgentVolume& volume, PvrRc opened);
     [[nodiscard]] SsRc noteFull(std::uint32_t volume, std::string_view position);
     void noteError(); // a device error: later transactions use other volumes
 

@@ -15,8 +15,8 @@
 static pkMutex mutex("scratch volumes", LockRank::storage);
 static pkCondition wanted;
 static std::map<std::int32_t, std::uint32_t> scratchCounts GUARDED_BY(mutex);
-static std::map<std::uint32_t, std::uint64_t> toCheck GUARDED_BY(mutex);    // volumes to check, and since when
-static std::map<std::string, std::uint64_t> emptyUntilNs GUARDED_BY(mutex); // libraries without scratch volumes
+static std::map<std::uint32_t, std::uint64_t> toCheck GUARDED_BY(mutex);      // volumes to check, and since when
+static std::map<std::uint32_t, std::uint64_t> emptyUntilNs GUARDED_BY(mutex); // device classes without scratch volumes
 static pkCondition checked;
 static bool halts GUARDED_BY(mutex);
 static ThreadIndex thread = -1;
@@ -35,27 +35,25 @@ bool asCountsAsScratch(const SequentialVolume& volume)
     return volume.isScratch && volume.access != VolumeAccess::destroyed;
 }
 
-// Changes the pool's number of scratch volumes. Libraries that had none left are asked again: they may have some now.
-void asNoteScratch(std::int32_t pool, int change)
+void asNoteScratch(std::int32_t pool, int change, bool isReturned)
 {
     const Locked lock(mutex);
     scratchCounts[pool] += static_cast<std::uint32_t>(change);
-    emptyUntilNs.clear();
+    if (isReturned) emptyUntilNs.clear();
 }
 
 bool asHasScratch(const DevClass& devClass)
 {
     const Locked lock(mutex);
-    const auto empty = emptyUntilNs.find(devClass.library);
+    const auto empty = emptyUntilNs.find(devClass.id);
     return empty == emptyUntilNs.end() || empty->second < clockMonotonicNs();
 }
 
-static void noteMissing(const StoragePool& pool, const DevClass& devClass, bool isEmpty)
+void asNoteNoScratch(const DevClass& devClass)
 {
     static constexpr std::uint64_t minuteNs = 60'000'000'000;
     const Locked lock(mutex);
-    scratchCounts[pool.id]--;
-    if (isEmpty && !devClass.library.empty()) emptyUntilNs[devClass.library] = clockMonotonicNs() + minuteNs;
+    if (!devClass.library.empty()) emptyUntilNs[devClass.id] = clockMonotonicNs() + minuteNs;
 }
 
 static bool isAnyNew() REQUIRES(mutex)
@@ -146,12 +144,14 @@ SsRc asMakeScratch(tmTxnDesc* txn, const StoragePool& pool, const DevClass& devC
 {
     SsTxn* const part = ssGetTxnDesc(txn);
     if (!part) return ssNoMemory;
+    if (isForAgent && !asHasScratch(devClass)) return ssNoSpace; // the agent would try in vain
     if (!reserve(pool)) {
         asAwaitCheck();
         if (!reserve(pool)) return ssNoSpace;
     }
     if (const SsRc rc = make(txn, pool, devClass, volume, isForAgent)) {
-        noteMissing(pool, devClass, rc == ssNoSpace);
+        asNoteScratch(pool.id, -1, false);
+        if (rc == ssNoSpace) asNoteNoScratch(devClass);
         return rc;
     }
     if (!volume.name.empty()) noteMade(*part, pool, volume);

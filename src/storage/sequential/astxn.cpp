@@ -303,7 +303,7 @@ void AsTxn::release()
     open.reset();
     for (const auto& [id, one] : volumes) {
         for (int i = 0; i < one.claims; i++) asUnclaim(txn, id);
-        if (one.row.name.empty()) asNoteScratch(one.row.pool, -1); // the storage agent never mounted the volume
+        if (one.row.name.empty()) asNoteScratch(one.row.pool, -1, false); // the storage agent never mounted it
     }
 }
 
