@@ -2,6 +2,7 @@
 #include "schedule/csprompter.h"
 
 #include <algorithm>
+#include <map>
 #include <set>
 
 #include "command/admdirectory.h"
@@ -64,7 +65,7 @@ static void CsPromptNode(const PromptAddress& to, const std::string& name)
 {
     {
         const Locked locked(mutex);
-        if (!called.insert(to.node).second) return;
+        called.insert(to.node);
     }
     const auto run = [to, name] {
         call(to, name);
@@ -124,14 +125,16 @@ static int lookAtNode(tmTxnDesc* txn, const PromptAddress& address, Date& next, 
     return rc;
 }
 
-static int readAddresses(tmTxnDesc* txn, std::vector<PromptAddress>& addresses)
+using Addresses = std::map<std::uint32_t, PromptAddress>; // by the node
+
+// Nodes that may not begin sessions are called where an administrator says, all others where their clients want it.
+static int readAddresses(tmTxnDesc* txn, Addresses& addresses)
 {
-    static constexpr std::uint32_t tcpIp = 1;
     int rc;
-    for (const PromptAddress& address : promptAddresses.scan(txn, rc)) addresses.push_back(address);
+    for (const PromptAddress& address : promptAddresses.scan(txn, rc)) addresses[address.node] = address;
     for (const auto& node : nodeDirectory.all())
-        if (node->sessionsByServerOnly && !node->highAddress.empty() && !node->lowAddress.empty())
-            addresses.push_back({node->id, tcpIp, node->highAddress, node->lowAddress});
+        if (node->sessionsByServerOnly)
+            addresses[node->id] = {.node = node->id, .address = node->highAddress, .port = node->lowAddress};
     return rc;
 }
 
@@ -151,10 +154,10 @@ static Date callDueNodes() // returns the time of the next look
     std::vector<DueNode> due;
     {
         tmTxn txn(HERE);
-        std::vector<PromptAddress> addresses;
+        Addresses addresses;
         if (!txn) return AddSeconds(now, oftenSeconds);
         int rc = readAddresses(txn, addresses);
-        for (const PromptAddress& address : addresses)
+        for (const auto& [node, address] : addresses)
             if (!rc) rc = lookAtNode(txn, address, next, due);
         if (rc) outDiagf(HERE, "The plan of the nodes cannot be read, result %d.", rc);
     }
@@ -188,24 +191,14 @@ int csStartPrompter() { return csBeginThread("CsSchedulePrompter", CsSchedulePro
 
 // ---- Further sessions of a called client ----------------------------------------------------------------------------
 
-static bool findAddress(PromptAddress& of)
-{
-    std::vector<PromptAddress> addresses;
-    tmTxn txn(HERE);
-    if (!txn || readAddresses(txn, addresses)) return false;
-    for (const PromptAddress& address : addresses) {
-        if (address.node != of.node) continue;
-        of = address;
-        return true;
-    }
-    return false;
-}
-
 bool csCallAgain(std::uint32_t node)
 {
-    PromptAddress to{node};
-    if (!findAddress(to)) return false;
-    const auto run = [to] {
+    Addresses addresses;
+    {
+        tmTxn txn(HERE);
+        if (!txn || readAddresses(txn, addresses) || !addresses.contains(node)) return false;
+    }
+    const auto run = [to = addresses[node]] {
         const Connection connection = tcpOpen(to.address, to.port);
         if (!connection) return -1;
         return smCallClient(connection, to.node, [](SESSDESC& further) {

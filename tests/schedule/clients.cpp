@@ -170,6 +170,14 @@ TEST_F(ClientSchedules, ClientsAreCalledWhenAWindowOpens)
     EXPECT_EQ(other.receive().code(), VB_NewClientSession);
     EXPECT_EQ(other.signOn({.name = "SAFE"}), signOnAccepted);
     EXPECT_NE(other.prove("secretword"), AuthVerdict::accepted);
+
+    Socket given; // by an administrator, whose word counts for a node that may not begin sessions
+    ASSERT_EQ(given.listen(0), 0);
+    command("update node ann sessioninit=serveronly hladdress=127.0.0.1 lladdress=" + std::to_string(given.port()));
+    ann.send(VB_OpenClientSession);
+    SocketEvent call{&given};
+    socketAwait({&call, 1}, 10'000);
+    EXPECT_TRUE(call.hasCome);
 }
 
 TEST_F(ClientSchedules, AnActionIsAScheduleOfItsOwn)
