@@ -3,6 +3,7 @@
 #include "export/xiexchange.h"
 
 #include "command/admadmin.h"
+#include "command/admnames.h"
 #include "command/admrights.h"
 #include "command/admsettings.h"
 #include "command/operands.h"
@@ -15,6 +16,7 @@
 #include "kernel/bytes.h"
 #include "kernel/strings.h"
 #include "node/node.h"
+#include "policy/pmtables.h"
 
 // ---- Records as verbs ----------------------------------------------------------------------------------------------
 
@@ -144,7 +146,7 @@ private:
     int takeList(std::uint32_t list, std::span<std::byte> names);
     bool tellDefinitions(const Verb& verb, const Run& run);
     bool query(std::uint32_t type, const std::string& command, const Run& run);
-    bool queryPolicy(const Run& run);
+    bool queryDomains(bool forSchedules, const Run& run);
     bool queryNodes(bool withFiles, const Run& run);
     bool tellObjects(const Verb& verb);
     bool dropComplete(XiExport& run);
@@ -158,6 +160,7 @@ private:
 
     SESSDESC& sess;
     XiParms wanted;
+    std::string adminClasses; // as an operand of QUERY ADMIN
     bool isRestarted = false, skipsKnown = false;
     std::unique_ptr<XiUpload> files; // null before the first object
     int ofTxn = nodeOk;              // the first failure in the program's present transaction
@@ -181,6 +184,13 @@ static std::vector<std::string> listOf(std::string_view text)
     return items;
 }
 
+static std::string allOf(const std::vector<std::string>& names)
+{
+    std::string all;
+    for (const std::string& name : names) all += (all.empty() ? "" : ",") + name;
+    return all.empty() ? "*" : all;
+}
+
 // Reads a list of filespaces. The record begins with the offset and length of each of its three lists.
 static std::vector<std::string> listAt(std::span<const std::byte> record, std::size_t at)
 {
@@ -201,7 +211,10 @@ int Exchange::takeList(std::uint32_t list, std::span<std::byte> names)
         wanted.domains = listOf(text);
         return nodeOk;
     case classes:
-        return admReadClasses(cmd, listOf(text), wanted.classes) ? nodeInternal : nodeOk;
+        adminClasses.clear();
+        if (admReadClasses(cmd, listOf(text), wanted.classes)) return nodeInternal;
+        if (wanted.classes) adminClasses = " CLASSES=" + allOf(listOf(text));
+        return nodeOk;
     case admins:
         wanted.admins = listOf(text);
         return nodeOk;
@@ -264,23 +277,23 @@ bool Exchange::query(std::uint32_t type, const std::string& command, const Run& 
     return reply(std::move(next)) && run(command);
 }
 
-static std::string allOf(const std::vector<std::string>& names)
+// Asks about each domain that is wanted: its policy or, once the nodes are told, its schedules.
+bool Exchange::queryDomains(bool forSchedules, const Run& run)
 {
-    std::string all;
-    for (const std::string& name : names) all += (all.empty() ? "" : ",") + name;
-    return all.empty() ? "*" : all;
-}
-
-bool Exchange::queryPolicy(const Run& run)
-{
-    const std::string domains = ' ' + allOf(wanted.domains);
-    return query(ofDomains, "QUERY DOMAIN" + domains + " FORMAT=GUI", run) &&
-           query(ofPolicySets, "QUERY POLICYSET" + domains + " FORMAT=DETAILED", run) &&
-           query(ofClasses, "QUERY MGMTCLASS" + domains + " FORMAT=GUI", run) &&
-           query(ofCopyGroups, "QUERY COPYGROUP" + domains + " FORMAT=GUI TYPE=A", run) &&
-           query(ofCopyGroups, "QUERY COPYGROUP" + domains + " FORMAT=GUI TYPE=B", run) &&
-           query(ofSchedules, "QUERY SCHEDULE" + domains + " FORMAT=GUI", run) &&
-           query(ofAssociations, "QUERY ASSOCIATION" + domains, run);
+    const AdmNames names = admNames(wanted.domains);
+    return !xiForEach(policyDomains, [&](const PolicyDomain& row) {
+        const std::string& domain = row.name;
+        if (!names.fits(domain)) return xiOk;
+        const bool isTold = forSchedules
+                                ? query(ofSchedules, "QUERY SCHEDULE " + domain + " FORMAT=GUI", run) &&
+                                      query(ofAssociations, "QUERY ASSOCIATION " + domain, run)
+                                : query(ofDomains, "QUERY DOMAIN " + domain + " FORMAT=GUI", run) &&
+                                      query(ofPolicySets, "QUERY POLICYSET " + domain + " FORMAT=DETAILED", run) &&
+                                      query(ofClasses, "QUERY MGMTCLASS " + domain + " FORMAT=GUI", run) &&
+                                      query(ofCopyGroups, "QUERY COPYGROUP " + domain + " FORMAT=GUI TYPE=A", run) &&
+                                      query(ofCopyGroups, "QUERY COPYGROUP " + domain + " FORMAT=GUI TYPE=B", run);
+        return isTold ? xiOk : xiSessionLost;
+    });
 }
 
 bool Exchange::queryNodes(bool withFiles, const Run& run)
@@ -292,6 +305,7 @@ bool Exchange::queryNodes(bool withFiles, const Run& run)
     std::set<std::string> sets;
     for (const Node& node : nodes)
         if (!node.optionSet.empty()) sets.insert(node.optionSet);
+    if (wanted.kind == XiKind::server) sets = {"*"};
     for (const std::string& set : sets)
         if (!query(ofOptionSets, "QRY CLOPTSET " + set, run) || !query(ofOptions, "QRY CLOPTIONS " + set, run))
             return false;
@@ -305,14 +319,14 @@ bool Exchange::queryNodes(bool withFiles, const Run& run)
 
 bool Exchange::tellDefinitions(const Verb& verb, const Run& run)
 {
-    const XiKind kind = wanted.kind;
-    const bool withFiles = verb[vb::XIQryDefn::fileData] != 0, isServer = kind == XiKind::server;
-    bool goesOn = true;
-    if (isServer || kind == XiKind::policy) goesOn = queryPolicy(run);
-    if (goesOn && (isServer || kind == XiKind::admin))
-        goesOn = query(ofAdmins, "QUERY ADMIN " + allOf(wanted.admins) + " FORMAT=GUI", run);
-    if (goesOn && (isServer || kind == XiKind::node)) goesOn = queryNodes(withFiles, run);
-    if (goesOn && isServer) goesOn = query(ofServerSchedules, "QUERY SCHEDULE TYPE=ADMIN FORMAT=GUI", run);
+    const bool isServer = wanted.kind == XiKind::server;
+    const auto has = [&](XiKind kind) { return isServer || wanted.kind == kind; };
+    const bool goesOn = (!has(XiKind::policy) || queryDomains(false, run)) &&
+                        (!has(XiKind::admin) ||
+                         query(ofAdmins, "QUERY ADMIN " + allOf(wanted.admins) + adminClasses + " FORMAT=GUI", run)) &&
+                        (!has(XiKind::node) || queryNodes(verb[vb::XIQryDefn::fileData] != 0, run)) &&
+                        (!has(XiKind::policy) || queryDomains(true, run)) &&
+                        (!isServer || query(ofServerSchedules, "QUERY SCHEDULE TYPE=ADMIN FORMAT=GUI", run));
     VerbBuilder end(VB_XIQryDefnResp);
     end.set(vb::XIQryDefnResp::queryType, std::uint32_t{ofNothing});
     return goesOn && reply(std::move(end));

@@ -50,6 +50,20 @@ public:
                 exported.node += answer().text;
         ADD_FAILURE() << "the session has ended";
     }
+    // The first column of the answers to each query, in the order of the queries.
+    std::vector<std::pair<int, std::string>> define(std::uint32_t type, std::uint32_t list, std::string_view names)
+    {
+        namespace V = vb::XIPrepParmsEnh;
+        VerbBuilder verb(VB_XIPrepParmsEnh);
+        verb.set(V::exportType, type).set(V::listType, list).set(V::pattern, std::as_bytes(std::span(names)));
+        EXPECT_TRUE(send(std::move(verb)) && receive() && send(VB_XIQryDefn));
+        std::vector<std::pair<int, std::string>> found;
+        for (Verb next = receive(); next && next[vb::XIQryDefnResp::queryType] != 11; next = receive()) {
+            const int query = static_cast<int>(next[vb::XIQryDefnResp::queryType]);
+            for (const std::vector<std::string>& row : answer().rows) found.emplace_back(query, row.at(0));
+        }
+        return found;
+    }
     void readObjects(Exported& exported)
     {
         namespace V = vb::XIQryObject;
@@ -157,6 +171,32 @@ TEST(Exchange, AProgramTakesANodeAlong)
     std::vector<std::string> readers;
     for (const AccessRule& rule : accessRules.scan(txn, rc, ben)) readers.push_back(rule.accessNode + rule.low);
     EXPECT_EQ(readers, std::vector<std::string>{"CARL/a"});
+}
+
+TEST_F(NodeRequests, AProgramGetsTheDefinitionsThatItNames)
+{
+    enum Query { domain = 0, admin = 4, association = 7, node = 8, optionSet = 9 };
+    using Names = std::vector<std::string>;
+    for (const std::string name : {"zeta", "moon", "alba"}) command("copy domain standard " + name);
+    for (const char* const text : {"grant authority joe classes=system", "define cloptset unused",
+                                   "define schedule standard nightly", "define association standard nightly ann"})
+        command(text);
+    Program program(server);
+    const auto namesOf = [](const auto& found, int query) {
+        Names names;
+        for (const auto& [type, name] : found)
+            if (type == query) names.push_back(name);
+        return names;
+    };
+    EXPECT_EQ(namesOf(program.define(2, 0, "zeta,*a"), domain), (Names{"ALBA", "ZETA"}));
+    const Names holders = namesOf(program.define(0, 1, "SYSTEM, POLICY,"), admin);
+    EXPECT_NE(std::find(holders.begin(), holders.end(), "JOE"), holders.end());
+    EXPECT_EQ(std::find(holders.begin(), holders.end(), "ANNA"), holders.end());
+    const auto all = program.define(3, 0, "*");
+    EXPECT_EQ(namesOf(all, optionSet), Names{"UNUSED"});
+    const auto isOf = [](int query) { return [query](const auto& one) { return one.first == query; }; };
+    EXPECT_LT(std::find_if(all.begin(), all.end(), isOf(node)),
+              std::find_if(all.begin(), all.end(), isOf(association)));
 }
 
 class ExchangedFiles : public NodeRequests
