@@ -169,9 +169,10 @@ int AdminSignOn::run(std::span<const std::byte> token)
 {
     found = lookUp();
     if (!found && !token.empty()) found = checkToken(token);
-    const bool mayStillProve = found == signOnExpired || found == signOnLocked;
+    const bool mayStillProve = (found == signOnExpired || found == signOnLocked) && name == sess.id;
     const bool isJustNode = found == signOnUnknown || found == signOnNotAuthorized;
-    const bool goesOn = !found || (isOwnName() && token.empty() && (mayStillProve || isJustNode));
+    const bool mayBeNode = mayStillProve || (isJustNode && !node.proxy);
+    const bool goesOn = !found || (isOwnName() && token.empty() && mayBeNode);
     hasUser = !isJustNode;
     if (!answer(goesOn && hasUser ? signOnAccepted : found)) return nodeSessionLost;
     if (!goesOn) return nodeBadPassword;

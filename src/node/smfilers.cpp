@@ -16,11 +16,16 @@ std::string nodeSessionLabel(const NodeSession& node)
            ")";
 }
 
+bool nodeIsOwner(const NodeSession& node, const std::string& name)
+{
+    const std::string& user = node.sess.userId;
+    return name == node.sess.id || (!user.empty() && !admAuthOwner(user, name));
+}
+
 int nodeDemandOwner(const NodeSession& node, const std::string& name)
 {
-    const SESSDESC& sess = node.sess;
-    if (name == sess.id || (!sess.userId.empty() && !admAuthOwner(sess.userId, name))) return nodeOk;
-    outMsgf(SESS_NOT_AUTHORIZED, static_cast<int>(sess.sessNum), sess.userId, name);
+    if (nodeIsOwner(node, name)) return nodeOk;
+    outMsgf(SESS_NOT_AUTHORIZED, static_cast<int>(node.sess.sessNum), node.sess.userId, name);
     return nodeMayNotDelete;
 }
 

@@ -27,7 +27,9 @@ enum FilerReason : int { // fixed: sent
     nodeNoTocPool = 243,
 };
 
-// nodeOk: the session is the node's own, or its administrator has owner rights. Else nodeMayNotDelete, after a message.
+// Whether the session is the node's own, or its administrator has owner rights.
+bool nodeIsOwner(const NodeSession& node, const std::string& name);
+// nodeOk if it is so, else nodeMayNotDelete, after a message.
 [[nodiscard]] int nodeDemandOwner(const NodeSession& node, const std::string& name);
 [[nodiscard]] int nodeAskFiler(const NodeSession& node, const std::string& name, NasFiler& filer);
 std::string nodeSessionLabel(const NodeSession& node); // the session, its node and platform

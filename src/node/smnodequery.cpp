@@ -8,6 +8,7 @@
 #include "inventory/imfs.h"
 #include "inventory/imrestore.h"
 #include "kernel/pattern.h"
+#include "kernel/strings.h"
 #include "messages/session.h"
 #include "node/smaskednode.h"
 #include "node/smnqr.h"
@@ -115,7 +116,7 @@ static int SmDoQryNodes(NodeSession& node, const Verb& verb)
     const std::uint8_t kind = verb[vb::QryNodes::nodeKind];
     const bool isAnyKind = kind < kindOf(NodeType::nas) || kind > kindOf(NodeType::server);
     int reason = nodeNotFound;
-    admForEach(nodeDirectory, admNames(std::string(verb[vb::QryNodes::node])), [&](const Node& found) {
+    admForEach(nodeDirectory, admNames(strUpper(verb[vb::QryNodes::node])), [&](const Node& found) {
         if ((!isAnyKind && kindOf(found.type) != kind) || !mayKnow(node, found)) return true;
         reason = sendNode(node, found);
         return reason == nodeOk;

@@ -184,9 +184,7 @@ static int SmDoRemoteOpQry(NodeSession& node, const Verb& verb)
     const std::uint8_t wanted = verb[vb::RemoteOpQry::opType];
     for (const NasRunning& running : nasListRunning()) {
         const std::uint8_t kind = running.restores ? restoreKind : backupKind;
-        const bool isOwn = running.nodeName == node.sess.id ||
-                           (!node.sess.userId.empty() && running.administrator == node.sess.userId);
-        if (!isOwn || (wanted && wanted != kind)) continue;
+        if (!nodeIsOwner(node, running.nodeName) || (wanted && wanted != kind)) continue;
         const std::string name = tokenOf(running.number, running.started);
         VerbBuilder answer(VB_RemoteOpQryResp);
         answer.set(version, 1)

@@ -404,6 +404,7 @@ TEST_F(NodeImages, AreTheBusinessOfTheirOwners)
     FunctionMap map = newClient;
     map.set(canUserId);
     run("GRANT AUTHORITY bob CLASSES=NODE AUTHORITY=OWNER NODE=ann");
+    begin();
     for (const bool isOwner : {false, true}) {
         if (isOwner) run("GRANT AUTHORITY bob CLASSES=NODE AUTHORITY=OWNER NODE=nas1");
         NodeClient ann(server.connect());
@@ -412,8 +413,11 @@ TEST_F(NodeImages, AreTheBusinessOfTheirOwners)
         EXPECT_EQ(ann.ask(VerbBuilder(VB_QryAuthNodes).set(vb::QryAuthNodes::nodeKind, 1)),
                   isOwner ? nodeOk : nodeNotFound);
         EXPECT_EQ(ann.texts(vb::QryAuthNodesResp::node), isOwner ? "NAS1 " : "");
+        EXPECT_EQ(ann.ask(VB_RemoteOpQry), nodeOk);
+        EXPECT_EQ(ann.texts(vb::RemoteOpQryResp::node), isOwner ? "NAS1 " : "");
         EXPECT_EQ(describe(ann, 3), isOwner ? nodeOk : nodeMayNotDelete);
     }
+    pointsForget();
 }
 
 TEST_F(NodeImages, LieWherePolicySays)

@@ -400,6 +400,18 @@ TEST_F(ProxyNodes, ASessionWorksForTheNodesThatPeopleHaveNamed)
     command("rename node bob rob"); // nobody works for BOB now
 }
 
+TEST_F(ProxyNodes, NobodyElseJoinsTheSession)
+{
+    FunctionMap functions = newClient;
+    functions.set(canUserId);
+    command("grant proxynode target=bob agent=ann");
+    NodeClient ann(server.connect());
+    EXPECT_EQ(ann.signOn({.name = "ANN", .functions = functions, .userId = "ANN"}), signOnAccepted);
+    EXPECT_NE(ann.proveBoth("secret", ""), 202);
+    ASSERT_EQ(begin(ann, "BOB"), 0);
+    EXPECT_EQ(ann.ask(VerbBuilder(VB_SignAsAdmin).set(vb::SignAsAdmin::adminName, "LOU")), nodeBadPassword);
+}
+
 TEST_F(ProxyNodes, NodesLearnWhomTheyMayWorkForAndWhereTheseListen)
 {
     NodeClient ann = enter({.name = "ANN"}), bob = enter({.name = "BOB"});
@@ -473,6 +485,7 @@ TEST_F(NodeRequests, TheRightsOfAnAdministratorNeedHisPassword)
         EXPECT_EQ(ann.ask(nodeQuery), nodeOk);
         EXPECT_EQ(ann.texts(vb::QryNodesResp::node), one.knows) << one.name;
     }
+    EXPECT_EQ(ann.ask(VerbBuilder(VB_QryNodes).set(vb::QryNodes::node, "an*")), nodeOk);
 }
 
 // An administrator with the same name as the node can sign on with either password.
