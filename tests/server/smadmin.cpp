@@ -195,4 +195,9 @@ TEST_F(AdminSessions, WhoEndsOneEndsItsCommand)
     begin(gone);
     gone.leave();
     EXPECT_TRUE(untilTrue([] { return smSessions().empty(); }));
+
+    AdminClient waits(server.connect(), asAdmin("JOE"), "joes"); // for rows that will not come for hours
+    EXPECT_TRUE(waits.give("SELECT a.colname FROM columns a, columns b, columns c WHERE a.colno+b.colno+c.colno<0"));
+    waits.leave();
+    EXPECT_TRUE(untilTrue([] { return smSessions().empty(); }));
 }

@@ -3,6 +3,7 @@
 
 #include "admin/admquery.h"
 #include "admin/sqlcatalog.h"
+#include "command/admchange.h"
 #include "command/admnames.h"
 #include "command/operands.h"
 #include "db/tm.h"
@@ -14,6 +15,7 @@
 #include "output/stream.h"
 #include "output/table.h"
 #include "platform/clock.h"
+#include "session/session.h"
 #include "sql/sql.h"
 #include "sql/sqldate.h"
 
@@ -153,6 +155,15 @@ static bool openNow(SqlQuery& query, tmTxnDesc* txn, const AdmSqlSession& sessio
     return query.open(txn, now, offset, administrator);
 }
 
+// The question whether a statement runs in vain. A client that has gone ends its session, and with it the output.
+static std::function<bool()> runsInVain(const admCmdDesc& cmd)
+{
+    return [out = cmd.out, sess = smFindSession(pkGetThreadContext().session)] {
+        if (sess && !sess->connection->hasPeer()) SmAbortSession(*sess, TermReason::severed);
+        return outStreamIsCancelled(*out);
+    };
+}
+
 // ---- SELECT --------------------------------------------------------------------------------------------------------
 
 // A SELECT that has found no row after this time ends and asks for confirmation, if the session wants that.
@@ -176,9 +187,9 @@ static AdmRc AdmSelect(admCmdDesc& cmd)
     std::uint64_t count = 0;
     const std::uint64_t begin = clockMonotonicNs();
     bool isTooLong = false;
-    query.cancelWhen([&] {
+    query.cancelWhen([&, isInVain = runsInVain(cmd)] {
         isTooLong = cmd.confirms && !count && clockMonotonicNs() - begin > patienceNs;
-        return isTooLong || outStreamIsCancelled(*cmd.out);
+        return isTooLong || isInVain();
     });
     tmTxn txn(HERE);
     if (!txn) return admReply(cmd, admNoMemory);
@@ -213,14 +224,10 @@ static AdmRc namedCursor(admCmdDesc& cmd, Cursor*& cursor)
 {
     std::string name;
     if (const AdmRc rc = admOperands(cmd, 1, {aPattern(name)})) return rc;
-    if (!admIsObjectName(name, longestName)) {
-        outTextf(cmd.out, ADM_INV_CURSOR_NAME, cmd.name, name);
-        return RC_SYNTAX;
-    }
+    if (!admIsObjectName(name, longestName)) return admRefuse(cmd, RC_SYNTAX, ADM_INV_CURSOR_NAME, name);
     cursor = findCursor(sessionOf(cmd), name);
     if (cursor) return RC_OK;
-    outTextf(cmd.out, ADM_CURSOR_NOT_DEFINED, cmd.name, name);
-    return RC_NOTFOUND;
+    return admRefuse(cmd, RC_NOTFOUND, ADM_CURSOR_NOT_DEFINED, name);
 }
 
 static AdmRc AdmDefineCursor(admCmdDesc& cmd)
@@ -228,19 +235,10 @@ static AdmRc AdmDefineCursor(admCmdDesc& cmd)
     AdmSqlSession& session = sessionOf(cmd);
     std::string name, statement;
     if (const AdmRc rc = admOperands(cmd, 1, {aPattern(name)}, {{"SQL", aText(statement, SIZE_MAX)}})) return rc;
-    if (!admIsObjectName(name, longestName)) {
-        outTextf(cmd.out, ADM_INV_CURSOR_NAME, cmd.name, name);
-        return RC_SYNTAX;
-    }
+    if (!admIsObjectName(name, longestName)) return admRefuse(cmd, RC_SYNTAX, ADM_INV_CURSOR_NAME, name);
     statement = convertEscapes(statement);
-    if (statement.empty()) {
-        outTextf(cmd.out, ADM_SQL_EXPR_REQ, cmd.name);
-        return RC_SYNTAX;
-    }
-    if (findCursor(session, name)) {
-        outTextf(cmd.out, ADM_CURSOR_ALREADY_DEFINED, cmd.name, name);
-        return RC_EXISTS;
-    }
+    if (statement.empty()) return admRefuse(cmd, RC_SYNTAX, ADM_SQL_EXPR_REQ);
+    if (findCursor(session, name)) return admRefuse(cmd, RC_EXISTS, ADM_CURSOR_ALREADY_DEFINED, name);
     Cursor& cursor = session.cursors.emplace_front(name, statement, session.settings);
     const bool isPrepared = cursor.query.prepare(statement);
     const AdmRc rc = report(cmd, cursor.query, statement);
@@ -253,14 +251,11 @@ static AdmRc AdmOpenCursor(admCmdDesc& cmd)
     AdmSqlSession& session = sessionOf(cmd);
     Cursor* cursor;
     if (const AdmRc rc = namedCursor(cmd, cursor)) return rc;
-    if (session.open) {
-        outTextf(cmd.out, ADM_CURSOR_ALREADY_OPEN, cmd.name, session.open->name);
-        return RC_EXISTS;
-    }
+    if (session.open) return admRefuse(cmd, RC_EXISTS, ADM_CURSOR_ALREADY_OPEN, session.open->name);
     cursor->txn = std::make_unique<tmTxn>(HERE);
     if (!*cursor->txn) return admReply(cmd, admNoMemory);
     session.open = cursor;
-    cursor->query.cancelWhen([out = cmd.out] { return outStreamIsCancelled(*out); });
+    cursor->query.cancelWhen(runsInVain(cmd));
     const bool isOpen = openNow(cursor->query, *cursor->txn, session, cmd.administrator);
     cursor->query.cancelWhen(nullptr);
     const AdmRc rc = report(cmd, cursor->query, cursor->statement);
@@ -274,12 +269,9 @@ static AdmRc AdmFetchNext(admCmdDesc& cmd)
     std::uint64_t count = 1;
     if (const AdmRc rc = admOperands(cmd, 0, {aNumber(count, 1, 1'000'000)})) return rc;
     Cursor* const cursor = session.open;
-    if (!cursor) {
-        outTextf(cmd.out, ADM_CURSOR_NOT_OPEN, cmd.name);
-        return RC_NOTFOUND;
-    }
+    if (!cursor) return admRefuse(cmd, RC_NOTFOUND, ADM_CURSOR_NOT_OPEN);
     if (cursor->isAtEnd) return RC_NOTFOUND;
-    cursor->query.cancelWhen([out = cmd.out] { return outStreamIsCancelled(*out); });
+    cursor->query.cancelWhen(runsInVain(cmd));
     cursor->isAtEnd = !showRows(cmd, session, cursor->query, count, cursor->rowsFetched);
     cursor->query.cancelWhen(nullptr);
     return report(cmd, cursor->query, cursor->statement, true);
@@ -289,10 +281,7 @@ static AdmRc AdmCloseCursor(admCmdDesc& cmd)
 {
     if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
     AdmSqlSession& session = sessionOf(cmd);
-    if (!session.open) {
-        outTextf(cmd.out, ADM_CURSOR_NOT_OPEN, cmd.name);
-        return RC_NOTFOUND;
-    }
+    if (!session.open) return admRefuse(cmd, RC_NOTFOUND, ADM_CURSOR_NOT_OPEN);
     closeCursor(session);
     return RC_OK;
 }
@@ -402,8 +391,7 @@ static AdmRc setWord(admCmdDesc& cmd, To& to, std::initializer_list<AdmWord<T>> 
     std::string typed;
     if (const AdmRc rc = admOperands(cmd, 1, {aText(typed, SIZE_MAX)})) return rc;
     if (aWord<T>(to, words)(typed)) return RC_OK;
-    outTextf(cmd.out, refusal, cmd.name, typed);
-    return RC_SYNTAX;
+    return admRefuse(cmd, RC_SYNTAX, refusal, typed);
 }
 
 static AdmRc AdmSetSqlDateFormat(admCmdDesc& cmd)
