@@ -243,7 +243,9 @@ void ClientSession::prove(const std::string& password)
     if (answer.code() == VB_AuthResult && verdict == AuthVerdict::expired)
         throw Failure("The password of node " + node + " has expired: UPDATE NODE gives it a new one.");
     if (answer.code() != VB_AuthResult || verdict != AuthVerdict::accepted)
-        throw Failure("The password of node " + node + " is wrong.");
+        throw Failure(isServer ? "The server does not let node " + node + " in at " + place +
+                                     ", though its password is right: QUERY ACTLOG shows why."
+                               : "The password of node " + node + " is wrong.");
     if (!isServer)
         throw Failure("What answers at " + place + " does not know the node's password: it is not its server.");
 }

@@ -12,7 +12,8 @@ start=("$build/korbserver" -r "$here/registry" -k test)
 "${start[@]}" INSTALL "PATH=$here/server" >"$here/said" 2>&1
 printf '%s\n' "TCPPORT $port" "SSLTCPPORT $((port + 1))" "SHMPORT $((port + 1))" >>"$here/server/zoruzev.opt"
 "${start[@]}" FORMAT 1 log.vol=33 1 db.vol=33 >"$here/said" 2>&1
-printf '%s\n' 'DEFINE VOLUME BACKUPPOOL b.vol FORMATSIZE=64' 'UPDATE STGPOOL BACKUPPOOL MAXSIZE=4M' 'REGISTER NODE ANN secretword' >"$here/commands"
+printf '%s\n' 'DEFINE VOLUME BACKUPPOOL b.vol FORMATSIZE=64' 'UPDATE STGPOOL BACKUPPOOL MAXSIZE=4M' 'REGISTER NODE ANN secretword' \
+    'REGISTER NODE BEN secretword SESSIONINIT=SERVERONLY HLADDRESS=localhost LLADDRESS=1' >"$here/commands"
 "${start[@]}" RUNFILE "$here/commands" >"$here/said" 2>&1
 "${start[@]}" SERVICE >"$here/said" 2>&1 &
 server=$!
@@ -32,7 +33,7 @@ export KORB_PASSWORD=secretword
 runs() {
     local wanted=$1 code=0
     shift
-    (cd "$here/client" && "${as_user[@]}" ./korb-backup "localhost:$port" ANN "$@") >"$here/said" 2>&1 || code=$?
+    (cd "$here/client" && "${as_user[@]}" ./korb-backup "localhost:$port" "${node:-ANN}" "$@") >"$here/said" 2>&1 || code=$?
     [ $code = "$wanted" ] || fail "exit code $code of korb-backup $*"
 }
 says() { grep -q -- "$1" "$here/said" || fail "it does not say $1"; }
@@ -124,4 +125,6 @@ says 'not trusted'
 KORB_CERTIFICATE=cert.arm runs 1 "$folder" "$here/client/back"
 KORB_PASSWORD=wrong runs 1 "$folder" "$here/client/back"
 says 'password'
+node=BEN runs 1 "$folder"
+says 'its password is right'
 echo "The client works."
