@@ -67,10 +67,11 @@ public:
     {
         EventQuestion question;
         question.domains = question.schedules = EncodePattern("*");
-        question.begin = csGetSettings().eventsDeletedBefore;
         question.end = LocalDate();
         question.end.hour = 23;
         question.end.minute = question.end.second = 59;
+        question.begin = AddDays(question.end, -int{csGetSettings().eventDays});
+        question.begin.hour = question.begin.minute = question.begin.second = 0;
         walk.emplace(txn, question);
         return sqlOk;
     }
