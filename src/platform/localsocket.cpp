@@ -87,24 +87,22 @@ int Socket::listenLocal(const std::string& name, LocalAccess access)
     return 0;
 }
 
-static bool limitWaits(int socket, int option, std::uint32_t milliseconds)
+static int limitWaits(int socket, int option, std::uint32_t milliseconds)
 {
     const timeval limit{milliseconds / 1000, static_cast<suseconds_t>(milliseconds % 1000 * 1000)};
-    return setsockopt(socket, SOL_SOCKET, option, &limit, sizeof limit) == 0;
+    return setsockopt(socket, SOL_SOCKET, option, &limit, sizeof limit) == 0 ? 0 : errno;
 }
 
-int Socket::setReceiveTimeout(std::uint32_t milliseconds)
-{
-    return limitWaits(handle, SO_RCVTIMEO, milliseconds) ? 0 : errno;
-}
+int Socket::setReceiveTimeout(std::uint32_t milliseconds) { return limitWaits(handle, SO_RCVTIMEO, milliseconds); }
+int Socket::setSendTimeout(std::uint32_t milliseconds) { return limitWaits(handle, SO_SNDTIMEO, milliseconds); }
 
 int socketConnectLocal(const std::string& name, std::uint32_t milliseconds, Socket& connection)
 {
     const LocalAddress address(name);
     if (!address.fits) return ENAMETOOLONG;
     Socket made(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
-    if (!made.isOpen() || !limitWaits(made.handle, SO_SNDTIMEO, milliseconds) ||
-        connect(made.handle, address.get(), address.size) != 0 || !limitWaits(made.handle, SO_SNDTIMEO, 0))
+    if (!made.isOpen() || limitWaits(made.handle, SO_SNDTIMEO, milliseconds) ||
+        connect(made.handle, address.get(), address.size) != 0 || limitWaits(made.handle, SO_SNDTIMEO, 0))
         return errno == EAGAIN ? ETIMEDOUT : errno;
     connection = std::move(made);
     return 0;

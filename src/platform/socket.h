@@ -46,6 +46,7 @@ public:
     bool isLeft() const; // the other side has closed the connection, or it is broken
 
     [[nodiscard]] int setReceiveTimeout(std::uint32_t milliseconds); // receive() then fails with EAGAIN; 0: no limit
+    [[nodiscard]] int setSendTimeout(std::uint32_t milliseconds);    // the same for send()
     [[nodiscard]] int setNoDelay();
     // Lets the system check a silent connection from time to time.
     [[nodiscard]] int setKeepAlive(int silentSeconds);

@@ -182,6 +182,7 @@ static std::shared_ptr<Socket> OpenSubAgentSession()
     const auto opened = std::make_shared<Socket>();
     int error = socketConnect(host, port, commTimeoutMilliseconds(), *opened);
     if (!error) error = opened->setReceiveTimeout(commTimeoutMilliseconds());
+    if (!error) error = opened->setSendTimeout(commTimeoutMilliseconds());
     if (error) {
         TRACE(SESSION, "Connect to SNMP subagent at %s lladdr %s failed, rc=%d", host.c_str(), port.c_str(), error);
         outMsgf(SNMP_SESSION_OPEN_FAILURE);
@@ -203,6 +204,7 @@ bool SnmpInfo::Register()
     failedTraps = 0;
     isRegistered = true;
     TRACE(SESSION, "Succesful registation index is %u", index.load());
+    (void)SNMPportreq();
     return true;
 }
 
@@ -249,10 +251,7 @@ bool SnmpInfo::RetrySubAgent()
     constexpr int rounds = 10;
     for (int i = 0; i < rounds && rest(heartbeatNs()); i++) {
         DeRegister();
-        if (Register()) {
-            (void)SNMPportreq();
-            return true;
-        }
+        if (Register()) return true;
         outMsgf(SNMP_REGISTRATION_FAIL_RETRY);
     }
     return false;
@@ -276,9 +275,7 @@ void SnmpInfo::keepAlive()
 void SnmpInfo::run()
 {
     bool isKnown = Register();
-    if (isKnown) {
-        (void)SNMPportreq();
-    } else {
+    if (!isKnown) {
         outMsgf(SNMP_REGISTRATION_FAIL);
         isKnown = RetrySubAgent();
     }

@@ -6,6 +6,7 @@
 #include "messages/server.h"
 #include "platform/pointcontrol.h"
 #include "platform/socket.h"
+#include "platform/thread.h"
 #include "support/server.h"
 
 namespace
@@ -57,6 +58,7 @@ public:
 
     static constexpr std::uint32_t index = 42;
     int port = 0;
+    std::atomic<bool> hangs{false};
 
 private:
     bool take(std::span<std::byte> to)
@@ -67,6 +69,7 @@ private:
     }
     bool serve()
     {
+        while (hangs && !isEnding) threadSleep(10);
         Received one{.bytes = std::vector<std::byte>(28)};
         if (!take(one.bytes)) return false;
         one.type = be32(&one.bytes[8]);
@@ -147,6 +150,20 @@ TEST(Snmp, TheSubagentKnowsTheServerAndGetsItsEvents)
 
     server.halt();
     EXPECT_TRUE(subagent.gets(deregistration));
+}
+
+TEST(Snmp, ASubagentThatHangsIsGivenUp)
+{
+    constexpr int many = 100'000;
+    Subagent subagent;
+    TestServer server("COMMMETHOD SNMP\nCOMMMETHOD DEFAULT\nCOMMTIMEOUT 1\nSNMPSUBAGENTPORT " +
+                      std::to_string(subagent.port) + "\n");
+    ASSERT_TRUE(server.says(SNMP_CONNECTED_TO_SUBAGENT));
+    subagent.hangs = true;
+    int traps = 0;
+    while (traps < many && run("show snmptrap") == RC_OK) traps++;
+    EXPECT_LT(traps, many);
+    EXPECT_TRUE(server.says(SNMP_SEND_FAILURE));
 }
 
 TEST(Snmp, ALostSubagentIsFoundAgain)
