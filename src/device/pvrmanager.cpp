@@ -118,7 +118,7 @@ template <typename Is> static std::vector<Claim> claimAll(Is is)
     std::vector<Claim> claimed;
     const Locked lock(mutex);
     for (const LentPointer& one : all)
-        if (!one->isBusy && is(*one)) claimed.push_back(Claim(one));
+        if (is(*one) && !one->isBusy) claimed.push_back(Claim(one));
     return claimed;
 }
 
@@ -626,9 +626,9 @@ void pvrFreeSharedLibDrives(const std::string& library, const std::string& clien
         waits = false;
         for (Claim& one : claimAll([&](const Lent& one) {
                  if (one.client != client || one.devClass->library != library || one.seenNs >= sinceNs) return false;
-                 const bool isNew = one.seenNs + onItsWayNs > clockMonotonicNs();
-                 waits |= isNew;
-                 return !isNew;
+                 const bool isLater = one.isBusy || one.seenNs + onItsWayNs > clockMonotonicNs();
+                 waits |= isLater;
+                 return !isLater;
              }))
             recover(one);
         if (waits && pkDelayThread(pauseMs)) return;
@@ -673,8 +673,7 @@ void PvrMgrMpPoll()
                          one->client, static_cast<int>(timeout * 60));
         recover(one);
     }
-    for (Claim& one : claimAll([](const Lent& one) { return static_cast<bool>(one.drive); }))
-        if (isOwnerCleared(*one)) recover(one);
+    for (Claim& one : claimAll(isOwnerCleared)) recover(one);
 }
 
 bool pvrConfirmDriveOwner(const std::string& library, const std::string& drive, const std::string& client)

@@ -53,6 +53,7 @@ void shareWakePolling();
 // Agrees with the manager on this server's mount points and volumes. On false, this is retried later.
 bool ShareInitializeSharedLibrary(const Library& library);
 bool shareIsReady(const std::string& library);
+bool shareIsAway(const std::string& library);          // the next agreement frees what is not confirmed in it
 void shareNoteManagerLost(const std::string& library); // both sides have to agree anew before the next mount
 void shareSynchronizeSoon(const std::string& library); // agrees with the manager anew
 

@@ -50,7 +50,7 @@ ShareMountPoint::ShareMountPoint(const Library& library, const DevClassPointer& 
 
 ShareMountPoint::~ShareMountPoint()
 {
-    if (isLost || !shareIsReady(library.name)) return;
+    if (isLost || shareIsAway(library.name)) return;
     ShareManager manager(library);
     if (manager) (void)smReleaseMountPoint(*manager, devClass, token);
 }
@@ -243,7 +243,7 @@ static bool tellClosed(const Library& library, ShareMountPoint& mountPoint, cons
     if (mountPoint.isLost) return false;
     if (closeAtManager(library, mountPoint, drive, how)) return true;
     mountPoint.isLost = true;
-    shareNoteManagerLost(library.name);
+    shareSynchronizeSoon(library.name);
     return false;
 }
 

@@ -27,6 +27,12 @@ bool shareIsReady(const std::string& library)
     return states[library].isReady;
 }
 
+bool shareIsAway(const std::string& library)
+{
+    const Locked lock(mutex);
+    return !states[library].isReady && !states[library].isBeginning;
+}
+
 void shareNoteManagerLost(const std::string& library)
 {
     const Locked lock(mutex);
@@ -127,12 +133,9 @@ bool ShareInitializeSharedLibrary(const Library& library)
 
 static void poll(const Library& library)
 {
-    if (shareIsReady(library.name)) {
-        ShareManager manager(library);
-        if (manager && !confirmAll(*manager, library.name)) shareNoteManagerLost(library.name);
-    } else {
-        (void)ShareInitializeSharedLibrary(library);
-    }
+    if (!ShareInitializeSharedLibrary(library)) return;
+    ShareManager manager(library);
+    if (manager && !confirmAll(*manager, library.name)) shareNoteManagerLost(library.name);
 }
 
 static void giveUpOldOnes()
