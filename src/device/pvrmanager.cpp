@@ -263,11 +263,8 @@ MmsRc pvrTakeBackVolume(const std::string& library, const std::string& volume)
 {
     const auto isIt = [&](const Lent& one) { return holds(one, library, volume); };
     if (takeBackForgotten(isIt)) return mmsOk;
-    {
-        Claim one = claimFirst([&](const Lent& other) { return isIt(other) && other.isIdle; });
-        if (one) takeBack(one);
-        if (one) return mmsOk;
-    }
+    if (Claim one = claimFirst([&](const Lent& other) { return isIt(other) && other.isIdle; }))
+        return takeBack(one), mmsOk;
     const Locked lock(mutex);
     return find(isIt) ? mmsVolumeInUse : mmsVolumeIsNotThere;
 }
@@ -491,6 +488,16 @@ static LentPointer split(Lent& one, const LibShareClose& close)
     return idle;
 }
 
+// Dismounts a volume whose client has closed the drive.
+static void dismount(const LentPointer& idle, bool waits)
+{
+    const auto work = [idle] {
+        Claim own = claimNext([&idle](const Lent& one) { return &one == idle.get(); });
+        if (own) recover(own, true); // else another thread is taking the volume back
+    };
+    waits ? work() : MmsDoLater(work);
+}
+
 int pvrMgrCloseVol(const std::string& client, const LibShareClose& close, std::uint32_t& token)
 {
     const auto isIt = [&](const Lent& other) {
@@ -507,18 +514,7 @@ int pvrMgrCloseVol(const std::string& client, const LibShareClose& close, std::u
         one.remove();
     else
         one->mountPoint.tellVolume({}, PvrMode::read);
-    if (!leaves) return pvrMgrOk;
-    const auto dismount = [idle] {
-        Claim own = [&] {
-            const Locked lock(mutex);
-            return Claim(idle);
-        }();
-        if (own) recover(own, true); // else another thread is taking the volume back
-    };
-    if (close.waits)
-        dismount();
-    else
-        MmsDoLater(dismount);
+    if (leaves) dismount(idle, close.waits);
     return pvrMgrOk;
 }
 
@@ -531,17 +527,7 @@ int pvrDismountSharedIdleVol(const std::string& client, const std::string& volum
     }
     if (!found) return pvrMgrNotFound;
     if (!found->isIdle) return pvrMgrRefused;
-    const auto dismount = [found] {
-        Claim own = [&] {
-            const Locked lock(mutex);
-            return Claim(found);
-        }();
-        if (own) recover(own, true); // the client has closed the drive
-    };
-    if (waits)
-        dismount();
-    else
-        MmsDoLater(dismount);
+    dismount(found, waits);
     return pvrMgrOk;
 }
 
@@ -687,13 +673,13 @@ bool pvrConfirmDriveOwner(const std::string& library, const std::string& drive, 
     return found != nullptr;
 }
 
-std::vector<PvrLentVolume> pvrListLentVolumes()
+std::vector<MmsMounted> pvrListLentVolumes()
 {
-    std::vector<PvrLentVolume> volumes;
+    std::vector<MmsMounted> volumes;
     const Locked lock(mutex);
     for (const LentPointer& one : all)
         if (!one->volume.empty() && !one->mountPoint)
-            volumes.push_back({one->devClass, one->volume, one->writes, one->isIdle});
+            volumes.push_back({one->devClass, one->volume, one->writes, one->isIdle ? MmsUse::idle : MmsUse::inUse});
     return volumes;
 }
 

@@ -62,12 +62,7 @@ bool pvrConfirmDriveOwner(const std::string& library, const std::string& drive, 
 [[nodiscard]] MmsRc pvrTakeBackVolume(const std::string& library, const std::string& volume);
 bool pvrTakeBackDrive(const std::string& library, DeviceType type); // a drive with an idle volume; type none: any drive
 
-struct PvrLentVolume { // a volume in a client's drive, without a mount point
-    DevClassPointer devClass{};
-    std::string volume{};
-    bool writes = false, isIdle = false;
-};
-std::vector<PvrLentVolume> pvrListLentVolumes();
+std::vector<struct MmsMounted> pvrListLentVolumes(); // those without a mount point
 
 void PvrMgrMpPoll(); // called periodically: takes back unconfirmed mount points, and volumes idle for long enough
 void pvrMgrResume(); // at the start: notes which clients may be using drives

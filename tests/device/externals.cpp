@@ -2,11 +2,15 @@
 #include <filesystem>
 #include <fstream>
 
+#include <sys/stat.h>
+
 #include "device/pvrblock.h"
 #include "device/scsi/tapedrive.h"
 #include "device/tape/tapelabel.h"
 #include "kernel/bytes.h"
+#include "kernel/pkthread.h"
 #include "messages/device.h"
+#include "process/process.h"
 #include "support/storagetest.h"
 #include "support/virtuallibrary.h"
 
@@ -32,9 +36,9 @@ struct Externals : StorageTest {
         server.forget();
     }
 
-    void addScratch(const std::string& slot, const std::string& volume) const
+    void addScratch(const std::string& slot, const std::string& volume, int megabytes = 20) const
     {
-        library.add(slot, volume);
+        library.add(slot, volume, "megabytes " + std::to_string(megabytes));
         std::ofstream(library.folder / "scratch", std::ios::app) << volume << "\n";
     }
     void writeAsOther(const std::string& volume) const // as another server, in the second drive
@@ -95,6 +99,38 @@ TEST_F(Externals, BringVolumesAndTakeThemBack)
     EXPECT_EQ(read("scratch"), (Lines{"VOL001L5"}));
     EXPECT_EQ(library.barcodeIn("drive0"), "");
     EXPECT_EQ(server.troubles(), "");
+}
+
+TEST_F(Externals, GetIdleVolumesBackBeforeTheNextMount)
+{
+    run("UPDATE DEVCLASS TAPES MOUNTLIMIT=1");
+    run("UPDATE STGPOOL COPIES CRCDATA=YES");
+    library.add("drive1", "OTHER1L5");
+    addScratch("slot0", "VOL003L5", 2);
+    addScratch("slot1", "VOL001L5", 2);
+    addScratch("slot2", "VOL002L5", 2);
+    storeFile(3 << 20);
+    copyAll();
+    for (const char* const volume : {"VOL001L5", "VOL002L5", "VOL003L5"}) audit(volume);
+}
+
+TEST_F(Externals, TakeBackAVolumeThatComesAfterACancel)
+{
+    const std::string scratch = library.folder / "scratch";
+    library.add("slot0", "VOL001L5");
+    ASSERT_EQ(mkfifo(scratch.c_str(), 0600), 0);
+    run("BACKUP STGPOOL BACKUPPOOL COPIES");
+    procInfo process;
+    ASSERT_TRUE(procNextInfo(1, process));
+    {
+        std::ofstream choice(scratch); // for which the manager waits
+        run("CANCEL PROCESS " + std::to_string(process.number));
+        (void)pkDelayThread(1000);
+        std::filesystem::remove(scratch);
+        choice << "VOL001L5\n";
+    }
+    EXPECT_TRUE(untilTrue([&] { return read("scratch") == Lines{"VOL001L5"}; }));
+    EXPECT_EQ(library.barcodeIn("slot0"), "VOL001L5");
 }
 
 TEST_F(Externals, AreNotBelievedBlindly)

@@ -106,6 +106,15 @@ TEST_F(SharedLibrary, GivesMountPointsBackWhileOthersLookForTheirs)
     for (std::thread& other : others) other.join();
 }
 
+TEST_F(SharedLibrary, GoesFromTapeToTapeInOneDrive)
+{
+    definePool();
+    manager.run("update drive robot d1 online=no");
+    run("update devclass tapes mountretention=0");
+    EXPECT_EQ(store(1, 12 << 20), bfOk);
+    EXPECT_EQ(countSound(1), 12U << 20);
+}
+
 TEST_F(SharedLibrary, OutlivesItsManager)
 {
     definePool();

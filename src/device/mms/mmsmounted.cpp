@@ -59,47 +59,44 @@ static void dismount(const MountedPointer& one) REQUIRES(mutex)
     changed.broadcast();
 }
 
-static bool isMounted(const MountedPointer& one) REQUIRES(mutex)
+static MountedPointer find(const std::string& library, const std::string& volume) REQUIRES(mutex)
 {
-    return std::find(mounted.begin(), mounted.end(), one) != mounted.end();
+    for (const MountedPointer& one : mounted)
+        if (one->volume == volume && one->devClass->library == library) return one;
+    return nullptr;
 }
 
 static bool isIdle(const Mounted& one) { return !one.isMoving && !one.users; }
+static bool isLeaving(const Mounted& one) { return one.isMoving && !one.users; }
 static bool canLeave(const Mounted& one) { return isIdle(one) && !pvrIsKept(*one.devClass, one.volume); }
-
-// Whether the library's external manager wants each drive back at the latest a minute after its use.
-static bool managerWantsDriveBack(const std::string& name)
-{
-    const LibraryPointer library = MmsFindLibDesc(name);
-    return library && library->type == LibraryType::external && !library->obeysMountRetention.value_or(1);
-}
 
 // The minutes that the volume stays after its use. The class and the drive may have been changed since the mount.
 static std::uint32_t retentionOf(const Mounted& one)
 {
-    const DevClassPointer devClass = pvrFindDevClass(one.devClass->id);
-    DriveView view;
+    static constexpr std::uint32_t forSession = 60, forExternalManager = 1;
     const Drive& drive = one.drive.definition();
-    const bool isOnline = MmsFindDriveDesc(drive.library, drive.name, view) && view.drive->isOnline;
-    static constexpr std::uint32_t forSession = 60;
+    const DevClassPointer devClass = pvrFindDevClass(one.devClass->id);
+    const LibraryPointer library = MmsFindLibDesc(drive.library);
+    DriveView view;
+    const bool isUsable =
+        MmsFindDriveDesc(drive.library, drive.name, view) && view.drive->isOnline && view.health == DriveHealth::works;
+    if (!one.staysAfterUse || !isUsable || !devClass) return 0;
     const std::uint32_t least = one.session && !one.session->expired() ? forSession : 0;
-    const std::uint32_t minutes =
-        one.staysAfterUse && isOnline && devClass ? std::max(devClass->mountRetentionMinutes, least) : 0;
-    return managerWantsDriveBack(drive.library) ? std::min(minutes, 1u) : minutes;
+    const bool isLimited =
+        library && library->type == LibraryType::external && !library->obeysMountRetention.value_or(1);
+    return std::min(std::max(devClass->mountRetentionMinutes, least), isLimited ? forExternalManager : UINT32_MAX);
 }
 
-// Tells the library manager that the volume is idle. True: the mutex was released meanwhile.
+// Tells the library manager that the volume is idle, or dismounts it if it does not stay: the user's next volume needs
+// the mount point. True: the mutex was released meanwhile.
 static bool rest(const MountedPointer& one) REQUIRES(mutex)
 {
     const LibraryPointer library = MmsFindLibDesc(one->devClass->library);
     const auto tell = library ? MmsTypeOf(library->type).rest : nullptr;
-    if (!tell || !canLeave(*one) || one->isResting || !one->drive.works() || one->neededUntilNs > clockMonotonicNs())
-        return false;
-    const std::uint32_t retention = retentionOf(*one);
-    if (!retention) return false;
+    if (!tell || !canLeave(*one) || one->isResting || one->neededUntilNs > clockMonotonicNs()) return false;
     one->isMoving = true;
     bool isTold = false;
-    {
+    if (const std::uint32_t retention = retentionOf(*one)) {
         const Unlocked unlocked(mutex);
         isTold = tell(one->drive, one->volume, retention);
     }
@@ -129,7 +126,7 @@ static std::uint64_t dismountUnused() REQUIRES(mutex)
             next = std::min(next, leavesAt);
             continue;
         }
-        if (const std::uint32_t minutes = one->drive.works() ? retentionOf(*one) : 0) {
+        if (const std::uint32_t minutes = retentionOf(*one)) {
             const Unlocked unlocked(mutex);
             outMsgf(OPER_IDLE_DISMOUNT, one->volume, static_cast<int>(minutes));
         }
@@ -194,23 +191,19 @@ static int serveLater()
 MmsRc MmsDismountIdleVolume(const std::string& library, const std::string& volume)
 {
     const Locked lock(mutex);
-    for (const MountedPointer& one : mounted) {
-        if (one->volume != volume || one->devClass->library != library) continue;
+    if (const MountedPointer one = find(library, volume)) {
+        while (isLeaving(*one) && find(library, volume) == one) changed.wait(mutex);
         if (one->users) return mmsVolumeInUse;
-        const MountedPointer found = one;
-        while (isMounted(found) && found->isMoving && !found->users) changed.wait(mutex);
-        if (!isMounted(found)) return mmsOk;
-        if (found->users) return mmsVolumeInUse;
-        dismount(found);
+        if (!one->isMoving) dismount(one);
         return mmsOk;
     }
     const Unlocked unlocked(mutex);
     return pvrTakeBackVolume(library, volume);
 }
 
-bool MmsFreeIdleDrive(const std::string& library, DeviceType type)
+// The volume that has been idle longest.
+static MountedPointer findIdle(const std::string& library, DeviceType type) REQUIRES(mutex)
 {
-    const Locked lock(mutex);
     const std::uint64_t now = clockMonotonicNs();
     MountedPointer oldest;
     for (const MountedPointer& one : mounted)
@@ -218,9 +211,31 @@ bool MmsFreeIdleDrive(const std::string& library, DeviceType type)
             (type == DeviceType::none || one->devClass->type == type) &&
             (!oldest || one->idleSinceNs < oldest->idleSinceNs))
             oldest = one;
-    if (oldest) dismount(oldest);
-    const Unlocked unlocked(mutex);
-    return oldest || pvrTakeBackDrive(library, type);
+    return oldest;
+}
+
+bool MmsFreeIdleDrive(const std::string& library, DeviceType type)
+{
+    {
+        const Locked lock(mutex);
+        if (const MountedPointer idle = findIdle(library, type)) return dismount(idle), true;
+    }
+    return pvrTakeBackDrive(library, type);
+}
+
+void MmsMakeRoom(const DevClass& devClass)
+{
+    const auto isThere = [&](const MountedPointer& one) { return one->devClass->library == devClass.library; };
+    const Locked lock(mutex);
+    while (std::count_if(mounted.begin(), mounted.end(), isThere) > devClass.mountLimit) {
+        if (const MountedPointer idle = findIdle(devClass.library, DeviceType::none))
+            dismount(idle);
+        else if (std::any_of(mounted.begin(), mounted.end(),
+                             [&](auto& one) { return isThere(one) && isLeaving(*one); }))
+            changed.wait(mutex);
+        else
+            return; // another class uses the others
+    }
 }
 
 // ---- Using ---------------------------------------------------------------------------------------------------------
@@ -251,17 +266,11 @@ static bool isStillThere(const Mounted& one)
 static MountedPointer findOrAdd(const MmsMount& mount) REQUIRES(mutex)
 {
     static constexpr std::uint32_t lookAgainMs = 500;
-    const auto isIt = [&](const MountedPointer& one) {
-        return !mount.volume.empty() && one->volume == mount.volume &&
-               one->devClass->library == mount.devClass->library;
-    };
-    for (;;) {
-        const auto found = std::find_if(mounted.begin(), mounted.end(), isIt);
-        if (found == mounted.end()) break;
-        if (!(*found)->isMoving) {
-            (*found)->users++;
-            (*found)->isMoving = std::exchange((*found)->isResting, false);
-            return *found;
+    while (const MountedPointer found = mount.volume.empty() ? nullptr : find(mount.devClass->library, mount.volume)) {
+        if (!found->isMoving) {
+            found->users++;
+            found->isMoving = std::exchange(found->isResting, false);
+            return found;
         }
         (void)changed.waitFor(mutex, lookAgainMs);
         const Unlocked unlocked(mutex);
@@ -322,32 +331,26 @@ MmsRc MmsUseVolume(MmsMount& mount, bool staysAfterUse, std::shared_ptr<MmsDrive
 
 std::vector<MmsMounted> MmsListMounted()
 {
-    std::vector<MmsMounted> all;
+    std::vector<MmsMounted> all = pvrListLentVolumes();
     const Locked lock(mutex);
     for (const MountedPointer& one : mounted)
-        if (!one->volume.empty()) all.push_back({one->devClass, one->volume, one->writes, isIdle(*one)});
+        if (!one->users)
+            all.push_back({one->devClass, one->volume, one->writes, one->isMoving ? MmsUse::leaving : MmsUse::idle});
     return all;
-}
-
-static MountedPointer findMounted(const std::string& library, const std::string& volume) REQUIRES(mutex)
-{
-    for (const MountedPointer& one : mounted)
-        if (!one->isMoving && one->volume == volume && one->devClass->library == library) return one;
-    return nullptr;
 }
 
 std::string MmsDeviceOf(const std::string& library, const std::string& volume)
 {
     const Locked lock(mutex);
-    const MountedPointer one = findMounted(library, volume);
-    return one ? one->drive.device() : std::string();
+    const MountedPointer one = find(library, volume);
+    return one && !one->isMoving ? one->drive.device() : std::string();
 }
 
 std::uint64_t MmsMountOf(const std::string& library, const std::string& volume)
 {
     const Locked lock(mutex);
-    const MountedPointer one = findMounted(library, volume);
-    return one ? one->number : 0;
+    const MountedPointer one = find(library, volume);
+    return one && !one->isMoving ? one->number : 0;
 }
 
 // ---- Start and halt ------------------------------------------------------------------------------------------------

@@ -13,12 +13,14 @@
 // longer if `staysAfterUse` is false.
 [[nodiscard]] MmsRc MmsUseVolume(MmsMount& mount, bool staysAfterUse, std::shared_ptr<MmsDrive>& drive);
 
+enum class MmsUse { inUse, idle, leaving };
 struct MmsMounted {
     DevClassPointer devClass{};
     std::string volume{};
-    bool writes = false, isIdle = false;
+    bool writes = false;
+    MmsUse use = MmsUse::inUse;
 };
-std::vector<MmsMounted> MmsListMounted();
+std::vector<MmsMounted> MmsListMounted(); // those that have no mount point
 
 // The device of the drive that has the volume; empty: no drive has it.
 std::string MmsDeviceOf(const std::string& library, const std::string& volume);
@@ -29,6 +31,8 @@ std::uint64_t MmsMountOf(const std::string& library, const std::string& volume);
 [[nodiscard]] MmsRc MmsDismountIdleVolume(const std::string& library, const std::string& volume);
 // Frees a drive of this type (`none`: of any) by dismounting an idle volume.
 bool MmsFreeIdleDrive(const std::string& library, DeviceType type);
+// For a volume that is about to be mounted: dismounts idle ones while the library has more than the class's MOUNTLIMIT.
+void MmsMakeRoom(const DevClass& devClass);
 
 // Has the work done by another thread, for callers that must not wait.
 void MmsDoLater(std::function<void()> work);

@@ -42,12 +42,6 @@ using Key = std::pair<std::string, std::string>; // library and volume
 static pkMutex mutex("volumes in external libraries");
 static std::map<Key, Mounted> mounted GUARDED_BY(mutex);
 
-static void keep(const Key& key, std::unique_ptr<ExtManager> manager)
-{
-    const Locked lock(mutex);
-    mounted[key].manager = std::move(manager);
-}
-
 static Mounted takeBack(const Key& key)
 {
     const Locked lock(mutex);
@@ -60,9 +54,8 @@ static bool ExtMarkForRelease(const Key& key) // false: the volume is in no driv
 {
     const Locked lock(mutex);
     const auto at = mounted.find(key);
-    if (at == mounted.end()) return false;
-    at->second.isGivenUp = true;
-    return true;
+    if (at != mounted.end()) at->second.isGivenUp = true;
+    return at != mounted.end();
 }
 
 // ---- Mounting ------------------------------------------------------------------------------------------------------
@@ -103,8 +96,10 @@ static MmsRc awaitReady(const Mounting& one)
 
 static MmsRc adopt(const Mounting& one, const std::string& device)
 {
-    DriveView view;
-    if (MmsFindDriveDesc(one.library.name, device, view)) return mmsDriveInUse;
+    static constexpr std::uint32_t pauseMs = 100, mostPauses = 100;
+    DriveView view; // of the last mount there, whose dismount may just be ending
+    for (std::uint32_t i = 0; MmsFindDriveDesc(one.library.name, device, view); i++)
+        if (i == mostPauses || pkDelayThread(pauseMs)) return mmsDriveInUse;
     Drive drive{one.library.name, device};
     drive.deviceType = static_cast<std::uint32_t>(one.mount.devClass->type);
     one.drive.adopt(std::move(drive), device);
@@ -113,6 +108,7 @@ static MmsRc adopt(const Mounting& one, const std::string& device)
 
 static MmsRc checkVolume(const Mounting& one)
 {
+    if (tmIsUnwanted()) return mmsCancelled;
     if (one.isScratch() && MmsIsVolumeUsed(one.volume)) {
         outMountMsgf(SCRATCH_REJECT_LIBRARY, one.volume, one.library.name);
         return mmsTold;
@@ -159,13 +155,16 @@ static MmsRc mountVolume(const Library& library, MmsMount& mount, MmsDrive& driv
     if (one.isScratch() && !mount.writes) return mmsFailed;
     if (!one.isScratch() && !reservation.obtainFor("MOUNT REQUEST", library.name, mount.volume, MmsVolumeUse::mount))
         return mmsFailed;
+    MmsMakeRoom(*mount.devClass);
+    if (tmIsUnwanted()) return mmsCancelled;
     if (const MmsRc rc = ExtManager::start(library.name, one.manager)) return rc;
     if (const MmsRc rc = one.isScratch() ? mountAny(one) : mountOne(one)) return rc;
     if (one.isScratch()) (void)reservation.obtain(library.name, one.volume, MmsVolumeUse::mount);
     reservation.keep();
-    keep({library.name, one.volume}, std::move(one.manager));
     mount.volume = one.volume;
     outMountMsgf(MOUNT_COMPLETE_DRIVE, type->name, one.volume, drive.device());
+    const Locked lock(mutex);
+    mounted[{library.name, one.volume}].manager = std::move(one.manager);
     return mmsOk;
 }
 
@@ -183,10 +182,8 @@ static void dismountVolume(MmsDrive& drive, const std::string& volume)
     const PvrTypeRow* const row = drive.type();
     const char* const type = row ? row->name : "?";
     Mounted one = takeBack({library, volume});
-    if (one.manager && !one.manager->dismount(volume))
-        outMountMsgf(MMS_VOLUME_DISMOUNTED, type, volume, drive.device(), library);
-    else
-        outMountMsgf(MMS_DISMOUNT_FAILED, type, volume, drive.device(), library);
+    const bool isOut = one.manager && !one.manager->dismount(volume);
+    outMountMsgf(isOut ? MMS_VOLUME_DISMOUNTED : MMS_DISMOUNT_FAILED, type, volume, drive.device(), library);
     MmsVolReservation::endKept(library, volume);
     one.manager.reset();
     if (one.isGivenUp) ExtReleaseScratchVolume(library, volume);

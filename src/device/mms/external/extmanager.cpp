@@ -57,19 +57,18 @@ MmsRc ExtManager::answerOf(const char* request, int code) const
 
 // ---- Messages to and from the manager ------------------------------------------------------------------------------
 
-// Waits for the manager's answer: up to `ownMinutes`, and up to `minutes` more if people have to act. A cancel ends the
-// wait only if `minutes` is set.
+// Waits for the manager's answer: up to `ownMinutes`, and up to `minutes` more if people have to act. A cancel
+// shortens this to the time that a robot needs, so that a volume on its way does not stay in the drive.
 int ExtManager::await(std::string& answer, std::uint32_t minutes)
 {
     static constexpr std::uint32_t lookAgainMs = 500, ownMinutes = 15;
-    static constexpr std::uint64_t minuteNs = 60'000'000'000, haltNs = 5'000'000'000;
+    static constexpr std::uint64_t minuteNs = 60'000'000'000, haltNs = 5'000'000'000, robotNs = 2 * minuteNs;
     static constexpr std::size_t longest = 1023;
     std::uint64_t end = clockMonotonicNs() + (minutes + ownMinutes) * minuteNs;
     int error = 0;
-    while ((error = program.readLine(answer, longest, lookAgainMs)) == ETIMEDOUT) {
-        const std::uint64_t now = clockMonotonicNs();
-        if (admIsHalting()) end = std::min(end, now + haltNs);
-        if (now > end || (minutes && tmIsUnwanted())) break;
+    while ((error = program.readLine(answer, longest, lookAgainMs)) == ETIMEDOUT && clockMonotonicNs() < end) {
+        if (admIsHalting()) end = std::min(end, clockMonotonicNs() + haltNs);
+        if (minutes && tmIsUnwanted()) end = std::min(end, clockMonotonicNs() + robotNs);
     }
     owesAnswer = error != 0;
     return error;
@@ -94,11 +93,6 @@ int ExtManager::exchange(const std::string& request, std::string& told, std::uin
     return code;
 }
 
-static bool isWord(const std::string& text)
-{
-    return std::all_of(text.begin(), text.end(), [](unsigned char one) { return one > ' '; });
-}
-
 static std::string inQuotes(std::string text)
 {
     std::replace_if(
@@ -108,8 +102,9 @@ static std::string inQuotes(std::string text)
 
 static bool isVolume(const std::string& name)
 {
-    if (!isWord(name)) outMsgf(PVR_BAD_VOLUME_NAME, name);
-    return isWord(name);
+    const bool isWord = std::all_of(name.begin(), name.end(), [](unsigned char one) { return one > ' '; });
+    if (!isWord) outMsgf(PVR_BAD_VOLUME_NAME, name);
+    return isWord;
 }
 
 MmsRc ExtManager::order(const char* request, const std::string& subject, const std::string& details)
