@@ -54,7 +54,7 @@ TEST_F(ManagedLibraries, LabelTakeInUseAndGiveOutTheirVolumes)
     copyAll();
     EXPECT_EQ(volumes(), (Rows{{"VOL001", "Private", "Data"}, {"VOL002", "Scratch", ""}}));
     EXPECT_TRUE(isIn("VOL001", 500));
-    EXPECT_TRUE(run("QUERY MOUNT").says(OPER_MOUNTED_IDLE));
+    EXPECT_TRUE(run("QUERY MOUNT").says(OPER_MOUNTED_DEVICE_IDLE));
     run("DISMOUNT VOLUME VOL001");
     EXPECT_EQ(library.barcodeIn("slot1"), "VOL001");
     runUntil("AUDIT VOLUME VOL001", MOUNT_COMPLETE_DRIVE);

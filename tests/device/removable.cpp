@@ -62,7 +62,7 @@ TEST_F(RemovableMedia, AreAskedForAndNeverMixedUp)
     run("REPLY 1");
     EXPECT_TRUE(endsProcess());
     EXPECT_TRUE(isWritten());
-    EXPECT_TRUE(run("QUERY MOUNT cart1").says(OPER_MOUNTED_IDLE));
+    EXPECT_TRUE(run("QUERY MOUNT cart1").says(OPER_MOUNTED_DEVICE_IDLE));
     EXPECT_TRUE(joe->run("QUERY REQUEST").says(OPER_NO_MOUNT_REQS));
 
     // Somebody exchanges the medium.

@@ -68,7 +68,7 @@ TEST_F(Robots, LabelTakeInUseAndPutAwayTheirVolumes)
 
     copyAll();
     EXPECT_EQ(volumes(), (Rows{{"VOL001L5", "Private", "Data"}, {"VOL002L5", "Scratch", ""}}));
-    EXPECT_TRUE(run("QUERY MOUNT").says(OPER_MOUNTED_IDLE));
+    EXPECT_TRUE(run("QUERY MOUNT").says(OPER_MOUNTED_DEVICE_IDLE));
     EXPECT_EQ(library.barcodeIn("slot1"), "");
     EXPECT_EQ(run("QUERY CONTENT VOL001L5").rows.size(), 1u);
     run("DISMOUNT VOLUME VOL001L5");
@@ -664,6 +664,25 @@ TEST_F(Robots, FindTheirDrivesUnderEachOthersNames)
     detect("D0", " ONLINE=YES", RC_OK);
     detect("D1", "", RC_OK);
     EXPECT_EQ(run("SELECT DRIVE_NAME, DRIVE_SERIAL FROM DRIVES").rows, (Rows{{"D0", "VD1"}, {"D1", "VD0"}}));
+}
+
+TEST_F(Robots, TellWhichVolumeIsStuckAndTakeItOutLater)
+{
+    library.add("slot0", "VOL001L5");
+    labelAll("SCRATCH");
+    copyAll();
+    for (unsigned pass = 1; pass <= 50; pass++) pointFail("mms.watch.rest", 1, pass);
+    for (int i = 0; i < 100; i++) library.spoil("changer A5 4/15/01");
+    server.forget();
+    run("DISMOUNT VOLUME VOL001L5");
+    EXPECT_TRUE(untilTrue([this] { return server.count(MMS_COULD_NOT_MOVE_VOLUME) > 1; }));
+    EXPECT_TRUE(run("QUERY MOUNT").says(MMS_DISMOUNT_FAILED));
+    EXPECT_EQ(server.count(MMS_MOVING_VOL) + server.count(MMS_DRIVE_ACCESSIBLE), 0U);
+    std::filesystem::remove(library.folder / "faults");
+    EXPECT_TRUE(server.says(MMS_DRIVE_ACCESSIBLE));
+    EXPECT_EQ(library.barcodeIn("slot0"), "VOL001L5");
+    EXPECT_EQ(joe->run("QUERY MOUNT").rc, RC_NOTFOUND);
+    pointsForget();
 }
 
 TEST_F(Robots, WatchADriveThatDoesNotAnswer)

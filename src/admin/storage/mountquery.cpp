@@ -1,16 +1,32 @@
 // QUERY MOUNT and DISMOUNT VOLUME.
+#include <set>
+
 #include "admin/storage/storagecommands.h"
 #include "command/admnames.h"
 #include "device/mms/mmsmounted.h"
 #include "device/pvr.h"
-#include "device/pvrmanager.h"
 #include "messages/device.h"
 
-static void tell(outStreamDesc* out, Message<Text, Text, Text> state, const DevClass& devClass,
-                 const std::string& volume, bool writes)
+// By MmsUse; the second one names the drive.
+static constexpr std::pair<Message<Text, Text, Text>, Message<Text, Text, Text, Text>> messages[] = {
+    {OPER_MOUNTED_IN_USE, OPER_MOUNTED_DEVICE_IN_USE},
+    {OPER_MOUNTED_IDLE, OPER_MOUNTED_DEVICE_IDLE},
+    {OPER_MP_DISMOUNTING, OPER_MOUNTED_DEVICE_DISMOUNT}};
+
+static const char* nameOf(DeviceType type)
 {
-    const PvrTypeRow* const type = pvrTypeOf(devClass);
-    outTextf(out, state, type ? type->name : "?", volume, writes ? "R/W" : "R/O");
+    const PvrTypeRow* const row = pvrTypeOf({.type = type});
+    return row ? row->name : "?";
+}
+
+static void tell(outStreamDesc* out, const MmsMounted& one)
+{
+    const char *const type = nameOf(one.devClass->type), *const mode = one.writes ? "R/W" : "R/O";
+    const auto& [message, withDrive] = messages[static_cast<int>(one.use)];
+    for (const DriveView& view : MmsListDrives(one.devClass->library))
+        if (view.isInUse && view.volume == one.volume)
+            return outTextf(out, withDrive, type, one.volume, mode, MmsGetDriveName(*view.drive));
+    outTextf(out, message, type, one.volume, mode);
 }
 
 static AdmRc queryMount(admCmdDesc& cmd)
@@ -19,24 +35,28 @@ static AdmRc queryMount(admCmdDesc& cmd)
     if (const AdmRc rc = admOperands(cmd, 0, {aText(name, SIZE_MAX)})) return rc;
     const VolumeNames names(name);
     int count = 0;
+    std::set<std::string> told; // a mount point can still name a volume that has become idle
     const auto isWanted = [&](const std::string& volume) {
-        const bool isOne = name == "*" || names.fits(volume);
+        const bool isOne = (name == "*" || names.fits(volume)) && (volume.empty() || told.insert(volume).second);
         if (isOne) count++;
         return isOne;
     };
+    for (const MmsMounted& one : MmsListMounted())
+        if (isWanted(one.volume)) tell(cmd.out, one);
     for (const PvrMount& mount : pvrListMounts()) {
-        const bool isIdle = mount.keeper && pvrUsesLibrary(*mount.devClass); // MmsListMounted() also lists it
-        if (isIdle || !isWanted(mount.volume)) continue;
+        if (!isWanted(mount.volume)) continue;
         if (mount.volume.empty())
             outTextf(cmd.out, OPER_MP_RESERVED, mount.devClass->name);
         else
-            tell(cmd.out, OPER_MOUNTED_IN_USE, *mount.devClass, mount.volume, mount.mode != PvrMode::read);
+            tell(cmd.out, {mount.devClass, mount.volume, mount.mode != PvrMode::read});
     }
-    for (const MmsMounted& one : MmsListMounted())
-        if (one.isIdle && isWanted(one.volume)) tell(cmd.out, OPER_MOUNTED_IDLE, *one.devClass, one.volume, one.writes);
-    for (const PvrLentVolume& one : pvrListLentVolumes())
-        if (isWanted(one.volume))
-            tell(cmd.out, one.isIdle ? OPER_MOUNTED_IDLE : OPER_MOUNTED_IN_USE, *one.devClass, one.volume, one.writes);
+    for (const LibraryPointer& library : MmsAllLibraries())
+        for (const DriveView& view : MmsListDrives(library->name)) {
+            const bool isStuck = !view.isInUse && view.state != DriveState::loaded && !view.volume.empty();
+            if (isStuck && isWanted(view.volume))
+                outTextf(cmd.out, MMS_DISMOUNT_FAILED, nameOf(static_cast<DeviceType>(view.drive->deviceType)),
+                         view.volume, MmsGetDriveName(*view.drive), library->name);
+        }
     if (count == 0) return admNothingFits(cmd);
     outTextf(cmd.out, OPER_NUM_VOLS_MOUNTED, count);
     return RC_OK;
@@ -49,13 +69,9 @@ static AdmRc dismountVolume(admCmdDesc& cmd)
     if (const AdmRc rc = admDemand(cmd, admAuthOperator)) return rc;
     const VolumeNames names(name);
     for (const MmsMounted& one : MmsListMounted()) {
-        if (!one.isIdle || !names.fits(one.volume) || MmsDismountIdleVolume(one.devClass->library, one.volume))
+        if (one.use != MmsUse::idle || !names.fits(one.volume) ||
+            MmsDismountIdleVolume(one.devClass->library, one.volume))
             continue;
-        outTextf(cmd.out, OPER_CMD_ACCEPTED);
-        return RC_OK;
-    }
-    for (const PvrLentVolume& one : pvrListLentVolumes()) {
-        if (!one.isIdle || !names.fits(one.volume) || pvrTakeBackVolume(one.devClass->library, one.volume)) continue;
         outTextf(cmd.out, OPER_CMD_ACCEPTED);
         return RC_OK;
     }

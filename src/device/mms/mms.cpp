@@ -115,7 +115,7 @@ std::string MmsGetDriveName(const Drive& drive)
         device = mmsFileType.name;
     else if (device.empty() && (!paths || paths->find(drive.library, drive.name, device)))
         return drive.name;
-    return drive.name + " (" + device + ")";
+    return device == drive.name ? device : drive.name + " (" + device + ")";
 }
 
 DrivePointer mmsFindDrive(const std::string& device)

@@ -9,6 +9,7 @@
 struct MmsDriveSlot : DriveView {
     std::uint64_t lastTurn = 0;
     std::uint64_t failsSinceNs = 0;
+    std::uint64_t stuckUntilNs = 0; // when to try again to take out a cartridge
     bool needsCleaning = false, isCleaningAsked = false;
     std::uint64_t kilobytes = 0; // processed, for the server that has lent the drive
     std::string adoptedAs{};     // the device of a lent drive
@@ -34,9 +35,8 @@ DrivePointer mmsFindDrive(const std::string& device); // the drive that this ser
 inline bool mmsIsFile(const Drive& drive) { return drive.deviceType == static_cast<std::uint32_t>(DeviceType::file); }
 // Asks a drive whether it works. 0: it can be used; EBUSY: another system has it; else the system's error number.
 int mmsAsk(const MmsDrive& drive);
-// Marks a drive as DriveHealth::silent or taken, so that no mount gets it.
+// Marks a drive as DriveHealth::silent or taken, so that no mount gets it until it answers and is empty.
 void mmsNoteAway(const Drive& drive, DriveHealth health);
-void mmsRetryDriveLater(const Drive& drive); // like mmsNoteAway, for a drive that has not released its cartridge
 // The thread that looks after drives that do not answer.
 [[nodiscard]] int mmsStartWatch(); // 0, or another value after a message
 void mmsHaltWatch();

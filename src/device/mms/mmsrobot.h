@@ -66,8 +66,8 @@ public:
     virtual void afterUse(MmsDrive&) {}
     // Writes the volume's present place into the row. False: the volume is not in the library.
     virtual bool find(LibVolume&) { return true; }
-    // Moves the volume to its place if it was left in a drive.
-    virtual void fetchBack(const LibVolume&) {}
+    // Moves the volume to its place if it was left in a drive. False: it is still there.
+    virtual bool fetchBack(const LibVolume&) { return true; }
     // Whether the barcode of the cartridge in the drive is the volume's name.
     virtual bool isNamed(const MmsDrive&, const std::string&) { return true; }
 };

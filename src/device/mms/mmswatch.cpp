@@ -99,14 +99,12 @@ void mmsNoteAway(const Drive& drive, DriveHealth health)
     outMsgf(MMS_DRIVE_UNAVAILABLE, MmsGetDriveName(drive));
 }
 
-void mmsRetryDriveLater(const Drive& drive) { mmsNoteAway(drive, DriveHealth::silent); }
-
-// Puts away the cartridge that stayed in the drive while the drive was unavailable.
-static void putAway(const Drive& drive, const std::string& volume)
+// Puts away the cartridge that stayed in the drive while the drive was unavailable. False: it is stuck.
+static bool putAway(const Drive& drive, const std::string& volume)
 {
     LibVolume left{drive.library, volume};
     const std::unique_ptr<MmsRobot> robot = MmsRobotOf(drive.library);
-    if (robot && !MmsFindLibVolume(left)) robot->fetchBack(left);
+    return !robot || MmsFindLibVolume(left) || robot->fetchBack(left);
 }
 
 static void takePathOffline(const Drive& drive)
@@ -121,6 +119,7 @@ static void look(const MmsDriveSlot& away)
 {
     const Drive& drive = *away.drive;
     const auto longestNs = static_cast<std::uint64_t>(platformOptions.drivePollSeconds) * secondNs;
+    if (clockMonotonicNs() < away.stuckUntilNs) return;
     MmsDrive used;
     const MmsRc rc = used.acquire(drive.library, drive.name);
     if (rc == mmsDriveInUse || rc == mmsDriveIsUpdated) return;
@@ -129,15 +128,16 @@ static void look(const MmsDriveSlot& away)
     const bool isOver = error && error != EBUSY && clockMonotonicNs() > away.failsSinceNs + longestNs;
     if (error && !isOver) return mmsNoteAway(drive, error == EBUSY ? DriveHealth::taken : DriveHealth::silent);
     if (isOver) takePathOffline(drive);
-    if (!error && !rc) {
-        putAway(drive, away.volume);
-        outMsgf(MMS_DRIVE_ACCESSIBLE, drive.name, drive.library);
-    }
+    const bool answers = !error && !rc, isStuck = answers && !putAway(drive, away.volume);
+    if (answers && !isStuck) outMsgf(MMS_DRIVE_ACCESSIBLE, drive.name, drive.library);
     const Locked locked(mmsMutex);
     MmsDriveSlot* const slot = mmsFindSlot(drive.library, drive.name);
     if (!slot || !slot->isAway()) return;
+    slot->stuckUntilNs = isStuck ? clockMonotonicNs() + 12 * pauseNs() : 0;
+    if (isStuck) return;
     slot->health = DriveHealth::works;
     slot->state = DriveState::unknown;
+    slot->volume.clear();
     mmsChanged.broadcast();
 }
 

@@ -120,7 +120,7 @@ public:
     MmsRc prepare(MmsDrive& drive) override;
     MmsRc load(MmsDrive& drive, const std::string& volume) override;
     MmsRc unload(MmsDrive& drive, const std::string& volume) override;
-    void fetchBack(const LibVolume& row) override;
+    bool fetchBack(const LibVolume& row) override;
 };
 } // namespace
 
@@ -189,15 +189,16 @@ MmsRc AcsRobot::unload(MmsDrive& drive, const std::string& volume)
 }
 
 // Fetches a volume that a crash or a failed dismount has left in a drive.
-void AcsRobot::fetchBack(const LibVolume& row)
+bool AcsRobot::fetchBack(const LibVolume& row)
 {
     std::vector<AcsItem> found;
-    if (!AcsQueryVolumes({row.name}, found) || found.empty() || found.front().kind != AcsPlace::drive) return;
+    if (!AcsQueryVolumes({row.name}, found) || found.empty() || found.front().kind != AcsPlace::drive) return true;
     for (const DriveView& view : MmsListDrives(row.library)) {
         const AcsDriveId id = AcsDriveOf(*view.drive);
         MmsDrive drive;
         if (std::memcmp(found.front().place, &id, sizeof id) || drive.acquire(row.library, view.drive->name)) continue;
         MmsEndDriveUse(drive, true);
-        (void)unload(drive, row.name);
+        return !unload(drive, row.name);
     }
+    return true;
 }

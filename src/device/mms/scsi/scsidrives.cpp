@@ -135,12 +135,11 @@ MmsRc ScsiEmptyDrive(MmsDrive& drive)
         LibVolume volume;
         const bool isKnown = identify(drive, *element, volume);
         std::uint16_t home = isKnown ? ScsiPlaceOf(volume).home : 0;
-        if (home) outMsgf(MMS_MOVING_VOL, volume.name, definition.name, int{home}, definition.library);
+        drive.tell(DriveState::unknown, volume.name);
         if (!putAway(drive, *element, volume.name, home)) return mmsDriveIoError;
-        if (isKnown)
-            noteHome(volume, home);
-        else
-            outMsgf(MMS_LIB_AUDIT_NEEDED, definition.library);
+        if (isKnown) noteHome(volume, home);
+        if (isKnown) outMsgf(MMS_MOVING_VOL, volume.name, definition.name, int{home}, definition.library);
+        if (!isKnown) outMsgf(MMS_LIB_AUDIT_NEEDED, definition.library);
     }
     drive.tell(DriveState::reserved, {});
     return mmsOk;

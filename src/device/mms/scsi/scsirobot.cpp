@@ -25,7 +25,7 @@ public:
     }
     void afterUse(MmsDrive& drive) override { (void)ScsiCleanDrive(drive, false); }
     bool find(LibVolume& row) override;
-    void fetchBack(const LibVolume& row) override;
+    bool fetchBack(const LibVolume& row) override;
     bool isNamed(const MmsDrive& drive, const std::string& volume) override;
 
 private:
@@ -71,12 +71,12 @@ MmsRc ScsiRobot::unload(MmsDrive& drive, const std::string& volume)
     home = ScsiPlaceOf(row).home;
     for (int i = 0; i < most; i++) {
         const int code = ScsiMoveMedium(library, element, home, &drive);
-        if (!code) return mmsOk;
+        if (!code) return drive.tell(DriveState::reserved, {}), mmsOk;
         if (code == compSourceEmpty || code == compDestinationFull || code == compNotEjected) break;
         (void)pkDelayThread(pauseMs);
     }
     ScsiReportStuckVolume(volume, element, home);
-    mmsRetryDriveLater(drive.definition());
+    mmsNoteAway(drive.definition(), DriveHealth::silent);
     return mmsFailed;
 }
 
@@ -105,14 +105,16 @@ bool ScsiRobot::find(LibVolume& row)
     return mayBeThere;
 }
 
-void ScsiRobot::fetchBack(const LibVolume& row)
+bool ScsiRobot::fetchBack(const LibVolume& row)
 {
     const ScsiPlace place = ScsiPlaceOf(row);
+    bool isBack = true;
     for (const DriveView& view : MmsListDrives(row.library)) {
         MmsDrive drive;
         if (place.isInDrive && view.drive->element == place.drive && !drive.acquire(row.library, view.drive->name))
-            (void)ScsiEmptyDrive(drive);
+            isBack = !ScsiEmptyDrive(drive);
     }
+    return isBack;
 }
 
 bool ScsiRobot::isNamed(const MmsDrive& drive, const std::string& volume)
