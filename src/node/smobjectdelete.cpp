@@ -3,7 +3,6 @@
 #include "inventory/imdelete.h"
 #include "inventory/imgroups.h"
 #include "kernel/bytes.h"
-#include "messages/session.h"
 #include "node/node.h"
 #include "output/outmsg.h"
 
@@ -45,8 +44,7 @@ static int SmDoObjectDel(NodeSession& node, const Verb& verb)
     case backups:
         return deleteBackup(node, id);
     default:
-        nodeTell(node, SESS_TXN_FAILED_INTERNAL_ERROR);
-        return nodeInternal;
+        return nodeRefuse(node, verb.name(), "repository", vb::ObjectDel::repository.offset);
     }
 }
 
