@@ -47,16 +47,17 @@ static constexpr TapeFormatRow dltFormats[] = {
     {"SDLT600", 0x4000, 300000, 1},   {"SDLT600C", 0x8000, 300000, 2},  {"DLTS4", 0x400, 800000, 1},
     {"DLTS4C", 0x800, 800000, 2},     {"DLT4", 0x100, 160000, 1},       {"DLT4C", 0x200, 160000, 2}};
 static constexpr TapeFormatRow eightMmFormats[] = {
-    {"8200", 0x100, 0, 1},      {"8200C", 0x200, 0, 1},    {"8500", 0x400, 0, 1},      {"8500C", 0x800, 0, 2},
-    {"8900", 0x1000, 0, 1},     {"M2", 0x2000, 0, 1},      {"M2C", 0x4000, 0, 2},      {"AIT", 0x100000, 0, 1},
-    {"AITC", 0x200000, 0, 2},   {"VXA2", 0x1000000, 0, 1}, {"VXA2C", 0x2000000, 0, 2}, {"SAIT", 0x4000000, 0, 1},
-    {"SAITC", 0x8000000, 0, 2}, {"VXA3", 0x10000, 0, 1},   {"VXA3C", 0x20000, 0, 2}};
+    {"8200", 0x100, 2300, 1},        {"8200C", 0x200, 2300, 1},      {"8500", 0x400, 2300, 1},
+    {"8500C", 0x800, 2300, 2},       {"8900", 0x1000, 2300, 1},      {"M2", 0x2000, 60000, 1},
+    {"M2C", 0x4000, 60000, 2},       {"AIT", 0x100000, 35000, 1},    {"AITC", 0x200000, 35000, 2},
+    {"VXA2", 0x1000000, 80000, 1},   {"VXA2C", 0x2000000, 80000, 2}, {"SAIT", 0x4000000, 500000, 1},
+    {"SAITC", 0x8000000, 500000, 2}, {"VXA3", 0x10000, 160000, 1},   {"VXA3C", 0x20000, 160000, 2}};
 static constexpr TapeFormatRow fourMmFormats[] = {
     {"DDS1", 0x1, 2000, 1},    {"DDS1C", 0x2, 2000, 2},    {"DDS2", 0x4, 4000, 1},    {"DDS2C", 0x8, 4000, 2},
     {"DDS3", 0x10, 12000, 1},  {"DDS3C", 0x20, 12000, 2},  {"DDS4", 0x40, 20000, 1},  {"DDS4C", 0x80, 20000, 2},
     {"DDS5", 0x100, 36000, 1}, {"DDS5C", 0x200, 36000, 2}, {"DDS6", 0x400, 80000, 1}, {"DDS6C", 0x800, 80000, 2}};
 static constexpr TapeFormatRow dtfFormats[] = {
-    {"DTF", 0x1, 0, 1}, {"DTFC", 0x2, 0, 2}, {"DTF2", 0x4, 0, 1}, {"DTF2C", 0x8, 0, 2}};
+    {"DTF", 0x1, 42000, 1}, {"DTFC", 0x2, 42000, 2}, {"DTF2", 0x4, 200000, 1}, {"DTF2C", 0x8, 200000, 2}};
 static constexpr TapeFormatRow ltoFormats[] = {{"ULTRIUM", 0x1, 100000, 1},     {"ULTRIUMC", 0x2, 100000, 2},
                                                {"ULTRIUM2", 0x4, 200000, 1},    {"ULTRIUM2C", 0x8, 200000, 2},
                                                {"ULTRIUM3", 0x10, 400000, 1},   {"ULTRIUM3C", 0x20, 400000, 2},
@@ -74,12 +75,6 @@ static constexpr TapeFormatRow worm12Formats[] = {{"5600MB", 0x100, 5600, 1}, {"
 static constexpr TapeFormatRow worm14Formats[] = {{"", 0x1000, 6800, 1, 2}, // no command can choose this format
                                                   {"10200MB", 0x2000, 10200, 1, 2},
                                                   {"14800MB", 0x4000, 14800, 1, 2}};
-static constexpr TapeMediumSize eightMmMedia[] = {
-    {300, 600},    {301, 2500},  {302, 618},   {303, 883},    {304, 2350},  {305, 1677},  {306, 1766},
-    {307, 2339},   {308, 2300},  {369, 2500},  {370, 40000},  {310, 35000}, {371, 30000}, {372, 12000},
-    {373, 60000},  {374, 40000}, {375, 20000}, {403, 30000},  {404, 40000}, {405, 50000}, {406, 100000},
-    {409, 500000}, {414, 20000}, {415, 40000}, {416, 200000}, {418, 80000}};
-static constexpr TapeMediumSize dtfMedia[] = {{360, 12000}, {359, 42000}, {388, 60000}, {389, 200000}};
 
 // ---- Types ---------------------------------------------------------------------------------------------------------
 
@@ -117,17 +112,10 @@ static constexpr TapeType types[] = {
      .canBeWorm = true,
      .isAlwaysWorm = true},
     {.type = DeviceType::dlt, .name = "DLT", .least = 3, .code = 12, .formats = dltFormats, .canBeWorm = true},
-    {.type = DeviceType::qic, .name = "QIC", .least = 3, .code = 8, .formats = qicFormats, .megabytes = 99'000},
-    {.type = DeviceType::eightMm,
-     .name = "8MM",
-     .least = 3,
-     .code = 3,
-     .formats = eightMmFormats,
-     .canBeWorm = true,
-     .megabytes = 2300,
-     .media = eightMmMedia},
+    {.type = DeviceType::qic, .name = "QIC", .least = 3, .code = 8, .formats = qicFormats},
+    {.type = DeviceType::eightMm, .name = "8MM", .least = 3, .code = 3, .formats = eightMmFormats, .canBeWorm = true},
     {.type = DeviceType::fourMm, .name = "4MM", .least = 3, .code = 9, .formats = fourMmFormats},
-    {.type = DeviceType::dtf, .name = "DTF", .least = 3, .code = 17, .formats = dtfFormats, .media = dtfMedia},
+    {.type = DeviceType::dtf, .name = "DTF", .least = 3, .code = 17, .formats = dtfFormats},
     {.type = DeviceType::genericTape, .name = "GENERICTAPE", .least = 7, .code = 16, .formats = {}, .megabytes = 1000},
     {.type = DeviceType::optical, .name = "OPTICAL", .least = 3, .code = 5, .formats = opticalFormats},
     {.type = DeviceType::worm,
@@ -194,12 +182,9 @@ const TapeFormatRow* tapeFindFormat(const TapeType& type, std::string_view name)
     return nullptr;
 }
 
-std::uint64_t tapeCapacity(const TapeType& type, std::uint32_t format, int medium)
+std::uint64_t tapeCapacity(const TapeType& type, std::uint32_t format)
 {
     const TapeFormatRow* const found =
         format || type.formats.empty() ? tapeFindFormat(type, format) : &type.formats.back();
-    std::uint64_t megabytes = found && found->megabytes ? found->megabytes : type.megabytes;
-    for (const TapeMediumSize& one : type.media)
-        if (one.medium == medium) megabytes = one.megabytes;
-    return (megabytes * (found ? found->factor : 1)) << 20;
+    return (found ? std::uint64_t{found->megabytes} * found->factor : type.megabytes) << 20;
 }

@@ -12,13 +12,9 @@ inline constexpr std::size_t mediaLongestName = 32; // of a volume's name on its
 struct TapeFormatRow {
     const char* name;
     std::uint32_t code;      // one bit; fixed: stored
-    std::uint32_t megabytes; // without compression; 0: it depends on the medium
+    std::uint32_t megabytes; // without compression
     std::uint32_t factor;    // expected gain by the drive's compression; 1: none
     unsigned sides = 1;
-};
-struct TapeMediumSize { // for types whose formats do not tell the capacity
-    int medium;         // type code
-    std::uint32_t megabytes;
 };
 struct TapeType {
     DeviceType type;
@@ -29,8 +25,7 @@ struct TapeType {
     bool canBeWorm = false, canEncrypt = false, canBeScaled = false;
     bool isAlwaysWorm = false;
     bool countsLabels = false;   // the numbering of blocks includes the labels at the tape's start
-    std::uint32_t megabytes = 0; // used when neither the format nor the medium tells the capacity
-    std::span<const TapeMediumSize> media{};
+    std::uint32_t megabytes = 0; // used when the format is not known
 };
 std::span<const TapeType> tapeTypes(), opticalTypes();
 const TapeType* tapeTypeOf(DeviceType type); // tapes and optical disks; null: neither
@@ -39,5 +34,5 @@ const TapeFormatRow* tapeFindFormat(const TapeType& type, std::uint32_t code);
 const TapeFormatRow* tapeFindFormat(const TapeType& type, std::string_view name);
 std::string MmsGetFormatNames(DeviceType type, std::uint64_t formats); // the best one first
 
-// The bytes that fit on a cartridge. Format 0: the best one of the type; medium -1: not known.
-std::uint64_t tapeCapacity(const TapeType& type, std::uint32_t format, int medium = -1);
+// The bytes that fit on a cartridge. Format 0: the best one of the type.
+std::uint64_t tapeCapacity(const TapeType& type, std::uint32_t format);

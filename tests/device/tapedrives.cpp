@@ -117,7 +117,7 @@ TEST_F(TapeDrives, TheEndOfATapeIsToldBeforeItIsReached)
     TapeMedium medium;
     EXPECT_EQ(drive->medium(medium), compOk);
     EXPECT_EQ(medium.megabytes, 8U);
-    EXPECT_EQ(medium.type, 430);
+    EXPECT_EQ(medium.format & 0x300, medium.format);
     EXPECT_FALSE(medium.isWorm || medium.isProtected);
 }
 

@@ -9,7 +9,6 @@ struct TapeFormat {
     DeviceFamily family = DeviceFamily::none;
     std::uint32_t plain = 0, compressed = 0; // without and with compression by the drive
     std::uint8_t density = 0;                // 0: the drive's own
-    int mediumType = -1;                     // -1: the density does not determine it
 };
 const TapeFormat* tapeFormatOf(DeviceFamily family, std::uint32_t format);
 const TapeFormat* tapeFormatBy(DeviceFamily family, std::uint8_t density);

@@ -150,7 +150,7 @@ std::uint64_t LoadedTape::capacity(std::uint32_t format)
     const TapeFormatRow* const found = tapeFindFormat(type(), format);
     if (drive && !drive->capacity(format, megabytes) && megabytes)
         return (megabytes << 20) * (found ? found->factor : 1);
-    return tapeCapacity(type(), format, itsMedium.type);
+    return tapeCapacity(type(), format);
 }
 
 // ---- Blocks --------------------------------------------------------------------------------------------------------
@@ -369,8 +369,7 @@ bool LoadedTape::makeWorm()
 // Writes a trailer, for other programs that read the tape.
 void LoadedTape::writeTrailer()
 {
-    static constexpr DeviceType withoutTrailer[] = {DeviceType::qic, DeviceType::genericTape, DeviceType::dtf,
-                                                    DeviceType::volsafe};
+    static constexpr DeviceType withoutTrailer[] = {DeviceType::qic, DeviceType::genericTape, DeviceType::dtf};
     const bool isLast = std::count(std::begin(withoutTrailer), std::end(withoutTrailer), type().type) > 0;
     if (!written || itsMedium.isWorm || isLast) return;
     const PvrRc rc = perform("WRITE", [&]() REQUIRES(mutex) {
