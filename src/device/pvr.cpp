@@ -298,7 +298,10 @@ bool pvrIsKept(const DevClass& devClass, const std::string& volume)
 {
     const Locked lock(mutex);
     const std::list<PvrMount>& all = mountPoints[devClass.id].inUse;
-    return std::any_of(all.begin(), all.end(), [&](const PvrMount& one) { return one.keeper && one.volume == volume; });
+    const std::uint64_t now = clockMonotonicNs();
+    return std::any_of(all.begin(), all.end(), [&](const PvrMount& one) {
+        return one.keeper && one.volume == volume && one.keptUntilNs > now;
+    });
 }
 
 bool PvrMountPoint::takeKept(const DevClass& devClass, PvrRank rank, const std::string& volume)
@@ -543,24 +546,14 @@ std::vector<PvrMount> pvrListMounts()
     return all;
 }
 
-static bool isOwn(const PvrMount& one, const std::string& library, DeviceType type)
+bool pvrHasOpen(const std::set<std::string>& volumes)
 {
     const ThreadContext me = pkGetThreadContext();
-    const bool isMine = one.user.process == me.process && (me.process || one.user.session == me.session);
-    return isMine && !one.endUser && one.devClass->library == library && one.devClass->type == type;
-}
-
-bool pvrWouldDeadlock(const std::string& library, DeviceType type, std::size_t failing)
-{
-    const std::size_t drives = MmsCountAvailableDrives(library, type);
-    const auto needsMore = [&](bool withKept) {
-        std::size_t own = 0;
-        for (const PvrMount& one : pvrListMounts()) own += isOwn(one, library, type) && (withKept || !one.keeper);
-        return own > 1 && own + failing > drives;
-    };
-    if (!needsMore(true)) return false;
-    PvrKeep::giveUp();
-    return needsMore(false);
+    std::set<std::string> own;
+    for (const PvrMount& one : pvrListMounts())
+        if (one.user.process == me.process && (me.process || one.user.session == me.session))
+            if (!one.keeper && !one.endUser && !one.volume.empty()) own.insert(one.volume);
+    return !volumes.empty() && std::includes(own.begin(), own.end(), volumes.begin(), volumes.end());
 }
 
 std::vector<PvrWaiter> pvrListWaiters()

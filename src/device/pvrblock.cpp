@@ -33,3 +33,8 @@ std::string pvrAttributesOf(std::uint32_t format, std::uint32_t headers, std::ui
     putBe32(record.data() + 36, scalePercent);
     return record;
 }
+
+std::uint32_t pvrFormatOf(std::string_view attributes)
+{
+    return attributes.size() < pvrAttributesSize ? 0 : be32(attributes.data() + 4);
+}

@@ -21,3 +21,4 @@ void pvrPutBlock(std::byte* at, const PvrBlock& block);
 // The attributes that are stored with a volume: fourteen numbers, big-endian.
 inline constexpr std::size_t pvrAttributesSize = 56;
 std::string pvrAttributesOf(std::uint32_t format, std::uint32_t headers, std::uint32_t scalePercent = 100);
+std::uint32_t pvrFormatOf(std::string_view attributes); // 0: not known

@@ -9,6 +9,8 @@
 #include "db/tmwaits.h"
 #include "device/blame.h"
 #include "device/mms/mmsmounted.h"
+#include "device/pvrblock.h"
+#include "device/tapetypes.h"
 #include "kernel/options.h"
 #include "messages/device.h"
 #include "messages/storage.h"
@@ -90,6 +92,7 @@ static PvrRc mountInLibrary(const DevClassPointer& devClass, PvrRequest& request
     MmsMount mount{.devClass = devClass, .volume = request.name};
     mount.writes = request.mode != PvrMode::read;
     mount.isEmpty = request.mode == PvrMode::writeEmpty;
+    if (!isOpticalType(devClass->type)) mount.format = pvrFormatOf(request.attributes); // a disk's is only estimated
     mount.lastUse = MmsLastUseOf(request.use);
     const bool isOfPool = request.use == PvrRequest().use;
     if (const PvrRc rc = pvrMount(mount, isOfPool, drive, request.pool)) return rc;

@@ -3,12 +3,12 @@
 #pragma once
 
 #include <optional>
+#include <set>
 
 #include "device/pvr.h"
 
-// Whether the calling session or process itself has all drives of the library that it can use. `failing`: the number of
-// drives that it cannot reach.
-bool pvrWouldDeadlock(const std::string& library, DeviceType type, std::size_t failing = 0);
+// Whether the calling session or process itself has all these volumes open.
+bool pvrHasOpen(const std::set<std::string>& volumes);
 
 // Whether the volume that the calling session writes to stays in its drive until the session ends.
 bool pvrKeepsForSession();

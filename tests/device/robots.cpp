@@ -15,6 +15,7 @@
 #include "messages/drm.h"
 #include "messages/log.h"
 #include "messages/storage.h"
+#include "platform/clock.h"
 #include "platform/file.h"
 #include "platform/pointcontrol.h"
 #include "storage/ssaudit.h"
@@ -50,6 +51,12 @@ struct OldAndNewRobots : Robots {
 };
 struct DltRobots : Robots {
     DltRobots() : Robots({"DLTS4", "DLTS4"}) {}
+};
+struct CartridgeRobots : Robots {
+    CartridgeRobots() : Robots({"9840", "9840"}) {}
+};
+struct EnterpriseRobots : Robots {
+    EnterpriseRobots() : Robots({"K7X6-2", "K7X6"}) {}
 };
 struct NewAndOldRobots : Robots {
     NewAndOldRobots() : Robots({"LTO5", "LTO4"}) {}
@@ -818,6 +825,71 @@ TEST_F(NewAndOldRobots, KeepGenerationsApart)
     EXPECT_EQ(library.barcodeIn("drive0"), "VOL003L5");
 }
 
+TEST_F(NewAndOldRobots, UseTheDriveThatIsFreeAndATapeForIt)
+{
+    library.add("slot0", "VOL001L5");
+    library.add("slot1", "VOL003L4");
+    library.add("slot2", "VOL002L4");
+    library.add("slot3", "VOL004L5");
+    labelAll("SCRATCH");
+    {
+        MmsDrive newer;
+        ASSERT_EQ(newer.acquire("ROBOT", "D0"), mmsOk);
+        copyAll();
+        EXPECT_EQ(library.barcodeIn("drive1"), "VOL002L4");
+    }
+
+    // What a user has read last gives way to what he reads next.
+    run("DEFINE DEVCLASS NEWER DEVTYPE=LTO LIBRARY=ROBOT MOUNTWAIT=1");
+    const PvrKeep keep;
+    for (const std::string volume : {"VOL002L4", "VOL003L4", "VOL001L5"}) {
+        PvrMountPoint on;
+        std::unique_ptr<PvrVolume> open;
+        const char* const devClass = volume == "VOL001L5" ? "NEWER" : "TAPES";
+        EXPECT_EQ(on.acquire(pvrFindDevClass(devClass), PvrRank::restore, false, volume), pvrOk);
+        EXPECT_EQ(pvrOpen(std::move(on), {volume}, open), pvrOk) << volume;
+    }
+
+    // Nobody waits for a drive that he holds himself.
+    std::unique_ptr<PvrVolume> first, second;
+    PvrMountPoint one, other;
+    EXPECT_EQ(one.acquire(pvrFindDevClass("TAPES"), PvrRank::restore, false, "VOL001L5"), pvrOk);
+    EXPECT_EQ(pvrOpen(std::move(one), {"VOL001L5"}, first), pvrOk);
+    EXPECT_EQ(other.acquire(pvrFindDevClass("TAPES"), PvrRank::restore, false, "VOL004L5"), pvrOk);
+    const std::uint64_t begun = clockMonotonicNs();
+    EXPECT_EQ(pvrOpen(std::move(other), {"VOL004L5"}, second), pvrNoMountPoint);
+    EXPECT_LT(clockMonotonicNs() - begun, 50'000'000'000U);
+}
+
+TEST_F(EnterpriseRobots, TakeTheDriveForTheFormatOfTheTape)
+{
+    library.add("slot0", "VOL001", "worm");
+    run("DEFINE DEVCLASS ONCE DEVTYPE=K7X6 FORMAT=K7X6-3C WORM=YES LIBRARY=ROBOT");
+    run("DEFINE STGPOOL SAFE ONCE POOLTYPE=COPY MAXSCRATCH=5");
+    labelAll("SCRATCH");
+    run("BACKUP STGPOOL BACKUPPOOL SAFE WAIT=YES");
+    run("DISMOUNT VOLUME VOL001");
+    audit("VOL001");
+    EXPECT_EQ(library.barcodeIn("drive1"), "VOL001");
+}
+
+TEST_F(CartridgeRobots, ServeTwoTypesOfClasses)
+{
+    library.add("slot0", "W00001", "worm");
+    library.add("slot1", "V00001");
+    run("DEFINE DEVCLASS ONCE DEVTYPE=VOLSAFE LIBRARY=ROBOT");
+    run("DEFINE DEVCLASS OFTEN DEVTYPE=ECARTRIDGE LIBRARY=ROBOT MOUNTWAIT=1");
+    run("DEFINE STGPOOL SAFE ONCE POOLTYPE=COPY MAXSCRATCH=0");
+    run("DEFINE STGPOOL MORE OFTEN POOLTYPE=COPY MAXSCRATCH=0");
+    labelAll("PRIVATE");
+    run("UPDATE DRIVE ROBOT D0 ONLINE=NO");
+    run("DEFINE VOLUME SAFE W00001");
+    run("DEFINE VOLUME MORE V00001");
+    run("BACKUP STGPOOL BACKUPPOOL SAFE WAIT=YES");
+    run("BACKUP STGPOOL BACKUPPOOL MORE WAIT=YES"); // takes the drive from the idle tape
+    audit("W00001");
+}
+
 TEST_F(OldAndNewRobots, TakeTheDriveThatFits)
 {
     EXPECT_EQ(run("SELECT WRITE_FORMATS FROM DRIVES").rows,
@@ -826,6 +898,7 @@ TEST_F(OldAndNewRobots, TakeTheDriveThatFits)
     library.add("slot1", "VOL002L3");
     labelAll("SCRATCH");
     EXPECT_EQ(volumes(), (Rows{{"VOL001L5", "Scratch", ""}, {"VOL002L3", "Scratch", ""}}));
+    run("UPDATE LIBVOLUME ROBOT VOL002L3 STATUS=PRIVATE");
     for (int i = 0; i < 3; i++) { // drives are used in turn, but only one fits
         storeFile();
         copyAll();

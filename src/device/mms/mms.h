@@ -144,7 +144,9 @@ struct MmsMount {
     bool writes = false;
     bool isEmpty = false;                     // all data on the volume may be overwritten
     std::uint32_t lastUse = 1;                // what the volume is used for, as in LibVolume
+    std::uint32_t format = 0;                 // of the data on the volume; 0: not known
     std::optional<std::uint32_t> mediaType{}; // of the volume, if its library has told it
+    bool mayExchange = false;                 // another scratch volume can be taken, if a drive is free for it
     // For a client of a shared library: the user of the drive, and the owner of the volume. Empty: this server.
     std::string client{}, owner{};
     std::vector<std::string> drives{};   // the client can use any of these; empty: any drive to which it has a path
@@ -155,7 +157,7 @@ struct MmsMount {
 bool MmsIsOfType(DeviceType ofDrive, DeviceType wanted);
 // Whether the drive reads, or writes, media of this type in this format. An unknown type or format counts as fitting.
 bool MmsTakesMedium(const Drive& drive, std::optional<std::uint32_t> mediaType, bool writes, std::uint32_t format = 0);
-std::uint32_t MmsFormatFor(const MmsMount& mount); // the format that the drive must be able to write; 0: any
+std::uint32_t MmsFormatFor(const MmsMount& mount); // the format that the drive must know; 0: any
 
 std::uint64_t MmsWaitEnd(const DevClass& devClass);  // until when to wait for a drive, by clockMonotonicNs
 std::uint32_t MmsLastUseOf(std::string_view ending); // the use of volumes whose names end like this: ".BFS" or "DBB"

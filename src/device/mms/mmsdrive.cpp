@@ -32,10 +32,7 @@ bool MmsTakesMedium(const Drive& drive, std::optional<std::uint32_t> mediaType, 
     return wanted && (!formats || (formats & wanted));
 }
 
-std::uint32_t MmsFormatFor(const MmsMount& mount)
-{
-    return mount.isEmpty && mount.devClass->type == DeviceType::lto ? mount.devClass->format : 0;
-}
+std::uint32_t MmsFormatFor(const MmsMount& mount) { return mount.isEmpty ? mount.devClass->format : mount.format; }
 
 static constexpr std::uint64_t secondNs = 1'000'000'000;
 
@@ -62,10 +59,17 @@ struct Wanted {
 };
 } // namespace
 
-bool MmsIsOfType(DeviceType ofDrive, DeviceType wanted)
+// The type whose volumes go into the same drives; `type` itself if there is none.
+static DeviceType twinOf(DeviceType type)
 {
-    return ofDrive == wanted || (ofDrive == DeviceType::optical && wanted == DeviceType::worm);
+    static constexpr DeviceType twins[][2] = {{DeviceType::optical, DeviceType::worm},
+                                              {DeviceType::ecartridge, DeviceType::volsafe}};
+    for (const auto& [one, other] : twins)
+        if (type == one || type == other) return type == one ? other : one;
+    return type;
 }
+
+bool MmsIsOfType(DeviceType ofDrive, DeviceType wanted) { return ofDrive == wanted || ofDrive == twinOf(wanted); }
 
 // Whether the drive can be used for volumes of the type. DeviceType::none stands for any type.
 static bool fits(const MmsDriveSlot& slot, DeviceType type)
@@ -88,6 +92,7 @@ namespace
 struct Choice {
     MmsDriveSlot* drive = nullptr;
     bool mayComeFree = false, isTaken = false;
+    std::set<std::string> inUse{}; // the volumes in the drives that may come free
 };
 } // namespace
 
@@ -108,6 +113,7 @@ static Choice choose(MmsLibrarySlot& library, const Wanted& wanted, const std::s
             const bool isTaken = slot.health == DriveHealth::taken;
             choice.mayComeFree |= !isTaken || clockMonotonicNs() < wanted.takenUntilNs;
             choice.isTaken |= isTaken;
+            choice.inUse.insert(slot.volume);
         } else if (!choice.drive || rank(slot) < rank(*choice.drive)) {
             choice.drive = &slot;
         }
@@ -316,12 +322,14 @@ static MmsRc reserveFree(const Wanted& wanted, const std::set<std::string>& unre
                          DrivePointer& drive)
 {
     static constexpr std::uint32_t lookAgainMs = 500;
+    const DeviceType twin = twinOf(wanted.type);
     for (bool takesAny = false;;) {
+        Choice choice;
         {
             const Locked locked(mmsMutex);
             MmsLibrarySlot* const library = mmsFindSlot(wanted.library);
             if (!library) return mmsNoLibrary;
-            const Choice choice = choose(*library, wanted, unreachable);
+            choice = choose(*library, wanted, unreachable);
             if (choice.drive && (takesAny || !isSuspect(*choice.drive))) {
                 drive = reserve(*choice.drive);
                 return mmsOk;
@@ -330,8 +338,10 @@ static MmsRc reserveFree(const Wanted& wanted, const std::set<std::string>& unre
             if (!takesAny && (!choice.mayComeFree || clockMonotonicNs() > end))
                 return choice.isTaken ? mmsDriveAway : mmsNoFreeDrive;
         }
+        PvrKeep::giveUp();
         if (MmsFreeIdleDrive(wanted.library, wanted.type) || takesAny) continue;
-        if (pvrWouldDeadlock(wanted.library, wanted.type, unreachable.size())) return mmsNoFreeDrive;
+        if (twin != wanted.type && MmsFreeIdleDrive(wanted.library, twin)) continue;
+        if (pvrHasOpen(choice.inUse)) return mmsNoFreeDrive; // it would wait for itself
         {
             const Locked locked(mmsMutex);
             (void)mmsChanged.waitFor(mmsMutex, lookAgainMs);
@@ -370,8 +380,8 @@ MmsRc MmsDrive::acquire(const MmsMount& mount)
 {
     release();
     const std::uint64_t end = mount.driveUntilNs ? mount.driveUntilNs : MmsWaitEnd(*mount.devClass);
-    const Wanted wanted{mount.devClass->library, mount.devClass->type, mount.mediaType, mount.writes,
-                        MmsFormatFor(mount)};
+    const Wanted wanted{mount.devClass->library, mount.devClass->type,
+                        mount.mayExchange ? std::nullopt : mount.mediaType, mount.writes, MmsFormatFor(mount)};
     static constexpr std::size_t mostTries = 3;
     std::set<std::string> unreachable;
     for (const std::string& name : mount.failed)

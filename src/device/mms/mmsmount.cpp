@@ -85,13 +85,13 @@ static MmsRc awaitCheckin(const Library& library, const MmsMount& mount, LibVolu
     return mmsOk;
 }
 
-// Whether the volume fits the class, as far as its row tells.
-static bool isOfKind(const LibVolume& row, const DevClass& devClass)
+// Whether the volume fits the class, as far as its row tells. Only managers of L8TX libraries know K7X6 tapes.
+static bool isOfKind(const LibVolume& row, const Mounting& one)
 {
     static constexpr std::uint16_t optical = 102, worm = 103;
-    if (row.mediaCode == worm) return devClass.isWorm;
-    const bool isRewritable = row.mediaCode == optical || devClass.type == DeviceType::k7x6;
-    return !(isRewritable && devClass.isWorm);
+    const DevClass& devClass = *one.mount.devClass;
+    const bool isTold = devClass.type == DeviceType::k7x6 && one.library.type == LibraryType::l8tx;
+    return row.mediaCode == worm ? devClass.isWorm : !devClass.isWorm || (row.mediaCode != optical && !isTold);
 }
 
 static void end(const Mounting& one, const std::function<void(LibVolume&)>& change = {})
@@ -118,23 +118,24 @@ static bool canBeEncrypted(const LibVolume& row)
     return !row.mediaType || *row.mediaType == lto4 || *row.mediaType == lto5;
 }
 
-static bool isCandidate(const LibVolume& row, const DevClass& devClass)
+static bool isCandidate(const LibVolume& row, const Mounting& one)
 {
+    const DevClass& devClass = *one.mount.devClass;
     if (devClass.type == DeviceType::lto && devClass.encryption == DriveEncryption::on && !canBeEncrypted(row))
         return false;
     const std::uint32_t type = row.deviceType.value_or(anyDevice);
-    return row.status == LibVolumeStatus::scratch && isOfKind(row, devClass) &&
+    return row.status == LibVolumeStatus::scratch && isOfKind(row, one) &&
            (type == anyDevice || MmsIsOfType(static_cast<DeviceType>(type), devClass.type));
 }
 
 // Whether the drive can write the volume. If no drive is chosen yet: whether any drive can.
-static bool isWritable(const Mounting& one, const LibVolume& row)
+static bool isWritable(const Mounting& one, std::optional<std::uint32_t> medium)
 {
     const std::uint32_t format = MmsFormatFor(one.mount);
-    if (one.drive) return MmsTakesMedium(one.drive.definition(), row.mediaType, true, format);
+    if (one.drive) return MmsTakesMedium(one.drive.definition(), medium, true, format);
     const std::vector<DriveView> all = MmsListDrives(one.library.name);
-    return std::any_of(all.begin(), all.end(), [&row, format](const DriveView& view) {
-        return view.drive->isOnline && MmsTakesMedium(*view.drive, row.mediaType, true, format);
+    return std::any_of(all.begin(), all.end(), [medium, format](const DriveView& view) {
+        return view.drive->isOnline && MmsTakesMedium(*view.drive, medium, true, format);
     });
 }
 
@@ -144,8 +145,7 @@ static MmsRc selectScratch(Mounting& one, MmsVolReservation& reservation)
     const std::string& library = one.library.name;
     std::vector<LibVolume> all;
     if (const MmsRc rc = MmsListLibVolumes(library, all)) return rc;
-    std::erase_if(
-        all, [&](const LibVolume& row) { return !isCandidate(row, *one.mount.devClass) || !isWritable(one, row); });
+    std::erase_if(all, [&](const LibVolume& row) { return !isCandidate(row, one) || !isWritable(one, row.mediaType); });
     const auto wear = [](const LibVolume& row) { return row.mountCount.value_or(0) + row.swapPriority.value_or(0); };
     std::stable_sort(all.begin(), all.end(),
                      [&wear](const LibVolume& left, const LibVolume& right) { return wear(left) < wear(right); });
@@ -157,9 +157,9 @@ static MmsRc selectScratch(Mounting& one, MmsVolReservation& reservation)
         if (rc == mmsVolumeInUse && !MmsDismountIdleVolume(library, row.name))
             rc = reservation.obtain(library, row.name, MmsVolumeUse::mount);
         if (rc) continue;
-        one.volume = row.name;
-        one.mount.mediaType = row.mediaType;
         if (!MmsIsVolumeUsed(row.name)) {
+            one.volume = row.name;
+            one.mount.mediaType = row.mediaType;
             one.robot->fetchBack(row);
             return mmsOk;
         }
@@ -192,11 +192,18 @@ static MmsRc mountScratch(Mounting& one, MmsVolReservation& reservation)
 
 // ---- Mount and dismount --------------------------------------------------------------------------------------------
 
-static MmsRc acquireDrive(MmsMount& mount, MmsDrive& drive, MmsRobot& robot)
+// Takes a free drive. If that cannot write the scratch volume, exchanges the volume for one that it can write.
+static MmsRc acquireDrive(Mounting& one, MmsVolReservation& reservation)
 {
     for (;;) {
-        if (const MmsRc rc = drive.acquire(mount)) return rc;
-        if (const MmsRc rc = MmsPrepareDrive(drive, robot); rc != mmsDriveAway) return rc;
+        if (const MmsRc rc = one.drive.acquire(one.mount)) return rc;
+        if (one.isScratch && !isWritable(one, one.mount.mediaType)) {
+            MmsVolReservation other;
+            one.mount.mayExchange = !selectScratch(one, other);
+            if (!one.mount.mayExchange) continue; // waits for a drive that takes the first volume
+            reservation = std::move(other);
+        }
+        if (const MmsRc rc = MmsPrepareDrive(one.drive, *one.robot); rc != mmsDriveAway) return rc;
     }
 }
 
@@ -205,7 +212,7 @@ static MmsRc mountInAnyDrive(Mounting& one, MmsVolReservation& reservation)
 {
     one.mount.driveUntilNs = MmsWaitEnd(*one.mount.devClass);
     for (;;) {
-        if (const MmsRc rc = acquireDrive(one.mount, one.drive, *one.robot))
+        if (const MmsRc rc = acquireDrive(one, reservation))
             return rc == mmsNoFreeDrive && !one.mount.failed.empty() ? mmsDriveAway : rc; // lets readers use a copy
         const MmsRc rc = one.isScratch ? mountScratch(one, reservation) : mountPrivate(one);
         if (!rc) return mmsOk;
@@ -237,7 +244,7 @@ MmsRc MmsMountByRobot(const Library& library, MmsMount& mount, MmsDrive& drive)
     const PvrTypeRow* const type = pvrTypeOf(*mount.devClass);
     if (!type || !type->readLabel) return mmsNoMount;
     Mounting one{library, mount, drive, *type, MmsTypeOf(library.type).robot()};
-    one.isScratch = mount.volume.empty();
+    one.isScratch = mount.mayExchange = mount.volume.empty();
     MmsVolReservation reservation;
     LibVolume row{library.name};
     if (const MmsRc rc = choose(one, reservation, row)) return rc;

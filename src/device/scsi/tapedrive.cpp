@@ -268,12 +268,14 @@ int ScsiTapeDrive::medium(TapeMedium& medium)
     if (const TapeFormat* known = tapeFormatBy(family, static_cast<std::uint8_t>(at(4)))) {
         const bool compresses = pageOf(family) == compressionPage ? at(14) & 0x80 : at(26) == 1;
         medium.format = compresses ? known->compressed : known->plain;
-        medium.type = known->mediumType;
     }
     const int model = device.identity().model;
     if ((model >= 63 && model <= 67) || family == DeviceFamily::k7x6) medium.isWorm = at(1) == 1;
     if (model == 68 || model == 69) medium.isWorm = at(1) == wormType;
     if (itsInfo.makesWorm || model == 71) medium.isWorm = hasWormType();
+    if (model == 34 || model == 35) medium.isWorm = !modes(0x31, std::span(data).first(22)) && at(16) & 0x40;
+    if (family == DeviceFamily::ecartridge)
+        medium.isWorm = !device.send({3, 0, 0, 0, data.size(), 0}, quick, data) && at(7) >= 17 && at(24) & 2;
     if (capacity(medium.format, medium.megabytes)) medium.megabytes = 0;
     return compOk;
 }

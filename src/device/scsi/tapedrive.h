@@ -4,7 +4,6 @@
 #include "device/scsi/mediumdrive.h"
 
 struct TapeMedium {
-    int type = -1;               // medium type code; -1: not known
     std::uint32_t format = 0;    // a single bit, as in TapeFormatRow::code
     std::uint64_t megabytes = 0; // capacity without compression; 0: not told
     bool isProtected = false, isWorm = false;

@@ -213,7 +213,7 @@ static bool isOfSharedLibrary(const DevClass& devClass)
 // The format of the volume's first data, if the drive did not compress them; else 0.
 static std::uint32_t plainFormatOf(const TapeType& type, std::string_view attributes)
 {
-    const std::uint32_t format = attributes.size() < pvrAttributesSize ? 0 : be32(attributes.data() + 4);
+    const std::uint32_t format = pvrFormatOf(attributes);
     const TapeFormatRow* const row = tapeFindFormat(type, format);
     return row && row->factor == 1 ? format : 0;
 }

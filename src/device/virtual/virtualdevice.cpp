@@ -114,13 +114,15 @@ int VirtualDevice::execute(const ScsiCommand& command, ScsiReply& reply)
 
 VirtualSense VirtualDevice::common(const ScsiCommand& command)
 {
+    std::vector<std::byte> sense = bytesOf(last);
     switch (cdbByte(command, 0)) {
     case opInquiry:
         return inquiry(command);
     case opLogSense:
         return logSense(command);
     case opRequestSense:
-        answer(command, bytesOf(last));
+        sense[24] = std::byte(hasWormMedium() * 2);
+        answer(command, sense);
         return {};
     case 0x16:
     case 0x17:

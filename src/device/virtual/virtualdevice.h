@@ -34,6 +34,7 @@ protected:
     virtual const char* product() const = 0;
     virtual std::string serial() const = 0;
     virtual bool knowsWorm() const { return false; }
+    virtual bool hasWormMedium() const { return false; }
     virtual bool hasLoader() const { return false; }
     virtual unsigned type() const { return element.kind == 1 ? 8 : 1; }
 

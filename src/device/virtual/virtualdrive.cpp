@@ -15,10 +15,11 @@ struct Generation {
     const char *ending, *wormEnding; // of barcodes
 };
 constexpr Generation generations[] = {
-    {1, "Ultrium 1", 0x40, 100000, "L1", "L1"},         {2, "Ultrium 2-SCSI", 0x42, 200000, "L2", "L2"},
-    {3, "Ultrium 3-SCSI", 0x44, 400000, "L3", "LT"},    {4, "Ultrium 4-SCSI", 0x46, 800000, "L4", "LU"},
-    {5, "Ultrium 5-SCSI", 0x58, 1500000, "L5", "LV"},   {virtualK7x6, "K7X6-3", 0x53, 500000, "K6", "KW"},
-    {virtualDltS4, "DLT-S4", 0x4B, 800000, "S4", "S4"}, {virtual9840, "9840", 0x42, 20000, "", ""}};
+    {1, "Ultrium 1", 0x40, 100000, "L1", "L1"},        {2, "Ultrium 2-SCSI", 0x42, 200000, "L2", "L2"},
+    {3, "Ultrium 3-SCSI", 0x44, 400000, "L3", "LT"},   {4, "Ultrium 4-SCSI", 0x46, 800000, "L4", "LU"},
+    {5, "Ultrium 5-SCSI", 0x58, 1500000, "L5", "LV"},  {virtualK7x6 - 1, "K7X6-2", 0x52, 500000, "K6", "KW"},
+    {virtualK7x6, "K7X6-3", 0x53, 500000, "K6", "KW"}, {virtualDltS4, "DLT-S4", 0x4B, 800000, "S4", "S4"},
+    {virtual9840, "9840", 0x42, 20000, "", ""}};
 const Generation& generation(unsigned number)
 {
     return *std::find_if(std::begin(generations), std::end(generations) - 1,
@@ -35,6 +36,7 @@ private:
     VirtualSense run(const ScsiCommand& command) override;
     const char* product() const override { return generation(element.generation).product; }
     bool knowsWorm() const override { return element.generation >= 3; }
+    bool hasWormMedium() const override { return isOpen() && tape.kind().isWorm; }
 
     bool isOpen() const override { return tape.isOpen(); }
     VirtualSense openMedium(const std::string& barcode) override;

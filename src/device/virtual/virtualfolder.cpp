@@ -34,6 +34,7 @@ int VirtualFolder::open(const std::string& path)
         unsigned generation = value.starts_with("LTO") ? static_cast<unsigned>(AToInt64(value.substr(3))) : 0;
         if (generation < 1 || generation > 5) generation = 0;
         if (value == "K7X6") generation = virtualK7x6;
+        if (value == "K7X6-2") generation = virtualK7x6 - 1;
         if (value == "DLTS4") generation = virtualDltS4;
         if (value == "9840") generation = virtual9840;
         const VirtualDisk* const disk = virtualDiskOf(value);

@@ -3,8 +3,8 @@
 //     serial VL1               of the library
 //     slots 10
 //     ports 2
-//     drive LTO5 VD1           a line for each drive: its generation, LTO1 to LTO5, K7X6, DLTS4 or 9840, and its serial
-//                              number
+//     drive LTO5 VD1           a line for each drive: its generation, LTO1 to LTO5, K7X6-2, K7X6, DLTS4 or 9840,
+//                              and its serial number
 //     drive LTO5 VD2 3000000000000002     with a world-wide name
 //
 //     drive UDO2 OD1           takes disks: UDO1, UDO2, MO9100 or MO23G, or the write-once WORM12 or WORM14

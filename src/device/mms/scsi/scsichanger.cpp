@@ -238,12 +238,6 @@ bool ScsiIsCleaner(const Element& element)
     return (element.abnormal & abnormalCleaner) || types.contains(element.mediaType);
 }
 
-bool ScsiIsWorm(const Element& element)
-{
-    static const std::set<int> types{412, 420, 432};
-    return types.contains(element.mediaType);
-}
-
 // ---- Moves ---------------------------------------------------------------------------------------------------------
 
 static bool isDrive(const ScsiElements& elements, std::uint16_t address)

@@ -48,11 +48,11 @@ void ScsiEndVolumeUse(const std::string& library, const std::string& volume,
 
 bool ScsiAddLibVolume(const char* operation, LibVolume volume, const Element& at, std::uint16_t home)
 {
-    static constexpr std::uint16_t ordinary = 101, worm = 103;
+    static constexpr std::uint16_t ordinary = 101;
     const std::uint32_t cleanings = volume.useData.size() < placeBytes ? 0 : le32(volume.useData.data() + 4);
     ScsiPutPlace(volume, {home, 0, false});
     putLe32(volume.useData.data() + 4, cleanings);
-    if (!volume.mediaCode) volume.mediaCode = ScsiIsWorm(at) ? worm : ordinary;
+    if (!volume.mediaCode) volume.mediaCode = ordinary;
     if (at.mediaType >= 0) volume.mediaType = static_cast<std::uint32_t>(at.mediaType);
     const MmsRc rc = MmsInsertInvEntry(volume);
     if (rc == mmsVolumeIsThere) outMountMsgf(MMS_LIBVOL_ALREADY_PRESENT, operation, volume.name, volume.library);

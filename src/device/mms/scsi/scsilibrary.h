@@ -24,7 +24,6 @@ public:
     std::vector<Element> all{};
 };
 bool ScsiIsCleaner(const Element& element);
-bool ScsiIsWorm(const Element& element);
 
 // Moves a cartridge. Unloads it first if `drive` still holds it, and moves it back if `drive` cannot load it. Returns a
 // completion code, and reports it unless isQuiet is set.
