@@ -4,7 +4,7 @@
 #include <thread>
 
 #include "bitfile/bfauditdb.h"
-#include "device/mms/mms.h"
+#include "device/mms/scsi/scsilibrary.h"
 #include "device/pvr.h"
 #include "device/pvropen.h"
 #include "device/scsi/tapedrive.h"
@@ -116,8 +116,23 @@ TEST_F(Robots, LabelWhatIsNamedAndReached)
     run("CHECKOUT LIBVOLUME ROBOT VOL003X5 REMOVE=YES CHECKLABEL=NO");
     EXPECT_TRUE(untilTrue([&] { return joe->run("QUERY REQUEST").rc == RC_OK; }));
     EXPECT_EQ(server.count(MMS_CHECKOUT_COMPLETED), 0u);
+    EXPECT_EQ(run("SHOW REQUEST").text.find('~'), std::string::npos);
     reply();
     EXPECT_TRUE(server.says(MMS_CHECKOUT_COMPLETED));
+}
+
+TEST_F(Robots, KeepTheSlotOfAVolumeWhoseLabelIsRead)
+{
+    library.add("slot3", "VOL001L5");
+    ScsiElements elements;
+    ASSERT_EQ(elements.read("ROBOT"), mmsOk);
+    ScsiVisit visit("ROBOT");
+    ASSERT_EQ(visit.begin(elements.of(ElementKind::slot)[3].address), mmsOk);
+    ScsiSlot others[4], none;
+    for (ScsiSlot& one : others) EXPECT_EQ(one.allocate("ROBOT"), mmsOk);
+    EXPECT_EQ(none.allocate("ROBOT"), mmsLibraryFull);
+    EXPECT_EQ(visit.end(), mmsOk);
+    EXPECT_EQ(library.barcodeIn("slot3"), "VOL001L5");
 }
 
 TEST_F(Robots, LeaveNoVolumeInADriveForGood)
@@ -421,6 +436,29 @@ TEST_F(Robots, CleanTheirDrives)
     }
     storeFile();
     useDrive("0");
+    pointsForget();
+}
+
+TEST_F(Robots, CleanADriveLaterWhileTheCleanerIsInAnother)
+{
+    library.add("slot0", "CLN001L1");
+    library.add("slot1", "VOL001L5");
+    runUntil("CHECKIN LIBVOLUME ROBOT SEARCH=YES STATUS=CLEANER CLEANINGS=9 CHECKLABEL=BARCODE",
+             MMS_AUTO_CHECKIN_COMPLETED);
+    labelAll("SCRATCH");
+    for (unsigned pass = 1; pass <= 9; pass++) pointFail("scsi.clean.rest", 1, pass);
+    run("UPDATE DRIVE ROBOT D1 ONLINE=NO");
+    MmsVolReservation inOther;
+    ASSERT_EQ(inOther.obtain("ROBOT", "CLN001L1", MmsVolumeUse::cleaning), mmsOk);
+    runUntil("CLEAN DRIVE ROBOT D0", MMS_CLEANING_SCHEDULED);
+    copyAll();
+    run("DISMOUNT VOLUME VOL001L5");
+    EXPECT_EQ(server.count(MMS_CLEANING_COMPLETED), 0u);
+    inOther.release();
+    storeFile();
+    copyAll();
+    EXPECT_EQ(server.count(MMS_CLEANING_COMPLETED), 1u);
+    EXPECT_EQ(server.count(MMS_CLEANING_FAILED), 0u);
     pointsForget();
 }
 

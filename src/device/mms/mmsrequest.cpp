@@ -181,8 +181,8 @@ int MmsShowOpRequests(outStreamDesc* out, int number)
             const std::uint64_t seconds = (clockMonotonicNs() - one->beganNs) / 1'000'000'000;
             char text[512];
             std::snprintf(text, sizeof text,
-                          "OpRequest for %s volume %s:~  reqNum=%03d, type=%d, mode=%s,~"
-                          "  complete=%d, replied=%d, rc=%d,~  mountWait=%u, elapsed time=%02u:%02u:%02u~",
+                          "OpRequest for %s volume %s:\n  reqNum=%03d, type=%d, mode=%s,\n"
+                          "  complete=%d, replied=%d, rc=%d,\n  mountWait=%u, elapsed time=%02u:%02u:%02u\n",
                           of.deviceType.c_str(), of.volume.substr(0, 256).c_str(), one->number,
                           static_cast<int>(of.what), of.writes ? "R/W" : "R/O", !one->isWaiting, one->given.has_value(),
                           one->ended, of.minutes, static_cast<unsigned>(seconds / 3600),

@@ -301,23 +301,28 @@ void ScsiPorts::open(bool areToBe)
 
 MmsRc ScsiSlot::allocate(const std::string& ofLibrary)
 {
-    release();
     ScsiElements elements;
     if (const MmsRc rc = elements.read(ofLibrary)) return rc;
     std::vector<LibVolume> volumes;
     if (const MmsRc rc = MmsListLibVolumes(ofLibrary, volumes)) return rc;
     std::set<std::uint16_t> homes; // home slots of volumes that may be in drives now
     for (const LibVolume& volume : volumes) homes.insert(ScsiPlaceOf(volume).home);
-    const Locked lock(mutex);
     for (const Element& one : elements.all) {
         const bool isFree = one.kind == ElementKind::slot && one.isAccessible && !one.isFull && !one.abnormal;
-        if (!isFree || homes.contains(one.address) || !slotsToFill.emplace(ofLibrary, one.address).second) continue;
-        library = ofLibrary;
-        address = one.address;
-        return mmsOk;
+        if (isFree && !homes.contains(one.address) && keep(ofLibrary, one.address)) return mmsOk;
     }
     outMountMsgf(MMS_LIB_FULL, ofLibrary);
     return mmsLibraryFull;
+}
+
+bool ScsiSlot::keep(const std::string& ofLibrary, std::uint16_t slot)
+{
+    release();
+    address = slot;
+    const Locked lock(mutex);
+    if (!slotsToFill.emplace(ofLibrary, slot).second) return false;
+    library = ofLibrary;
+    return true;
 }
 
 void ScsiSlot::release()

@@ -31,12 +31,13 @@ static bool fits(const LibVolume& cleaner, const Drive& drive)
     return type == anyDevice || drive.deviceType == mmsUnknownDevice || type == drive.deviceType;
 }
 
-static bool findCleaner(const Drive& drive, LibVolume& cleaner, MmsVolReservation& reservation)
+// Reserves a cleaning cartridge. mmsVolumeInUse: the library has one, but it is in use.
+static MmsRc findCleaner(const Drive& drive, LibVolume& cleaner, MmsVolReservation& reservation)
 {
     const std::string& library = drive.library;
     static constexpr std::uint32_t isNearEnd = 6;
     std::vector<LibVolume> all;
-    if (MmsListLibVolumes(library, all)) return false;
+    if (const MmsRc rc = MmsListLibVolumes(library, all)) return rc;
     std::erase_if(all, [&drive](const LibVolume& row) {
         return row.status != LibVolumeStatus::cleaner || !cleaningsLeft(row) || !fits(row, drive);
     });
@@ -48,10 +49,11 @@ static bool findCleaner(const Drive& drive, LibVolume& cleaner, MmsVolReservatio
         cleaner = row;
         const std::uint32_t left = cleaningsLeft(row);
         if (left < isNearEnd) outMsgf(MMS_CLEANER_NEAR_EOL, row.name, library, static_cast<int>(left));
-        return true;
+        return mmsOk;
     }
+    if (!all.empty()) return mmsVolumeInUse;
     outMsgf(MMS_NO_CLEANER_AVAIL, library);
-    return false;
+    return mmsFailed;
 }
 
 static bool isReady(const std::string& device)
@@ -93,7 +95,8 @@ static MmsRc clean(MmsDrive& drive)
     std::uint16_t element = 0;
     LibVolume cleaner;
     MmsVolReservation reservation;
-    if (!ScsiFindDrive(drive, element) || !findCleaner(drive.definition(), cleaner, reservation)) return mmsFailed;
+    if (!ScsiFindDrive(drive, element)) return mmsFailed;
+    if (const MmsRc rc = findCleaner(drive.definition(), cleaner, reservation)) return rc;
     outMsgf(MMS_CLEANING_WORKING, drive.definition().name, library);
     const std::uint16_t home = ScsiPlaceOf(cleaner).home;
     if (ScsiBeginVolumeUse(library, cleaner.name, element)) return mmsFailed;
@@ -120,23 +123,21 @@ MmsRc ScsiCleanDrive(MmsDrive& drive, bool isAsked)
     const bool isNever = definition.cleanFrequency.value_or(mmsNeverCleaned) == mmsNeverCleaned;
     if (!isAsked && (!isNeeded || (isNever && !wasAsked))) return mmsOk;
     const MmsRc rc = clean(drive);
-    if (rc)
-        outMsgf(MMS_CLEANING_FAILED, definition.name, definition.library);
-    else
-        outMsgf(MMS_CLEANING_COMPLETED, definition.name, definition.library);
+    if (rc == mmsVolumeInUse) return isAsked ? rc : mmsOk; // the drive still needs cleaning
+    outMsgf(rc ? MMS_CLEANING_FAILED : MMS_CLEANING_COMPLETED, definition.name, definition.library);
     MmsClearBytesProcessed(definition);
     return rc;
 }
 
-// Cleans the drive at once. A drive that is in use is cleaned before its next volume.
+// Cleans the drive at once. If it or the cleaning cartridge is in use, it is cleaned before its next volume.
 MmsRc ScsiCleanDriveRequest(const std::string& library, const std::string& name)
 {
     MmsActivity activity;
     if (const MmsRc rc = activity.begin(library, MmsWork::dismount)) return rc;
     MmsDrive drive;
-    const MmsRc rc = drive.acquire(library, name);
-    if (!rc) return ScsiEmptyDrive(drive) ? mmsFailed : ScsiCleanDrive(drive, true);
-    if (rc != mmsDriveInUse) return rc;
+    MmsRc rc = drive.acquire(library, name);
+    if (!rc) rc = ScsiEmptyDrive(drive) ? mmsFailed : ScsiCleanDrive(drive, true);
+    if (rc != mmsDriveInUse && rc != mmsVolumeInUse) return rc;
     MmsAskForCleaning({library, name});
     outMsgf(MMS_CLEANING_SCHEDULED, name, library);
     return mmsOk;

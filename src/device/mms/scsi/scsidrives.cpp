@@ -170,7 +170,7 @@ MmsRc ScsiVisit::begin(std::uint16_t from, const std::string& name)
 {
     volume = name;
     if (const MmsRc rc = findDrive(from)) return rc;
-    source = from;
+    source.keep(library, from);
     const int code = ScsiMoveMedium(library, from, element, &drive);
     if (code == compSourceEmpty) return mmsVolumeIsNotThere;
     if (code) ScsiReportStuckVolume(volume, from, element);

@@ -52,14 +52,15 @@ private:
     std::optional<bool> areOpen{};
 };
 
-class ScsiSlot // a free slot, kept for a cartridge that is being moved
+class ScsiSlot // a slot, kept for a cartridge that is being moved
 {
 public:
     ScsiSlot() = default;
     ~ScsiSlot() { release(); }
     ScsiSlot(const ScsiSlot&) = delete;
     ScsiSlot& operator=(const ScsiSlot&) = delete;
-    [[nodiscard]] MmsRc allocate(const std::string& library);
+    [[nodiscard]] MmsRc allocate(const std::string& library);  // keeps a free slot
+    bool keep(const std::string& library, std::uint16_t slot); // false: another object keeps it
     void release();
     std::uint16_t address = 0;
 
@@ -104,7 +105,7 @@ public:
     [[nodiscard]] MmsRc begin(std::uint16_t from, const std::string& volume = {});
     PvrRc readLabel(std::string& label) { return MmsReadLabel(drive, label); }
     [[nodiscard]] MmsRc end(std::uint16_t to); // moves the cartridge to this element
-    MmsRc end() { return end(source); }
+    MmsRc end() { return end(source.address); }
     bool hasFailed() const { return drive && !drive.works(); } // if so, the next cartridge gets another drive
     const MmsDrive& where() const { return drive; }
     std::string driveName() const { return MmsGetDriveName(drive.definition()); }
@@ -116,7 +117,8 @@ private:
     const bool writes;
     const DeviceType type;
     MmsDrive drive{};
-    std::uint16_t source = 0, element = 0;
+    ScsiSlot source{}; // nobody else gets it for another cartridge
+    std::uint16_t element = 0;
     bool isLoaded = false;
     std::string volume{};
 };
