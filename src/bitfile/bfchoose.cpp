@@ -5,12 +5,14 @@
 #include "kernel/options.h"
 #include "storage/sequential/as.h"
 
+static constexpr int speedOfDisks = 1;
+
 namespace
 {
 struct Rank {
     bool isDamaged = false;
     VolumeAccess access = VolumeAccess::readWrite; // most restricted access of the pool and the sequential volumes
-    int speed = 0;
+    int speed = speedOfDisks;
     std::size_t volumes = 0;
     bool isInCopyPool = false;
     auto key() const { return std::tie(isDamaged, access, speed, volumes, isInCopyPool); }
@@ -22,8 +24,6 @@ static VolumeAccess asRead(VolumeAccess access)
     return access == VolumeAccess::readOnly ? VolumeAccess::readWrite : access;
 }
 
-static constexpr int speedOfDisks = 1;
-
 // The rank by speed of a copy on sequential volumes; 0 is the fastest.
 static int speedOf(PoolType type, AsDistance distance)
 {
@@ -31,46 +31,43 @@ static int speedOf(PoolType type, AsDistance distance)
     return isActive && distance == AsDistance::file ? 0 : speedOfDisks + 1 + 2 * static_cast<int>(distance) + !isActive;
 }
 
-static Rank rankOf(tmTxnDesc* txn, const BfCopy& copy)
+static Rank rankOf(tmTxnDesc* txn, const BfCopy& copy, bool countsDrives)
 {
     const std::int32_t id = copy.cluster.pool;
     const PoolType type = poolTypeOf(id);
     StoragePool pool;
     Rank rank{copy.isDamaged};
     rank.access = ssFindPool(txn, id, pool) ? VolumeAccess::destroyed : asRead(pool.access);
-    rank.speed = speedOfDisks;
     rank.isInCopyPool = type == PoolType::copy;
     if (copy.cluster.strategy == Strategy::disk) return rank;
     std::set<std::uint32_t> volumes;
     AsDistance distance = AsDistance::file;
     for (const SsSegment& segment : copy.stored.segments) {
         if (!volumes.insert(segment.volume).second) continue;
-        rank.access = std::max(rank.access, asRead(asGetVolAccess(txn, segment.volume)));
-        distance = std::max(distance, asDistanceOf(txn, segment.volume));
+        VolumeAccess access;
+        distance = std::max(distance, asDistanceOf(txn, segment.volume, access));
+        rank.access = std::max(rank.access, asRead(access));
     }
+    if (distance == AsDistance::drive && !countsDrives) distance = AsDistance::library;
     rank.speed = speedOf(type, distance);
     if (!options.ignoreVolumeCountCheck) rank.volumes = volumes.size();
     return rank;
 }
 
 BfRc bfFindCandidates(tmTxnDesc* txn, const std::vector<AggregatedFile>& places, std::vector<BfCandidate>& found,
-                      bool waits)
+                      bool waits, bool countsDrives)
 {
-    std::vector<BfCandidate> all;
+    found.clear();
     for (const AggregatedFile& place : places) {
         std::vector<BfCopy> copies;
         if (const BfRc rc = bfFindCommitted(txn, place.aggregate, copies, waits)) return rc;
-        for (BfCopy& copy : copies) all.push_back({place, std::move(copy)});
+        for (BfCopy& copy : copies) found.push_back({place, std::move(copy)});
     }
-    found.clear();
-    if (all.size() < 2) {
-        found = std::move(all);
-        return bfOk;
-    }
-    std::vector<std::pair<Rank, std::size_t>> ranks;
-    for (std::size_t i = 0; i < all.size(); i++) ranks.push_back({rankOf(txn, all[i].copy), i});
-    std::stable_sort(ranks.begin(), ranks.end(),
+    if (found.size() < 2) return bfOk;
+    std::vector<std::pair<Rank, BfCandidate>> ranked;
+    for (BfCandidate& one : found) ranked.emplace_back(rankOf(txn, one.copy, countsDrives), std::move(one));
+    std::stable_sort(ranked.begin(), ranked.end(),
                      [](const auto& a, const auto& b) { return a.first.key() < b.first.key(); });
-    for (const auto& [rank, index] : ranks) found.push_back(std::move(all[index]));
+    for (std::size_t i = 0; i < found.size(); i++) found[i] = std::move(ranked[i].second);
     return bfOk;
 }

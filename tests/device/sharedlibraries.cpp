@@ -6,7 +6,9 @@
 #include "bitfile/bf.h"
 #include "device/mms/share/sharelibrary.h"
 #include "messages/device.h"
+#include "messages/drm.h"
 #include "messages/log.h"
+#include "messages/storage.h"
 #include "platform/clock.h"
 #include "support/librarymanager.h"
 #include "support/storagetest.h"
@@ -89,6 +91,29 @@ TEST_F(SharedLibrary, IsUsedLikeAnOwnOne)
     run("audit library robot");
     EXPECT_TRUE(server.says(MMS_AUDIT_COMPLETED));
     EXPECT_NE(manager.owners().find("VOL000=BRANCH"), std::string::npos);
+}
+
+TEST_F(SharedLibrary, KnowsWhatLiesOnAShelf)
+{
+    definePool();
+    run("define stgpool copies tapes pooltype=copy maxscratch=1");
+    EXPECT_EQ(store(1, 1 << 20), bfOk);
+    run("backup stgpool tapepool copies wait=yes");
+    run("dismount volume VOL000");
+    EXPECT_EQ(countSound(1), 1U << 20);
+    EXPECT_EQ(manager.driveOf("VOL000"), "") << "the copy was in a drive";
+    run("dismount volume VOL001");
+    runUntil("move media VOL000 stgpool=tapepool", DRM_ORM_VOLUMES_PROCESSED);
+    EXPECT_EQ(manager.library.barcodeIn("port0"), "VOL000");
+    EXPECT_EQ(countSound(1), 1U << 20);
+    EXPECT_EQ(manager.run("query request").rc, RC_NOTFOUND) << "nobody has to bring VOL000";
+
+    run("delete volume VOL000 discarddata=yes wait=yes", RC_ERROR);
+    EXPECT_TRUE(server.says(SS_VOL_DELETE_DENIED_MOUNTABLENOTINLIB));
+    manager.run("checkin libvolume robot search=bulk waittime=0 checklabel=barcode status=private owner=branch");
+    EXPECT_TRUE(untilTrue([this] { return manager.owners() == "VOL000=BRANCH "; }));
+    run("delete volume VOL000");
+    EXPECT_TRUE(untilTrue([this] { return manager.owners().empty(); })) << "VOL000 is scratch again";
 }
 
 // Giving back a mount point waits for the manager.

@@ -4,7 +4,9 @@
 
 #include "command/admdate.h"
 #include "db/icvolhist.h"
+#include "device/mms/mmsmounted.h"
 #include "device/pvrbegun.h"
+#include "kernel/admavail.h"
 #include "kernel/pkthread.h"
 #include "messages/storage.h"
 #include "platform/clock.h"
@@ -173,7 +175,7 @@ static SsRc isToGo(tmTxnDesc* txn, SequentialVolume& row, bool& goes)
     goes = false;
     if (const SsRc rc = asReadVolume(txn, row)) return rc;
     const bool isPending = row.status == AsStatus::pending;
-    if (row.written || !(isPending || (row.isScratch && !asMayLeave(row)))) return ssOk;
+    if (row.written || !(isPending || row.isScratch)) return ssOk;
     if (row.endReclaim && row.timesBegun) return ssOk; // under retention: the pool's reclamation deletes the volume
     StoragePool pool;
     if (const SsRc rc = ssFindPool(txn, row.pool, pool)) return rc;
@@ -190,9 +192,11 @@ static SsRc reuse(tmTxnDesc* txn, SequentialVolume& row)
     return asReplaceVolume(txn, row, changed);
 }
 
+static bool isBusy(SsRc rc) { return rc == ssVolInUse || rc == ssLockConflict; }
+
 // Deletes or reuses the volume if it is empty. First examines the volume without a claim, since a claim would make
-// other transactions choose another volume. ssVolInUse, ssLockConflict: to be tried again.
-static SsRc check(std::uint32_t id)
+// other transactions choose another volume. If the result isBusy(), the volume must be checked again.
+static SsRc check(std::uint32_t id, bool mayWait = false)
 {
     tmTxn txn(HERE);
     if (!txn) return ssNoMemory;
@@ -201,7 +205,15 @@ static SsRc check(std::uint32_t id)
     if (const SsRc rc = isToGo(txn, row, goes); rc || !goes) return rc;
     if (const SsRc rc = asClaim(txn, id, false)) return rc;
     if (const SsRc rc = isToGo(txn, row, goes); rc || !goes) return rc;
+    if (asIsOutside(row) && !mayWait) { // its library's manager is asked, which may not answer for minutes
+        txn.abort();
+        MmsDoLater([id] {
+            if (!admIsHalting() && isBusy(check(id, true))) asCheckEmpty(id);
+        });
+        return ssOk;
+    }
     const SsRc stays = asMayLeave(row);
+    if (stays && row.status != AsStatus::pending) return ssOk;
     if (const SsRc rc = row.isScratch && !stays ? ssDeleteVolume(txn, row.name) : reuse(txn, row)) return rc;
     if (txn.end() != tmOk) return ssInternal;
     if (stays == ssVolOutside) outMsgf(SS_VOL_DELETE_DENIED_MOUNTABLENOTINLIB, row.name);
@@ -232,8 +244,7 @@ static void checkAll() REQUIRES(mutex)
             const Unlocked unlocked(mutex);
             rc = check(id);
         }
-        const bool isDone = rc != ssVolInUse && rc != ssLockConflict;
-        if (const auto one = toCheck.find(id); isDone && one->second == since) toCheck.erase(one);
+        if (const auto one = toCheck.find(id); !isBusy(rc) && one->second == since) toCheck.erase(one);
     }
     checked.broadcast();
 }

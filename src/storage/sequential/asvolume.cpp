@@ -2,8 +2,8 @@
 #include <algorithm>
 
 #include "db/icvolhist.h"
-#include "device/mms/mms.h"
-#include "device/mms/mmsinventory.h"
+#include "device/mms/mmslibrarywork.h"
+#include "device/mms/mmsmounted.h"
 #include "device/pvrblock.h"
 #include "device/pvrfile.h"
 #include "kernel/bytes.h"
@@ -87,7 +87,7 @@ static void forget(const SequentialVolume& row, const std::string& pool)
     outMsgf(SS_SCRATCH_VOL_DELETED, row.name, pool);
 }
 
-static bool isOutside(const SequentialVolume& row)
+bool asIsOutside(const SequentialVolume& row)
 {
     return row.mediaState == static_cast<std::uint16_t>(SsMediaPlace::outside);
 }
@@ -97,16 +97,19 @@ SsRc asMayLeave(const SequentialVolume& row)
 {
     if (!row.isScratch || row.access == VolumeAccess::destroyed) return ssOk;
     if (row.access == VolumeAccess::offsite) return ssVolOffsite;
-    if (!isOutside(row)) return ssOk;
+    if (!asIsOutside(row)) return ssOk;
     const DevClassPointer devClass = pvrFindDevClass(row.classId);
-    LibVolume inLibrary{devClass ? devClass->library : "", row.name};
-    return MmsFindLibVolume(inLibrary) ? ssVolOutside : ssOk;
+    MmsBatches managers;
+    bool isThere = false;
+    tmTxn txn(HERE);
+    if (txn && devClass) (void)MmsCheckLibVolume(txn, devClass->library, row.name, managers, isThere);
+    return isThere ? ssOk : ssVolOutside;
 }
 
 void asCountMounts(SequentialVolume& row, std::uint32_t count)
 {
     row.timesMounted += count;
-    if (!count || !isOutside(row)) return;
+    if (!count || !asIsOutside(row)) return;
     row.mediaState = static_cast<std::uint16_t>(SsMediaPlace::inLibrary);
     row.mediaDate = LocalDate();
     row.location.reset();
@@ -151,16 +154,11 @@ static bool isToGo(const SequentialVolume& old, const SequentialVolume& now)
     return old.access == VolumeAccess::readOnly && now.access == VolumeAccess::readWrite && old.hasErrors;
 }
 
-static bool isLeased(std::uint32_t volume)
-{
-    const std::vector<std::uint32_t> leased = ssListLeases();
-    return std::find(leased.begin(), leased.end(), volume) != leased.end();
-}
-
 static SsRc update(tmTxnDesc* txn, const PoolVolume& volume, const VolumeChange& change)
 {
     if (const SsRc rc = asClaim(txn, volume.id, false)) return rc;
-    if (asIsUsed(volume.id) || isLeased(volume.id)) return ssVolInUse;
+    const std::vector<std::uint32_t> leased = ssListLeases();
+    if (asIsUsed(volume.id) || std::count(leased.begin(), leased.end(), volume.id)) return ssVolInUse;
     SequentialVolume row{volume.id};
     if (const SsRc rc = asLockVolume(txn, row, LockMode::exclusive)) return rc;
     const DevClassPointer devClass = pvrFindDevClass(row.classId);
@@ -236,25 +234,20 @@ SsRc asNoteReuse(const SequentialVolume& volume)
 
 // ---- Questions -----------------------------------------------------------------------------------------------------
 
-VolumeAccess asGetVolAccess(tmTxnDesc* txn, std::uint32_t volume)
+AsDistance asDistanceOf(tmTxnDesc* txn, std::uint32_t volume, VolumeAccess& access)
 {
     SequentialVolume row{volume};
-    return ssFetch(txn, sequentialVolumes, row, ssNoVol) ? VolumeAccess::destroyed : row.access;
-}
-
-AsDistance asDistanceOf(tmTxnDesc* txn, std::uint32_t volume)
-{
-    SequentialVolume row{volume};
-    const DevClassPointer devClass =
-        ssFetch(txn, sequentialVolumes, row, ssNoVol) ? nullptr : pvrFindDevClass(row.classId);
+    access = ssFetch(txn, sequentialVolumes, row, ssNoVol) ? VolumeAccess::destroyed : row.access;
+    const DevClassPointer devClass = pvrFindDevClass(row.classId);
     if (!devClass) return AsDistance::outside;
     if (devClass->type == DeviceType::file) return AsDistance::file;
-    if (devClass->library.empty()) return AsDistance::library; // for example a volume on another server
-    LibVolume listed{devClass->library, row.name};
-    if (libVolumes.fetch(txn, listed) == tbOk) return AsDistance::library;
-    const std::vector<DriveView> drives = MmsListDrives(devClass->library);
-    const auto isInside = [&row](const DriveView& one) { return one.volume == row.name; };
-    return std::any_of(drives.begin(), drives.end(), isInside) ? AsDistance::library : AsDistance::outside;
+    const LibraryPointer library = MmsFindLibDesc(devClass->library);
+    if (!library) return AsDistance::library; // for example a volume on another server
+    if (MmsMountOf(library->name, row.name)) return asIsUsed(volume) ? AsDistance::library : AsDistance::drive;
+    LibVolume listed{library->name, row.name};
+    const bool hasManager = MmsTypeOf(library->type).beginBatch;
+    const bool isInside = hasManager ? !asIsOutside(row) : libVolumes.fetch(txn, listed) == tbOk;
+    return isInside ? AsDistance::library : AsDistance::outside;
 }
 
 // Volumes being written are determined first, so that the rows of all other volumes are final.
