@@ -2,6 +2,7 @@
 #include "command/admsettings.h"
 #include "db/db.h"
 #include "db/icvolhist.h"
+#include "drm/drmmedia.h"
 #include "drm/drmplan.h"
 #include "kernel/format.h"
 #include "kernel/paths.h"
@@ -108,7 +109,8 @@ static DrmPrRc drmPrQueryDbBackupVolumes(DrmPlan& plan, tmTxnDesc* txn, Places& 
     }
     if (series.empty()) plan.parms.tell(DRM_DB_NO_BACKEDUP);
     for (const VolHistRow& entry : series) {
-        places[{entry.location.value_or(""), "", entry.deviceClass}].insert(entry.volume);
+        const std::string place = plan.inLibraries.contains(entry.volume) ? "" : entry.location.value_or("");
+        places[{place, "", entry.deviceClass}].insert(entry.volume);
         plan.classes.insert(entry.deviceClass);
         plan.backupDate = TimeToDate(entry.time);
         plan.backupSeries = entry.series;
@@ -136,6 +138,10 @@ static Places collectCopies(DrmPlan& plan)
 DrmPrRc drmPrRequiredVolumes(DrmPlan& plan, tmTxnDesc* txn, std::string& body)
 {
     Places backups;
+    std::vector<DrmMedia> media;
+    if (drmListMedia(txn, {.copyPool = "*", .withAllBackups = true}, media)) return drmPrFailed;
+    for (const DrmMedia& one : media)
+        if (!one.library.empty()) plan.inLibraries.insert(one.name);
     if (const DrmPrRc rc = drmPrCollectStgPools(plan, txn, PoolType::copy)) return rc;
     if (const DrmPrRc rc = drmPrQueryDbBackupVolumes(plan, txn, backups)) return rc;
     const Places copies = collectCopies(plan);

@@ -92,6 +92,7 @@ static State stateOfPool(const VolumeStatus& status, State stored, bool isEmpty,
         if (stored != State::notMountable) return State::none;
         return !isInLibrary ? stored : isEmpty ? State::none : State::mountable;
     case VolumeAccess::offsite:
+        if (isInLibrary && !isEmpty) return State::mountable; // it was fetched
         if (stored == State::courier || (isEmpty && stored == State::courierRetrieve)) return stored;
         return isEmpty ? State::vaultRetrieve : State::vault;
     default:
@@ -127,20 +128,10 @@ private:
 
 static State stateOfBackup(const VolHistRow& entry, const Series& series, bool isInLibrary)
 {
-    switch (const auto stored = static_cast<State>(entry.mediaState)) {
-    case State::none:
-    case State::mountable:
-        return State::mountable;
-    case State::notMountable:
-        return isInLibrary ? State::mountable : stored;
-    case State::vault:
-        return series.isOver() ? State::vaultRetrieve : stored;
-    case State::courier:
-    case State::courierRetrieve:
-        return stored;
-    default:
-        return State::none;
-    }
+    const auto stored = static_cast<State>(entry.mediaState);
+    if (stored == State::vault && series.isOver()) return State::vaultRetrieve;
+    if (stored == State::courierRetrieve) return stored;
+    return isInLibrary || stored == State::none ? State::mountable : stored;
 }
 
 // ---- Choosing volumes ----------------------------------------------------------------------------------------------

@@ -72,6 +72,7 @@ struct DrmPlan { // the recovery plan being written; its stanzas share these dat
     std::optional<Machine> machine{};                   // the machine that this server runs on
     std::vector<DrmPrPool> copyPools{}, primaryPools{}; // active-data pools are among the copy pools
     std::set<std::string> classes{};
+    std::set<std::string> inLibraries{}; // volumes of copy pools and database backups that libraries have now
     Date backupDate{};
     std::uint32_t backupSeries = 0;
 

@@ -50,13 +50,15 @@ static std::set<std::string> choose(const std::vector<DrmPrPool>& pools, const s
     return chosen;
 }
 
-static void addVolume(const PoolVolume& row, const VolumeStatus& status, PoolType type, DrmPrPool& pool)
+static void addVolume(const DrmPlan& plan, const PoolVolume& row, const VolumeStatus& status, PoolType type,
+                      DrmPrPool& pool)
 {
-    const bool isEmpty = status.state == VolumeState::empty, isOut = status.access == VolumeAccess::offsite;
+    const bool isInLibrary = plan.inLibraries.contains(row.name), isEmpty = status.state == VolumeState::empty;
+    const bool isOut = status.access == VolumeAccess::offsite && !isInLibrary;
     if (status.access == VolumeAccess::destroyed || (isOut && (isEmpty || type != PoolType::copy))) return;
     DrmPrVolume volume{row.name, "", status.megabytes, false, isEmpty};
     if (status.sequential) {
-        volume.location = status.sequential->location;
+        volume.location = isInLibrary ? "" : status.sequential->location;
         volume.isScratch = status.sequential->isScratch;
     }
     if (pool.isRemote && isEmpty) return;
@@ -65,7 +67,7 @@ static void addVolume(const PoolVolume& row, const VolumeStatus& status, PoolTyp
     (pool.isRemote ? pool.remote : isOut ? pool.offsite : pool.onsite).push_back(std::move(volume));
 }
 
-static bool addVolumes(tmTxnDesc* txn, PoolType type, std::vector<DrmPrPool>& pools)
+static bool addVolumes(const DrmPlan& plan, tmTxnDesc* txn, PoolType type, std::vector<DrmPrPool>& pools)
 {
     std::map<std::int32_t, DrmPrPool*> byId;
     for (DrmPrPool& pool : pools) byId[pool.id] = &pool;
@@ -78,7 +80,7 @@ static bool addVolumes(tmTxnDesc* txn, PoolType type, std::vector<DrmPrPool>& po
             if (failed == ssNoVol) continue; // deleted meanwhile
             return false;
         }
-        addVolume(row, status, type, *found->second);
+        addVolume(plan, row, status, type, *found->second);
     }
     return !rc;
 }
@@ -113,7 +115,7 @@ DrmPrRc drmPrCollectStgPools(DrmPlan& plan, tmTxnDesc* txn, PoolType type)
     }
     type == PoolType::copy ? chooseCopies(plan) : choosePrimary(plan);
     const bool isWhole = type != PoolType::copy || addPools(txn, PoolType::activeData, pools);
-    if (!isWhole || !addVolumes(txn, type, pools)) {
+    if (!isWhole || !addVolumes(plan, txn, type, pools)) {
         plan.parms.tell(DRM_QUERY_VOL_FAILED);
         return drmPrTold;
     }

@@ -17,6 +17,7 @@
 #include "messages/storage.h"
 #include "platform/clock.h"
 #include "platform/file.h"
+#include "platform/filesystem.h"
 #include "platform/pointcontrol.h"
 #include "storage/ssaudit.h"
 #include "support/storagetest.h"
@@ -489,6 +490,32 @@ TEST_F(Robots, GiveOutWhatGoesToTheVaultOrAShelf)
               (Rows{{"READONLY", "shelf"}}));
 }
 
+TEST_F(Robots, SendBackToTheVaultWhatWasFetched)
+{
+    for (const std::string one : {"2", "0", "1"}) library.add("slot" + one, "VOL00" + one + "L5");
+    labelAll("SCRATCH");
+    copyAll();
+    run("BACKUP DB DEVCLASS=TAPES TYPE=FULL WAIT=YES");
+    const auto sendAway = [this] {
+        run("MOVE DRMEDIA * WHERESTATE=MOUNTABLE TOSTATE=VAULT REMOVE=NO WAIT=YES");
+        EXPECT_EQ(run("SELECT STATE, LOCATION FROM DRMEDIA").rows, (Rows{{"VAULT", "VAULT"}, {"VAULT", "VAULT"}}));
+    };
+    sendAway();
+    runUntil("CHECKIN LIBVOLUME ROBOT SEARCH=YES CHECKLABEL=BARCODE STATUS=PRIVATE", MMS_AUTO_CHECKIN_COMPLETED);
+    EXPECT_EQ(run("SELECT STATE, LIB_NAME FROM DRMEDIA").rows, (Rows{{"MOUNTABLE", "ROBOT"}, {"MOUNTABLE", "ROBOT"}}));
+
+    const std::string folder = server.folder / "plans";
+    std::vector<std::string> plans;
+    std::string plan;
+    ASSERT_EQ(folderMake(folder), 0);
+    run("PREPARE PLANPREFIX=" + folder + "/site WAIT=YES");
+    ASSERT_EQ(folderList(folder, plans), 0);
+    ASSERT_EQ(fileReadAll(folder + "/" + plans.at(0), plan), 0);
+    EXPECT_EQ(plan.find("Location = VAULT"), plan.npos);
+    EXPECT_NE(plan.find(" acc=UNAVAIL wherestg=COPIES"), plan.npos);
+    sendAway();
+}
+
 // An emptied volume on a shelf stays known until MOVE MEDIA announces its return.
 TEST_F(Robots, KnowWhatLiesOnAShelf)
 {
@@ -830,7 +857,7 @@ TEST_F(Robots, UseUpTapesThatCanBeWrittenOnlyOnce)
     run("DEFINE VOLUME AWAY VOL003LV");
     run("BACKUP STGPOOL MORE AWAY WAIT=YES");
     run("UPDATE VOLUME VOL003LV ACCESS=OFFSITE");
-    EXPECT_EQ(valueOf("SELECT STATE FROM DRMEDIA"), "VAULT");
+    EXPECT_EQ(valueOf("SELECT STATE FROM DRMEDIA"), "MOUNTABLE"); // the library still has it
     run("DELETE FILESPACE ANN * WAIT=YES");
     EXPECT_EQ(valueOf("SELECT STATE FROM DRMEDIA"), "VAULTRETRIEVE");
     halt();
