@@ -280,10 +280,10 @@ TEST_P(FilerTapes, TakeImagesAndGiveThemBack)
     filer.write("/vol1", "small", "text");
     const Files before = filer.content("/vol1");
     History history;
-    const auto store = [&history](std::uint64_t id, NdmpStored& stored) {
+    const auto store = [&history](std::uint64_t id, NdmpStored& stored, std::uint32_t node = 1) {
         BfSession storage(BfWork::client);
         tmTxn txn(HERE);
-        const BfRc rc = ndmpStoreImage(storage, txn, "NAS1", {.id = id, .node = 1, .group = 1, .pool = "IMAGES"},
+        const BfRc rc = ndmpStoreImage(storage, txn, "NAS1", {.id = id, .node = node, .group = node, .pool = "IMAGES"},
                                        {.path = "/vol1", .history = &history}, stored);
         return rc ? rc : txn.end() == tmOk ? bfOk : bfAborted;
     };
@@ -306,6 +306,17 @@ TEST_P(FilerTapes, TakeImagesAndGiveThemBack)
                                {.sourcePath = "/vol1", .targetPath = "/vol2", .names = {history.find("small")}}),
               bfOk);
     EXPECT_EQ(filer.content("/vol2"), (Files{{"small", "other text"}}));
+
+    // When the library has no other tapes, file servers share those of the pool.
+    run("UPDATE STGPOOL IMAGES COLLOCATE=NODE");
+    for (const auto& row : run("SELECT VOLUME_NAME FROM LIBVOLUMES WHERE STATUS='Scratch'").rows)
+        run("UPDATE LIBVOLUME ROBOT " + row.at(0) + " STATUS=PRIVATE");
+    filer.clear("/vol1");
+    filer.write("/vol1", "small", "third text");
+    ASSERT_EQ(store(103, second, 2), bfOk);
+    filer.clear("/vol1");
+    ASSERT_EQ(ndmpRestoreImage(storage, "NAS1", 103, {.sourcePath = "/vol1", .targetPath = "/vol1"}), bfOk);
+    EXPECT_EQ(filer.content("/vol1"), (Files{{"small", "third text"}}));
 }
 
 TEST_P(FilerTapes, AreCopiedByTheFileServer)

@@ -46,10 +46,8 @@ class FilerTape // a volume in a drive of the file server
 public:
     explicit FilerTape(NdmpConnection& peer) : peer(peer) {}
     ~FilerTape() { close(); }
-    FilerTape(const FilerTape&) = delete;
-    FilerTape& operator=(const FilerTape&) = delete;
 
-    BfRc mount(const std::string& mover, const AgentVolume& volume, bool writes, bool waits = true);
+    PvrRc mount(const std::string& mover, const AgentVolume& volume, bool writes, bool waits = true);
     const std::string& volume() const { return name; } // a new volume has a name only when it is mounted
     // Whether the volume is at fault, which is then reported.
     bool isAtFault(NdmpRc rc) const;
@@ -78,22 +76,21 @@ static BfRc bfRcOf(PvrRc rc)
 }
 
 // Mounts the volume. This server opens the drive to read the label, and closes it before the file server uses it.
-BfRc FilerTape::mount(const std::string& mover, const AgentVolume& volume, bool writes, bool waits)
+PvrRc FilerTape::mount(const std::string& mover, const AgentVolume& volume, bool writes, bool waits)
 {
     const DevClassPointer devClass = pvrFindDevClass(volume.classId);
-    if (!devClass) return bfInternal;
-    if (const PvrRc rc =
-            mountPoint.acquire(devClass, pvrRankOf(writes ? PvrMode::write : PvrMode::read), waits, volume.name))
-        return bfRcOf(rc);
+    if (!devClass) return pvrFailed;
+    const PvrMode mode = !writes ? PvrMode::read : volume.isEmpty ? PvrMode::writeEmpty : PvrMode::write;
+    if (const PvrRc rc = mountPoint.acquire(devClass, pvrRankOf(mode), waits, volume.name)) return rc;
     DevClass ofMover = *devClass;
     ofMover.server = mover; // only drives with a path from this data mover will do
     MmsMount wanted{.devClass = std::make_shared<const DevClass>(ofMover), .volume = volume.name, .writes = writes};
-    wanted.isEmpty = writes && volume.isEmpty;
-    if (const PvrRc rc = pvrMount(wanted, false, drive)) return bfRcOf(rc);
+    wanted.isEmpty = mode == PvrMode::writeEmpty;
+    if (const PvrRc rc = pvrMount(wanted, false, drive)) return rc;
     name = wanted.volume;
-    mountPoint.tellVolume(name, !writes ? PvrMode::read : volume.isEmpty ? PvrMode::writeEmpty : PvrMode::write);
+    mountPoint.tellVolume(name, mode);
     pvrFilerType().endUse(drive->device(), false);
-    return bfOk;
+    return pvrOk;
 }
 
 NdmpRc FilerTape::open(bool writes, std::uint32_t file)
@@ -126,12 +123,15 @@ void FilerTape::close()
 BfRc NdmpTapeImage::writeVolume(AsAgentStore& store, bool isFirst, bool& isLast)
 {
     AgentVolume volume;
-    if (const BfRc failed = bfStorageRc(store.lend(true, volume))) return failed;
     FilerTape tape(session.connection());
-    const BfRc mounted = tape.mount(mover, volume, true);
-    volume.name = tape.volume();
-    if (store.noteOpened(volume, mounted ? pvrFailed : pvrOk)) return bfInternal;
-    if (mounted) return mounted;
+    PvrRc mounted = pvrNoVolume;
+    while (mounted == pvrNoVolume) { // the store lends each volume once, and no scratch ones when none is left
+        if (const BfRc failed = bfStorageRc(store.lend(true, volume))) return failed;
+        mounted = tape.mount(mover, volume, true);
+        volume.name = tape.volume();
+        if (store.noteOpened(volume, mounted)) return bfInternal;
+    }
+    if (mounted) return bfRcOf(mounted);
     const std::uint32_t file = volume.isEmpty ? 1 : fileOf(volume.position);
     const std::uint64_t before = written;
     NdmpData::Pause pause = NdmpData::Pause::none;
@@ -235,7 +235,7 @@ static BfRc readParts(const std::vector<Part>& parts, NdmpSession& session, Ndmp
     for (std::size_t next = 0; next < parts.size(); isFirst = false) {
         FilerTape tape(session.connection());
         const AgentVolume& volume = parts[next].volume;
-        if (const BfRc failed = tape.mount(mover, volume, false)) return failed;
+        if (const PvrRc failed = tape.mount(mover, volume, false)) return bfRcOf(failed);
         rc = readPart(parts, next, tape, data, isFirst ? begin : nullptr);
         if (!rc) continue;
         data.stop();
