@@ -247,26 +247,18 @@ AdmAnswer admKeepServerKey(std::string_view name, std::string_view key, bool ofN
     return admInTxn(HERE, [&](tmTxnDesc* txn) { return admSetServerKey(txn, name, key, ofNode); });
 }
 
-AdmAnswer admSetServerPassword(std::string_view name, std::string_view password, bool ofNode)
+AdmAnswer admSetNodePasswordAt(std::string_view name, std::string_view password)
 {
-    return changeServer(name, [&](tmTxnDesc* txn, ServerConnect& connect, ServerInfo& info) {
+    return changeServer(name, [&](tmTxnDesc* txn, ServerConnect&, ServerInfo& info) {
         StoredPassword stored;
         if (const AdmAnswer answer = admNewPassword(password, admNameSum(name), stored)) return answer;
         if (stored.bytes.empty()) return admBadPassword;
-        const auto set = [&](auto& row, std::string& bytes) {
-            bytes = stored.bytes;
-            row.cipher = stored.cipher;
-            row.passwordDate = LocalDate();
-            row.badPasswords = 0;
-        };
-        if (ofNode) {
-            set(info, info.nodePassword);
-            return admAnswerOfTable(serverInfos.update(txn, info, &ServerInfo::nodePassword, &ServerInfo::cipher,
-                                                       &ServerInfo::passwordDate, &ServerInfo::badPasswords));
-        }
-        set(connect, connect.password);
-        return admAnswerOfTable(serverConnects.update(txn, connect, &ServerConnect::password, &ServerConnect::cipher,
-                                                      &ServerConnect::passwordDate, &ServerConnect::badPasswords));
+        info.nodePassword = stored.bytes;
+        info.cipher = stored.cipher;
+        info.passwordDate = LocalDate();
+        info.badPasswords = 0;
+        return admAnswerOfTable(serverInfos.update(txn, info, &ServerInfo::nodePassword, &ServerInfo::cipher,
+                                                   &ServerInfo::passwordDate, &ServerInfo::badPasswords));
     });
 }
 

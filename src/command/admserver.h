@@ -46,7 +46,8 @@ struct ServerSessionStats {
     std::uint32_t durationMs = 0, idleMs = 0, commMs = 0, mediaMs = 0;
 };
 void admRecordServerStats(std::string_view name, const ServerSessionStats& stats);
-[[nodiscard]] AdmAnswer admSetServerPassword(std::string_view name, std::string_view password, bool ofNode);
+// The password of this server's node there.
+[[nodiscard]] AdmAnswer admSetNodePasswordAt(std::string_view name, std::string_view password);
 
 // Encrypt a password for a file, and decrypt it.
 std::string admFilePassword(std::string_view password, std::string_view server);

@@ -84,8 +84,8 @@ TEST_F(Settings, ADefinedServerKeepsItsPasswordsAndKeys)
     ASSERT_EQ(commit(define), admOk);
     ASSERT_EQ(commit([](tmTxnDesc* txn) { return admSetServerKey(txn, "PARIS", "KEY", false); }), admOk);
     ASSERT_EQ(commit([](tmTxnDesc* txn) { return admSetServerKey(txn, "PARIS", "NODEKEY", true); }), admOk);
-    ASSERT_EQ(admSetServerPassword("PARIS", "new", true), admOk);
-    EXPECT_EQ(admSetServerPassword("PARIS", "not good", false), admBadPassword);
+    ASSERT_EQ(admSetNodePasswordAt("PARIS", "new"), admOk);
+    EXPECT_EQ(admSetNodePasswordAt("PARIS", "not good"), admBadPassword);
     EXPECT_EQ(commit([](tmTxnDesc* txn) { return admSetServerKey(txn, "ROME", "KEY", false); }), admNoServer);
     ASSERT_EQ(admRecordServerSignOn("PARIS", {6, 1, 2, 3}, {}, true), admOk);
     ASSERT_EQ(admRecordServerSignOn("PARIS", {}, {}, false), admOk);

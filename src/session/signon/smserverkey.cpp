@@ -192,7 +192,7 @@ int smRenewExpiredPassword(SmServSess& server)
     if (newPassword.empty()) return servFailed;
     if (const int rc = changeThere(server, newPassword, false)) return rc;
     const std::string oldPassword = std::exchange(server.request.password, newPassword);
-    if (admSetServerPassword(server.request.server, newPassword, isForNode(server)) == admOk) {
+    if (admSetNodePasswordAt(server.request.server, newPassword) == admOk) {
         admTellDeviceChange(); // the database may have to be restored from that server
         return smSignOnToServer(server);
     }
