@@ -162,7 +162,8 @@ int Backup::open(const std::string& name, Attributes& attributes)
     struct stat status {
     };
     if (file < 0 || fstat(file, &status) != 0 || !S_ISREG(status.st_mode)) {
-        tell(name, file < 0 ? std::strerror(errno) : "it is no file any more");
+        const bool isDeleted = file < 0 && errno == ENOENT; // since look(), which is no trouble
+        if (!isDeleted) tell(name, file < 0 ? std::strerror(errno) : "it is no file any more");
         if (file >= 0) close(file);
         return -1;
     }

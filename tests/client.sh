@@ -127,4 +127,12 @@ KORB_PASSWORD=wrong runs 1 "$folder" "$here/client/back"
 says 'password'
 node=BEN runs 1 "$folder"
 says 'its password is right'
+
+# The server knows how many files the client could not store.
+kill $server
+wait $server || true
+server=
+echo "SELECT FAILED FROM SUMMARY WHERE ENTITY='ANN' AND ACTIVITY='BACKUP' AND FAILED>1" >"$here/commands"
+"${start[@]}" RUNFILE "$here/commands" >"$here/said" 2>&1
+says '^ *4$'
 echo "The client works."

@@ -482,8 +482,13 @@ TEST_F(Browser, ShowsFirstWhatHasFailedAfterDays)
     admInsertActivitySummary(backup);
     backup.activity = "EXPORT";
     admInsertActivitySummary(backup);
+    backup.activity = "BACKUP";
+    backup.entity = "ANN";
+    backup.failed = 3;
+    backup.hasFailed = false;
+    admInsertActivitySummary(backup);
     signOn("joe", "joes");
-    for (const std::string part : {"FULL_DBBACKUP", "find=EXPORT"}) // the answer is cached for a while
+    for (const std::string part : {"FULL_DBBACKUP", "find=EXPORT", "BACKUP of 3 files"}) // cached for a while
         EXPECT_TRUE(untilTrue([&] { return get("/").find(part) != std::string::npos; })) << part;
 }
 
