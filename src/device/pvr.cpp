@@ -313,6 +313,7 @@ bool PvrMountPoint::takeKept(const DevClass& devClass, PvrRank rank, const std::
     }
     if (!mount) return false;
     mount->keeper = nullptr;
+    mount->volume.clear(); // until it is mounted
     mount->rank = rank;
     return true;
 }
