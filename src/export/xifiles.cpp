@@ -239,7 +239,7 @@ XiRc FileExport::skip(BfRc why)
     const Kind& kind = kindOf(stored.copy);
     outMsgf(XI_OBJECT_SKIPPED, place->node, kind.name, outDisplayName(place->filespace),
             imBuildDisplayName(*txn, stored.node, stored.fs, shown));
-    parms.count(kind.failed);
+    batch.counts[kind.failed]++;
     parms.isIncomplete = true;
     return found ? found->rc : xiStreamFailed;
 }
@@ -257,7 +257,7 @@ XiRc FileExport::skipShreddable()
     const Kind& kind = kindOf(stored.copy);
     outMsgf(XI_OBJECT_SHREDDABLE, place->node, kind.name, outDisplayName(place->filespace),
             imBuildDisplayName(*txn, stored.node, stored.fs, shown));
-    parms.count(kind.failed);
+    batch.counts[kind.failed]++;
     parms.isIncomplete = true;
     return stored.copy == ImCopy::spaceManaged ? xiShreddable : xiOk;
 }
@@ -275,7 +275,7 @@ XiRc FileExport::skipOnFilerTapes(const BackupObject& row)
     if (row.type == ImObject::tableOfContents) return xiOk;
     outMsgf(XI_OBJECT_OF_FILER, place->node, outDisplayName(place->filespace),
             imBuildDisplayName(*txn, stored.node, stored.fs, shown));
-    parms.count(xiFailedBackups);
+    batch.counts[xiFailedBackups]++;
     parms.isIncomplete = true;
     return xiOk;
 }

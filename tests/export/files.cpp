@@ -233,6 +233,20 @@ TEST_F(ExportedFiles, DamagedVersionsLeaveTheOlderOneActive)
     clockJump(-2 * minute);
 }
 
+TEST_F(ExportedFiles, WhatComesWithARestartIsNotMissing)
+{
+    const std::uint64_t late = add("/late", 0, 0, false);
+    add("/other", 0);
+    pointFail("xi.endBatch", 1);
+    run("export node ann filedata=all toserver=there exportidentifier=move");
+    ASSERT_TRUE(untilTrue([this] { return joe->run("query export state=suspended").rc == RC_OK; }));
+    EXPECT_EQ(server.count(XI_OBJECT_SKIPPED), 1u);
+    storeData({late}, 5000);
+    finish("restart export move");
+    EXPECT_EQ(read("/hom1").size(), 2u);
+    EXPECT_EQ(server.count(XI_RESTRT_FILEDATA_SKIPPED) + server.count(XI_SOURCE_INCOMPLETE), 0u);
+}
+
 // An interrupted export goes on behind the committed files.
 TEST_F(ExportedFiles, AnInterruptedExportGoesOn)
 {
