@@ -122,9 +122,8 @@ lvmDisk* lvmFindDisk(const std::string& name);
 [[nodiscard]] LvmRc lvmAddDisk(const std::string& name, lvmDisk*& disk); // opened and measured; in no copy set yet
 void lvmRemoveDisk(lvmDisk& disk);
 lvmCopySet& lvmAddCopySet(lvmDisk& disk);
-void lvmRemoveFromCopySet(lvmDisk& disk);                              // a set without volumes is deleted
+void lvmRemoveFromCopySet(lvmDisk& disk); // a set without volumes is deleted, with its partitions
 [[nodiscard]] LvmRc lvmAddLPEntries(LvId volume, const lvmDisk& disk); // the new partitions are not allocated yet
-void lvmDeleteLPEntries(lvmLogicalVolume& volume, const lvmDisk& disk);
 bool lvmOtherSyncdCopy(const lvmDisk& disk);
 std::uint32_t lvmActiveParts(const lvmCopySet& set);     // number of allocated partitions
 std::size_t lvmDiskTableFit(int* averageName = nullptr); // number of volumes that fit into the tables on the volumes
@@ -144,7 +143,7 @@ LvmPageFault lvmCheckPage(std::byte* page, std::uint32_t address); // restores t
 std::uint32_t lvmPhysicalPage(const lvmLPEntry& entry, std::uint32_t page);
 
 // ---- Transfers (lvmio.cpp). Call them under the mutex, which they release meanwhile --------------------------------
-[[nodiscard]] LvmRc lvmOpenDisk(lvmDisk& disk); // also measures the volume; lvmNotAvailable: failed
+[[nodiscard]] LvmRc lvmOpenDisk(lvmDisk& disk); // also measures a new volume; lvmNotAvailable: failed
 void lvmCloseDisk(lvmDisk& disk);               // waits for current transfers
 void lvmWaitWhileHalting();                     // call it without any latch
 

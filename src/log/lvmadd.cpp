@@ -42,7 +42,6 @@ static LvmRc addVolume(lvmLogicalVolume& volume, lvmDisk& disk) REQUIRES(LVMV->m
     if (!rc) rc = lvmInitVolumeArea(disk);
     if (rc) {
         lvmCloseDisk(disk); // releases the mutex, and no thread may find a volume without a copy set
-        lvmDeleteLPEntries(volume, disk);
         lvmRemoveFromCopySet(disk);
         return rc;
     }

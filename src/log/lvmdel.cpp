@@ -38,7 +38,6 @@ static void removeCopy(lvmDisk& disk) REQUIRES(LVMV->mutex)
 static void removeVolume(lvmDisk& disk) REQUIRES(LVMV->mutex) // a volume without data
 {
     const XLatchHeld checkpoint(LVMV->checkpoint, LVMV->mutex, HERE);
-    lvmDeleteLPEntries(*LVMV->volumes[disk.volume], disk);
     removeDisk(disk, LvmCkpt::all, "LVMDEL984");
 }
 

@@ -202,7 +202,6 @@ static void keepTornRecords(lvmDisk& disk, const LvmArea& area)
 // Opens a volume at the start. lvmNotAvailable: the start continues without this volume.
 static LvmRc openVolume(lvmDisk& disk, const Areas& areas, const LvmArea& area)
 {
-    const std::uint32_t capacity = disk.capacity, partitions = disk.partitions, residual = disk.residual;
     if (lvmOpenDisk(disk)) {
         outMsgf(disk.volume == lvDb ? LVM_DB_VOLUME_NOT_AVAILABLE : LVM_LOG_VOLUME_NOT_AVAILABLE, disk.name);
         return lvmNotAvailable;
@@ -211,12 +210,8 @@ static LvmRc openVolume(lvmDisk& disk, const Areas& areas, const LvmArea& area)
         outMsgf(LVM_VOLUME_IN_USE, disk.name);
         return lvmStartFailed;
     }
-    const bool isSameSize = disk.capacity == capacity;
-    disk.capacity = capacity;
-    disk.partitions = partitions; // a copy may use less than its volume has
-    disk.residual = residual;
     keepTornRecords(disk, area);
-    if (isSameSize && hasExpectedData(disk, areas, area)) return lvmOk;
+    if (disk.device.pages == disk.capacity && hasExpectedData(disk, areas, area)) return lvmOk;
     reportExchangedVolume(disk, area);
     lvmCloseDisk(disk);
     return lvmNotAvailable;
@@ -292,11 +287,23 @@ static LvmRc checkCopies(const Areas& areas)
         if (isFormatted(set->volume)) keepOneCopy(*set);
         if (firstIn(*set, LvmCopyState::synced)) continue;
         if (isFormatted(set->volume) && makeOneAgain(*set, areas)) continue;
+        if (lvmActiveParts(*set) == 0) continue;
         const lvmDisk* const lost = firstIn(*set, LvmCopyState::offline);
         outMsgf(LVM_VOLUME_NEEDED, lost ? lost->name : firstIn(*set, LvmCopyState::stale)->name);
         return lvmStartFailed;
     }
     return lvmOk;
+}
+
+// Lost volumes leave the tables. They held no data, or the start would have been refused.
+static void removeLostVolumes()
+{
+    for (const auto& disk : LVMV->disks) {
+        if (!disk || disk->state == LvmCopyState::synced || lvmOtherSyncdCopy(*disk)) continue;
+        outMsgf(LVM_EMPTY_VOLUME_LOST, disk->name);
+        lvmRemoveFromCopySet(*disk);
+        lvmRemoveDisk(*disk);
+    }
 }
 
 // ---- The start -----------------------------------------------------------------------------------------------------
@@ -325,6 +332,7 @@ static LvmRc start(bool upgrade) REQUIRES(LVMV->mutex)
 
     if (newest->isOld) outMsgf(LVM_RESTART64_DETECTED);
     if (LVMV->updateAllowed) {
+        removeLostVolumes();
         const XLatchHeld latch(LVMV->checkpoint, LVMV->mutex, HERE);
         if (lvmCheckpoint(LvmCkpt::all)) return lvmStartFailed;
         if (newest->isOld) outMsgf(LVM_RESTART64_CORRECTED);

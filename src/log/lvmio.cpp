@@ -224,6 +224,7 @@ LvmRc lvmOpenDisk(lvmDisk& disk) REQUIRES(LVMV->mutex)
     }
     disk.isOpen = true;
     disk.readErrors = 0;
+    if (disk.capacity) return lvmOk; // a copy may use less than its volume has
     disk.capacity = static_cast<std::uint32_t>(std::min<std::uint64_t>(disk.device.pages, UINT32_MAX));
     disk.partitions = disk.capacity < lvmAreaPages ? 0 : (disk.capacity - lvmAreaPages) / lvmPartitionPages;
     disk.residual = disk.capacity - disk.partitions * lvmPartitionPages;

@@ -105,7 +105,10 @@ void lvmRemoveFromCopySet(lvmDisk& disk)
     KORB_CHECK(slot != set->disks.end(), "LVMUTIL227");
     *slot = -1;
     disk.copyIndex = -1;
-    if (set->diskCount() == 0) set.reset();
+    if (set->diskCount() > 0) return;
+    std::erase_if(LVMV->volumes[set->volume]->partitions,
+                  [&set](const lvmLPEntry& entry) { return entry.copySet == set->copyIndex; });
+    set.reset();
 }
 
 bool lvmOtherSyncdCopy(const lvmDisk& disk)
@@ -128,18 +131,13 @@ LvmRc lvmAddLPEntries(LvId volume, const lvmDisk& disk)
 {
     lvmLogicalVolume* const logical = lvmGetLV(volume);
     if (!logical) return lvmFailed;
+    LVMV->disks[static_cast<std::size_t>(disk.diskIndex)]->volume = volume;
+    LVMV->copySets[static_cast<std::size_t>(disk.copyIndex)]->volume = volume;
     if (logical->partitions.size() + disk.partitions > lvmMaxLPEntries(volume)) return lvmPartitionsFull;
     for (std::uint32_t partition = 0; partition < disk.partitions; partition++)
         logical->partitions.push_back(
             {static_cast<std::int16_t>(disk.copyIndex), static_cast<std::uint16_t>(partition), false, false});
-    LVMV->disks[static_cast<std::size_t>(disk.diskIndex)]->volume = volume;
-    LVMV->copySets[static_cast<std::size_t>(disk.copyIndex)]->volume = volume;
     return lvmOk;
-}
-
-void lvmDeleteLPEntries(lvmLogicalVolume& volume, const lvmDisk& disk)
-{
-    std::erase_if(volume.partitions, [&](const lvmLPEntry& entry) { return entry.copySet == disk.copyIndex; });
 }
 
 std::uint32_t lvmActiveParts(const lvmCopySet& set)

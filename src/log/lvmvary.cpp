@@ -14,16 +14,11 @@ static lvmCopySet& setOf(const lvmDisk& disk) { return *LVMV->copySets[static_ca
 // Opens an offline volume again. A volume whose size has changed is refused.
 static LvmRc reopen(lvmDisk& disk) REQUIRES(LVMV->mutex)
 {
-    const std::uint32_t capacity = disk.capacity, partitions = disk.partitions, residual = disk.residual;
     if (const LvmRc rc = lvmOpenDisk(disk)) return rc;
-    const std::uint32_t found = disk.capacity;
-    disk.capacity = capacity;
-    disk.partitions = partitions;
-    disk.residual = residual;
-    LvmRc rc = found == capacity ? lvmClaimDisk(disk) : lvmNotAvailable;
+    LvmRc rc = disk.device.pages == disk.capacity ? lvmClaimDisk(disk) : lvmNotAvailable;
     if (!rc) rc = lvmInitVolumeArea(disk);
     if (!rc) return lvmOk;
-    TRACE(LVM, "Volume %s has %u pages; expected were %u. Result %d.\n", disk.name.c_str(), found, capacity, rc);
+    TRACE(LVM, "Volume %s, once with %u pages, is not taken: %d.\n", disk.name.c_str(), disk.capacity, rc);
     lvmCloseDisk(disk);
     return rc;
 }

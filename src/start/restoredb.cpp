@@ -286,11 +286,12 @@ struct Range {
     PageAddr first = 0, last = dbNullPage;
 };
 
-// When one volume is restored, there must be a good copy of each other volume.
+// When one volume is restored, there must be a good copy of each other volume with data.
 static bool haveOthersGoodCopies(const std::string& path)
 {
     for (const LvmVolumeInfo& volume : lvmQueryVolumes(lvDb)) {
-        if (std::any_of(volume.copies.begin(), volume.copies.end(), [&path](const LvmVolumeInfo::Copy& copy) {
+        if (!volume.allocatedPages ||
+            std::any_of(volume.copies.begin(), volume.copies.end(), [&path](const LvmVolumeInfo::Copy& copy) {
                 return copy.name == path || copy.state == LvmCopyState::synced;
             }))
             continue;

@@ -245,6 +245,41 @@ TEST_F(LvmConfig, AFailedMoveLosesNothing)
     pages.check();
 }
 
+// ---- Loss -------------------------------------------------------------------------------------------------------
+
+// The start goes on without them, also after a stop at any of its writes.
+TEST_F(LvmConfig, LostVolumesWithoutDataAreNotNeeded)
+{
+    const auto start = [] { return lvmInit(LvmMode::normal, LvmMode::normal, LvmMode::normal); };
+    ASSERT_EQ(lvmAddVol(lvDb, make("z", 12)), lvmOk);
+    grow(5);
+    Pages pages(5 * 1024);
+    pages.writeSome();
+    LvmRc interrupted = lvmFailed, rc = lvmOk;
+    for (unsigned write = 1; interrupted; write++) {
+        ASSERT_EQ(lvmAddVol(lvDb, make("b", 13)), lvmOk);
+        ASSERT_EQ(addCopy("c", 13, "b"), lvmOk);
+        ASSERT_EQ(lvmAddVol(lvLog, make("log2", 9)), lvmOk);
+        lvmEnd();
+        for (const char* const lost : {"b", "c", "log2"}) ASSERT_EQ(fileRemove(folder / lost), 0);
+        fileFail({FileOperation::write, folder.path(), EIO, write, true});
+        (void)told([&] {
+            interrupted = start();
+            lvmEnd();
+            filesForgetFaults();
+            rc = start();
+        });
+        ASSERT_EQ(rc, lvmOk) << "write " << write;
+        ASSERT_EQ(describe() + describe(lvLog), "+a:3/3 +z:2/2+log:1/1");
+    }
+    pages.check();
+    ASSERT_EQ(lvmAddVol(lvDb, make("b", 13)), lvmOk);
+    grow(6);
+    lvmEnd();
+    ASSERT_EQ(fileRemove(folder / "b"), 0);
+    EXPECT_NE(told([&] { EXPECT_EQ(start(), lvmStartFailed); }).find("0229"), std::string::npos);
+}
+
 // ---- Copies -----------------------------------------------------------------------------------------------------
 
 TEST_F(LvmConfig, ANewCopyFollowsWhileEverybodyWrites)

@@ -327,11 +327,13 @@ TEST_F(RestoreDb, WithItsLogNothingIsLost)
     ASSERT_EQ(start(runExtend, {"EXTEND", "DB", "db2=17", "16"}), 0) << told;
     server.start();
     addNode("DAVE");
+    run("DEFINE DBVOLUME spare FORMATSIZE=5");
+    awaitProcesses();
     server.halt();
     EXPECT_EQ(restore({"DBVOL=db3"}), 1);
     EXPECT_TRUE(says("KVQ4610E")) << told;
     for (const char* const volume : {"db", "db2"}) {
-        lose({volume});
+        lose({volume, "spare"});
         EXPECT_EQ(restore({std::string("DBVOL=") + volume}), 0) << told;
     }
     lose({"db", "db2"});
