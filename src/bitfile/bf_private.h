@@ -280,10 +280,9 @@ struct BfCandidate {
     AggregatedFile place{};
     BfCopy copy{};
 };
-// Finds all copies that contain an object, in the order in which they should be read. `countsDrives`: copies on volumes
-// in drives come first. Plans leave that out: they divide the work by volumes, and one tape would get all of it.
+// Finds all copies that contain an object, in the order in which they should be read.
 [[nodiscard]] BfRc bfFindCandidates(tmTxnDesc* txn, const std::vector<AggregatedFile>& places,
-                                    std::vector<BfCandidate>& found, bool waits = true, bool countsDrives = false);
+                                    std::vector<BfCandidate>& found, bool waits = true);
 // The committed copies: waits for a transaction that is changing the bitfile, or answers bfLockConflict.
 [[nodiscard]] BfRc bfFindCommitted(tmTxnDesc* txn, std::uint64_t id, std::vector<BfCopy>& copies, bool waits = true);
 bool BfMeansDamage(BfRc rc); // the copy is damaged, unless it was moved or deleted meanwhile

@@ -31,7 +31,7 @@ static int speedOf(PoolType type, AsDistance distance)
     return isActive && distance == AsDistance::file ? 0 : speedOfDisks + 1 + 2 * static_cast<int>(distance) + !isActive;
 }
 
-static Rank rankOf(tmTxnDesc* txn, const BfCopy& copy, bool countsDrives)
+static Rank rankOf(tmTxnDesc* txn, const BfCopy& copy)
 {
     const std::int32_t id = copy.cluster.pool;
     const PoolType type = poolTypeOf(id);
@@ -48,14 +48,13 @@ static Rank rankOf(tmTxnDesc* txn, const BfCopy& copy, bool countsDrives)
         distance = std::max(distance, asDistanceOf(txn, segment.volume, access));
         rank.access = std::max(rank.access, asRead(access));
     }
-    if (distance == AsDistance::drive && !countsDrives) distance = AsDistance::library;
     rank.speed = speedOf(type, distance);
     if (!options.ignoreVolumeCountCheck) rank.volumes = volumes.size();
     return rank;
 }
 
 BfRc bfFindCandidates(tmTxnDesc* txn, const std::vector<AggregatedFile>& places, std::vector<BfCandidate>& found,
-                      bool waits, bool countsDrives)
+                      bool waits)
 {
     found.clear();
     for (const AggregatedFile& place : places) {
@@ -65,7 +64,7 @@ BfRc bfFindCandidates(tmTxnDesc* txn, const std::vector<AggregatedFile>& places,
     }
     if (found.size() < 2) return bfOk;
     std::vector<std::pair<Rank, BfCandidate>> ranked;
-    for (BfCandidate& one : found) ranked.emplace_back(rankOf(txn, one.copy, countsDrives), std::move(one));
+    for (BfCandidate& one : found) ranked.emplace_back(rankOf(txn, one.copy), std::move(one));
     std::stable_sort(ranked.begin(), ranked.end(),
                      [](const auto& a, const auto& b) { return a.first.key() < b.first.key(); });
     for (std::size_t i = 0; i < found.size(); i++) found[i] = std::move(ranked[i].second);

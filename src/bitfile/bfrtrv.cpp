@@ -158,7 +158,7 @@ static BfRc readAny(BfReads& reads, std::uint64_t id, const std::vector<Aggregat
 {
     BfRc result = bfNotFound;
     std::vector<BfCandidate> candidates;
-    if (const BfRc rc = bfFindCandidates(reads.txn, places, candidates, true, true)) return rc;
+    if (const BfRc rc = bfFindCandidates(reads.txn, places, candidates)) return rc;
     for (BfCandidate& one : candidates) {
         reads.open = std::make_unique<OpenCopy>(reads.txn, std::move(one.copy));
         const BfRc rc = readFrom(reads, id, one.place, delivery);

@@ -100,8 +100,6 @@ TEST_F(SharedLibrary, KnowsWhatLiesOnAShelf)
     EXPECT_EQ(store(1, 1 << 20), bfOk);
     run("backup stgpool tapepool copies wait=yes");
     run("dismount volume VOL000");
-    EXPECT_EQ(countSound(1), 1U << 20);
-    EXPECT_EQ(manager.driveOf("VOL000"), "") << "the copy was in a drive";
     run("dismount volume VOL001");
     runUntil("move media VOL000 stgpool=tapepool", DRM_ORM_VOLUMES_PROCESSED);
     EXPECT_EQ(manager.library.barcodeIn("port0"), "VOL000");

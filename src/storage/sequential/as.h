@@ -35,7 +35,7 @@ struct AsUse { // a volume in use
 };
 std::vector<AsUse> asListUses();
 std::set<std::uint32_t> asListOutputs(); // volumes that are being written
-bool asIsUsed(std::uint32_t volume);     // by another session or process than this one
+bool asIsUsed(std::uint32_t volume);
 bool asForgetUses(std::uint32_t volume); // false: the volume was not listed
 int asSidesOf(std::uint32_t volume);
 bool asHasKey(std::uint32_t volume); // whether the volume has its own encryption key
@@ -63,9 +63,8 @@ bool asForgetErrors(std::uint32_t volume); // false: there were none
 
 // Changes the recorded number of bytes that are still needed on a volume.
 [[nodiscard]] SsRc asChangeVolLogOcc(tmTxnDesc* txn, std::uint32_t volume, std::int64_t bytes);
-// How a volume can be read: as a file, in the drive that has it while nobody else uses it, in another way without an
-// operator, or after an operator has brought it.
-enum class AsDistance { file, drive, library, outside };
+// How a volume can be read: as a file, in another way without an operator, or after an operator has brought it.
+enum class AsDistance { file, library, outside };
 AsDistance asDistanceOf(tmTxnDesc* txn, std::uint32_t volume, VolumeAccess& access); // destroyed: there is no volume
 
 // Checks the rows of a volume without known objects. ssVolHasData: rows were wrong; with `fixes` they are corrected.

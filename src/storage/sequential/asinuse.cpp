@@ -58,11 +58,8 @@ std::set<std::uint32_t> asListOutputs()
 
 bool asIsUsed(std::uint32_t volume)
 {
-    const ThreadContext self = pkGetThreadContext();
     const Locked lock(mutex);
-    return std::any_of(uses.begin(), uses.end(), [=](const AsUse& one) {
-        return one.volume == volume && (one.user.session != self.session || one.user.process != self.process);
-    });
+    return std::any_of(uses.begin(), uses.end(), [=](const AsUse& one) { return one.volume == volume; });
 }
 
 bool asIsMountedAnew(const SequentialVolume& volume)

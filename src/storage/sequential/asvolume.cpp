@@ -242,8 +242,7 @@ AsDistance asDistanceOf(tmTxnDesc* txn, std::uint32_t volume, VolumeAccess& acce
     if (!devClass) return AsDistance::outside;
     if (devClass->type == DeviceType::file) return AsDistance::file;
     const LibraryPointer library = MmsFindLibDesc(devClass->library);
-    if (!library) return AsDistance::library; // for example a volume on another server
-    if (MmsMountOf(library->name, row.name)) return asIsUsed(volume) ? AsDistance::library : AsDistance::drive;
+    if (!library || MmsMountOf(library->name, row.name)) return AsDistance::library; // or a volume on another server
     LibVolume listed{library->name, row.name};
     const bool hasManager = MmsTypeOf(library->type).beginBatch;
     const bool isInside = hasManager ? !asIsOutside(row) : libVolumes.fetch(txn, listed) == tbOk;
