@@ -295,7 +295,7 @@ static LvmRc checkCopies(const Areas& areas)
     return lvmOk;
 }
 
-// Lost volumes leave the tables. They held no data, or the start would have been refused.
+// Volumes without a good copy leave the tables. They held no data, or the start would have been refused.
 static void removeLostVolumes()
 {
     for (const auto& disk : LVMV->disks) {
