@@ -121,7 +121,8 @@ struct ShreddingPool : PoolFixture, testing::Test {
             EXPECT_EQ(file.open(name, fileRead), 0);
             EXPECT_EQ(file.readAt(0, std::as_writable_bytes(std::span(bytes)), got), 0);
             for (std::size_t at = 0; (at = bytes.find("<object ", at)) != std::string::npos; at += 8)
-                if (bytes.compare(at + 15, 1, ">") == 0) ids.insert(std::strtoull(bytes.c_str() + at + 8, nullptr, 10));
+                if (bytes.c_str()[std::min(at + 15, bytes.size())] == '>') // it may be cut in two by the file's end
+                    ids.insert(std::strtoull(bytes.c_str() + at + 8, nullptr, 10));
         }
         ids.erase(0); // from a name that a storage header has cut in two
         return ids;
