@@ -904,7 +904,7 @@ TEST_F(NewAndOldRobots, UseTheDriveThatIsFreeAndATapeForIt)
         EXPECT_EQ(library.barcodeIn("drive1"), "VOL002L4");
     }
 
-    // What a user has read last gives way to what he reads next.
+    // A session's last tape leaves its drive when the session needs another one.
     run("DEFINE DEVCLASS NEWER DEVTYPE=LTO LIBRARY=ROBOT MOUNTWAIT=1");
     const PvrKeep keep;
     for (const std::string volume : {"VOL002L4", "VOL003L4", "VOL001L5"}) {
@@ -915,7 +915,7 @@ TEST_F(NewAndOldRobots, UseTheDriveThatIsFreeAndATapeForIt)
         EXPECT_EQ(pvrOpen(std::move(on), {volume}, open), pvrOk) << volume;
     }
 
-    // Nobody waits for a drive that he holds himself.
+    // A mount is refused at once if it would wait for drives that the same process uses.
     std::unique_ptr<PvrVolume> first, second;
     PvrMountPoint one, other;
     EXPECT_EQ(one.acquire(pvrFindDevClass("TAPES"), PvrRank::restore, false, "VOL001L5"), pvrOk);

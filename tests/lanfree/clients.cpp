@@ -391,7 +391,7 @@ TEST_F(AgentRelay, MovesDataToTapesOfTheServersLibrary)
         EXPECT_EQ(fetch(ann, objectIdOf(ann, "/kept")), small);
     }
 
-    // When the library has no other tapes, nodes share those of the pool.
+    // Without scratch tapes in the library, COLLOCATE=NODE puts a second node on the first one's tape.
     command("update stgpool briefpool collocate=node");
     NodeClient bob(agent.connect(), {.name = "BOB"}, "secret");
     EXPECT_EQ(bob.change(newFs("/home")), nodeOk);

@@ -307,7 +307,7 @@ TEST_P(FilerTapes, TakeImagesAndGiveThemBack)
               bfOk);
     EXPECT_EQ(filer.content("/vol2"), (Files{{"small", "other text"}}));
 
-    // When the library has no other tapes, file servers share those of the pool.
+    // Without scratch tapes in the library, COLLOCATE=NODE puts a second file server on the first one's tape.
     run("UPDATE STGPOOL IMAGES COLLOCATE=NODE");
     for (const auto& row : run("SELECT VOLUME_NAME FROM LIBVOLUMES WHERE STATUS='Scratch'").rows)
         run("UPDATE LIBVOLUME ROBOT " + row.at(0) + " STATUS=PRIVATE");

@@ -189,7 +189,7 @@ bool asHasScratch(const DevClass& devClass);            // false for up to a min
 bool asCountsAsScratch(const SequentialVolume& volume); // false for a destroyed volume: it can be replaced
 // Changes the pool's number of scratch volumes. `isReturned`: libraries that had none left may have one now.
 void asNoteScratch(std::int32_t pool, int change, bool isReturned = true);
-bool asIsOutside(const SequentialVolume& volume); // a command has taken it out, and nobody has mounted it since
+bool asIsOutside(const SequentialVolume& volume); // a tape on the shelf: MOVE MEDIA has taken it out of its library
 // Whether an empty scratch volume may be deleted from its pool. Absent volumes stay listed: ssVolOffsite, ssVolOutside.
 // For a volume that was taken out, this waits for the answer of its library's manager.
 [[nodiscard]] SsRc asMayLeave(const SequentialVolume& volume);

@@ -117,7 +117,7 @@ private:
     const bool writes;
     const DeviceType type;
     MmsDrive drive{};
-    ScsiSlot source{}; // nobody else gets it for another cartridge
+    ScsiSlot source{}; // the cartridge's slot, kept free until it is back
     std::uint16_t element = 0;
     bool isLoaded = false;
     std::string volume{};
