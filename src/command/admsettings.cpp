@@ -9,11 +9,16 @@
 #include "command/admdirectory.h"
 #include "command/admlock.h"
 #include "kernel/admavail.h"
+#include "kernel/options.h"
 #include "output/outmsg.h"
 #include "output/output.h"
 
 static constexpr const char *settingsKey = "ADGAKEY", *summaryKey = "SUMMARY_RETENTION", *serverKeyKey = "SERVER_KEY";
 
+std::string ServerIdentity::port() const
+{
+    return lowAddress.empty() ? std::to_string(platformOptions.tcpPort) : lowAddress;
+}
 ServerIdentity::~ServerIdentity() { admWipe(serverPassword); }
 
 // ---- In memory -----------------------------------------------------------------------------------------------------

@@ -15,6 +15,7 @@ struct ServerIdentity { // of this process: a storage agent takes all other sett
     std::string serverPassword;
     std::string eventServer; // the server that gets this server's events
 
+    std::string port() const; // lowAddress, or else the port at which the server listens
     ~ServerIdentity();
 };
 

@@ -414,8 +414,7 @@ static int SmDoArchInsNorm(NodeSession& node, const Verb& received)
     Verb verb = received;
     const std::uint8_t version = verb[V::version];
     if (version != 0 && version != 2) {
-        outMsgf(SESS_PROTO_BADVERB, static_cast<int>(node.sess.sessNum), node.sess.id, node.sess.platform, "version",
-                verb.name(), 4);
+        (void)nodeRefuse(node, verb.name(), "version", V::version.offset);
         SmAbortSession(node.sess, TermReason::protocol);
         return nodeSessionLost;
     }

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "command/admsettings.h"
-#include "kernel/options.h"
 #include "messages/web.h"
 #include "output/outmsg.h"
 #include "web/id.h"
@@ -95,8 +94,7 @@ HtPage::~HtPage()
 static std::string ownAddress() // for a web proxy
 {
     const ServerIdentity server = admGetIdentity();
-    return server.highAddress + ":" +
-           (server.lowAddress.empty() ? std::to_string(platformOptions.tcpPort) : server.lowAddress);
+    return server.highAddress + ":" + server.port();
 }
 
 std::string HtPage::url(const std::string& path) const

@@ -103,18 +103,13 @@ static AdmRc checkDefinition(const admCmdDesc& cmd, const ServerOperands& given,
     return checkPasswords(cmd, given);
 }
 
-static std::string ownPort(const ServerSettings& own)
-{
-    return own.lowAddress.empty() ? std::to_string(platformOptions.tcpPort) : own.lowAddress;
-}
-
 static AdmRc checkCrossDefinition(const admCmdDesc& cmd, const ServerSettings& own, const ServerEntry& server)
 {
     if (own.highAddress.empty() || own.serverPassword.empty()) {
         outTextf(cmd.out, ADM_SERVER_NO_CROSS);
         return RC_SYNTAX;
     }
-    if (server.highAddress != own.highAddress || server.lowAddress != ownPort(own)) return RC_OK;
+    if (server.highAddress != own.highAddress || server.lowAddress != own.port()) return RC_OK;
     outTextf(cmd.out, ADM_SERVER_CIRCULAR_CROSS);
     return RC_SYNTAX;
 }
@@ -122,7 +117,7 @@ static AdmRc checkCrossDefinition(const admCmdDesc& cmd, const ServerSettings& o
 // Returns the command that defines this server on another one.
 static std::string ownDefinition(const ServerSettings& own, const std::string& nodePassword)
 {
-    std::string command = "DEFINE SER " + own.serverName + " HLA=" + own.highAddress + " LLA=" + ownPort(own);
+    std::string command = "DEFINE SER " + own.serverName + " HLA=" + own.highAddress + " LLA=" + own.port();
     if (!nodePassword.empty()) command += " PA=" + nodePassword;
     command += " SERVERPA=" + own.serverPassword + " COMM=TCPIP";
     return own.url.empty() ? command : command + " URL=" + own.url;
