@@ -1,6 +1,6 @@
 #!/usr/bin/env python3
 """Finds connections that are missing: options that nobody reads, verbs of which an end is missing, and functions that the
-page for those who build peers does not tell.
+page for those who build peers does not tell. Finds includes that go up, against the order in docs/source.md.
 
 Usage: catalogues.py SOURCE_FOLDER
 """
@@ -54,4 +54,14 @@ named = set(re.findall(r" = (\d+),", names))
 told = set(re.findall(r"\d+", " ".join(re.findall(r"^\| ([\d, ]+) \|", page, re.M))))
 for bit in sorted(named ^ told, key=int):
     faults.append(f"The function {bit} is missing in " + ("docs/protocol.md." if bit in named else "the source."))
+
+rows = re.findall(r"^\| (`.*?) \|", (source.parent / "docs/source.md").read_text(), re.M)
+floors = {folder: floor for floor, row in enumerate(rows) for folder in re.findall(r"`(\w+)/`", row)}
+for file in sorted(source.rglob("*")):
+    folder = file.relative_to(source).parts[0]
+    if file.suffix not in (".cpp", ".h"):
+        continue
+    for header, upper in re.findall(r'^#include "((\w+)/.*)"', file.read_text(), re.M):
+        if upper != "messages" and floors[upper] > floors[folder]:
+            faults.append(f"{file.relative_to(source)} includes {header}, which lies on a higher floor.")
 sys.exit("\n".join(faults) or None)

@@ -4,11 +4,12 @@
 #include <memory>
 #include <set>
 
-#include "admin/scripts/scripts.h"
 #include "command/admadmin.h"
 #include "command/admdate.h"
 #include "command/admdirectory.h"
+#include "command/command.h"
 #include "command/rc.h"
+#include "command/scripts.h"
 #include "db/db.h"
 #include "kernel/admavail.h"
 #include "kernel/format.h"

@@ -1,8 +1,8 @@
 // Changes the nodes of schedules, and the plan. A node has at most one entry in the plan for each schedule.
 #include "schedule/csplan.h"
 
-#include "admin/scripts/scripts.h"
 #include "command/admadmin.h"
+#include "command/scripts.h"
 #include "schedule/cs_private.h"
 #include "schedule/csmanager.h"
 #include "schedule/cswindow.h"

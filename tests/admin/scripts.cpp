@@ -1,5 +1,5 @@
 // Scripts whose commands take their time, and scripts that come from a configuration manager.
-#include "admin/scripts/scripts.h"
+#include "command/scripts.h"
 
 #include "command/admdirectory.h"
 #include "command/admlock.h"

@@ -1,7 +1,6 @@
 // ENABLE and DISABLE EVENTS, QUERY ENABLED and QUERY EVENTRULES.
 
 #include "admin/admquery.h"
-#include "admin/events/eventrules.h"
 #include "command/admchange.h"
 #include "command/admdirectory.h"
 #include "kernel/format.h"
@@ -11,6 +10,7 @@
 #include "messages/schedule.h"
 #include "messages/storage.h"
 #include "output/stream.h"
+#include "server/eventrules.h"
 
 using Words = std::vector<std::string>;
 

@@ -1,9 +1,7 @@
 // RENAME, REMOVE, LOCK and UNLOCK NODE.
 #include <algorithm>
 
-#include "admin/events/eventrules.h"
 #include "admin/fsnames.h"
-#include "admin/nodes/admacceptor.h"
 #include "admin/nodes/admcommands.h"
 #include "admin/storagereply.h"
 #include "bitfile/bfcollgrp.h"
@@ -17,8 +15,10 @@
 #include "messages/admin.h"
 #include "messages/output.h"
 #include "nas/nacatalogue.h"
+#include "node/admacceptor.h"
 #include "policy/pmdomain.h"
 #include "schedule/csplan.h"
+#include "server/eventrules.h"
 
 static AdmRc lockNode(const admCmdDesc& cmd, AdmChange& change, const std::string& name, Node& node)
 {

@@ -4,7 +4,6 @@
 #include "admin/admoperand.h"
 #include "admin/admquery.h"
 #include "admin/nodes/admcommands.h"
-#include "admin/nodes/clientoptions.h"
 #include "command/admchange.h"
 #include "command/admlock.h"
 #include "command/admnames.h"
@@ -12,6 +11,7 @@
 #include "messages/admin.h"
 #include "messages/command.h"
 #include "messages/output.h"
+#include "node/clientoptions.h"
 
 static AdmRc lockSet(const admCmdDesc& cmd, AdmChange& change, OptionSet& set)
 {

@@ -4,11 +4,11 @@
 #include <algorithm>
 
 #include "admin/nodes/admtraces.h"
-#include "admin/scripts/scripts.h"
 #include "admin/servers/servers_private.h"
 #include "command/admadmin.h"
 #include "command/admlock.h"
 #include "command/admsettings.h"
+#include "command/scripts.h"
 #include "policy/pmmanaged.h"
 #include "schedule/csplan.h"
 #include "session/verbs/verbs.h"

@@ -1,7 +1,7 @@
 // Checks a script when it is defined or updated, and again before it runs.
 #include <algorithm>
 
-#include "admin/scripts/scripts.h"
+#include "admin/scripts/scriptcheck.h"
 #include "admin/servers/servers.h"
 #include "command/admchange.h"
 #include "kernel/strings.h"
@@ -21,49 +21,18 @@ AdmRc LoadScriptLines(const admCmdDesc& cmd, tmTxnDesc* txn, std::string_view sc
     return admRefuse(cmd, RC_SYNTAX, ADMC_SCRIPT_CMD_TOO_LONG, script);
 }
 
-bool admCheckScriptLine(std::string_view command)
+static bool mayStandInScript(std::string_view command)
 {
     if (command.empty()) return true;
     const std::string name = admNameOfLine(command);
     return !name.empty() && name != "UPDATE SCRIPT";
 }
 
-bool admCheckScriptName(std::string_view command, std::string& script)
-{
-    std::string text(command);
-    std::vector<admToken> tokens;
-    if (!admTakeServers(text).empty() || admNameOfLine(text) != "RUN") return false;
-    (void)admTokenizeCommand(text, tokens); // cannot fail, as the command has a name
-    script = tokens.size() > 1 ? strUpper(tokens[1].text) : "";
-    return true;
-}
-
 // ---- Scripts that run each other -----------------------------------------------------------------------------------
-
-static void addRun(const std::string& command, std::vector<std::string>& scripts)
-{
-    std::string script;
-    if (!admCheckScriptName(admReadScriptLine(command).text, script)) return;
-    if (std::find(scripts.begin(), scripts.end(), script) == scripts.end()) scripts.push_back(script);
-}
 
 static void addNested(const std::vector<ScriptCommand>& commands, std::vector<std::string>& scripts)
 {
-    for (const ScriptCommand& command : commands) addRun(command.text, scripts);
-}
-
-bool admGivesLine(tmTxnDesc* txn, const std::string& command, const std::function<bool(const StoredCommand&)>& isMeant)
-{
-    std::vector<std::string> reached;
-    std::vector<StoredCommand> rows{{{}, 1, command, {}, {}}};
-    for (std::size_t i = 0;; i++) {
-        for (const StoredCommand& row : rows) {
-            if (isMeant(row)) return true;
-            if (row.line > 0) addRun(row.text, reached);
-        }
-        if (i == reached.size()) return false;
-        (void)admReadScript(txn, reached[i], rows);
-    }
+    for (const ScriptCommand& command : commands) admAddRun(command.text, scripts);
 }
 
 static AdmRc CheckForCycles(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& script,
@@ -97,7 +66,7 @@ static bool isSound(const std::string& command)
 {
     std::string script;
     if (admCheckScriptName(command, script) && script.find('$') != script.npos) return false;
-    return admCheckScriptLine(command);
+    return mayStandInScript(command);
 }
 
 // A label must not be the name of a server or group, or a parameter, which could be one.

@@ -2,7 +2,7 @@
 // author, so only the administrator who last changed it, and those with system authority, may change or delete it.
 #include <algorithm>
 
-#include "admin/scripts/scripts.h"
+#include "admin/scripts/scriptcheck.h"
 #include "command/admchange.h"
 #include "command/admlock.h"
 #include "kernel/pkfile.h"

@@ -1,9 +1,9 @@
 // QUERY SCRIPT: as tables, raw lines, or a macro that defines the script again.
 #include "admin/admquery.h"
 #include "admin/managing.h"
-#include "admin/scripts/scripts.h"
 #include "command/admchange.h"
 #include "command/admnames.h"
+#include "command/scripts.h"
 #include "kernel/listfile.h"
 #include "kernel/paths.h"
 #include "kernel/pkfile.h"

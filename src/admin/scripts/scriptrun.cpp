@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <atomic>
 
-#include "admin/scripts/scripts.h"
+#include "admin/scripts/scriptcheck.h"
 #include "command/admadmin.h"
 #include "command/admchange.h"
 #include "command/admlock.h"

@@ -1,4 +1,4 @@
-#include "lanfree/agentstart.h"
+#include "start/agentstart.h"
 
 #include "admin/deviceconfig/devconfig.h"
 #include "command/admsettings.h"

@@ -9,7 +9,6 @@
 #include "command/admanswer.h"
 #include "command/admmanaged.h"
 #include "command/admtables.h"
-#include "command/command.h"
 #include "command/scriptline.h"
 
 inline constexpr std::size_t longestScriptName = 30, longestScriptCommand = 1500;
@@ -23,17 +22,9 @@ inline constexpr std::size_t longestScriptName = 30, longestScriptCommand = 1500
 [[nodiscard]] AdmAnswer admRenameAuthor(tmTxnDesc* txn, const std::string& name, const std::string& newName);
 // Whether `isMeant` holds for the command, or for any line of the scripts that it runs.
 bool admGivesLine(tmTxnDesc* txn, const std::string& command, const std::function<bool(const StoredCommand&)>& isMeant);
-
-// ---- Commands ------------------------------------------------------------------------------------------------------
-
-// Reads the script's commands, without its description and comments.
-[[nodiscard]] AdmRc LoadScriptLines(const admCmdDesc& cmd, tmTxnDesc* txn, std::string_view script,
-                                    std::vector<ScriptCommand>& commands);
-// Reports errors in the script. `isComplete`: jumps to missing labels are errors, too.
-[[nodiscard]] AdmRc TestScriptSyntax(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& script, bool isComplete);
-bool admCheckScriptLine(std::string_view command); // whether a script may contain the command
 // Gives the name of the script that the command runs. False: the command runs no script, or a script on another server.
 bool admCheckScriptName(std::string_view command, std::string& script);
+void admAddRun(const std::string& line, std::vector<std::string>& scripts); // adds the script that the line runs, once
 
 class RunningScript // while it exists, the script cannot be changed
 {

@@ -1,9 +1,12 @@
 // The stored lines of command scripts, and the register of running scripts.
-#include "admin/scripts/scripts.h"
+#include "command/scripts.h"
 
+#include <algorithm>
 #include <set>
 
 #include "command/admlock.h"
+#include "command/command.h"
+#include "kernel/strings.h"
 #include "platform/mutex.h"
 
 // ---- Rows ----------------------------------------------------------------------------------------------------------
@@ -49,6 +52,39 @@ AdmAnswer admRenameAuthor(tmTxnDesc* txn, const std::string& name, const std::st
             }
     }
     return admAnswerOfTable(rc);
+}
+
+// ---- Scripts that run each other -----------------------------------------------------------------------------------
+
+bool admCheckScriptName(std::string_view command, std::string& script)
+{
+    std::string text(command);
+    std::vector<admToken> tokens;
+    if (!admTakeServers(text).empty() || admNameOfLine(text) != "RUN") return false;
+    (void)admTokenizeCommand(text, tokens); // cannot fail, as the command has a name
+    script = tokens.size() > 1 ? strUpper(tokens[1].text) : "";
+    return true;
+}
+
+void admAddRun(const std::string& command, std::vector<std::string>& scripts)
+{
+    std::string script;
+    if (!admCheckScriptName(admReadScriptLine(command).text, script)) return;
+    if (std::find(scripts.begin(), scripts.end(), script) == scripts.end()) scripts.push_back(script);
+}
+
+bool admGivesLine(tmTxnDesc* txn, const std::string& command, const std::function<bool(const StoredCommand&)>& isMeant)
+{
+    std::vector<std::string> reached;
+    std::vector<StoredCommand> rows{{{}, 1, command, {}, {}}};
+    for (std::size_t i = 0;; i++) {
+        for (const StoredCommand& row : rows) {
+            if (isMeant(row)) return true;
+            if (row.line > 0) admAddRun(row.text, reached);
+        }
+        if (i == reached.size()) return false;
+        (void)admReadScript(txn, reached[i], rows);
+    }
 }
 
 // ---- Running -------------------------------------------------------------------------------------------------------

@@ -1,4 +1,4 @@
-#include "admin/nodes/admacceptor.h"
+#include "node/admacceptor.h"
 
 #include "command/admlock.h"
 

@@ -1,5 +1,5 @@
 // Event rules against a plain model.
-#include "admin/events/eventrules.h"
+#include "server/eventrules.h"
 
 #include <random>
 

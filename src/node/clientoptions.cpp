@@ -1,4 +1,4 @@
-#include "admin/nodes/clientoptions.h"
+#include "node/clientoptions.h"
 
 #include "command/admdirectory.h"
 
