@@ -321,9 +321,9 @@ struct RestoreSession {
     std::uint16_t version = 1;
     std::uint8_t fromActive = 0, sinkCount = 0, objectClass = 0;
     Date pointInTime{};
-    std::uint8_t parameter3 = 0, parameter4 = 0, parameter5 = 0, parameter6 = 0;
+    std::uint8_t describeMigrated = 0, confirmAll = 0, selector = 0, mountWait = 0;
     std::uint8_t subdirectories = 0;
-    std::uint32_t parameter7 = 0, parameter8 = 0;
+    std::uint32_t txnByteLimit = 0, confirmSize = 0;
     std::string options{}; // stored as a long text
     std::optional<std::uint8_t> restartState1{}, restartState2{};
     std::optional<std::string> restartHigh{}, restartLow{};

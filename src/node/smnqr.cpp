@@ -89,13 +89,13 @@ static int read(NodeSession& node, const Verb& verb, const RequestFields& fields
     restore.number = static_cast<std::int32_t>(node.sess.sessNum);
     restore.stamp = verb[fields.restartTime];
     restore.pointInTime = verb[fields.pitDate];
-    restore.parameter3 = verb[fields.describeMigrated];
-    restore.parameter4 = verb[fields.confirmAll];
-    restore.parameter5 = verb[fields.selector];
-    restore.parameter6 = verb[fields.mountWait];
+    restore.describeMigrated = verb[fields.describeMigrated];
+    restore.confirmAll = verb[fields.confirmAll];
+    restore.selector = verb[fields.selector];
+    restore.mountWait = verb[fields.mountWait];
     restore.subdirectories = verb[fields.topDirMode];
-    restore.parameter7 = verb[fields.txnByteLimit];
-    restore.parameter8 = verb[fields.confirmSize];
+    restore.txnByteLimit = verb[fields.txnByteLimit];
+    restore.confirmSize = verb[fields.confirmSize];
     restore.options = nodeTextOf(verb, fields.options);
     return nodeOk;
 }
@@ -132,8 +132,8 @@ static int run(NodeSession& node, const RestoreSession& restore)
     }
     if (nodeSendProgress(node, share->stamp(), 0) < 0) return nodeSessionLost;
     std::uint32_t objects = 0;
-    const RestoreLimits limits{restore.parameter7, restore.parameter8, restore.parameter4 == 1, restore.parameter3 == 1,
-                               restore.parameter6};
+    const RestoreLimits limits{restore.txnByteLimit, restore.confirmSize, restore.confirmAll == 1,
+                               restore.describeMigrated == 1, restore.mountWait};
     const int reason = nodeSendRestore(node, *share, limits, objects);
     const bool isNothing = !reason && !objects && isNew;
     if (isNothing || !isProgressKnown) share->forget();
