@@ -197,7 +197,7 @@ static XiRc exportFilespaces(XiExport& run, const Node& node)
         [&](const Filespace& fs) {
             const bool isChosen =
                 run.parms.isRestarted ? findEarlier(run.parms, node.name, fs.name) != nullptr : isWanted(run.parms, fs);
-            if (isChosen && !imIsFsBeingDeleted(node.id, fs.id)) wanted.push_back(fs);
+            if (isChosen && !imIsFsHidden(node.id, fs.id)) wanted.push_back(fs);
             return xiOk;
         },
         node.id);

@@ -66,7 +66,7 @@ struct ImVars {
     bool retentionIsVerified GUARDED_BY(mutex) = false;
     ObjectRange range GUARDED_BY(mutex);
     // Filespaces that are hidden, and those that are closed for changes, once per deletion.
-    std::multiset<FsKey> deletedFs GUARDED_BY(mutex), closedFs GUARDED_BY(mutex);
+    std::multiset<FsKey> hiddenFs GUARDED_BY(mutex), closedFs GUARDED_BY(mutex);
 
     bool expirationRuns GUARDED_BY(mutex) = false;         // also during CLEANUP EXPTABLE
     std::uint32_t expirationProcess GUARDED_BY(mutex) = 0; // 0: no process can be cancelled

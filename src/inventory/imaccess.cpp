@@ -33,7 +33,7 @@ ImRc imGetAuthRules(tmTxnDesc* txn, const ImRuleQuery& query, std::vector<Access
     std::erase_if(rules, [&query](const AccessRule& rule) {
         const bool isWanted =
             (!query.fs || rule.fs == query.fs) && (query.copy == ImCopy::any || rule.copy == query.copy);
-        return !isWanted || (rule.fs && imIsFsBeingDeleted(rule.node, rule.fs));
+        return !isWanted || (rule.fs && imIsFsHidden(rule.node, rule.fs));
     });
     return rc;
 }

@@ -147,7 +147,7 @@ ImRc Cleanup::visitFile(ArchiveObject file)
 
 ImRc Cleanup::visit(tmTxnDesc* reads, const ArchiveObject& row)
 {
-    if (imIsArchiveDateNone(row) || row.fs == imObjectSetFs || imIsFsBeingDeleted(row.node, row.fs)) return imOk;
+    if (imIsArchiveDateNone(row) || row.fs == imObjectSetFs || imIsFsHidden(row.node, row.fs)) return imOk;
     if (std::exchange(lastFs, row.fs) != row.fs) counts.filespaces++;
     if (row.type == ImObject::directory) return visitDirectory(reads, row);
     return row.type == ImObject::file ? visitFile(row) : imOk;

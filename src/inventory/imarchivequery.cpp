@@ -296,7 +296,7 @@ ImRc ImArchiveQuery::readPiece()
 {
     piece.clear();
     given = 0;
-    if (imIsFsBeingDeleted(wanted.node, wanted.fs)) return imNoFs;
+    if (imIsFsHidden(wanted.node, wanted.fs)) return imNoFs;
     const ImFsLocked locked(txn, wanted.node, wanted.fs, LockMode::shared);
     if (!locked) return imLockConflict;
     if (!rows)

@@ -174,7 +174,7 @@ ImRc ImBackupQuery::begin()
         if (rc) return rc;
     }
     const bool seesAny = isOwnNode || !rules.empty();
-    if (!seesAny || imIsFsBeingDeleted(wanted.node, wanted.fs)) return imEnd;
+    if (!seesAny || imIsFsHidden(wanted.node, wanted.fs)) return imEnd;
     locked.emplace(txn, wanted.node, wanted.fs, LockMode::shared);
     if (!*locked) {
         locked.reset();

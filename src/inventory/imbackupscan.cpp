@@ -42,7 +42,7 @@ ImRc ImBackupScan::checkReader() const
 ImRc ImBackupScan::begin()
 {
     if (const ImRc rc = checkReader()) return rc;
-    if (imIsFsBeingDeleted(wanted.node, wanted.fs)) return imEnd;
+    if (imIsFsHidden(wanted.node, wanted.fs)) return imEnd;
     locked.emplace(txn, wanted.node, wanted.fs, LockMode::shared);
     if (*locked) return imOk;
     locked.reset();

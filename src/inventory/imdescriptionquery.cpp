@@ -64,7 +64,7 @@ ImRc ImDescriptionQuery::State::look(std::uint64_t id, ArchiveObject& archive)
                               ? !imIsObjectSet(archive.type)
                               : std::find(wanted.types.begin(), wanted.types.end(), archive.type) != wanted.types.end();
     const bool hasData = !wanted.setData || archive.setData.value_or(1) == *wanted.setData;
-    if (!isWanted || !hasData || imIsArchiveDateNone(archive) || imIsFsBeingDeleted(archive.node, archive.fs))
+    if (!isWanted || !hasData || imIsArchiveDateNone(archive) || imIsFsHidden(archive.node, archive.fs))
         return imNotFound;
     if (const ImRc rc = ImFetchLongName(txn, archive.node, archive.fs, archive.high, archive.low)) return rc;
     const ImRc rc = view.mayRead(archive);

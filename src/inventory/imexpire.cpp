@@ -251,7 +251,7 @@ void ExpirationThread::report(tmTxnDesc* txn, const ExpiringObject& row)
 // Reads the policy for a new group of entries. Returns `nothing`, or what to skip if the group cannot expire here.
 std::size_t ExpirationThread::enter(tmTxnDesc* txn, const ExpiringObject& row)
 {
-    if (imIsFsBeingDeleted(row.node, row.fs)) return Behind::filespace;
+    if (imIsFsHidden(row.node, row.fs)) return Behind::filespace;
     ImFsPolicy policy;
     if (ImIsLocalPolicyUsed(txn, row.node, row.fs, policy)) {
         status.errors++;
@@ -616,7 +616,7 @@ ImRc LockForExpiration(tmTxnDesc* txn, const ExpiringObject& entry, bool waits)
 {
     ImTxn* const part = ImParticipateNoDeleteDate(txn);
     if (!part) return imNoMemory;
-    if (imIsFsBeingDeleted(entry.node, entry.fs)) return imNoFs;
+    if (imIsFsHidden(entry.node, entry.fs)) return imNoFs;
     if (entry.copy != ImCopy::backup)
         if (const ImRc rc = ImIsArchConverted(*part, entry.node)) return rc;
     const bool nodeOnly = entry.copy != ImCopy::backup && part->isConverted;

@@ -94,7 +94,7 @@ ImRc imFindFsName(tmTxnDesc* txn, std::uint32_t node, const std::string& name, s
 static bool isClosed(const FsKey& fs)
 {
     const Locked lock(IMV->mutex);
-    return IMV->deletedFs.contains(fs) || IMV->closedFs.contains(fs);
+    return IMV->hiddenFs.contains(fs) || IMV->closedFs.contains(fs);
 }
 
 ImRc imAddFs(tmTxnDesc* txn, Filespace& fs)
@@ -113,30 +113,42 @@ ImRc imAddFs(tmTxnDesc* txn, Filespace& fs)
 
 // ---- Deletion ------------------------------------------------------------------------------------------------------
 
-void ImRegisterFsDeletion(std::uint32_t node, std::uint32_t id, bool hides)
+void imCloseFs(std::uint32_t node, std::span<const std::uint32_t> ids)
 {
     const Locked lock(IMV->mutex);
-    (hides ? IMV->deletedFs : IMV->closedFs).insert({node, id});
+    for (const std::uint32_t id : ids) IMV->closedFs.insert({node, id});
 }
 
-void ImUnregisterFsDeletion(std::uint32_t node, std::uint32_t id, bool hides)
+void imOpenFs(std::uint32_t node, std::span<const std::uint32_t> ids)
 {
     const Locked lock(IMV->mutex);
-    (hides ? IMV->deletedFs : IMV->closedFs).extract({node, id}); // one entry: another deletion may be running there
+    for (const std::uint32_t id : ids) IMV->closedFs.extract({node, id}); // one entry: others may have closed it, too
 }
 
-bool imIsFsBeingDeleted(std::uint32_t node, std::uint32_t id)
+void imHideFs(std::uint32_t node, std::uint32_t id)
+{
+    const Locked lock(IMV->mutex);
+    IMV->hiddenFs.insert({node, id});
+}
+
+void imShowFs(std::uint32_t node, std::uint32_t id)
+{
+    const Locked lock(IMV->mutex);
+    IMV->hiddenFs.extract({node, id});
+}
+
+bool imIsFsHidden(std::uint32_t node, std::uint32_t id)
 {
     if (!IMV) return false; // in storage agents
     const Locked lock(IMV->mutex);
-    return IMV->deletedFs.contains({node, id});
+    return IMV->hiddenFs.contains({node, id});
 }
 
 // ---- One filespace -------------------------------------------------------------------------------------------------
 
 ImRc imFetchFsRow(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, Filespace& fs)
 {
-    if (imIsFsBeingDeleted(node, id)) return imNoFs;
+    if (imIsFsHidden(node, id)) return imNoFs;
     fs.node = node;
     fs.id = id;
     const int rc = filespaces.fetch(txn, fs);
@@ -173,7 +185,7 @@ ImRc imGetFsId(tmTxnDesc* txn, std::uint32_t node, const std::string& name, std:
         if (!locked) return imLockConflict;
         std::uint32_t now; // a transaction for which this one had to wait may have changed the name
         if (const ImRc rc = imFindFsName(txn, node, name, now)) return rc;
-        if (now == id) return imIsFsBeingDeleted(node, id) ? imNoFs : imOk;
+        if (now == id) return imIsFsHidden(node, id) ? imNoFs : imOk;
     }
 }
 

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <functional>
+#include <span>
 #include <string>
 
 #include "inventory/im.h"
@@ -22,11 +23,13 @@ inline constexpr std::uint16_t imUnicodeFs = 0x7000;
 // Renames a filespace, and the virtual filespace (see imvfs.h) that has the same name.
 [[nodiscard]] ImRc imUpdateFsName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, const std::string& newName);
 
-// Between ImRegisterFsDeletion and ImUnregisterFsDeletion no change of the filespace begins, and no restore of it.
-// hides: it also counts as being deleted.
-void ImRegisterFsDeletion(std::uint32_t node, std::uint32_t id, bool hides = true);
-void ImUnregisterFsDeletion(std::uint32_t node, std::uint32_t id, bool hides = true);
-bool imIsFsBeingDeleted(std::uint32_t node, std::uint32_t id);
+// No change of a closed filespace begins, and no restore of it. A hidden one is closed, and queries do not find it.
+// Each call is taken back by one of its counterpart.
+void imCloseFs(std::uint32_t node, std::span<const std::uint32_t> ids);
+void imOpenFs(std::uint32_t node, std::span<const std::uint32_t> ids);
+void imHideFs(std::uint32_t node, std::uint32_t id);
+void imShowFs(std::uint32_t node, std::uint32_t id);
+bool imIsFsHidden(std::uint32_t node, std::uint32_t id);
 
 // ---- One filespace -------------------------------------------------------------------------------------------------
 

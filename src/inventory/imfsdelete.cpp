@@ -159,16 +159,6 @@ static void remember(const ImFsDeletion& deletion)
     if (!imTableRc(HERE, rc, DIAG_TB_INSERT, fsToDelete)) (void)imCommit(HERE, txn);
 }
 
-static void close(std::uint32_t node, std::span<const std::uint32_t> ids)
-{
-    for (const std::uint32_t id : ids) ImRegisterFsDeletion(node, id, false);
-}
-
-static void open(std::uint32_t node, std::span<const std::uint32_t> ids)
-{
-    for (const std::uint32_t id : ids) ImUnregisterFsDeletion(node, id, false);
-}
-
 // Deletes the record of an unfinished deletion.
 static void forget(const ImFsDeletion& deletion, std::span<const std::uint32_t> ids)
 {
@@ -182,7 +172,7 @@ static void forget(const ImFsDeletion& deletion, std::span<const std::uint32_t> 
     if (!imTableRc(HERE, rc, DIAG_TB_DELETE, fsToDelete) && !imCommit(HERE, txn)) return;
     outDiagf(HERE, "%zu filespaces of node %s stay closed until the next start, which deletes them.", ids.size(),
              deletion.nodeName.c_str());
-    close(deletion.node, ids);
+    imCloseFs(deletion.node, ids);
 }
 
 // ---- The process ---------------------------------------------------------------------------------------------------
@@ -203,11 +193,11 @@ static ImRc deleteFilespace(const ImFsDeletion& deletion, std::uint32_t id, proc
 {
     const bool hides = deletion.owner.empty(); // a user's deletion leaves the files of other users
     if (const ImRc rc = awaitOthers(deletion, id)) return rc;
-    if (hides) ImRegisterFsDeletion(deletion.node, id);
+    if (hides) imHideFs(deletion.node, id);
     (void)POINT("im.fs.delete");
     ImRc rc = ImDeleteFsObjects(deletion, id, status);
     if (!rc && deletion.percent == 100 && !status.isCancelled()) rc = removeIfUnreferenced(deletion, id);
-    if (hides) ImUnregisterFsDeletion(deletion.node, id);
+    if (hides) imShowFs(deletion.node, id);
     return rc == imNoFs ? imOk : rc; // deleted by another process
 }
 
@@ -242,12 +232,12 @@ static bool deleteAll(const ImFsDeletion& deletion, procStatus& status)
         if (rc == imRetained) rc = imOk;
         if (rc || status.isCancelled()) break;
         forget(deletion, left.first(1));
-        open(deletion.node, left.first(1));
+        imOpenFs(deletion.node, left.first(1));
         left = left.subspan(1);
     }
     if (!admIsHalting() || (status.isCancelled() && !status.isInterrupted())) {
         if (!left.empty()) forget(deletion, left);
-        open(deletion.node, left);
+        imOpenFs(deletion.node, left);
     }
     if (rc == imNoLogSpace) outTextLogf(out, IMFS_NO_LOG_SPACE);
     if (rc == imNoDbSpace) outTextLogf(out, IMFS_NO_DB_SPACE);
@@ -265,12 +255,12 @@ ProcRc imBeginFsDeletion(const ImFsDeletion& deletion, outStreamDesc* out, bool 
     ProcessNumber number = 0;
     const auto work = [deletion](procStatus& status) { return deleteAll(deletion, status); };
     remember(deletion);
-    close(deletion.node, deletion.ids); // before a client is told that it has begun
+    imCloseFs(deletion.node, deletion.ids); // before a client is told that it has begun
     const ProcRc rc = procBeginProcess(outGetMsgText(RESP_DELETE_FILESPACE), std::make_shared<DeletionStatus>(deletion),
                                        work, &number, waits ? out : nullptr);
     if (rc == procNoThread) {
         forget(deletion, deletion.ids);
-        open(deletion.node, deletion.ids);
+        imOpenFs(deletion.node, deletion.ids);
         outTextf(out, IMFS_DEL_PROCESS_NOT_STARTED, deletion.nodeName);
     }
     if (number) outTextf(out, IMFS_DEL_PROCESS_STARTED, deletion.shownName, deletion.nodeName, number);
@@ -298,7 +288,7 @@ int imResumeFsDeletions()
     std::vector<ImFsDeletion> deletions;
     if (readInterrupted(deletions)) return -1;
     for (const ImFsDeletion& deletion : deletions) {
-        close(deletion.node, deletion.ids);
+        imCloseFs(deletion.node, deletion.ids);
         outMsgf(IMFS_DEL_TXNABORTRETRY, deletion.shownName, deletion.nodeName);
         const auto work = [deletion](procStatus& status) { return deleteAll(deletion, status); };
         if (procBeginProcess(outGetMsgText(RESP_DELETE_FILESPACE), std::make_shared<DeletionStatus>(deletion), work))

@@ -65,7 +65,7 @@ private:
 
     void take(const Filespace& fs, std::vector<Filespace>& piece) const
     {
-        if ((!pattern || MatchPattern(fs.name, *pattern)) && !imIsFsBeingDeleted(node, fs.id)) piece.push_back(fs);
+        if ((!pattern || MatchPattern(fs.name, *pattern)) && !imIsFsHidden(node, fs.id)) piece.push_back(fs);
     }
 
     tmTxnDesc* const txn;
@@ -123,7 +123,7 @@ static ImRc hasRow(tmTxnDesc* txn, const Table<Row>& table, bool& has, std::uint
     const int rc = table.first(txn, row, node, id);
     has = rc == tbOk;
     if (rc && rc != tbNotFound) return imTableRc(HERE, rc, DIAG_TB_FETCH, table);
-    return imIsFsBeingDeleted(node, id) ? imNoFs : imOk;
+    return imIsFsHidden(node, id) ? imNoFs : imOk;
 }
 
 ImRc imFsHasBackupObjects(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, bool& has)

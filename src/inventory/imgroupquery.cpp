@@ -94,7 +94,7 @@ ImRc ImGroupMemberQuery::begin()
         if (!isThere || imHasExpired(current)) return imEnd;
         wanted.fs = current.fs;
     }
-    if (wanted.fs && imIsFsBeingDeleted(wanted.node, wanted.fs)) return imEnd;
+    if (wanted.fs && imIsFsHidden(wanted.node, wanted.fs)) return imEnd;
     const bool isLocked = wanted.fs ? bool(lockedFs.emplace(txn, wanted.node, wanted.fs, LockMode::shared))
                                     : bool(lockedNode.emplace(txn, wanted.node, LockMode::shared));
     if (isLocked) return at && wanted.fs ? imGoOnIn(txn, wanted.node, wanted.fs) : imOk;

@@ -76,7 +76,7 @@ static ImRc findWithLowId(tmTxnDesc* txn, const Table<Row>& table, std::uint32_t
 
 ImRc imFindImportArchive(tmTxnDesc* txn, const ArchiveObject& like, std::uint32_t lowId, std::uint64_t& id)
 {
-    if (imIsFsBeingDeleted(like.node, like.fs)) return imNotFound;
+    if (imIsFsHidden(like.node, like.fs)) return imNotFound;
     const ImFsLocked locked(txn, like.node, like.fs, LockMode::shared);
     if (!locked) return imLockConflict;
     return findWithLowId(txn, archiveObjects, lowId, id, like.node, like.fs, like.type, like.high, like.low,
@@ -85,7 +85,7 @@ ImRc imFindImportArchive(tmTxnDesc* txn, const ArchiveObject& like, std::uint32_
 
 ImRc imFindImportBackup(tmTxnDesc* txn, const BackupObject& like, std::uint32_t lowId, std::uint64_t& id)
 {
-    if (imIsFsBeingDeleted(like.node, like.fs)) return imNotFound;
+    if (imIsFsHidden(like.node, like.fs)) return imNotFound;
     const ImFsLocked locked(txn, like.node, like.fs, LockMode::shared);
     if (!locked) return imLockConflict;
     std::string high = like.high, low = like.low;

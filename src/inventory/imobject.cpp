@@ -95,7 +95,7 @@ ImRc imResolveObjectFs(tmTxnDesc* txn, std::uint64_t id, std::uint32_t& node, st
     if (const ImRc rc = imGetObject(txn, id, object)) return rc;
     node = object.node;
     fs = object.fs;
-    return imIsFsBeingDeleted(node, fs) ? imNoFs : imOk;
+    return imIsFsHidden(node, fs) ? imNoFs : imOk;
 }
 
 ImRc imGetTocObjectInfo(tmTxnDesc* txn, std::uint64_t id, std::uint64_t& entries)

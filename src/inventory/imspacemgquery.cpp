@@ -25,7 +25,7 @@ ImRc ImSpaceMgQuery::readPiece()
 {
     piece.clear();
     given = 0;
-    if (imIsFsBeingDeleted(rows->node, rows->fs)) return imNoFs;
+    if (imIsFsHidden(rows->node, rows->fs)) return imNoFs;
     const ImFsLocked locked(rows->txn, rows->node, rows->fs, LockMode::shared);
     if (!locked) return imLockConflict;
     ImRc rc = imOk;
@@ -51,7 +51,7 @@ ImRc imRtrvSpaceMg(tmTxnDesc* txn, std::uint32_t node, const std::string& extern
     int rc = externalIds.fetch(txn, owner);
     if (rc) return rc == tbNotFound ? imNotFound : imTableRc(HERE, rc, DIAG_TB_FETCH, externalIds);
     if (owner.node != node) return imWrongOwner;
-    if (imIsFsBeingDeleted(owner.node, owner.fs)) return imNotFound;
+    if (imIsFsHidden(owner.node, owner.fs)) return imNotFound;
     const ImFsLocked locked(txn, owner.node, owner.fs, LockMode::shared);
     if (!locked) return imLockConflict;
     file = {owner.node, owner.fs, ImState::active, externalId};

@@ -39,7 +39,7 @@ static bool isOwn(const NodeSession& node, std::uint64_t leader, std::uint32_t& 
 static int openStored(NodeSession& node, std::uint64_t leader)
 {
     ObjectGroup group{.isOpen = true, .leader = leader};
-    if (isOwn(node, leader, group.fs) && !imIsFsBeingDeleted(node.sess.nodeId, group.fs) &&
+    if (isOwn(node, leader, group.fs) && !imIsFsHidden(node.sess.nodeId, group.fs) &&
         imIsGroupLeader(*node.txn, {node.sess.nodeId, group.fs, leader}, ImGroup::peer)) {
         node.group = group;
         node.changes->add(ImGroupAssign{.owner = node.sess.owner, .leader = leader}); // checked again at the commit

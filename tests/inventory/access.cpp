@@ -151,10 +151,10 @@ TEST_F(AccessTest, RulesGoWithTheirFilespaceAndTheirNode)
     EXPECT_EQ(define(first), imOk);
     EXPECT_EQ(define(second), imOk);
     std::vector<AccessRule> rules;
-    ImRegisterFsDeletion(node, fs);
+    imHideFs(node, fs);
     EXPECT_EQ(done([&](tmTxnDesc* txn) { return imGetAuthRules(txn, {node}, rules); }), imOk);
     EXPECT_EQ(rules.size(), 1u);
-    ImUnregisterFsDeletion(node, fs);
+    imShowFs(node, fs);
     EXPECT_EQ(done([&](tmTxnDesc* txn) { return imRemoveFs(txn, node, fs); }), imOk);
     EXPECT_EQ(done([&](tmTxnDesc* txn) { return imDeleteNodeId(txn, node); }), imOk);
     EXPECT_EQ(countLongTexts(), 0u);

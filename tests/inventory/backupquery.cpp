@@ -353,9 +353,9 @@ TEST_F(BackupQueryTest, UsersAndOtherNodesSeeOnlyWhatTheyMay)
 TEST_F(BackupQueryTest, NothingIsFoundInAFilespaceThatIsBeingDeleted)
 {
     keep(file("/dir", "/a"));
-    ImRegisterFsDeletion(node, fs);
+    imHideFs(node, fs);
     EXPECT_TRUE(ask(here()).empty());
-    ImUnregisterFsDeletion(node, fs);
+    imShowFs(node, fs);
     EXPECT_EQ(ask(here()).size(), 1u);
 }
 

@@ -132,9 +132,9 @@ TEST_F(FilespaceTest, NobodyFindsAFilespaceThatIsBeingDeleted)
         return imIsFsDefined(txn, node, asked);
     };
     EXPECT_TRUE(isDefined(id));
-    ImRegisterFsDeletion(node, id);
-    ImRegisterFsDeletion(node, id); // a second deletion
-    ImUnregisterFsDeletion(node, id);
+    imHideFs(node, id);
+    imHideFs(node, id); // a second deletion
+    imShowFs(node, id);
     EXPECT_FALSE(isDefined(id));
     EXPECT_TRUE(isDefined(other));
     EXPECT_EQ(find("/home"), 0u);
@@ -143,7 +143,7 @@ TEST_F(FilespaceTest, NobodyFindsAFilespaceThatIsBeingDeleted)
     EXPECT_EQ(namesThatFit(node, {}), std::vector<std::string>{"/other"});
     EXPECT_EQ(done([&](tmTxnDesc* txn) { return imUpdateFsBackupStart(txn, node, id); }), imNoFs);
     EXPECT_EQ(done([&](tmTxnDesc* txn) { return imRemoveFs(txn, node, id); }), imOk);
-    ImUnregisterFsDeletion(node, id);
+    imShowFs(node, id);
     EXPECT_FALSE(isDefined(id));
     EXPECT_NE(add("/home"), id);
 }

@@ -321,10 +321,10 @@ TEST_F(NodeRestores, AreNotCompleteBecauseTheirFilespaceIsToBeDeleted)
     for (int i = 0; i < objects; i++) file("/" + std::to_string(i));
     RestoreClient ann(server.connect());
     EXPECT_EQ(ann.restore(request(), 1), -1);
-    ImRegisterFsDeletion(idOf("ANN"), fs);
+    imHideFs(idOf("ANN"), fs);
     EXPECT_TRUE(ann.confirm());
     EXPECT_EQ(ann.goOn(), nodeNoFs);
-    ImUnregisterFsDeletion(idOf("ANN"), fs);
+    imShowFs(idOf("ANN"), fs);
     EXPECT_EQ(ann.restore(request(ann.stamp)), nodeOk);
     EXPECT_EQ(ann.results.size(), objects);
 }

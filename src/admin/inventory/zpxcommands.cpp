@@ -49,7 +49,7 @@ bool ZpxConversion::findFilespaces(ImZpxFilespaces& found) const
             const std::string name = outDisplayName(fs.name);
             const bool fits = std::any_of(patterns.begin(), patterns.end(),
                                           [&name](const auto& pattern) { return MatchPattern(name, pattern); });
-            if (fits && fs.type == fsType && !imIsFsBeingDeleted(node.id, fs.id)) found.emplace(node.id, fs.id);
+            if (fits && fs.type == fsType && !imIsFsHidden(node.id, fs.id)) found.emplace(node.id, fs.id);
         }
     }
     return !rc;
