@@ -156,10 +156,9 @@ struct BfOrder {              // objects are read fastest in this order
 
 // ---- Active-data pools ---------------------------------------------------------------------------------------------
 
-// Call AfDecrInactiveLogOcc when a backup version becomes inactive, and AfIncrActiveLogOcc when it becomes active
-// again. Active-data pools need only active versions, and delete the others if other pools have them.
-[[nodiscard]] BfRc AfDecrInactiveLogOcc(tmTxnDesc* txn, std::uint64_t id);
-[[nodiscard]] BfRc AfIncrActiveLogOcc(tmTxnDesc* txn, std::uint64_t id);
+// Call this when a backup version becomes inactive, or active again. Active-data pools need only active versions, and
+// delete the others if other pools have them.
+[[nodiscard]] BfRc bfNoteActive(tmTxnDesc* txn, std::uint64_t id, bool isActive);
 
 // ---- Deleting ------------------------------------------------------------------------------------------------------
 

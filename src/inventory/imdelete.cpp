@@ -120,7 +120,7 @@ ImRc imChangeActiveData(tmTxnDesc* txn, const BackupObject& backup, ImState stat
         if (const ImRc rc = isNeeded(txn, row, before, was)) return rc;
         if (const ImRc rc = isNeeded(txn, row, after, is)) return rc;
         if (was == is) return imOk;
-        return answerOf(is ? AfIncrActiveLogOcc(txn, row.id) : AfDecrInactiveLogOcc(txn, row.id), row.id);
+        return answerOf(bfNoteActive(txn, row.id, is), row.id);
     };
     if (const ImRc rc = change(backup)) return rc;
     for (const std::uint64_t id : concerned) {

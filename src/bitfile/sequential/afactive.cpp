@@ -83,9 +83,9 @@ static BfRc changeLogOcc(tmTxnDesc* txn, std::uint64_t id, int sign)
     return bfOk;
 }
 
-BfRc AfDecrInactiveLogOcc(tmTxnDesc* txn, std::uint64_t id) { return changeLogOcc(txn, id, -1); }
-BfRc AfIncrActiveLogOcc(tmTxnDesc* txn, std::uint64_t id)
+BfRc bfNoteActive(tmTxnDesc* txn, std::uint64_t id, bool isActive)
 {
+    if (!isActive) return changeLogOcc(txn, id, -1);
     BfTxn* const part = BfParticipate(txn);
     if (!part) return bfNoMemory;
     if (ssAreActivePoolsDefined(txn)) part->lessCopiedTo.insert(bfAnyActivePool); // the version may lack a copy
