@@ -65,14 +65,6 @@ static OptChange change(const OptionRow& row, std::string_view value) REQUIRES(c
     return optStore(row, value) ? OptChange::done : OptChange::badValue;
 }
 
-OptChange optSetValue(std::string_view name, std::string_view value)
-{
-    const OptionRow* const row = findRow(name);
-    if (!row) return OptChange::unknown;
-    const Locked lock(changeMutex);
-    return change(*row, value);
-}
-
 static bool isForNow(const OptionRow& row) { return row.loosens && *row.loosens; }
 
 static int appendToFile(const OptionRow& row)

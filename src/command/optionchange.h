@@ -20,8 +20,7 @@ enum class OptChange {
 
 // These functions also accept a shortened name.
 OptChange optCheckValue(std::string_view name, std::string_view value);
-OptChange optSetValue(std::string_view name, std::string_view value);  // does not change the options file
-OptChange optSetInFile(std::string_view name, std::string_view value); // also changes the options file
+OptChange optSetInFile(std::string_view name, std::string_view value); // changes the option and the options file
 
 // Has `routine` called with each new value before the option changes. An error from it prevents the change.
 void optOnChange(const NumberOption& option, std::function<int(std::int64_t)> routine);

@@ -34,7 +34,7 @@ bool csIsActive(tmTxnDesc* txn, const std::string& schedule); // for schedules o
 [[nodiscard]] int csFindOwned(tmTxnDesc* txn, const std::string& admin, std::string& found);
 // Finds the names of the domain's schedules that the node has.
 [[nodiscard]] int csFindOfNode(tmTxnDesc* txn, std::uint32_t node, const std::string& domain, std::string& found);
-// Called when an administrator is renamed, so that the server commands that run with his rights keep them.
+// Called when an administrator is renamed, so that the server commands that run with these rights keep them.
 [[nodiscard]] AdmAnswer csRenameOwner(tmTxnDesc* txn, const std::string& name, const std::string& newName);
 
 // For a node that is being removed: deletes its events, and the address at which it wants to be called.

@@ -18,5 +18,5 @@ bool SmDoAssignIds(SESSDESC& sess, const Verb& verb);
 bool smServerGetLFAttrs(SESSDESC& sess, const Verb& verb);
 bool DoSendConfigInfo(SESSDESC& sess, const Verb& verb);
 
-void smOpenToAgents(const std::string& table); // lets storage agents read and change the table
+void smOpenToAgents(const std::string& table); // lets agents change all of the table, for tests
 void smEndAgentUses(const std::string& agent); // nodes and administrators no longer count as in use at the agent

@@ -76,9 +76,3 @@ int smGetSessMountCount(std::string_view node, std::uint32_t sessNum)
     const auto entry = counts.held.find({std::string(node), sessNum});
     return entry == counts.held.end() ? 0 : entry->second;
 }
-
-int smGetNodeMountCount(std::string_view node)
-{
-    const Locked locked(counts.mutex);
-    return counts.ofNode(node);
-}

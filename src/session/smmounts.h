@@ -11,4 +11,3 @@ struct SESSDESC;
 void smDecrementMountCount(SESSDESC& sess);  // when the session has given back a mount point
 void smRemoveSessMountCount(SESSDESC& sess); // when the session has given back all mount points
 int smGetSessMountCount(std::string_view node, std::uint32_t sessNum);
-int smGetNodeMountCount(std::string_view node);

@@ -234,7 +234,7 @@ TEST_F(ObjectTest, ARangeOfObjectsMustMakeSense)
 TEST_F(ObjectTest, ThePeriodicExpirationStartsAsSoonAsItHasAnInterval)
 {
     const auto livesAfter = [](const char* hours) {
-        EXPECT_EQ(optSetValue("EXPINTERVAL", hours), OptChange::done);
+        EXPECT_EQ(optSetInFile("EXPINTERVAL", hours), OptChange::notInFile); // there is no options file
         const Locked lock(IMV->mutex);
         return IMV->expirationThreadLives;
     };
@@ -245,7 +245,7 @@ TEST_F(ObjectTest, ThePeriodicExpirationStartsAsSoonAsItHasAnInterval)
     EXPECT_FALSE(livesAfter("0"));
     EXPECT_TRUE(livesAfter("7"));
     EXPECT_EQ(options.expirationIntervalHours, 7);
-    EXPECT_EQ(optSetValue("RESTOREINTERVAL", "5"), OptChange::done);
+    EXPECT_EQ(optSetInFile("RESTOREINTERVAL", "5"), OptChange::notInFile);
     EXPECT_EQ(options.restoreIntervalMinutes, 5);
     imReleaseExpiration();
 }

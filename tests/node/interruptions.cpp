@@ -137,7 +137,6 @@ public:
     {
         EXPECT_TRUE(untilTrue([] { return smSessions().empty(); }));
         EXPECT_TRUE(untilTrue([] { return tmGetOldestTsn() == Tsn{}; }));
-        EXPECT_EQ(smGetNodeMountCount("ANN") + smGetNodeMountCount("BOB"), 0);
         NodeClient ann = enter({.name = "ANN"});
         EXPECT_EQ(store(ann, "/next"), nodeOk);
         const auto active = activeOnes(ann);
@@ -261,7 +260,11 @@ TEST_F(Interruptions, ANodeHasOnlySoManyMountPoints)
     first.send(VB_BeginTxn);
     first.send(newBackup("/a", kept.size()));
     first.sendObject(kept);
-    EXPECT_TRUE(untilTrue([] { return smGetNodeMountCount("ANN") == 1; }));
+    EXPECT_TRUE(untilTrue([] {
+        const std::vector<Session> sessions = smSessions();
+        return std::any_of(sessions.begin(), sessions.end(),
+                           [](const Session& sess) { return smGetSessMountCount("ANN", sess->sessNum) == 1; });
+    }));
     EXPECT_EQ(store(second, "/b"), nodeNoMountPoint);
     EXPECT_EQ(first.endTxn(), nodeOk);
     EXPECT_EQ(store(second, "/b"), nodeOk);

@@ -53,16 +53,16 @@ TEST(Mounts, ANodeHasItsLimitOverAllSessions)
     EXPECT_TRUE(smIncrementMountCount(first, 2) && smIncrementMountCount(second, 2) && smIncrementMountCount(other));
     EXPECT_FALSE(smIncrementMountCount(first, 2));
     EXPECT_TRUE(smIncrementMountCount(second, -1)); // -1 counts as one
-    EXPECT_EQ(smGetNodeMountCount("ANN"), 5);
+    EXPECT_EQ(smGetSessMountCount("ANN", 1) + smGetSessMountCount("ANN", 2), 5);
     EXPECT_FALSE(smIncrementMountCount(first));
     first.maxMountPoints = 0xFFFF;
     EXPECT_TRUE(smIncrementMountCount(first));
     smRemoveSessMountCount(first);
-    EXPECT_EQ(smGetNodeMountCount("ANN"), 3);
+    EXPECT_EQ(smGetSessMountCount("ANN", 1), 0);
     EXPECT_EQ(smGetSessMountCount("ANN", 2), 3);
     for (int i = 0; i < 4; i++) smDecrementMountCount(second);
-    EXPECT_EQ(smGetNodeMountCount("ANN"), 0);
-    EXPECT_EQ(smGetNodeMountCount("ANNA"), 1);
+    EXPECT_EQ(smGetSessMountCount("ANN", 2), 0);
+    EXPECT_EQ(smGetSessMountCount("ANNA", 3), 1);
     smRemoveSessMountCount(other);
 }
 
@@ -75,11 +75,11 @@ TEST(Mounts, WhatIsTakenForOneNodeIsGivenBackWhileWorkingForAnother)
     sess.id = "AGENT";
     EXPECT_TRUE(smIncrementMountCount(sess));
     smDecrementMountCount(sess);
-    EXPECT_EQ(smGetNodeMountCount("TARGET"), 2) << "its own come first";
+    EXPECT_EQ(smGetSessMountCount("TARGET", 7), 2) << "its own come first";
     smDecrementMountCount(sess);
-    EXPECT_EQ(smGetNodeMountCount("TARGET"), 1);
+    EXPECT_EQ(smGetSessMountCount("TARGET", 7), 1);
     smRemoveSessMountCount(sess);
-    EXPECT_EQ(smGetNodeMountCount("TARGET") + smGetNodeMountCount("AGENT"), 0);
+    EXPECT_EQ(smGetSessMountCount("TARGET", 7) + smGetSessMountCount("AGENT", 7), 0);
 }
 
 // ---- Affinity clusters ---------------------------------------------------------------------------------------------

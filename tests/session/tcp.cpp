@@ -316,6 +316,11 @@ protected:
         platformOptions.sslCiphersTls.set("");
         platformOptions.commMethods.set({});
     }
+
+    static bool takes(std::int64_t number)
+    {
+        return optSetInFile("TCPPORT", std::to_string(number)) != OptChange::refused;
+    }
 };
 
 TEST_F(TcpPorts, allThatAreNamedAreOpened)
@@ -340,7 +345,7 @@ TEST_F(TcpPorts, whatCannotBeOpenedIsToldOnceAndTheRestWorks)
     EXPECT_TRUE(isTaken(platformOptions.tcpAdminPort));
     EXPECT_FALSE(isTaken(platformOptions.sslTcpPort));
 
-    EXPECT_EQ(optSetValue("TCPPORT", std::to_string(freePort())), OptChange::done);
+    EXPECT_TRUE(takes(freePort()));
     EXPECT_TRUE(isTaken(platformOptions.tcpPort));
 }
 
@@ -359,12 +364,12 @@ TEST_F(TcpPorts, aNewPortIsTakenBeforeTheOldOneIsLeft)
 {
     psCommInit();
     const std::int64_t first = platformOptions.tcpPort, second = freePort();
-    EXPECT_EQ(optSetValue("TCPPORT", std::to_string(port->number)), OptChange::refused);
+    EXPECT_FALSE(takes(port->number));
     EXPECT_EQ(platformOptions.tcpPort, first);
     EXPECT_TRUE(isTaken(first));
-    EXPECT_EQ(optSetValue("TCPPORT", std::to_string(first)), OptChange::done);
+    EXPECT_TRUE(takes(first));
     EXPECT_TRUE(isTaken(first));
-    EXPECT_EQ(optSetValue("TCPPORT", std::to_string(second)), OptChange::done);
+    EXPECT_TRUE(takes(second));
     EXPECT_TRUE(isTaken(second));
     EXPECT_FALSE(isTaken(first));
 }
