@@ -57,7 +57,7 @@ static std::uint32_t inOrder(std::uint32_t number) { return number; }
 // Inserts only the rows, in place of the work of many clients.
 static void fill(std::uint32_t node, std::uint32_t first, std::uint32_t last)
 {
-    const Date date = AddDays(LocalDate(), -100);
+    const Date date = addDays(localDate(), -100);
     for (std::uint32_t number = first; number < last;) {
         tmTxn txn(HERE);
         for (int i = 0; i < 1000 && number < last; i++, number++) {
@@ -132,7 +132,7 @@ static void measure(const char* name, std::uint32_t count)
     const double again = store(node, std::min(count, 20'000u), 1, anyFile);
     const double byId = onAny(10'000, [&](tmTxnDesc* txn, std::uint32_t number) {
         BackupObject row; // some ids belong to long names
-        const ImRc rc = ImGetBackupRow(txn, number < stored ? before + 1 + number : firstFilledId + number, row);
+        const ImRc rc = imGetBackupRow(txn, number < stored ? before + 1 + number : firstFilledId + number, row);
         must(rc == imOk || number < stored, "an object is not found");
     });
     const double byName = microsecondsEach(20'000, [&](tmTxnDesc* txn, std::uint32_t together) { // folder by folder
@@ -140,7 +140,7 @@ static void measure(const char* name, std::uint32_t count)
         for (std::uint32_t i = 0; i < together; i++) {
             const ImObjectDesc object = file(node, first + i);
             BackupObject row{node, 1, ImState::active, object.type, object.high, object.low, object.copyGroup};
-            must(!ImResolveLongName(txn, row.node, row.fs, row.high, row.low), "a name is not found");
+            must(!imResolveLongName(txn, row.node, row.fs, row.high, row.low), "a name is not found");
             must(imGetActiveBackupRow(txn, row) == imOk, "an active version is not found");
         }
     });

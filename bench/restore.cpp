@@ -56,7 +56,7 @@ static void fill(std::uint32_t node, std::uint32_t fs)
             row.low = "/" + std::to_string(number);
             row.copyGroup = 1;
             row.id = 1'000'000'000u + number;
-            row.inserted = LocalDate();
+            row.inserted = localDate();
             row.managementClass = pmDefaultClass;
             int rc = backupObjects.insert(txn, row);
             if (!rc) rc = storedObjects.insert(txn, {row.id, ImCopy::backup, node, fs, row.type, row.high, row.low, 1});
@@ -141,7 +141,7 @@ public:
     bool begin(Date restore = {}, bool ends = false)
     {
         using namespace vb::NoQueryRestore;
-        const std::string any = EncodePattern("*");
+        const std::string any = encodePattern("*");
         const std::string path{'\0', '\1', any[0], '\0', '\1', any[0]};
         VerbBuilder verb(VB_NoQueryRestore);
         verb.set(vb::NoQueryRestore::options, std::as_bytes(std::span(path))).set(pathOffset, 0);

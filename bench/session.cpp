@@ -72,7 +72,7 @@ static void sendVerbs(Socket& socket, const Mode& mode, std::vector<std::byte> v
     std::vector<std::byte> bytes;
     const std::size_t perBatch = std::max<std::size_t>(1, storagePiece / verb.size());
     VerbBuilder crc(VB_CRCVerb);
-    crc.set(vb::CRCVerb::crc, Crc32Update(0, verb)).set(vb::CRCVerb::nextCode, mode.code);
+    crc.set(vb::CRCVerb::crc, crc32Update(0, verb)).set(vb::CRCVerb::nextCode, mode.code);
     for (std::size_t i = 0; i < perBatch; i++) {
         if (mode.crc != CrcMode::off) append(bytes, crc.finish());
         append(bytes, verb);
@@ -102,8 +102,8 @@ static void receiveObject(const Mode& mode, bool isPlain)
         const auto sess = sessionOver(std::move(ends.server), mode);
         std::vector<std::byte> buffer(storagePiece);
         std::size_t got = storagePiece;
-        for (require(SmBeginDataRecv(*sess) == 0); got == storagePiece;)
-            require(SmRecvNextData(*sess, buffer, got) == 0);
+        for (require(smBeginDataRecv(*sess) == 0); got == storagePiece;)
+            require(smRecvNextData(*sess, buffer, got) == 0);
     }
     client.join();
 }
@@ -115,9 +115,9 @@ static void sendObject(const Mode& mode)
     {
         const auto sess = sessionOver(std::move(ends.server), mode);
         const std::vector<std::byte> piece(storagePiece);
-        SmBeginDataSend(*sess, {});
-        for (std::size_t sent = 0; sent < total; sent += piece.size()) require(SmSendData(*sess, piece) == 0);
-        require(SmFlushVerb(*sess) == 0);
+        smBeginDataSend(*sess, {});
+        for (std::size_t sent = 0; sent < total; sent += piece.size()) require(smSendData(*sess, piece) == 0);
+        require(smFlushVerb(*sess) == 0);
     }
     client.join();
 }
@@ -174,7 +174,7 @@ static void compareCipher()
         std::thread client([&] { sendVerbs(ends.client, enciphered, verb, count); });
         const auto sess = sessionOver(std::move(ends.server), enciphered);
         sess->key = key;
-        while (SmRecvVerb(*sess).code() == VB_TbOp) {
+        while (smRecvVerb(*sess).code() == VB_TbOp) {
         }
         client.join();
     };
@@ -184,8 +184,8 @@ static void compareCipher()
         {
             const auto sess = sessionOver(std::move(ends.server), enciphered);
             sess->key = key;
-            for (std::size_t i = 0; i < count; i++) require(SmSendVerb(*sess, verb) == 0);
-            require(SmFlushVerb(*sess) == 0);
+            for (std::size_t i = 0; i < count; i++) require(smSendVerb(*sess, verb) == 0);
+            require(smFlushVerb(*sess) == 0);
         }
         client.join();
     };
@@ -207,7 +207,7 @@ static void countVerbs()
         Ends ends = connect();
         std::thread client([&] { sendVerbs(ends.client, mode, verb, count); });
         const auto sess = sessionOver(std::move(ends.server), mode);
-        while (SmRecvVerb(*sess).code() == VB_BackInsNorm) {
+        while (smRecvVerb(*sess).code() == VB_BackInsNorm) {
         }
         client.join();
     });
@@ -216,8 +216,8 @@ static void countVerbs()
         std::thread client([&] { receivePlainly(ends.client, storagePiece); });
         {
             const auto sess = sessionOver(std::move(ends.server), mode);
-            for (std::size_t i = 0; i < count; i++) require(SmSendVerb(*sess, builder) == 0);
-            require(SmFlushVerb(*sess) == 0);
+            for (std::size_t i = 0; i < count; i++) require(smSendVerb(*sess, builder) == 0);
+            require(smFlushVerb(*sess) == 0);
         }
         client.join();
     });
@@ -228,7 +228,7 @@ static void countVerbs()
 
 static void answerPings(SESSDESC& sess, SignOn&)
 {
-    while (SmRecvVerb(sess).code() == VB_Ping) require(SmSendVerb(sess, VerbBuilder(VB_Ping).finish()) == 0);
+    while (smRecvVerb(sess).code() == VB_Ping) require(smSendVerb(sess, VerbBuilder(VB_Ping).finish()) == 0);
 }
 
 static void countSignOns(const TestServer& server, std::size_t clients)

@@ -71,7 +71,7 @@ public:
     std::uint64_t restore(std::uint32_t fs) // returns the number of bytes received
     {
         namespace V = vb::NoQueryRestore;
-        const std::string any = EncodePattern("*");
+        const std::string any = encodePattern("*");
         const std::string path{'\0', '\1', any[0], '\0', '\1', any[0]};
         VerbBuilder request(VB_NoQueryRestore);
         request.set(V::options, std::as_bytes(std::span(path))).set(V::node, "ANN").set(V::fsId, fs).set(V::objType, 5);

@@ -138,7 +138,7 @@ static void storeBackups(const std::string& name)
         row.low = "/" + std::to_string(file) + (file % 10 ? ".txt" : ".doc");
         row.copyGroup = 1;
         row.id = std::uint64_t{fs.node} * backupCount + file;
-        row.inserted = LocalDate();
+        row.inserted = localDate();
         row.info = std::string(100, 'i');
         row.owner = "user" + std::to_string(file % 7);
         row.managementClass = pmDefaultClass;

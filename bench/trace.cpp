@@ -50,14 +50,14 @@ int main()
 
     static constexpr int threadCount = 8, linesPerThread = 100'000;
     const std::string path = "/var/tmp/korb-bench-trace";
-    if (TrBeginTrace(nullptr, path, 0, TraceForm::plain)) return 1;
-    TrEnableClasses(nullptr, "SESSION");
+    if (trBeginTrace(nullptr, path, 0, TraceForm::plain)) return 1;
+    trEnableClasses(nullptr, "SESSION");
     const double seconds = medianSeconds(5, [] {
         std::vector<std::thread> threads;
         for (int i = 0; i < threadCount; i++) threads.emplace_back(writeLines, linesPerThread);
         for (std::thread& thread : threads) thread.join();
     });
     std::printf("on: %.0f lines a second from %d threads\n", threadCount * linesPerThread / seconds, threadCount);
-    TrEndTrace(nullptr);
+    trEndTrace(nullptr);
     (void)fileRemove(path);
 }

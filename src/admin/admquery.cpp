@@ -16,8 +16,8 @@ Cell admNameList(const std::vector<std::string>& names)
 
 static int daysSince(Date date)
 {
-    const Date today = LocalDate();
-    return date < today ? DaysBetween(today, date) : 0; // a future date counts as today: the clock may have been ahead
+    const Date today = localDate();
+    return date < today ? daysBetween(today, date) : 0; // a future date counts as today: the clock may have been ahead
 }
 
 Cell admDaysSince(const std::optional<Date>& date)

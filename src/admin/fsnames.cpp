@@ -63,7 +63,7 @@ AdmRc admReadFsNames(const admCmdDesc& cmd, AdmFsNames& names)
     if (names.codeType != FsCodeType::both) return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, "CODETYPE");
     if (names.nameType == FsNameType::id) return readIds(cmd, names);
     return admStoredFsName(cmd, "NAMETYPE", names.nameType == FsNameType::unicode,
-                           names.pattern.emplace(EncodePattern(names.text)));
+                           names.pattern.emplace(encodePattern(names.text)));
 }
 
 static ImRc forIds(tmTxnDesc* txn, std::uint32_t node, const AdmFsNames& names,

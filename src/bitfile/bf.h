@@ -116,7 +116,7 @@ using BfSource = std::function<int(std::span<std::byte> buffer, std::size_t& rec
 // Announces how many bytes will be stored together, so that a pool with room for all of them is preferred.
 void bfExpect(BfSession& session, std::uint64_t bytes);
 // Ends a group of objects: the next object is not stored together with the earlier ones.
-[[nodiscard]] BfRc BfEndObject(BfSession& session, tmTxnDesc* txn);
+[[nodiscard]] BfRc bfEndObject(BfSession& session, tmTxnDesc* txn);
 const std::string& bfFailedCopyPool(const BfSession& session); // the copy pool that caused bfCopyFailed
 
 // ---- Reading -------------------------------------------------------------------------------------------------------

@@ -116,15 +116,15 @@ public:
     std::map<BfCluster, Change> clusters{};
     DfAddedBitfiles newOnDisk{};
 };
-BfTxn* BfParticipate(tmTxnDesc* txn); // null, after a message: callers then return bfNoMemory
+BfTxn* bfParticipate(tmTxnDesc* txn); // null, after a message: callers then return bfNoMemory
 
-[[nodiscard]] BfRc BfCloseOpenAggr(BfTxn& part);
-[[nodiscard]] BfRc BfUpdateAggrAttributes(BfTxn& part); // after objects in aggregates were deleted
+[[nodiscard]] BfRc bfCloseOpenAggr(BfTxn& part);
+[[nodiscard]] BfRc bfUpdateAggrAttributes(BfTxn& part); // after objects in aggregates were deleted
 
 // Opens copies of the open bitfile in the copy pools of its pool.
-[[nodiscard]] BfRc OpenCopyPools(tmTxnDesc* txn, const BfNewObject& object, std::uint64_t together, BfTxn::Open& open);
+[[nodiscard]] BfRc openCopyPools(tmTxnDesc* txn, const BfNewObject& object, std::uint64_t together, BfTxn::Open& open);
 // Leaves out copy pools that have failed. bfOk: the store may continue without them.
-[[nodiscard]] BfRc RemoveFailedCopyPools(tmTxnDesc* txn, BfTxn::Open& open);
+[[nodiscard]] BfRc removeFailedCopyPools(tmTxnDesc* txn, BfTxn::Open& open);
 
 // ---- Locks ---------------------------------------------------------------------------------------------------------
 
@@ -173,7 +173,7 @@ template <typename Row> [[nodiscard]] BfRc bfFetch(tmTxnDesc* txn, const Table<R
 [[nodiscard]] BfRc bfFindPlaces(tmTxnDesc* txn, std::uint64_t id, std::vector<AggregatedFile>& places);
 // Checks an object that is in no aggregate. bfNotFound: it was deleted, and its id now stands for the aggregate of
 // which it was the first object.
-[[nodiscard]] BfRc BfCheckAlone(tmTxnDesc* txn, std::uint64_t id);
+[[nodiscard]] BfRc bfCheckAlone(tmTxnDesc* txn, std::uint64_t id);
 bool bfAreSamePlaces(const std::vector<AggregatedFile>& some, const std::vector<AggregatedFile>& others);
 // The objects that an aggregate still contains, in the order of their places.
 [[nodiscard]] BfRc bfReadAggregate(tmTxnDesc* txn, std::uint64_t id, std::vector<AggregatedFile>& files);
@@ -247,7 +247,7 @@ bool bfApply(const BfTxn::Change& change, const BfCluster& cluster, BfUsage& usa
 
 int dfStartLastRtrv(); // 0, or -1 after a message
 void dfHaltLastRtrv();
-void DfQueueLastRtrv(const BfCopy& copy); // the row is updated later, by another thread
+void dfQueueLastRtrv(const BfCopy& copy); // the row is updated later, by another thread
 
 // ---- Strategies ----------------------------------------------------------------------------------------------------
 
@@ -265,10 +265,10 @@ struct BfLayer { // the operations on copies in pools of one strategy
 };
 inline constexpr std::int32_t bfAnyActivePool = INT32_MIN;
 // Makes the next backup to these pools examine all volumes from their beginning.
-[[nodiscard]] BfRc AfResetBackupOptimization(tmTxnDesc* txn, const std::set<std::int32_t>& pools);
-bool AfIsActive(tmTxnDesc* txn, std::uint64_t id); // the object is the active version of a backup
+[[nodiscard]] BfRc afResetBackupOptimization(tmTxnDesc* txn, const std::set<std::int32_t>& pools);
+bool afIsActive(tmTxnDesc* txn, std::uint64_t id); // the object is the active version of a backup
 // When a copy comes to an active-data pool or leaves it, updates how much of the data on its volumes is still wanted.
-[[nodiscard]] BfRc AfNoteInactive(tmTxnDesc* txn, const BfCopy& copy, bool comes);
+[[nodiscard]] BfRc afNoteInactive(tmTxnDesc* txn, const BfCopy& copy, bool comes);
 
 extern const BfLayer dfLayer, afLayer;
 inline constexpr const BfLayer* bfLayers[] = {&dfLayer, &afLayer};
@@ -285,22 +285,22 @@ struct BfCandidate {
                                     std::vector<BfCandidate>& found, bool waits = true);
 // The committed copies: waits for a transaction that is changing the bitfile, or answers bfLockConflict.
 [[nodiscard]] BfRc bfFindCommitted(tmTxnDesc* txn, std::uint64_t id, std::vector<BfCopy>& copies, bool waits = true);
-bool BfMeansDamage(BfRc rc); // the copy is damaged, unless it was moved or deleted meanwhile
+bool bfMeansDamage(BfRc rc); // the copy is damaged, unless it was moved or deleted meanwhile
 // Marks the copy as damaged, in its own transaction. False: the copy may no longer exist.
-bool BfMarkDamaged(const BfCopy& copy);
+bool bfMarkDamaged(const BfCopy& copy);
 void bfTellDamaged(tmTxnDesc* txn, std::int32_t pool, const BfObjectNames& names);
 // The ids of the copy's volumes. With `place`, only the volumes that hold this part of the copy.
-std::set<std::uint32_t> BfVolumesOf(const BfCopy& copy, const AggregatedFile& place = {});
-bool BfAreVolumesReadable(tmTxnDesc* txn, const BfCopy& copy, const AggregatedFile& place = {});
+std::set<std::uint32_t> bfVolumesOf(const BfCopy& copy, const AggregatedFile& place = {});
+bool bfAreVolumesReadable(tmTxnDesc* txn, const BfCopy& copy, const AggregatedFile& place = {});
 bool bfCanReadCopy(tmTxnDesc* txn, const BfCopy& copy); // false if the copy is marked as damaged
 // Whether primary or copy pools have readable copies of all objects of a bitfile. The caller has locked the bitfile.
-[[nodiscard]] BfRc BfHasLastingCopies(tmTxnDesc* txn, std::uint64_t id, bool& is);
+[[nodiscard]] BfRc bfHasLastingCopies(tmTxnDesc* txn, std::uint64_t id, bool& is);
 
 // ---- Copies that come and go ---------------------------------------------------------------------------------------
 
 // Adds a copy and updates the usage of its pool. `aggregate`: the bitfile's row if it is an aggregate, else null.
-[[nodiscard]] BfRc BfAddCopy(BfTxn& part, const BfCopy& copy, const Aggregate* aggregate);
-[[nodiscard]] BfRc BfEraseCopy(BfTxn& part, const BfCopy& copy, const Aggregate* aggregate, bool keepsData = false);
+[[nodiscard]] BfRc bfAddCopy(BfTxn& part, const BfCopy& copy, const Aggregate* aggregate);
+[[nodiscard]] BfRc bfEraseCopy(BfTxn& part, const BfCopy& copy, const Aggregate* aggregate, bool keepsData = false);
 BfUsage bfUsageOf(std::uint64_t bytes, const Aggregate* aggregate);
 void bfAdd(BfUsage& sum, const BfUsage& more);
 
@@ -313,24 +313,24 @@ struct BfPlaceWanted {
     const std::set<std::int32_t>* without = nullptr; // pools that ran out of space during the transfer
 };
 // Opens a store in the first pool that takes the bitfile, and sets `cluster`. bfNoSpace, bfTooLarge: no pool takes it.
-[[nodiscard]] BfRc BfOpenStore(tmTxnDesc* txn, const BfPlaceWanted& wanted, BfCluster& cluster,
+[[nodiscard]] BfRc bfOpenStore(tmTxnDesc* txn, const BfPlaceWanted& wanted, BfCluster& cluster,
                                std::unique_ptr<SsStore>& store);
 // Call it before a bitfile is copied, so that the copy's volume is kept as long as the archives in the bitfile.
-[[nodiscard]] BfRc BfKeepCopied(tmTxnDesc* txn, std::uint64_t bitfile);
+[[nodiscard]] BfRc bfKeepCopied(tmTxnDesc* txn, std::uint64_t bitfile);
 
 // ---- Restoring -----------------------------------------------------------------------------------------------------
 
 using BfUnreadable = std::set<std::pair<std::int32_t, std::uint64_t>>;   // a pool, and an unreadable bitfile in it
-bool BfIsSource(tmTxnDesc* txn, const BfCopy& copy, const BfLost& lost); // lost copies may be restored from `copy`
+bool bfIsSource(tmTxnDesc* txn, const BfCopy& copy, const BfLost& lost); // lost copies may be restored from `copy`
 // Finds a readable copy of the whole bitfile. bfLockConflict: it is being changed.
-[[nodiscard]] BfRc BfFindWhole(tmTxnDesc* txn, std::uint64_t id, const BfLost& lost, const BfUnreadable& without,
+[[nodiscard]] BfRc bfFindWhole(tmTxnDesc* txn, std::uint64_t id, const BfLost& lost, const BfUnreadable& without,
                                BfCopy& good);
 // Whether a restore may leave out this file.
-bool BfMaySkipFile(tmTxnDesc* txn, const BfCopy& copy, const BfLost& lost, const AggregatedFile& file);
-bool BfIsLost(const BfCopy& copy, const BfLost& lost);
-bool BfLiesOnLost(const BfCopy& copy, const BfLost& lost); // whether the copy is on a lost volume
+bool bfMaySkipFile(tmTxnDesc* txn, const BfCopy& copy, const BfLost& lost, const AggregatedFile& file);
+bool bfIsLost(const BfCopy& copy, const BfLost& lost);
+bool bfLiesOnLost(const BfCopy& copy, const BfLost& lost); // whether the copy is on a lost volume
 // The pool's own copy, which is not a cached one. Null: the pool has none.
-const BfCopy* BfPrimaryIn(const std::vector<BfCopy>& copies, std::int32_t pool);
+const BfCopy* bfPrimaryIn(const std::vector<BfCopy>& copies, std::int32_t pool);
 
 // ---- Disk pools ----------------------------------------------------------------------------------------------------
 

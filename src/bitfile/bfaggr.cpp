@@ -53,7 +53,7 @@ BfRc bfGetSubBitfileInfo(tmTxnDesc* txn, std::uint64_t id, LockMode mode, std::v
     return bfNotFound;
 }
 
-BfRc BfCheckAlone(tmTxnDesc* txn, std::uint64_t id)
+BfRc bfCheckAlone(tmTxnDesc* txn, std::uint64_t id)
 {
     AggregateMember other;
     const int rc = aggregateMembers.first(txn, other, id);
@@ -127,7 +127,7 @@ static BfRc shrink(BfTxn& part, std::uint64_t id, const BfUsage& deleted)
     return bfOk;
 }
 
-BfRc BfUpdateAggrAttributes(BfTxn& part)
+BfRc bfUpdateAggrAttributes(BfTxn& part)
 {
     for (const auto& [id, deleted] : part.deletedFrom)
         if (const BfRc rc = shrink(part, id, deleted)) return rc == bfNotFound ? bfInternal : rc;

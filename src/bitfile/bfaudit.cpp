@@ -74,7 +74,7 @@ BfRc CopyAudit::read(SsReader& reader, const AggregatedFile& place, BfAudited& o
         AuditStatus status;
         std::optional<int> size;
         if (session.state->isCancelled) return -1;
-        hasBadHeader = SmAuditObjectData(header, object.id, piece, status, size) == auditBadHeader;
+        hasBadHeader = smAuditObjectData(header, object.id, piece, status, size) == auditBadHeader;
         if (size) object = {object.id, BfHealth::wrongHeaderSize, static_cast<std::uint16_t>(*size)};
         return hasBadHeader ? -1 : 0;
     });

@@ -97,10 +97,10 @@ static std::uint32_t deletedOf(const SequentialBitfile&) { return 0; }
 
 static void setDate(DiskBitfile& row)
 {
-    row.lastRetrieve = LocalDate();
+    row.lastRetrieve = localDate();
     row.deleted = 0;
 }
-static void setDate(SequentialBitfile& row) { row.created = LocalDate(); }
+static void setDate(SequentialBitfile& row) { row.created = localDate(); }
 
 // ---- Rows of other servers -----------------------------------------------------------------------------------------
 

@@ -17,8 +17,8 @@ extern const Table<BackupOptimization> backupOptimizations;
 
 // Read and record the place where the next backup of the volume begins. Only one process at a time calls these
 // functions for a volume and a pool.
-[[nodiscard]] BfRc AfGetBackupOptimization(std::uint32_t volume, std::int32_t pool, BfVolumePlace& place);
-[[nodiscard]] BfRc AfCheckSetBackupOptimization(std::uint32_t volume, std::int32_t pool, const BfVolumePlace& place);
+[[nodiscard]] BfRc afGetBackupOptimization(std::uint32_t volume, std::int32_t pool, BfVolumePlace& place);
+[[nodiscard]] BfRc afCheckSetBackupOptimization(std::uint32_t volume, std::int32_t pool, const BfVolumePlace& place);
 // Remembers how far a disk pool has been copied to a copy pool. A backup constructs it before it looks for bitfiles to
 // copy, and calls succeeded() at a successful end.
 class DfBackup

@@ -26,7 +26,7 @@ private:
     }
     void addGroup(std::uint32_t id, const std::string& name)
     {
-        tables.insert(collocationGroups, {name, id, {}, LocalDate(), serverConsole});
+        tables.insert(collocationGroups, {name, id, {}, localDate(), serverConsole});
     }
 
     AuditControl& control;
@@ -70,7 +70,7 @@ void CollocationAudit::checkMember(const CollocationMember& row)
     if (hasRow && node.group == row.group) return;
     if (isNode && (!hasRow || !isGroup(node.group))) {
         if (control.found(BF_AUDIT_BAD_COLLOCGRP, BF_AUDIT_BAD_COLLOCGRP_FIX))
-            tables.replace(collocatedNodes, {row.node, row.group, LocalDate(), serverConsole});
+            tables.replace(collocatedNodes, {row.node, row.group, localDate(), serverConsole});
     } else if (control.found(BF_AUDIT_BAD_COLLOCGRP_MEMBER, BF_AUDIT_BAD_COLLOCGRP_MEMBER_FIX,
                              static_cast<int>(row.group))) {
         tables.remove(collocationMembers, row);

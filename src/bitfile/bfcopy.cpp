@@ -30,7 +30,7 @@ void bfAdd(BfUsage& sum, const BfUsage& more)
     sum.logicalBytes += more.logicalBytes;
 }
 
-BfRc BfAddCopy(BfTxn& part, const BfCopy& copy, const Aggregate* aggregate)
+BfRc bfAddCopy(BfTxn& part, const BfCopy& copy, const Aggregate* aggregate)
 {
     const BfLayer* const layer = bfLayerOf(copy.cluster.strategy);
     if (const BfRc rc = layer ? layer->add(part.txn, copy) : bfInternal) return rc;
@@ -38,7 +38,7 @@ BfRc BfAddCopy(BfTxn& part, const BfCopy& copy, const Aggregate* aggregate)
     return aggregate ? layer->changeDeadPart(part.txn, copy, 0, bfDeadPart(*aggregate)) : bfOk;
 }
 
-BfRc BfEraseCopy(BfTxn& part, const BfCopy& copy, const Aggregate* aggregate, bool keepsData)
+BfRc bfEraseCopy(BfTxn& part, const BfCopy& copy, const Aggregate* aggregate, bool keepsData)
 {
     const BfLayer& layer = *bfLayerOf(copy.cluster.strategy);
     if (aggregate)
@@ -84,7 +84,7 @@ static BfRc openFirst(tmTxnDesc* txn, const BfPlaceWanted& wanted, const SsWish&
         cluster.strategy = pool.strategy;
         cluster.pool = pool.id;
         if (pool.reclamationType && wanted.copied)
-            if (const BfRc rc = BfKeepCopied(txn, wanted.copied)) return rc;
+            if (const BfRc rc = bfKeepCopied(txn, wanted.copied)) return rc;
         store = std::make_unique<SsStore>();
         bfCollocate(txn, pool, cluster);
         const SsRc rc = openIn(txn, pool, wanted, wish, *store);
@@ -96,13 +96,13 @@ static BfRc openFirst(tmTxnDesc* txn, const BfPlaceWanted& wanted, const SsWish&
             pool.next == 0 || (wanted.source && (pool.id == wanted.source || pool.next == wanted.source));
         if (!isLast) continue;
         if (wish.insists && pool.next == 0)
-            for (const std::string& one : full) BfCheckTrigger(one, spcNoRoom);
+            for (const std::string& one : full) bfCheckTrigger(one, spcNoRoom);
         return refusal;
     }
 }
 
 // Tries pools with room for the whole group of objects, then for this bitfile alone, then waits for volumes in use.
-BfRc BfOpenStore(tmTxnDesc* txn, const BfPlaceWanted& wanted, BfCluster& cluster, std::unique_ptr<SsStore>& store)
+BfRc bfOpenStore(tmTxnDesc* txn, const BfPlaceWanted& wanted, BfCluster& cluster, std::unique_ptr<SsStore>& store)
 {
     BfRc rc = bfNoSpace;
     if (wanted.together > wanted.size) rc = openFirst(txn, wanted, {wanted.together}, cluster, store);
@@ -145,7 +145,7 @@ static BfRc hasCopy(tmTxnDesc* txn, std::uint64_t id, const BfIsAsked& isAsked, 
     const auto isWanted = [=](std::uint64_t object) {
         AggregatedFile place{object, id};
         if (skipsLost && aggregatedFiles.fetch(txn, place) == tbOk && !place.length) return false;
-        return !onlyActive || AfIsActive(txn, object);
+        return !onlyActive || afIsActive(txn, object);
     };
     for (const AggregateMember& member : aggregateMembers.scan(txn, rc, id)) {
         isAlone = false;
@@ -178,7 +178,7 @@ static BfIsAsked isLastingCopy(tmTxnDesc* txn)
     };
 }
 
-BfRc BfHasLastingCopies(tmTxnDesc* txn, std::uint64_t id, bool& is)
+BfRc bfHasLastingCopies(tmTxnDesc* txn, std::uint64_t id, bool& is)
 {
     return hasCopy(txn, id, isLastingCopy(txn), false, is);
 }
@@ -280,7 +280,7 @@ static BfMoveOrder allowed(tmTxnDesc* txn, BfMoveOrder order)
 BfMover::BfMover(BfSession& session, tmTxnDesc* txn, const BfMoveOrder& order)
     : state(new State{.session = session,
                       .txn = txn,
-                      .part = BfParticipate(txn),
+                      .part = bfParticipate(txn),
                       .order = allowed(txn, order),
                       .pool = ssPoolName(txn, order.to),
                       .isRemote = isOfFilers(txn, ssPoolName(txn, order.to))})
@@ -305,7 +305,7 @@ BfRc BfMover::State::dropInactive(std::vector<AggregatedFile>& files) const
     const bool isForActive = poolTypeOf(order.to) == PoolType::activeData;
     std::vector<AggregatedFile> wanted;
     for (const AggregatedFile& file : files) {
-        bool isSpare = !AfIsActive(txn, file.file);
+        bool isSpare = !afIsActive(txn, file.file);
         if (isSpare && isForActive)
             if (const BfRc rc = hasFile(txn, file.file, isLastingCopy(txn), isSpare)) return rc;
         if (!isSpare) wanted.push_back(file);
@@ -342,7 +342,7 @@ BfRc BfMover::State::findLocked(std::uint64_t id, Made& one) const
 {
     std::vector<BfCopy> copies;
     if (const BfRc rc = bfFindCopies(txn, id, copies)) return rc;
-    const BfCopy* const found = BfPrimaryIn(copies, order.from);
+    const BfCopy* const found = bfPrimaryIn(copies, order.from);
     if (!found) return bfNotFound;
     noteCopies(copies, *found, one);
     if (found->isDamaged) return bfDamaged;
@@ -362,11 +362,11 @@ BfRc BfMover::State::findLost(std::uint64_t id, Made& one) const
 {
     std::vector<BfCopy> copies;
     if (const BfRc rc = bfFindCommitted(txn, id, copies, false)) return rc;
-    const BfCopy* const found = BfPrimaryIn(copies, order.from);
-    if (!found || !BfIsLost(*found, *order.lost)) return bfNotFound;
+    const BfCopy* const found = bfPrimaryIn(copies, order.from);
+    if (!found || !bfIsLost(*found, *order.lost)) return bfNotFound;
     noteCopies(copies, *found, one);
     BfCopy& good = one.parts.emplace_back().copy;
-    const BfRc rc = BfFindWhole(txn, id, *order.lost, unreadable, good);
+    const BfRc rc = bfFindWhole(txn, id, *order.lost, unreadable, good);
     return rc == bfNotFound ? bfDamaged : rc ? rc : chooseFiles(one);
 }
 
@@ -424,10 +424,10 @@ BfRc BfMover::State::findReadable(Made& one) const
     }
     BfReadTest trial(session, txn, [this](const BfCopy& copy) {
         const bool isOwn = copy.cluster.pool == order.from || copy.isCached;
-        return order.lost ? BfIsSource(txn, copy, *order.lost) || (isOwn && !BfLiesOnLost(copy, *order.lost)) : isOwn;
+        return order.lost ? bfIsSource(txn, copy, *order.lost) || (isOwn && !bfLiesOnLost(copy, *order.lost)) : isOwn;
     });
     BfRc answer = bfDamaged;
-    const BfRc alone = BfCheckAlone(txn, one.from.id); // bfNotFound: the bitfile is an aggregate
+    const BfRc alone = bfCheckAlone(txn, one.from.id); // bfNotFound: the bitfile is an aggregate
     if (alone && alone != bfNotFound) return alone;
     for (const AggregatedFile& file : files) {
         if (!file.length && alone) { // its data is lost
@@ -436,10 +436,10 @@ BfRc BfMover::State::findReadable(Made& one) const
         }
         BfCandidate good;
         const BfRc found = trial.find(file.file, good);
-        const BfRc rc = BfMeansDamage(found) ? bfDamaged : found;
+        const BfRc rc = bfMeansDamage(found) ? bfDamaged : found;
         if (rc == bfCancelled || rc == bfLockConflict) return rc;
         if (rc == bfNotFound && !order.lost) return bfLockConflict;
-        if (rc == bfNotFound && BfMaySkipFile(txn, one.from, *order.lost, file)) continue;
+        if (rc == bfNotFound && bfMaySkipFile(txn, one.from, *order.lost, file)) continue;
         if (rc && rc != bfDamaged && rc != bfNotFound) answer = rc;
         if (rc) {
             one.unread.push_back(file);
@@ -461,7 +461,7 @@ BfRc BfMover::State::findReadable(Made& one) const
 bool BfMover::State::maySplit(const Made& one, BfRc why) const
 {
     if (mayStay()) return !order.lost;
-    const bool isGone = order.lost && BfLiesOnLost(one.from, *order.lost);
+    const bool isGone = order.lost && bfLiesOnLost(one.from, *order.lost);
     return !one.hasCached && (why == bfDamaged || one.copies == 1 || isGone);
 }
 
@@ -498,7 +498,7 @@ BfRc BfMover::State::transfer(Made& one, SsStore& store)
         return bfStorageRc(rc);
     }
     if (order.lost) unreadable.insert({source->cluster.pool, source->id});
-    return BfMeansDamage(bfStorageRc(read)) ? bfDamaged : bfStorageRc(read);
+    return bfMeansDamage(bfStorageRc(read)) ? bfDamaged : bfStorageRc(read);
 }
 
 // Transfers a bitfile. When a restore finds a copy unreadable, the transfer is repeated with the next copy.
@@ -554,7 +554,7 @@ BfRc BfMover::State::write(Made& one)
     std::unique_ptr<SsStore> store;
     const BfPlaceWanted wanted{pool, order.from, one.to.id, one.size(), one.from.id, 0, &full};
     for (;;) {
-        BfRc rc = BfOpenStore(txn, wanted, one.to.cluster, store);
+        BfRc rc = bfOpenStore(txn, wanted, one.to.cluster, store);
         isBroken = rc == bfWriteFailed;
         if (rc) return rc;
         rc = transfer(one, *store);
@@ -611,7 +611,7 @@ BfRc BfMover::State::replaceAggregate(const Made& one, const Aggregate& old, con
     row.logicalSize = row.size;
     if (!one.isUnwanted) {
         if (const BfRc rc = bfRecordAggregate(txn, row, files)) return rc;
-        if (const BfRc rc = BfAddCopy(*part, one.to, &row)) return rc;
+        if (const BfRc rc = bfAddCopy(*part, one.to, &row)) return rc;
     }
     if (!isLast) return bfOk;
     files = one.files;
@@ -652,11 +652,11 @@ BfRc BfMover::State::change(const Made& one, const std::vector<BfCopy>& copies, 
             if (const BfRc rc = dfKeepCached(txn, copy)) return rc;
             bfAdd(part->clusters[copy.cluster].less, bfUsageOf(copy.takes(), aggregate));
         } else if (isInTheWay || (isOld && order.oldCopy != BfOldCopy::stays)) {
-            if (const BfRc rc = BfEraseCopy(*part, copy, aggregate)) return rc;
+            if (const BfRc rc = bfEraseCopy(*part, copy, aggregate)) return rc;
             left--;
         }
     }
-    return one.isRebuilt() ? replaceAggregate(one, *aggregate, behind, left == 0) : BfAddCopy(*part, one.to, aggregate);
+    return one.isRebuilt() ? replaceAggregate(one, *aggregate, behind, left == 0) : bfAddCopy(*part, one.to, aggregate);
 }
 
 // Separates the unreadable files of the old aggregate from the files that were moved. If only this pool has the
@@ -683,9 +683,9 @@ BfRc BfMover::State::separateUnreadFiles(const Made& one, const BfCopy& old, con
         file.aggregate = row.id;
         row.logicalSize += file.length;
     }
-    if (const BfRc rc = BfEraseCopy(*part, old, &aggregate, true)) return rc;
+    if (const BfRc rc = bfEraseCopy(*part, old, &aggregate, true)) return rc;
     if (const BfRc rc = bfRecordAggregate(txn, row, files)) return rc;
-    if (const BfRc rc = BfAddCopy(*part, rest, &row)) return rc;
+    if (const BfRc rc = bfAddCopy(*part, rest, &row)) return rc;
     return bfLayerOf(rest.cluster.strategy)->setDamaged(txn, rest, true);
 }
 
@@ -698,7 +698,7 @@ BfRc BfMover::State::takeOver(const Made& one, BfMoved& moved) const
         if (const BfRc rc = bfLockId(txn, BfLock::bitfile, one.to.id, LockMode::exclusive, false)) return rc;
     std::vector<BfCopy> copies;
     if (const BfRc rc = bfFindCopies(txn, id, copies)) return rc;
-    const BfCopy* const old = BfPrimaryIn(copies, order.from);
+    const BfCopy* const old = bfPrimaryIn(copies, order.from);
     if (!old || old->stored.segments != one.from.stored.segments) return bfNotFound;
     Aggregate row{id};
     const BfRc found = bfFetch(txn, aggregates, row);
@@ -706,7 +706,7 @@ BfRc BfMover::State::takeOver(const Made& one, BfMoved& moved) const
     if (found && one.isUnwanted) {
         bool is = false;
         const BfRc rc = isReplaced(id, is);
-        return rc ? rc : is ? BfEraseCopy(*part, *old, nullptr) : bfNotFound;
+        return rc ? rc : is ? bfEraseCopy(*part, *old, nullptr) : bfNotFound;
     }
     std::vector<AggregatedFile> behind;
     const bool takesAll = !order.lost && poolTypeOf(order.to) != PoolType::activeData;

@@ -12,10 +12,10 @@ static BfRc closeData(tmTxnDesc* txn, BfTxn::Open& open, SsStored& stored)
 {
     if (open.byAgent) return open.agent->close(*open.byAgent, open.size, stored);
     if (const SsRc rc = open.store->close(stored)) return bfStorageRc(rc);
-    return RemoveFailedCopyPools(txn, open);
+    return removeFailedCopyPools(txn, open);
 }
 
-BfRc BfCloseOpenAggr(BfTxn& part)
+BfRc bfCloseOpenAggr(BfTxn& part)
 {
     if (!part.open) return bfOk;
     BfTxn::Open open = std::exchange(part.open, {});
@@ -24,14 +24,14 @@ BfRc BfCloseOpenAggr(BfTxn& part)
     if (const BfRc rc = closeData(part.txn, open, copy.stored)) return rc;
     const Aggregate aggregate{open.id, open.size, open.size, static_cast<std::uint32_t>(open.files.size())};
     const Aggregate* const row = aggregate.files > 1 ? &aggregate : nullptr;
-    if (const BfRc rc = BfAddCopy(part, copy, row)) return rc;
+    if (const BfRc rc = bfAddCopy(part, copy, row)) return rc;
     const std::span<const SsCopied> copies = open.store ? open.store->copies() : std::span<const SsCopied>();
     for (const SsCopied& copied : copies) {
         if (copied.rc) continue;
         copy.cluster.strategy = Strategy::sequential;
         copy.cluster.pool = copied.pool;
         copy.stored.segments = copied.segments;
-        if (const BfRc rc = BfAddCopy(part, copy, row)) return rc;
+        if (const BfRc rc = bfAddCopy(part, copy, row)) return rc;
     }
     if (row)
         if (const BfRc rc = bfRecordAggregate(part.txn, aggregate, open.files)) return rc;
@@ -41,7 +41,7 @@ BfRc BfCloseOpenAggr(BfTxn& part)
 
 static BfRc beginBitfile(BfTxn& part, const BfNewObject& object, BfTxn::Open& open)
 {
-    if (const BfRc rc = BfCloseOpenAggr(part)) return rc;
+    if (const BfRc rc = bfCloseOpenAggr(part)) return rc;
     open.id = object.id;
     open.pool = object.pool;
     open.takesMore = object.joinsOthers && object.size < largestAggregate;
@@ -58,9 +58,9 @@ static BfRc openBitfile(BfSession& session, BfTxn& part, const BfNewObject& obje
     if (const BfRc rc = beginBitfile(part, object, open)) return rc;
     const std::uint64_t together = session.state->together;
     const BfPlaceWanted wanted{.pool = object.pool, .id = object.id, .size = object.size, .together = together};
-    if (const BfRc rc = BfOpenStore(part.txn, wanted, open.cluster, open.store)) return rc;
+    if (const BfRc rc = bfOpenStore(part.txn, wanted, open.cluster, open.store)) return rc;
     open.copyPools = session.state->copyPools;
-    if (const BfRc rc = OpenCopyPools(part.txn, object, together, open)) return rc;
+    if (const BfRc rc = openCopyPools(part.txn, object, together, open)) return rc;
     part.open = std::move(open);
     return bfOk;
 }
@@ -90,7 +90,7 @@ static BfRc receive(BfSession& session, BfTxn& part, const BfSource& source, std
         if (source(room, received)) return session.state->isCancelled ? bfCancelled : bfSourceFailed;
         if (received > 0)
             if (const SsRc rc = store.take(received)) return bfStorageRc(rc);
-        if (part.open.needsCopies && store.hasLostCopy()) return RemoveFailedCopyPools(part.txn, part.open);
+        if (part.open.needsCopies && store.hasLostCopy()) return removeFailedCopyPools(part.txn, part.open);
         length += received;
         if (received < room.size()) return length ? bfOk : bfNoData;
     }
@@ -98,7 +98,7 @@ static BfRc receive(BfSession& session, BfTxn& part, const BfSource& source, std
 
 static BfRc join(tmTxnDesc* txn, BfTxn*& part)
 {
-    part = BfParticipate(txn);
+    part = bfParticipate(txn);
     if (!part) return bfNoMemory;
     if (!part->hasFailed) return bfOk;
     outDiagf(HERE, "Bitfile creation prohibited - transaction failed.");
@@ -169,7 +169,7 @@ std::optional<BfRc> bfCreateByAgent(BfSession& session, tmTxnDesc* txn, const Bf
     if (const BfRc rc = join(txn, part)) return rc;
     StoragePool pool{std::string(object.pool)};
     if (!agent.canWrite() || bfFindObstacle(txn, agent.name(), pool) != BfObstacle::none) {
-        const BfRc rc = part->open.byAgent ? BfCloseOpenAggr(*part) : bfOk;
+        const BfRc rc = part->open.byAgent ? bfCloseOpenAggr(*part) : bfOk;
         return rc ? std::optional(rc) : std::nullopt;
     }
     if (!fits(part->open, object, &agent)) {
@@ -189,14 +189,14 @@ std::optional<BfRc> bfCreateByAgent(BfSession& session, tmTxnDesc* txn, const Bf
 void bfExpect(BfSession& session, std::uint64_t bytes) { session.state->together = bytes; }
 
 // Ends a group of objects, and estimates from it how large the next group will be.
-BfRc BfEndObject(BfSession& session, tmTxnDesc* txn)
+BfRc bfEndObject(BfSession& session, tmTxnDesc* txn)
 {
     static constexpr std::uint64_t large = 25 << 20, middle = 2 << 20;
     const std::uint64_t before = std::exchange(session.state->together, 0);
-    BfTxn* const part = BfParticipate(txn);
+    BfTxn* const part = bfParticipate(txn);
     if (!part) return bfNoMemory;
     const std::uint64_t size = part->open.files.size() < 2 ? 0 : part->open.size;
-    if (const BfRc rc = BfCloseOpenAggr(*part)) return rc;
+    if (const BfRc rc = bfCloseOpenAggr(*part)) return rc;
     if (size) session.state->together = size <= before ? before : size > large ? middle : size;
     ssBeginForce(txn);
     return bfOk;

@@ -20,7 +20,7 @@ BfRc bfDeleteCachedCopy(tmTxnDesc* txn, std::int32_t pool, std::uint64_t id, boo
                                    [pool](const BfCopy& one) { return one.isCached && one.cluster.pool == pool; });
     bool goes = isOrdered;
     if (copy == copies.end()) return bfNotFound;
-    if (const BfRc rc = goes ? bfOk : BfHasLastingCopies(txn, id, goes)) return rc;
+    if (const BfRc rc = goes ? bfOk : bfHasLastingCopies(txn, id, goes)) return rc;
     return goes ? bfLayerOf(copy->cluster.strategy)->erase(txn, *copy, false) : bfInUse;
 }
 
@@ -29,7 +29,7 @@ static BfRc eraseCopy(BfTxn& part, const BfCopy& copy, bool isLast)
     Aggregate row{copy.id};
     const BfRc found = bfFetch(part.txn, aggregates, row);
     if (found && found != bfNotFound) return found;
-    if (const BfRc rc = BfEraseCopy(part, copy, found ? nullptr : &row)) return rc;
+    if (const BfRc rc = bfEraseCopy(part, copy, found ? nullptr : &row)) return rc;
     if (found || !isLast) return bfOk;
     std::vector<AggregatedFile> files;
     const BfRc rc = bfReadAggregate(part.txn, copy.id, files);
@@ -50,7 +50,7 @@ static BfRc checkRetention(tmTxnDesc* txn, std::uint64_t id)
 
 BfRc bfDeleteBitfileCopy(tmTxnDesc* txn, std::int32_t pool, std::uint64_t id)
 {
-    BfTxn* const part = BfParticipate(txn);
+    BfTxn* const part = bfParticipate(txn);
     std::vector<BfCopy> copies;
     if (!part) return bfNoMemory;
     if (poolTypeOf(pool) == PoolType::primary) return bfInternal;

@@ -6,7 +6,7 @@ static BfRc eraseBitfile(BfTxn& part, std::uint64_t id, const Aggregate* aggrega
     std::vector<BfCopy> copies;
     if (const BfRc rc = bfFindCopies(part.txn, id, copies)) return rc;
     for (const BfCopy& copy : copies)
-        if (const BfRc rc = BfEraseCopy(part, copy, aggregate)) return rc;
+        if (const BfRc rc = bfEraseCopy(part, copy, aggregate)) return rc;
     return copies.empty() ? bfNotFound : bfOk;
 }
 
@@ -35,7 +35,7 @@ static BfRc leaveAggregate(BfTxn& part, const AggregatedFile& place)
 
 static BfRc destroyAlone(BfTxn& part, std::uint64_t id)
 {
-    const BfRc rc = BfCheckAlone(part.txn, id);
+    const BfRc rc = bfCheckAlone(part.txn, id);
     return rc ? rc : eraseBitfile(part, id, nullptr);
 }
 
@@ -62,7 +62,7 @@ static BfRc eraseByForce(tmTxnDesc* txn, std::uint64_t id)
 
 BfRc bfDestroy(tmTxnDesc* txn, std::uint64_t id, bool isForced)
 {
-    BfTxn* const part = BfParticipate(txn);
+    BfTxn* const part = bfParticipate(txn);
     if (!part) return bfNoMemory;
     const BfRc rc = destroy(*part, id);
     if (rc == bfInternal && isForced) return eraseByForce(txn, id);

@@ -73,7 +73,7 @@ BfSetOutput::BfSetOutput(AsSdVolumes volumes, std::uint64_t set) : stream(std::m
 SsRc BfSetOutput::put(std::span<std::byte> verb)
 {
     const std::size_t place = checkPlace(verbReadHeader(verb.data()).code);
-    crc = Crc32Update(crc, verb);
+    crc = crc32Update(crc, verb);
     bytes += verb.size();
     if (place != noRoom) {
         verb[place] = std::byte{1};
@@ -256,13 +256,13 @@ static bool isSound(std::span<std::byte> verb, std::uint32_t& crc)
 {
     const std::size_t place = checkPlace(verbReadHeader(verb.data()).code);
     if (place == noRoom) {
-        crc = Crc32Update(crc, verb);
+        crc = crc32Update(crc, verb);
         return true;
     }
     const std::uint32_t written = be32(&verb[place + 1]), before = std::exchange(crc, written);
     const bool hasCheck = verb[place] == std::byte{1};
     std::fill_n(&verb[place], 1 + sizeof written, std::byte{0});
-    return hasCheck && Crc32Update(before, verb) == written;
+    return hasCheck && crc32Update(before, verb) == written;
 }
 
 // Whether the block begins with verbs of this set, and not with verbs of a backup set that is a file in it.

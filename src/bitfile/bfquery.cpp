@@ -42,7 +42,7 @@ double bfQueryLogicalPct(tmTxnDesc* txn, std::int32_t pool)
 
 // ---- Volumes -------------------------------------------------------------------------------------------------------
 
-BfRc AfGetSpanningVolumes(tmTxnDesc* txn, std::uint32_t volume, BfVolumes& found)
+BfRc afGetSpanningVolumes(tmTxnDesc* txn, std::uint32_t volume, BfVolumes& found)
 {
     int rc;
     for (const VolumeContent& part : partialContents.scan(txn, rc, volume)) {

@@ -29,7 +29,7 @@ using BfVolumes = std::set<std::uint32_t>; // ids
 [[nodiscard]] BfRc bfQueryGroupVolumes(tmTxnDesc* txn, std::int32_t pool, std::uint32_t node, std::uint32_t group,
                                        BfVolumes& found);
 // The other volumes on which bitfiles of this volume begin or continue.
-[[nodiscard]] BfRc AfGetSpanningVolumes(tmTxnDesc* txn, std::uint32_t volume, BfVolumes& found);
+[[nodiscard]] BfRc afGetSpanningVolumes(tmTxnDesc* txn, std::uint32_t volume, BfVolumes& found);
 // The volumes of all copies of an object.
 [[nodiscard]] BfRc bfQueryObjectVolumes(tmTxnDesc* txn, std::uint64_t id, BfVolumes& found);
 

@@ -18,7 +18,7 @@ VolumeAccess bfAccessOf(tmTxnDesc* txn, std::uint32_t id)
 
 bool bfCanReadVolume(tmTxnDesc* txn, std::uint32_t id) { return bfAccessOf(txn, id) <= VolumeAccess::readOnly; }
 
-std::set<std::uint32_t> BfVolumesOf(const BfCopy& copy, const AggregatedFile& place)
+std::set<std::uint32_t> bfVolumesOf(const BfCopy& copy, const AggregatedFile& place)
 {
     const std::uint64_t frame = std::max(ssGetFrameSize(copy.stored.format), 2 * ssFrameHeader);
     const auto beginOfFrame = [=](std::uint64_t at) { return at / (frame - ssFrameHeader) * frame; };
@@ -34,15 +34,15 @@ std::set<std::uint32_t> BfVolumesOf(const BfCopy& copy, const AggregatedFile& pl
     return volumes;
 }
 
-bool BfAreVolumesReadable(tmTxnDesc* txn, const BfCopy& copy, const AggregatedFile& place)
+bool bfAreVolumesReadable(tmTxnDesc* txn, const BfCopy& copy, const AggregatedFile& place)
 {
     StoragePool pool;
     if (ssFindPool(txn, copy.cluster.pool, pool) || pool.access == VolumeAccess::unavailable) return false;
-    const std::set<std::uint32_t> volumes = BfVolumesOf(copy, place);
+    const std::set<std::uint32_t> volumes = bfVolumesOf(copy, place);
     return std::all_of(volumes.begin(), volumes.end(), [txn](std::uint32_t id) { return bfCanReadVolume(txn, id); });
 }
 
-bool bfCanReadCopy(tmTxnDesc* txn, const BfCopy& copy) { return !copy.isDamaged && BfAreVolumesReadable(txn, copy); }
+bool bfCanReadCopy(tmTxnDesc* txn, const BfCopy& copy) { return !copy.isDamaged && bfAreVolumesReadable(txn, copy); }
 
 // ---- By reading the data --------------------------------------------------------------------------------------------
 
@@ -57,9 +57,9 @@ BfRc BfReadTest::read(const BfCandidate& one, std::uint64_t& done)
     const BfCopy& copy = one.copy;
     const std::pair now(copy.cluster.pool, copy.id);
     if (done && done == (one.place.length ? one.place.length : copy.stored.bytes)) return bfOk;
-    if (!BfAreVolumesReadable(txn, copy, one.place)) return bfUnavailable;
+    if (!bfAreVolumesReadable(txn, copy, one.place)) return bfUnavailable;
     if (!reader || open != now) {
-        for (const std::uint32_t id : BfVolumesOf(copy))
+        for (const std::uint32_t id : bfVolumesOf(copy))
             if (VolumeName volume{id}; !volumeNames.fetch(txn, volume)) fileForgetCached(volume.name);
         reader = std::make_unique<SsReader>(txn, SsGroup{0, copy.id}, copy.stored);
         open = now;
@@ -71,7 +71,7 @@ BfRc BfReadTest::read(const BfCandidate& one, std::uint64_t& done)
     });
     if (rc == ssSinkFailed) return bfCancelled;
     const BfRc result = rc == ssBeyondEnd || rc == ssPastEnd ? bfDamaged : bfStorageRc(rc);
-    if (result == bfMoved || (marks && BfMeansDamage(result) && !BfMarkDamaged(copy))) return bfLockConflict;
+    if (result == bfMoved || (marks && bfMeansDamage(result) && !bfMarkDamaged(copy))) return bfLockConflict;
     return result;
 }
 

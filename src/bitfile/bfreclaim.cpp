@@ -195,7 +195,7 @@ private:
     std::unique_ptr<Claim> claim;
     const tmTxn txn{HERE};
     ReclaimAuditState state{};
-    const Date started = LocalDate();
+    const Date started = localDate();
     std::uint64_t position = 0; // the last bitfile examined
     std::atomic<bool> clears{false};
     std::atomic<unsigned> lost{0}, doubtful{0};
@@ -334,7 +334,7 @@ BfRc ReclaimAudit::begin()
     const auto number = static_cast<int>(pkGetThreadContext().process);
     if (position)
         outPrintf(nullptr, "Audit reclaim last started on %s is restarting as background process %d in %s mode.~",
-                  DateTimeStr(state.finished.value_or(started)).c_str(), number, mode);
+                  dateTimeStr(state.finished.value_or(started)).c_str(), number, mode);
     else
         outPrintf(nullptr, "%s audit reclaim starting as background process %d.~",
                   wanted.isShort ? "Abbreviated" : "Complete", number);

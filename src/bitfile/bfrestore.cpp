@@ -2,16 +2,16 @@
 #include "bitfile/bf_private.h"
 #include "bitfile/bfcopy.h"
 
-bool BfLiesOnLost(const BfCopy& copy, const BfLost& lost)
+bool bfLiesOnLost(const BfCopy& copy, const BfLost& lost)
 {
     const std::vector<SsSegment>& segments = copy.stored.segments;
     return std::any_of(segments.begin(), segments.end(),
                        [&lost](const SsSegment& segment) { return lost.volumes.count(segment.volume) > 0; });
 }
 
-bool BfIsLost(const BfCopy& copy, const BfLost& lost) { return copy.isDamaged || BfLiesOnLost(copy, lost); }
+bool bfIsLost(const BfCopy& copy, const BfLost& lost) { return copy.isDamaged || bfLiesOnLost(copy, lost); }
 
-const BfCopy* BfPrimaryIn(const std::vector<BfCopy>& copies, std::int32_t pool)
+const BfCopy* bfPrimaryIn(const std::vector<BfCopy>& copies, std::int32_t pool)
 {
     for (const BfCopy& copy : copies)
         if (copy.cluster.pool == pool && !copy.isCached) return &copy;
@@ -20,22 +20,22 @@ const BfCopy* BfPrimaryIn(const std::vector<BfCopy>& copies, std::int32_t pool)
 
 // ---- Good copies ---------------------------------------------------------------------------------------------------
 
-bool BfIsSource(tmTxnDesc* txn, const BfCopy& copy, const BfLost& lost)
+bool bfIsSource(tmTxnDesc* txn, const BfCopy& copy, const BfLost& lost)
 {
     const std::int32_t pool = copy.cluster.pool;
     const PoolType type = lost.isInActivePools ? PoolType::activeData : PoolType::copy;
-    if (lost.isOffsite) return BfAreVolumesReadable(txn, copy);
+    if (lost.isOffsite) return bfAreVolumesReadable(txn, copy);
     if (lost.otherFormats.count(pool)) return false;
-    if (copy.isCached) return !lost.copyPool && !lost.isInActivePools && !BfLiesOnLost(copy, lost);
+    if (copy.isCached) return !lost.copyPool && !lost.isInActivePools && !bfLiesOnLost(copy, lost);
     return lost.copyPool ? pool == lost.copyPool : poolTypeOf(pool) == type;
 }
 
-BfRc BfFindWhole(tmTxnDesc* txn, std::uint64_t id, const BfLost& lost, const BfUnreadable& without, BfCopy& good)
+BfRc bfFindWhole(tmTxnDesc* txn, std::uint64_t id, const BfLost& lost, const BfUnreadable& without, BfCopy& good)
 {
     std::vector<BfCandidate> found;
     if (const BfRc rc = bfFindCandidates(txn, {{id, id}}, found, false)) return rc;
     for (BfCandidate& one : found) {
-        if (!BfIsSource(txn, one.copy, lost) || without.count({one.copy.cluster.pool, id})) continue;
+        if (!bfIsSource(txn, one.copy, lost) || without.count({one.copy.cluster.pool, id})) continue;
         if (!bfCanReadCopy(txn, one.copy)) continue;
         good = std::move(one.copy);
         return bfOk;
@@ -43,9 +43,9 @@ BfRc BfFindWhole(tmTxnDesc* txn, std::uint64_t id, const BfLost& lost, const BfU
     return bfNotFound;
 }
 
-bool BfMaySkipFile(tmTxnDesc* txn, const BfCopy& copy, const BfLost& lost, const AggregatedFile& file)
+bool bfMaySkipFile(tmTxnDesc* txn, const BfCopy& copy, const BfLost& lost, const AggregatedFile& file)
 {
-    return lost.isInActivePools && BfLiesOnLost(copy, lost) && !AfIsActive(txn, file.file);
+    return lost.isInActivePools && bfLiesOnLost(copy, lost) && !afIsActive(txn, file.file);
 }
 
 // ---- Lost bitfiles -------------------------------------------------------------------------------------------------
@@ -55,7 +55,7 @@ static void addSource(const BfCandidate& from, BfRestorable& found)
     const std::vector<SsSegment>& segments = from.copy.stored.segments;
     if (found.sources.empty() && !segments.empty())
         found.order = {segments[0].volume, (std::uint64_t{segments[0].start} << 32) + segments[0].offset, 0};
-    found.sources.merge(BfVolumesOf(from.copy, from.place));
+    found.sources.merge(bfVolumesOf(from.copy, from.place));
 }
 
 // Notes the volumes from which a file can be restored. Damaged copies count, too.
@@ -66,13 +66,13 @@ static BfRc describeSource(tmTxnDesc* txn, const std::vector<AggregatedFile>& pl
     std::vector<BfCandidate> candidates;
     if (const BfRc rc = bfFindCandidates(txn, places, candidates, false)) return rc;
     for (const BfCandidate& one : candidates) {
-        if (!BfIsSource(txn, one.copy, lost)) continue;
-        if (BfAreVolumesReadable(txn, one.copy, one.place)) {
+        if (!bfIsSource(txn, one.copy, lost)) continue;
+        if (bfAreVolumesReadable(txn, one.copy, one.place)) {
             addSource(one, found);
             files++;
             return bfOk;
         }
-        away.merge(BfVolumesOf(one.copy, one.place));
+        away.merge(bfVolumesOf(one.copy, one.place));
     }
     found.away.merge(away);
     return bfOk;
@@ -83,7 +83,7 @@ static BfRc describeSources(tmTxnDesc* txn, std::uint64_t id, const BfLost& lost
     BfCopy whole;
     std::uint32_t files = 0;
     std::vector<AggregatedFile> all;
-    const BfRc rc = BfFindWhole(txn, id, lost, {}, whole);
+    const BfRc rc = bfFindWhole(txn, id, lost, {}, whole);
     if (!rc) addSource({{}, whole}, found);
     if (rc != bfNotFound) return rc;
     if (const BfRc failed = bfReadAggregate(txn, id, all)) return failed;
@@ -104,7 +104,7 @@ BfRc bfFindRestorable(tmTxnDesc* txn, std::int32_t pool, const BfLost& lost, std
     if (const BfRc rc = bfFindCommitted(txn, id, copies, false)) return rc;
     const auto copy =
         std::find_if(copies.begin(), copies.end(), [pool](const BfCopy& one) { return one.cluster.pool == pool; });
-    if (copy == copies.end() || !BfIsLost(*copy, lost)) return bfNotFound;
+    if (copy == copies.end() || !bfIsLost(*copy, lost)) return bfNotFound;
     Aggregate row{id, 0, 0, 1};
     if (const BfRc rc = bfFetch(txn, aggregates, row); rc && rc != bfNotFound) return rc;
     found.node = copy->cluster.node;

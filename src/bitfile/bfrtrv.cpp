@@ -9,7 +9,7 @@ struct OpenCopy {
     OpenCopy(tmTxnDesc* txn, BfCopy from) : copy(std::move(from)), reader(txn, {0, copy.id}, copy.stored) {}
     const BfCopy copy;
     SsReader reader;
-    bool isNoted = false; // DfQueueLastRtrv was called
+    bool isNoted = false; // dfQueueLastRtrv was called
 };
 } // namespace
 struct BfReads {
@@ -90,9 +90,9 @@ static bool isThere(const BfCopy& copy)
     return txn && isThere(txn, copy, isMarked);
 }
 
-bool BfMeansDamage(BfRc rc) { return rc == bfDamaged || rc == bfReadFailed || rc == bfMoved; }
+bool bfMeansDamage(BfRc rc) { return rc == bfDamaged || rc == bfReadFailed || rc == bfMoved; }
 
-bool BfMarkDamaged(const BfCopy& copy)
+bool bfMarkDamaged(const BfCopy& copy)
 {
     tmTxn txn(HERE);
     bool isMarked = false;
@@ -124,7 +124,7 @@ static void reportDamaged(const OpenCopy& open, std::uint64_t id)
 {
     tmTxn txn(HERE);
     BfObjectNames names;
-    if (!txn || bfInventory().describe(txn, id, names) || !BfMarkDamaged(open.copy)) return;
+    if (!txn || bfInventory().describe(txn, id, names) || !bfMarkDamaged(open.copy)) return;
     bfTellDamaged(txn, open.copy.cluster.pool, names);
     tellVolume(txn, open);
 }
@@ -145,7 +145,7 @@ static BfRc readFrom(BfReads& reads, std::uint64_t id, const AggregatedFile& pla
     const auto take = [&] { return delivery.take(reads.txn, *reads.open, place.offset, size); };
     BfRc rc = take();
     if (rc == bfMoved && isThere(copy)) rc = take(); // the move was undone
-    if (BfMeansDamage(rc)) {
+    if (bfMeansDamage(rc)) {
         const bool isHere = isThere(copy);
         if (!isHere || rc == bfMoved) rc = isHere ? bfDamaged : bfMoved;
         if (isHere && !copy.isDamaged) reportDamaged(*reads.open, id);
@@ -184,7 +184,7 @@ static BfRc read(BfReads& reads, std::uint64_t id, Delivery& delivery)
     const BfRc found = findPlaces(reads, id, places);
     if (found && found != bfNotFound) return found;
     if (found)
-        if (const BfRc rc = BfCheckAlone(reads.txn, id))
+        if (const BfRc rc = bfCheckAlone(reads.txn, id))
             return rc == bfNotFound && !findPlaces(reads, id, later) ? bfMoved : rc;
     for (const AggregatedFile& place : places) {
         if (!reads.open || reads.open->copy.id != place.aggregate) continue;
@@ -216,7 +216,7 @@ BfRc bfRtrv(BfSession& session, std::uint64_t id, const BfRange& range, const Bf
     if (rc)
         bfEndRtrv(session);
     else if (reads->open->copy.cluster.strategy == Strategy::disk && !std::exchange(reads->open->isNoted, true))
-        DfQueueLastRtrv(reads->open->copy);
+        dfQueueLastRtrv(reads->open->copy);
     return rc;
 }
 

@@ -50,7 +50,7 @@ static SsRc addCopy(SsStore& store, std::int32_t pool, std::uint64_t size, std::
     return rc == ssNoSpace || rc == ssVolInUse ? store.addCopy(pool, size, {0, true}) : rc;
 }
 
-BfRc OpenCopyPools(tmTxnDesc* txn, const BfNewObject& object, std::uint64_t together, BfTxn::Open& open)
+BfRc openCopyPools(tmTxnDesc* txn, const BfNewObject& object, std::uint64_t together, BfTxn::Open& open)
 {
     StoragePool pool;
     if (const SsRc rc = ssFindPool(txn, open.cluster.pool, pool)) return bfStorageRc(rc);
@@ -68,7 +68,7 @@ BfRc OpenCopyPools(tmTxnDesc* txn, const BfNewObject& object, std::uint64_t toge
     return bfOk;
 }
 
-BfRc RemoveFailedCopyPools(tmTxnDesc* txn, BfTxn::Open& open)
+BfRc removeFailedCopyPools(tmTxnDesc* txn, BfTxn::Open& open)
 {
     for (const SsCopied& copied : open.store->copies())
         if (const BfRc rc = copied.rc ? lose(txn, open, copied.pool, copied.rc) : bfOk) return rc;

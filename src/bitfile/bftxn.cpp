@@ -37,10 +37,10 @@ static BfRc changeClusters(BfTxn& part)
 static BfRc finish(BfTxn& part)
 {
     if (part.hasFailed) return bfInternal;
-    if (const BfRc rc = BfCloseOpenAggr(part)) return rc;
-    if (const BfRc rc = BfUpdateAggrAttributes(part)) return rc;
+    if (const BfRc rc = bfCloseOpenAggr(part)) return rc;
+    if (const BfRc rc = bfUpdateAggrAttributes(part)) return rc;
     if (const BfRc rc = changeClusters(part)) return rc;
-    return AfResetBackupOptimization(part.txn, part.lessCopiedTo);
+    return afResetBackupOptimization(part.txn, part.lessCopiedTo);
 }
 
 TmVote BfTxn::prepare(tmTxnDesc*)
@@ -60,7 +60,7 @@ void BfTxn::end(tmTxnDesc*, bool aborts)
     if (leavesToShred) dfTellShredder();
 }
 
-BfTxn* BfParticipate(tmTxnDesc* txn)
+BfTxn* bfParticipate(tmTxnDesc* txn)
 {
     if (tmParticipant* const anchor = tmGetAnchor(tmPartBf, txn)) return static_cast<BfTxn*>(anchor);
     auto part = std::make_unique<BfTxn>(txn);

@@ -10,7 +10,7 @@
 void admInsertActivitySummary(ActivitySummary summary)
 {
     if (admGetSettings().summaryRetentionDays == 0) return;
-    if (summary.end.isNone()) summary.end = LocalDate();
+    if (summary.end.isNone()) summary.end = localDate();
     if (summary.schedule.empty()) summary.schedule = Scheduled::by().schedule;
     tmTxn txn(HERE);
     if (!txn) return outMsgf(DIAG_TXN_FAILED, HERE);

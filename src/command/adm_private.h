@@ -74,7 +74,7 @@ bool admHasExpired(const std::optional<Date>& passwordDate, std::optional<std::u
 bool admCountMistake(std::uint16_t& badPasswords);
 bool admCountMistake(std::uint16_t& badPasswords, std::optional<Date>& lockedUntil); // counts from 1 after a lock
 inline constexpr int admLockMinutes = 10;
-inline Date admLockEnd() { return AddSeconds(LocalDate(), admLockMinutes * 60); }
+inline Date admLockEnd() { return addSeconds(localDate(), admLockMinutes * 60); }
 // Checks a new password and encrypts it in capitals. An empty password is stored as none.
 [[nodiscard]] AdmAnswer admNewPassword(std::string_view password, std::uint32_t seed, StoredPassword& stored);
 

@@ -26,7 +26,7 @@ AdmAnswer admLockAdmin(tmTxnDesc* txn, std::string_view name, Administrator& adm
 static AdmAnswer describe(const AdminEntry& admin, AdminOpen& open)
 {
     if (admIsLocked(admin)) return admAdminLocked;
-    if (const AdmAnswer answer = AdmDecryptPassword({admin.password, admin.cipher}, admin.id, open.password))
+    if (const AdmAnswer answer = admDecryptPassword({admin.password, admin.cipher}, admin.id, open.password))
         return answer;
     open.id = admin.id;
     open.passwordExpired = admHasExpired(admin.passwordDate, admin.passwordDays);
@@ -79,7 +79,7 @@ static AdmAnswer noteSignOn(std::string_view name)
     return admInTxn(HERE, [name](tmTxnDesc* txn) {
         Administrator admin;
         if (const AdmAnswer answer = admLockAdmin(txn, name, admin)) return answer;
-        admin.lastAccess = LocalDate();
+        admin.lastAccess = localDate();
         admin.badPasswords = 0;
         return admKeepMistakes(adminDirectory, admin,
                                admUpdateAdmin(txn, admin, &Administrator::lastAccess, &Administrator::badPasswords));
@@ -167,7 +167,7 @@ AdmAnswer admAddAdmin(tmTxnDesc* txn, Administrator& admin, std::string_view pas
     if (const AdmAnswer answer = isNameFree(txn, admin.name)) return answer;
     if (const AdmAnswer answer = admGetNextAdminId(admin.id)) return answer;
     if (const AdmAnswer answer = admPutPassword(admin, password)) return answer;
-    admin.registered = LocalDate();
+    admin.registered = localDate();
     return admAnswerOfTable(administrators.insert(txn, admin));
 }
 

@@ -21,7 +21,7 @@ namespace
 {
 struct RightDate {
     pkMutex mutex{"right date"};
-    Date gmt GUARDED_BY(mutex) = GmtDate();
+    Date gmt GUARDED_BY(mutex) = gmtDate();
     std::int64_t passed GUARDED_BY(mutex) = clockPassedSeconds(); // the machine's uptime at the date `gmt`
     // The limits in seconds by which the clock may be behind or ahead of the counted time.
     std::int64_t mostBehind GUARDED_BY(mutex) = withoutLimit, mostAhead GUARDED_BY(mutex) = withoutLimit;
@@ -40,7 +40,7 @@ static void setRight(Date gmt, std::int64_t mostBehind, std::int64_t mostAhead) 
 
 static std::int64_t secondsAhead() REQUIRES(right.mutex)
 {
-    return SecondsFromTo(right.gmt, GmtDate()) - (clockPassedSeconds() - right.passed);
+    return secondsFromTo(right.gmt, gmtDate()) - (clockPassedSeconds() - right.passed);
 }
 
 bool admCheckServerDate()
@@ -58,19 +58,19 @@ bool admIsDateBehind()
     return secondsAhead() < 0;
 }
 
-bool admHasCome(Date date) { return admCheckServerDate() && date <= LocalDate(); }
+bool admHasCome(Date date) { return admCheckServerDate() && date <= localDate(); }
 
 Date admGetCountedDate()
 {
     const Locked lock(right.mutex);
-    return AddSeconds(LocalDate(), -secondsAhead());
+    return addSeconds(localDate(), -secondsAhead());
 }
 
 void admWriteBadDate(outStreamDesc* to)
 {
     outTextf(to, ADM_BAD_DATE);
-    outPrintf(to, "The machine's clock shows %s. The server has counted %s.~", DateTimeStr(LocalDate()).c_str(),
-              DateTimeStr(admGetCountedDate()).c_str());
+    outPrintf(to, "The machine's clock shows %s. The server has counted %s.~", dateTimeStr(localDate()).c_str(),
+              dateTimeStr(admGetCountedDate()).c_str());
 }
 
 // ---- The row -------------------------------------------------------------------------------------------------------
@@ -88,16 +88,16 @@ int admLoadServerDate(tmTxnDesc* txn) // limits of the clock: confirmed date - 1
     if (const int rc = admReadAttribute(txn, notedKey, row)) return rc;
     tbfield::set(local, row[localColumn]);
     tbfield::set(gmt, row[gmtColumn]);
-    const Date latest = AddSeconds(local, SecondsFromTo(LocalDate(), GmtDate()));
+    const Date latest = addSeconds(local, secondsFromTo(localDate(), gmtDate()));
     const Locked lock(right.mutex);
-    setRight(latest, gmt.isNone() ? withoutLimit : SecondsFromTo(gmt, latest) + day, longestHalt);
+    setRight(latest, gmt.isNone() ? withoutLimit : secondsFromTo(gmt, latest) + day, longestHalt);
     return 0;
 }
 
 AdmAnswer admAcceptServerDate()
 {
-    const Date gmt = GmtDate();
-    AdmAnswer answer = note(localColumn, LocalDate());
+    const Date gmt = gmtDate();
+    AdmAnswer answer = note(localColumn, localDate());
     if (!answer) answer = note(gmtColumn, gmt);
     if (answer) return answer;
     const Locked lock(right.mutex);
@@ -114,8 +114,8 @@ void admNoteHalt()
         const Locked lock(right.mutex);
         last = right.gmt;
     }
-    if (SecondsFromTo(last, GmtDate()) >= hour) (void)note(gmtColumn, last);
-    (void)note(localColumn, LocalDate());
+    if (secondsFromTo(last, gmtDate()) >= hour) (void)note(gmtColumn, last);
+    (void)note(localColumn, localDate());
 }
 
 void admWatchServerDate()

@@ -16,7 +16,7 @@ class tmTxnDesc;
 [[nodiscard]] bool admHasCome(Date date);
 [[nodiscard]] inline bool admHavePassed(Date since, std::uint32_t days)
 {
-    return !days || admHasCome(AddDays(since, static_cast<int>(days)));
+    return !days || admHasCome(addDays(since, static_cast<int>(days)));
 }
 Date admGetCountedDate(); // the last date that was right, plus the time that has passed since
 void admWriteBadDate(outStreamDesc* to);

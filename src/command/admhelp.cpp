@@ -140,7 +140,7 @@ static bool isMessage(std::string_view word)
     return strIsNumeric(word) || (word.size() > 3 && (word.starts_with("KVQ") || word.starts_with("KVJ")));
 }
 
-AdmRc AdmHelp(admCmdDesc& cmd)
+AdmRc admHelp(admCmdDesc& cmd)
 {
     std::vector<std::string> wanted;
     for (std::size_t i = 1; i < cmd.tokens.size(); i++) wanted.push_back(strUpper(cmd.tokens[i].text));

@@ -18,7 +18,7 @@ static constexpr std::uint32_t seed = 0x4B455953; // any number, but always the 
 AdmAnswer admDefineKeyring(tmTxnDesc* txn, const std::string& file, std::string_view password)
 {
     StoredPassword stored;
-    if (const AdmAnswer answer = AdmEncryptPassword(password, seed, stored)) return answer;
+    if (const AdmAnswer answer = admEncryptPassword(password, seed, stored)) return answer;
     const AdmAnswer answer = admDeleteKeyring(txn);
     if (answer && answer != admNoRow) return answer;
     return admAnswerOfTable(keyrings.insert(txn, {Keyring().key, file, stored.bytes, stored.cipher}));
@@ -37,5 +37,5 @@ AdmAnswer admGetKeyring(std::string& file, std::string& password)
     Keyring row;
     if (const int rc = keyrings.fetch(txn, row)) return rc == tbNotFound ? admNoRow : admAnswerOfTable(rc);
     file = row.file;
-    return AdmDecryptPassword({row.password, row.cipher}, seed, password);
+    return admDecryptPassword({row.password, row.cipher}, seed, password);
 }

@@ -14,21 +14,21 @@
 bool AdmNames::fits(std::string_view name) const
 {
     return names.contains(name) || std::any_of(patterns.begin(), patterns.end(), [name](const std::string& pattern) {
-               return MatchPattern(name, pattern);
+               return matchPattern(name, pattern);
            });
 }
 
 std::string AdmNames::prefix() const
 {
     if (!names.empty() || patterns.size() != 1) return {};
-    const int size = PatternPrefixLen(patterns[0]);
+    const int size = patternPrefixLen(patterns[0]);
     return patterns[0].substr(0, size < 0 ? 0 : static_cast<std::size_t>(size));
 }
 
 static void add(AdmNames& names, const std::string& item)
 {
-    const std::string pattern = EncodePattern(item);
-    if (PatternHasWildcards(pattern))
+    const std::string pattern = encodePattern(item);
+    if (patternHasWildcards(pattern))
         names.patterns.push_back(pattern);
     else
         names.names.insert(item);

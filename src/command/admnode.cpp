@@ -35,7 +35,7 @@ static AdmAnswer changeNode(tmTxnDesc* txn, std::string_view name, Change change
 static AdmAnswer describe(const Node& node, NodeOpen& open)
 {
     if (admIsLocked(node)) return admNodeLocked;
-    if (const AdmAnswer answer = AdmDecryptPassword({node.password, node.cipher}, node.id, open.password))
+    if (const AdmAnswer answer = admDecryptPassword({node.password, node.cipher}, node.id, open.password))
         return answer;
     open.id = node.id;
     open.passwordDate = node.passwordDate.value_or(noDate);
@@ -123,7 +123,7 @@ static AdmAnswer noteSignOn(std::string_view name, const SignOnNote& note)
         Node node;
         if (const AdmAnswer answer = admLockNode(txn, name, node)) return answer;
         if (const AdmAnswer answer = noteAddress(txn, name, note)) return answer;
-        node.lastAccess = LocalDate();
+        node.lastAccess = localDate();
         node.badPasswords = 0;
         node.cancelledOwner.reset();
         node.platform = admCut(note.platform, 16);
@@ -204,7 +204,7 @@ static bool mayFollow(std::uint16_t now, std::uint16_t next)
     }
 }
 
-AdmAnswer GetNodeConv(std::string_view name, std::uint16_t& state)
+AdmAnswer getNodeConv(std::string_view name, std::uint16_t& state)
 {
     if (AdmRemote* const server = admRemote()) return server->nodeConversion(name, state);
     const auto node = nodeDirectory.find(name);
@@ -212,7 +212,7 @@ AdmAnswer GetNodeConv(std::string_view name, std::uint16_t& state)
     return node ? admOk : admNoNode;
 }
 
-AdmAnswer SetNodeConv(std::string_view name, std::uint16_t state)
+AdmAnswer setNodeConv(std::string_view name, std::uint16_t state)
 {
     const auto change = [state, name](Node& node) {
         if (!mayFollow(node.conversionState, state)) {
@@ -245,7 +245,7 @@ std::vector<Directory<AdminEntry>::Pointer> admOwnersOnly(std::uint32_t nodeId)
 template <typename Row> static bool hasPassword(const Row& row, std::string_view wanted)
 {
     AdmSecret own;
-    return !AdmDecryptPassword({row.password, row.cipher}, row.id, own.text) &&
+    return !admDecryptPassword({row.password, row.cipher}, row.id, own.text) &&
            equalSecrets(std::as_bytes(std::span(own.text)), std::as_bytes(std::span(wanted)));
 }
 
@@ -267,7 +267,7 @@ AdmAnswer admChangePassword(tmTxnDesc* txn, Node& node, std::string_view passwor
 {
     AdmSecret before;
     const bool isKnown =
-        !AdmDecryptPassword({node.password, node.cipher}, node.id, before.text) && !before.text.empty();
+        !admDecryptPassword({node.password, node.cipher}, node.id, before.text) && !before.text.empty();
     if (const AdmAnswer answer = admPutPassword(node, password)) return answer;
     if (!isKnown) return admOk;
     for (const auto& admin : adminDirectory.all())
@@ -341,7 +341,7 @@ AdmAnswer admAddNode(tmTxnDesc* txn, Node& node, std::string_view password)
     if (const AdmAnswer answer = admGetNextNodeId(node.id)) return answer;
     if (const AdmAnswer answer = admPutDomain(txn, node, std::string(node.domain))) return answer;
     if (const AdmAnswer answer = admPutPassword(node, password)) return answer;
-    node.registered = LocalDate();
+    node.registered = localDate();
     if (const AdmAnswer answer = admInventory.addNode(txn, node.id)) return answer;
     return admAnswerOfTable(nodes.insert(txn, node));
 }

@@ -55,8 +55,8 @@ struct NodeSessionStats {
 [[nodiscard]] AdmAnswer admUpdateNodeSessionStats(std::string_view name, const NodeSessionStats& stats);
 
 // The newest form of filespace names that the node's clients have supported: 0 to 5 (Unicode).
-[[nodiscard]] AdmAnswer GetNodeConv(std::string_view name, std::uint16_t& state);
-[[nodiscard]] AdmAnswer SetNodeConv(std::string_view name, std::uint16_t state);
+[[nodiscard]] AdmAnswer getNodeConv(std::string_view name, std::uint16_t& state);
+[[nodiscard]] AdmAnswer setNodeConv(std::string_view name, std::uint16_t state);
 
 // ---- Changes -------------------------------------------------------------------------------------------------------
 

@@ -46,8 +46,8 @@ bool admCountMistake(std::uint16_t& badPasswords)
 
 bool admIsOver(Date lock)
 {
-    const Date now = LocalDate();
-    return lock <= now || lock > AddSeconds(now, admLockMinutes * 60);
+    const Date now = localDate();
+    return lock <= now || lock > addSeconds(now, admLockMinutes * 60);
 }
 
 bool admCountMistake(std::uint16_t& badPasswords, std::optional<Date>& lockedUntil)
@@ -63,7 +63,7 @@ bool admHasExpired(const std::optional<Date>& passwordDate, std::optional<std::u
 {
     const std::uint32_t days = ownDays.value_or(admGetSettings().passwordDays);
     if (!passwordDate || days == 0) return false;
-    Date end = AddDays(*passwordDate, static_cast<int>(days) + 1); // the password is valid for the whole last day
+    Date end = addDays(*passwordDate, static_cast<int>(days) + 1); // the password is valid for the whole last day
     end.hour = end.minute = end.second = 0;
     return admHasCome(end);
 }
@@ -83,7 +83,7 @@ static std::span<std::byte> bytesOf(std::string& text) { return std::as_writable
 
 static bool makeKey(std::uint8_t cipher, const std::string& own, std::uint32_t seed, SecretKey& key)
 {
-    if (cipher == byAes) return !GenCryptoKey(aes128, keyText(seed), key);
+    if (cipher == byAes) return !genCryptoKey(aes128, keyText(seed), key);
     Sha256 digest;
     const std::string text = own + keyText(seed);
     if (!sha256(std::as_bytes(std::span(text)), digest)) return false;
@@ -100,7 +100,7 @@ static bool cipherByAes(bool encrypt, std::uint8_t cipher, const std::string& ow
     if (encrypt) text.resize(aesSize(size));
     std::size_t result = 0;
     const std::span<std::byte> all = bytesOf(text), input = all.first(size);
-    if ((encrypt ? EncryptData : DecryptData)(key, input, all, result)) return false;
+    if ((encrypt ? encryptData : decryptData)(key, input, all, result)) return false;
     wipeMemory(all.subspan(result)); // padding
     text.resize(result);
     return true;
@@ -114,7 +114,7 @@ static bool cipherByDes(DesOperation operation, std::uint32_t seed, std::string&
 
 static Cipher cipherFor(bool forFile)
 {
-    if (!IsAesAvailable()) return byDes;
+    if (!isAesAvailable()) return byDes;
     if (forFile) return byAes;
     return secretOptions.passwordKeys.get().empty() ? byAesHash : byOwnKey;
 }
@@ -124,7 +124,7 @@ static std::vector<std::string> keysOf(std::uint8_t cipher)
     return cipher == byOwnKey ? secretOptions.passwordKeys.get() : std::vector<std::string>{""};
 }
 
-AdmAnswer AdmEncryptPassword(std::string_view password, std::uint32_t seed, StoredPassword& stored, bool forFile)
+AdmAnswer admEncryptPassword(std::string_view password, std::uint32_t seed, StoredPassword& stored, bool forFile)
 {
     stored = {};
     if (password.empty()) return admOk;
@@ -157,7 +157,7 @@ static std::size_t tryKeys(const StoredPassword& stored, std::uint32_t seed, std
     return keys.size();
 }
 
-AdmAnswer AdmDecryptPassword(const StoredPassword& stored, std::uint32_t seed, std::string& password)
+AdmAnswer admDecryptPassword(const StoredPassword& stored, std::uint32_t seed, std::string& password)
 {
     password.clear();
     if (stored.bytes.empty()) return admOk;
@@ -171,7 +171,7 @@ AdmAnswer admNewPassword(std::string_view password, std::uint32_t seed, StoredPa
     if (password.empty()) return admOk;
     if (!admCheckPassword(password).empty()) return admBadPassword;
     const AdmSecret upper{strUpper(password)};
-    return AdmEncryptPassword(upper.text, seed, stored);
+    return admEncryptPassword(upper.text, seed, stored);
 }
 
 template <typename Row> static AdmAnswer put(Row& row, std::string_view password)
@@ -180,7 +180,7 @@ template <typename Row> static AdmAnswer put(Row& row, std::string_view password
     if (const AdmAnswer answer = admNewPassword(password, row.id, stored)) return answer;
     row.password = stored.bytes;
     row.cipher = stored.cipher;
-    row.passwordDate = password.empty() ? std::nullopt : std::optional(LocalDate());
+    row.passwordDate = password.empty() ? std::nullopt : std::optional(localDate());
     row.badPasswords = 0;
     return admOk;
 }

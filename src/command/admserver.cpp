@@ -59,10 +59,10 @@ AdmAnswer admLookupServer(std::string_view name, ServerDefinition& definition)
     if (!server || server->highAddress.empty() || server->lowAddress.empty()) return admNoServer;
     if (server->info.isLocked) return admNodeLocked;
     const std::uint32_t seed = admNameSum(name);
-    if (const AdmAnswer answer = AdmDecryptPassword({server->password, server->cipher}, seed, definition.password))
+    if (const AdmAnswer answer = admDecryptPassword({server->password, server->cipher}, seed, definition.password))
         return answer;
     const StoredPassword nodePassword{server->info.nodePassword, server->info.cipher};
-    if (const AdmAnswer answer = AdmDecryptPassword(nodePassword, seed, definition.nodePassword)) return answer;
+    if (const AdmAnswer answer = admDecryptPassword(nodePassword, seed, definition.nodePassword)) return answer;
     describe(*server, definition);
     admReadServerKeys(definition);
     serverDirectory.addUse(name);
@@ -94,7 +94,7 @@ static AdmAnswer setPasswords(const ServerDefinition& definition, ServerConnect&
     info.nodePassword = node.bytes;
     info.cipher = node.cipher;
     const auto dateOf = [](const StoredPassword& password) {
-        return password.bytes.empty() ? std::nullopt : std::optional(LocalDate());
+        return password.bytes.empty() ? std::nullopt : std::optional(localDate());
     };
     connect.passwordDate = dateOf(server);
     info.passwordDate = dateOf(node);
@@ -108,7 +108,7 @@ static void fill(const ServerDefinition& definition, ServerConnect& connect, Ser
     connect.highAddress = admCut(definition.highAddress, 64);
     connect.lowAddress = admCut(definition.lowAddress, 32);
     connect.definedBy = admCut(definition.definedBy, 64);
-    connect.defined = LocalDate();
+    connect.defined = localDate();
     connect.changedBy.clear();
     connect.changed.reset();
     connect.url = admCut(definition.url, 200);
@@ -183,7 +183,7 @@ AdmAnswer admRecordServerSignOn(std::string_view name, const ClientLevel& level,
         connect.level = level.level;
         connect.sublevel = level.sublevel;
         connect.functions.assign(reinterpret_cast<const char*>(map.bytes().data()), FunctionMap::size);
-        info.lastAccess = LocalDate();
+        info.lastAccess = localDate();
         int rc = serverConnects.update(txn, connect, &ServerConnect::badPasswords, &ServerConnect::version,
                                        &ServerConnect::release, &ServerConnect::level, &ServerConnect::sublevel,
                                        &ServerConnect::functions);
@@ -255,7 +255,7 @@ AdmAnswer admSetNodePasswordAt(std::string_view name, std::string_view password)
         if (stored.bytes.empty()) return admBadPassword;
         info.nodePassword = stored.bytes;
         info.cipher = stored.cipher;
-        info.passwordDate = LocalDate();
+        info.passwordDate = localDate();
         info.badPasswords = 0;
         return admAnswerOfTable(serverInfos.update(txn, info, &ServerInfo::nodePassword, &ServerInfo::cipher,
                                                    &ServerInfo::passwordDate, &ServerInfo::badPasswords));
@@ -271,7 +271,7 @@ std::string admFilePassword(std::string_view password, std::string_view server)
 {
     const bool isShared = secretOptions.passwordKeys.get().empty();
     StoredPassword stored;
-    if (password.empty() || AdmEncryptPassword(password, admNameSum(server), stored, isShared)) return {};
+    if (password.empty() || admEncryptPassword(password, admNameSum(server), stored, isShared)) return {};
     const auto* const mark = std::find_if(std::begin(fileMarks), std::end(fileMarks),
                                           [&](const auto& one) { return one.second == stored.cipher; });
     std::string digits;
@@ -295,7 +295,7 @@ AdmAnswer admReadFilePassword(std::string_view text, std::string_view server, st
 {
     const std::string bytes = strIsHex(text) && text.size() % 2 == 0 ? bytesOfDigits(text) : "";
     for (const auto& [mark, cipher] : fileMarks)
-        if (bytes.starts_with(mark)) return AdmDecryptPassword({bytes.substr(1), cipher}, admNameSum(server), password);
+        if (bytes.starts_with(mark)) return admDecryptPassword({bytes.substr(1), cipher}, admNameSum(server), password);
     password = strUpper(text);
     return strIsValidName(password) ? admOk : admBadPassword;
 }

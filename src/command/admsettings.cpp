@@ -159,7 +159,7 @@ static std::array<tbColValue, attributeColumns> columnsOf(const ServerSettings& 
 
 static AdmAnswer encipherPassword(const ServerIdentity& identity, StoredPassword& password)
 {
-    return AdmEncryptPassword(identity.serverPassword, admNameSum(identity.serverName), password);
+    return admEncryptPassword(identity.serverPassword, admNameSum(identity.serverName), password);
 }
 
 static int insertSettings(tmTxnDesc* txn, const ServerSettings& settings)
@@ -182,7 +182,7 @@ static int readSettings(tmTxnDesc* txn, ServerSettings& settings)
     forEachColumn(settings, [&](std::size_t column, auto& field) { tbfield::set(field, row[column]); });
     const StoredPassword password{std::string(row[passwordColumn].text()),
                                   static_cast<std::uint8_t>(row[cipherColumn].number())};
-    if (AdmDecryptPassword(password, admNameSum(settings.serverName), settings.serverPassword))
+    if (admDecryptPassword(password, admNameSum(settings.serverName), settings.serverPassword))
         outDiagf(HERE, "The server's own password cannot be read. Set it again.");
     return tbOk;
 }
@@ -276,7 +276,7 @@ static std::string newServerKey()
 AdmAnswer admInstall(tmTxnDesc* txn)
 {
     ServerSettings settings;
-    settings.installDate = LocalDate();
+    settings.installDate = localDate();
     const std::string key = newServerKey();
     if (key.empty()) return admInternal;
     int rc = insertSettings(txn, settings);

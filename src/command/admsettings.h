@@ -75,9 +75,9 @@ struct StoredPassword {
     std::uint8_t cipher = 0; // 1 DES, 2 to 4 AES
 };
 // Encrypts a password. With `forFile`, other servers can decrypt it, too.
-[[nodiscard]] AdmAnswer AdmEncryptPassword(std::string_view password, std::uint32_t seed, StoredPassword& stored,
+[[nodiscard]] AdmAnswer admEncryptPassword(std::string_view password, std::uint32_t seed, StoredPassword& stored,
                                            bool forFile = false);
-[[nodiscard]] AdmAnswer AdmDecryptPassword(const StoredPassword& stored, std::uint32_t seed, std::string& password);
+[[nodiscard]] AdmAnswer admDecryptPassword(const StoredPassword& stored, std::uint32_t seed, std::string& password);
 // Start step: checks whether the known keys open the stored passwords, and keeps the keys in the server's own file.
 // False after a message: no password can be read.
 [[nodiscard]] bool admCheckPasswordKeys();

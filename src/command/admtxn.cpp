@@ -76,13 +76,13 @@ AdmRc admLeaveTxn(admCmdDesc& cmd, AdmRc rc)
 
 // ---- COMMIT, ROLLBACK ----------------------------------------------------------------------------------------------
 
-AdmRc AdmCommit(admCmdDesc& cmd)
+AdmRc admCommit(admCmdDesc& cmd)
 {
     if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
     return cmd.session->txn ? commit(cmd) : RC_OK;
 }
 
-AdmRc AdmRollback(admCmdDesc& cmd)
+AdmRc admRollback(admCmdDesc& cmd)
 {
     if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
     cmd.session->txn = nullptr;

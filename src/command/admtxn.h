@@ -44,5 +44,5 @@ private:
     const tmWithin within;
 };
 
-AdmRc AdmCommit(admCmdDesc& cmd);
-AdmRc AdmRollback(admCmdDesc& cmd);
+AdmRc admCommit(admCmdDesc& cmd);
+AdmRc admRollback(admCmdDesc& cmd);

@@ -29,7 +29,7 @@
 #include "process/scheduled.h"
 
 static constexpr AdmCommandRow ownCommands[] = {
-    {"HALT", AdmHalt}, {"HELP", AdmHelp}, {"COMMIT", AdmCommit}, {"ROLLBACK", AdmRollback}};
+    {"HALT", admHalt}, {"HELP", admHelp}, {"COMMIT", admCommit}, {"ROLLBACK", admRollback}};
 
 // ---- Registered commands -------------------------------------------------------------------------------------------
 
@@ -64,7 +64,7 @@ std::span<const AdmCommandInfo> admCatalogue() { return commandTable; }
 
 static std::string nameOf(const AdmCommandInfo& info)
 {
-    return info.object ? JoinStrings(info.verb, info.object, " ") : info.verb;
+    return info.object ? joinStrings(info.verb, info.object, " ") : info.verb;
 }
 
 static const AdmCommandInfo* findFullName(std::string_view verb, std::string_view object)
@@ -108,7 +108,7 @@ std::string admNameOfLine(std::string_view text)
     const std::string verb = strUpper(tokens[0].text), object = tokens.size() > 1 ? strUpper(tokens[1].text) : "";
     const AdmCommandInfo* const info = findInfo(verb, object);
     if (info) return info->agentUse == wordOnly ? "" : nameOf(*info);
-    const std::string name = JoinStrings(verb, object, " ");
+    const std::string name = joinStrings(verb, object, " ");
     return findHandler(name) ? name : "";
 }
 
@@ -158,7 +158,7 @@ static Command identify(admCmdDesc& cmd)
         cmd.tokens[0].text = "HALT";
     const std::string verb = strUpper(cmd.tokens[0].text), object = objectOf(cmd);
     const AdmCommandInfo* const info = findInfo(verb, object);
-    cmd.name = info ? nameOf(*info) : object.empty() ? verb : JoinStrings(verb, object, " ");
+    cmd.name = info ? nameOf(*info) : object.empty() ? verb : joinStrings(verb, object, " ");
     const bool isOneWord = verb.find(' ') == std::string::npos; // "QUERY NODE" as one word in quotes is no command
     return {info, isOneWord ? findHandler(cmd.name) : nullptr};
 }
@@ -349,7 +349,7 @@ AdmRc admDemand(const admCmdDesc& cmd, AdmAnswer (*right)(std::string_view))
 
 // ---- HALT ----------------------------------------------------------------------------------------------------------
 
-AdmRc AdmHalt(admCmdDesc& cmd)
+AdmRc admHalt(admCmdDesc& cmd)
 {
     if (cmd.tokens.size() > 1) {
         outTextf(cmd.out, ADM_EXTRA_ARG, cmd.name, cmd.tokens[1].text);

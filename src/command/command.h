@@ -78,5 +78,5 @@ bool admIsService(const admCmdDesc& cmd);
 
 std::string admMaskPasswords(std::string_view text);
 
-AdmRc AdmHelp(admCmdDesc& cmd);
-AdmRc AdmHalt(admCmdDesc& cmd);
+AdmRc admHelp(admCmdDesc& cmd);
+AdmRc admHalt(admCmdDesc& cmd);

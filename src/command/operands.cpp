@@ -161,17 +161,17 @@ AdmValue aNameList(std::vector<std::string>& to, std::size_t longest)
 
 AdmValue aDate(Date& to)
 {
-    return [&to](std::string_view text) { return ParseDate(text, to) == 0; };
+    return [&to](std::string_view text) { return parseDate(text, to) == 0; };
 }
 
 AdmValue aTime(Date& to)
 {
-    return [&to](std::string_view text) { return ParseTime(text, to) == 0; };
+    return [&to](std::string_view text) { return parseTime(text, to) == 0; };
 }
 
 AdmValue anEndTime(Date& to)
 {
-    return [&to](std::string_view text) { return ParseEndTime(text, to) == 0; };
+    return [&to](std::string_view text) { return parseEndTime(text, to) == 0; };
 }
 
 AdmValue aFormat(AdmFormat& to)

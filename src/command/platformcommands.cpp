@@ -42,7 +42,7 @@ static void showThreads(admCmdDesc& cmd)
 static void showMemoryByThread(admCmdDesc& cmd)
 {
     const std::string thread = cmd.tokens.size() > 2 ? cmd.tokens[2].text : "";
-    const ThreadIndex index = thread.empty() ? pkGetThreadIndex() : static_cast<int>(AToInt64(thread));
+    const ThreadIndex index = thread.empty() ? pkGetThreadIndex() : static_cast<int>(aToInt64(thread));
     outWriteText(cmd.out, pkShowMemoryByThread(index));
 }
 

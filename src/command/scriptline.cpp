@@ -119,7 +119,7 @@ static std::string replaceParameters(std::string_view text, const std::function<
     for (std::size_t at = 0; at < text.size();) {
         const std::size_t end = std::min(text.find_first_not_of(digits, at + 1), text.size());
         if (text[at] == '$' && end > at + 1) {
-            result += put(AToInt64(text.substr(at + 1, end - at - 1)), inText);
+            result += put(aToInt64(text.substr(at + 1, end - at - 1)), inText);
             at = end;
             continue;
         }

@@ -21,7 +21,7 @@ AdmAnswer admReadScript(tmTxnDesc* txn, std::string_view script, std::vector<Sto
 
 AdmAnswer admPutScriptLine(tmTxnDesc* txn, StoredCommand row)
 {
-    row.changed = LatestDate();
+    row.changed = latestDate();
     int rc = storedCommands.insert(txn, row);
     if (rc == tbExists)
         rc = storedCommands.update(txn, row, &StoredCommand::text, &StoredCommand::changed, &StoredCommand::changedBy);

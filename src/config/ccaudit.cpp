@@ -54,7 +54,7 @@ void ProfileAudit::checkSettings()
         row.isManager = hasOwn;
         return tables.insert(ccSettings, row);
     }
-    const bool isWrong = row.isManager > 1 || row.refreshMinutes > mostMinutes, isLate = row.lastRefresh > LocalDate();
+    const bool isWrong = row.isManager > 1 || row.refreshMinutes > mostMinutes, isLate = row.lastRefresh > localDate();
     if ((!isWrong && !isLate) || !control.found(CC_AUD_INV_GLOBALS, CC_AUD_INV_GLOBALS_FIX)) return;
     if (isLate) row.lastRefresh = {};
     if (isWrong) row.isManager = hasOwn;

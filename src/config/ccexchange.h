@@ -13,7 +13,7 @@
 
 struct SignOn;
 
-void SmConfigSession(SESSDESC& sess, SignOn&);
+void smConfigSession(SESSDESC& sess, SignOn&);
 
 [[nodiscard]] int ccOpenSession(const std::string& server, ServerSession& session);
 

@@ -94,7 +94,7 @@ static std::string nextCall() REQUIRES(mutex)
     return {};
 }
 
-static int CcRefreshThread()
+static int ccRefreshThread()
 {
     static constexpr std::uint32_t lookMs = 1000;
     const Locked lock(mutex);
@@ -118,7 +118,7 @@ int ccStartRefresh()
     isHalting = false;
     refreshAtNs = nextRefresh(role);
     isDue = refreshAtNs && !options.configRefreshSkipsFirst;
-    isRunning = pkCreateThread("CcRefreshThread", CcRefreshThread) == 0;
+    isRunning = pkCreateThread("CcRefreshThread", ccRefreshThread) == 0;
     return isRunning ? 0 : -1;
 }
 
@@ -154,7 +154,7 @@ CcRefreshPause::~CcRefreshPause()
 
 bool ccWasRefreshPaused() { return isOvertaken; }
 
-void CcDoNotify(const std::vector<std::string>& servers)
+void ccDoNotify(const std::vector<std::string>& servers)
 {
     const Locked lock(mutex);
     for (const std::string& name : servers) calls[name] = {};

@@ -19,4 +19,4 @@ public:
 };
 bool ccWasRefreshPaused(); // whether there was a pause since the running refresh began
 
-void CcDoNotify(const std::vector<std::string>& servers);
+void ccDoNotify(const std::vector<std::string>& servers);

@@ -19,7 +19,7 @@ static int loseSession(const SESSDESC& sess)
 static int end(SESSDESC& sess, VerbCode code, VerbNumber<std::uint16_t> field, std::uint16_t status)
 {
     VerbBuilder verb(code);
-    return SmSendVerb(sess, verb.set(field, status)) ? loseSession(sess) : int{servOk};
+    return smSendVerb(sess, verb.set(field, status)) ? loseSession(sess) : int{servOk};
 }
 
 // ---- Subscriptions of the other server -----------------------------------------------------------------------------
@@ -27,7 +27,7 @@ static int end(SESSDESC& sess, VerbCode code, VerbNumber<std::uint16_t> field, s
 static int noteSubscription(tmTxnDesc* txn, const std::string& subscriber, const std::string& profile,
                             std::uint64_t version)
 {
-    const Subscription row{ccLocalServer, subscriber, profile, version, LocalDate()};
+    const Subscription row{ccLocalServer, subscriber, profile, version, localDate()};
     const int rc = subscriptions.replace(txn, row);
     return rc == tbNotFound ? subscriptions.insert(txn, row) : rc;
 }
@@ -36,8 +36,8 @@ static int noteSubscription(tmTxnDesc* txn, const std::string& subscriber, const
 static int takeSubscriptions(SESSDESC& sess, bool& hasAny)
 {
     std::map<std::string, std::uint64_t> wanted;
-    Verb verb = SmRecvVerb(sess);
-    for (; verb && verb.code() == VB_ProfileObject; verb = SmRecvVerb(sess))
+    Verb verb = smRecvVerb(sess);
+    for (; verb && verb.code() == VB_ProfileObject; verb = smRecvVerb(sess))
         wanted[std::string(verb[vb::ProfileObject::profile])] = verb[vb::ProfileObject::profileVersion];
     if (!verb) return loseSession(sess);
     if (verb.code() != VB_EndRefConfig || verb[vb::EndRefConfig::abortCode]) return servFailed;
@@ -96,7 +96,7 @@ static int sendObject(SESSDESC& sess, const ProfileObject& object, bool withDefi
     const auto frame = [&](VerbCode code) { // the messages before and after an object have the same fields
         VerbBuilder verb(code);
         verb.set(vb::AssocObject::profile, object.profile).set(vb::AssocObject::object, object.name);
-        return SmSendVerb(sess, verb.set(vb::AssocObject::objectType, type));
+        return smSendVerb(sess, verb.set(vb::AssocObject::objectType, type));
     };
     if (frame(VB_AssocObject)) return loseSession(sess);
     if (withDefinition && object.name != ccAllObjects) {
@@ -114,18 +114,18 @@ static int sendOffer(SESSDESC& sess, const Offer& offer, bool withObjects, bool 
     VerbBuilder verb(VB_ProfileObject), last(VB_EndProfileObject);
     verb.set(profile, offer.profile.name).set(description, isWhole ? offer.profile.description : "");
     verb.set(locked, isLocked).set(profileVersion, offer.profile.version).set(subscribed, offer.isWanted);
-    if (SmSendVerb(sess, verb)) return loseSession(sess);
+    if (smSendVerb(sess, verb)) return loseSession(sess);
     for (const ProfileObject& object : offer.objects)
         if (withObjects && isWhole)
             if (const int rc = sendObject(sess, object, withDefinitions && offer.isNewer)) return rc;
-    return SmSendVerb(sess, last.set(vb::EndProfileObject::profile, offer.profile.name)) ? loseSession(sess)
+    return smSendVerb(sess, last.set(vb::EndProfileObject::profile, offer.profile.name)) ? loseSession(sess)
                                                                                          : int{servOk};
 }
 
 static int takeConfirmation(SESSDESC& sess, bool& isApplied)
 {
     using namespace vb::RefConfigConfirm;
-    const Verb verb = SmRecvVerb(sess);
+    const Verb verb = smRecvVerb(sess);
     if (!verb) return loseSession(sess);
     if (verb.code() != VB_RefConfigConfirm) {
         outMsgf(CC_CONFIG_REFRESH_ENDED_PREMATURE, sess.id);
@@ -143,7 +143,7 @@ static int sendProfiles(SESSDESC& sess, bool hasSubscriptions, bool& isWhole)
 {
     std::vector<Offer> offers;
     VerbBuilder begin(VB_RefConfigResp);
-    if (SmSendVerb(sess, begin)) return loseSession(sess);
+    if (smSendVerb(sess, begin)) return loseSession(sess);
     if (hasSubscriptions)
         if (const int rc = makeOffers(sess.id, "", offers)) return rc;
     for (const Offer& offer : offers) {
@@ -158,7 +158,7 @@ static int sendProfiles(SESSDESC& sess, bool hasSubscriptions, bool& isWhole)
     return servOk;
 }
 
-static int HandleRefConfig(SESSDESC& sess)
+static int handleRefConfig(SESSDESC& sess)
 {
     bool hasSubscriptions = false, isWhole = true;
     int rc = takeSubscriptions(sess, hasSubscriptions);
@@ -173,7 +173,7 @@ static int HandleRefConfig(SESSDESC& sess)
 
 // ---- Other requests ------------------------------------------------------------------------------------------------
 
-static void HandleQryProfile(SESSDESC& sess, const Verb& question)
+static void handleQryProfile(SESSDESC& sess, const Verb& question)
 {
     enum : std::uint16_t { done = 0, managesNobody = 7 };
     const std::string only(question[vb::QryProfile::profile]);
@@ -185,14 +185,14 @@ static void HandleQryProfile(SESSDESC& sess, const Verb& question)
         if (!txn || ccReadRole(txn, role)) return;
     }
     VerbBuilder begin(VB_QryProfileResp);
-    if (SmSendVerb(sess, begin)) return;
+    if (smSendVerb(sess, begin)) return;
     if (role.isManager && makeOffers(sess.id, only, offers)) return;
     for (const Offer& offer : offers)
         if (sendOffer(sess, offer, withObjects, false)) return;
     (void)end(sess, VB_EndQryProfileResp, vb::EndQryProfileResp::status, role.isManager ? done : managesNobody);
 }
 
-static void HandlePingSubscriber(SESSDESC& sess, const Verb& call)
+static void handlePingSubscriber(SESSDESC& sess, const Verb& call)
 {
     CcRole role;
     {
@@ -204,22 +204,22 @@ static void HandlePingSubscriber(SESSDESC& sess, const Verb& call)
     (void)end(sess, VB_PingSubscriberAck, vb::PingSubscriberAck::status, isOurs ? 0 : 65535);
 }
 
-void SmConfigSession(SESSDESC& sess, SignOn&)
+void smConfigSession(SESSDESC& sess, SignOn&)
 {
-    const Verb verb = SmRecvVerb(sess);
+    const Verb verb = smRecvVerb(sess);
     if (!verb) return void(loseSession(sess));
     switch (verb.code()) {
     case VB_RefConfig:
         outMsgf(CC_CONFIG_REFRESH_STARTED, sess.id);
-        if (HandleRefConfig(sess))
+        if (handleRefConfig(sess))
             outMsgf(CC_CONFIG_REFRESH_FAILED, sess.id);
         else
             outMsgf(CC_CONFIG_REFRESH_ENDED, sess.id);
         return;
     case VB_QryProfile:
-        return HandleQryProfile(sess, verb);
+        return handleQryProfile(sess, verb);
     case VB_PingSubscriber:
-        return HandlePingSubscriber(sess, verb);
+        return handlePingSubscriber(sess, verb);
     case VB_SignOff:
         return;
     default:

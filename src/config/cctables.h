@@ -36,7 +36,7 @@ struct Profile {
     std::string description{};
     std::uint64_t version = 1;
     Date lockedUntil{}; // none: the profile is not locked
-    bool isLocked() const { return lockedUntil > LocalDate(); }
+    bool isLocked() const { return lockedUntil > localDate(); }
 };
 extern const Table<Profile> profiles;
 

@@ -199,7 +199,7 @@ int Refresh::apply(Profile profile, bool isWanted, bool isWhole)
     for (const ProfileObject& object : left)
         if (!rc) rc = ccNoteUndeletedObject(txn, object);
     if (!rc && isWanted && !hasFailed)
-        rc = subscriptions.replace(txn, {manager, ccLocalServer, profile.name, profile.version, LocalDate()});
+        rc = subscriptions.replace(txn, {manager, ccLocalServer, profile.name, profile.version, localDate()});
     return rc || txn.end() != tmOk ? servFailed : servOk;
 }
 
@@ -286,7 +286,7 @@ int Refresh::finish(const Verb& end)
         else
             rc = ccDeleteProfile(txn, manager, profile.name);
     }
-    if (!rc && !isLocked && !reason) rc = ccWriteSettings(txn, [](CcSettings& row) { row.lastRefresh = LocalDate(); });
+    if (!rc && !isLocked && !reason) rc = ccWriteSettings(txn, [](CcSettings& row) { row.lastRefresh = localDate(); });
     return rc || txn.end() != tmOk || reason ? servFailed : servOk;
 }
 

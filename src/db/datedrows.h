@@ -18,7 +18,7 @@ template <typename Row>
         }
         if (rc) return rc;
         if (row.sequence > admLastOfSecond) {
-            row.*date = AddSeconds(row.*date, 1);
+            row.*date = addSeconds(row.*date, 1);
             rc = tbExists;
         } else {
             rc = table.insert(txn, row);

@@ -56,7 +56,7 @@ static void showEntry(outStreamDesc* out, const TbNode& leaf, int index)
         outPrintf(out, "The record is damaged.~");
         return;
     }
-    outPrintf(out, "%s ", columns[date].isNull() ? "No date" : DateTimeStr(columns[date].date()).c_str());
+    outPrintf(out, "%s ", columns[date].isNull() ? "No date" : dateTimeStr(columns[date].date()).c_str());
     const auto showNumber = [&](const char* name, const tbColValue& value) {
         if (!value.isNull()) outPrintf(out, "(%s=%llu) ", name, static_cast<unsigned long long>(value.number()));
     };

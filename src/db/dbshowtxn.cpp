@@ -17,7 +17,7 @@
 static const char* flag(bool value) { return value ? "True" : "False"; }
 static unsigned long long number(std::uint64_t value) { return value; }
 static std::string text(logLsn lsn) { return logLsnToString(lsn); }
-static std::string dateText(std::uint32_t seconds) { return seconds ? DateTimeStr(TimeToDate(seconds)) : "none"; }
+static std::string dateText(std::uint32_t seconds) { return seconds ? dateTimeStr(timeToDate(seconds)) : "none"; }
 
 // ---- Transactions --------------------------------------------------------------------------------------------------
 
@@ -49,7 +49,7 @@ static void showTxn(outStreamDesc* out, const TxnFigures& txn)
               "~Tsn=%s --> Thread=%d, Creator=%s(%d), Elapsed=%lld (secs), mustAbort=%s, Committing=%s,~"
               "  TotLogRecs=%u, TotLogBytes=%llu, UndoLogBytes=%llu, LogReserve=%llu, MinLsn=%s, LastLsn=%s~",
               tmFormatTsn(txn.tsn).c_str(), txn.thread, txn.creator.file, txn.creator.line,
-              static_cast<long long>(SecondsBetween(LocalDate(), txn.started)), flag(txn.isCondemned),
+              static_cast<long long>(secondsBetween(localDate(), txn.started)), flag(txn.isCondemned),
               flag(txn.commits), txn.records, number(txn.bytes), number(txn.undoBytes), number(txn.reserve),
               text(txn.minLsn).c_str(), text(txn.lastLsn).c_str());
     if (txn.deallocs.empty()) return;
@@ -241,7 +241,7 @@ void icShowGlobals(outStreamDesc* out)
     lvmReadRestartRecord(restartIc, record);
     outPrintf(out, "Image Copy Global Variables:~~");
     outPrintf(out, "IcbuLsn=%s, backupRunning=%s, lastBackup=%s, changedPages=%u~~", text(DBV->icbuLsn).c_str(),
-              flag(icIsBackupRunning()), DateTimeStr(icGetLastBackupDate()).c_str(), DBV->changedPages.load());
+              flag(icIsBackupRunning()), dateTimeStr(icGetLastBackupDate()).c_str(), DBV->changedPages.load());
     outPrintf(out, "Image Copy Restart Record:~~");
     outPrintf(out,
               "VolHistLsn=%s, DumpTailLsn=%s, LogMode=%s, ModeChanges=%s, PrevEpoch=%.8X, PrevRestoreId=%u.%u, "

@@ -24,7 +24,7 @@ static thread_local bool isVitalWork = false;
 DbVitalWork::DbVitalWork() : before(std::exchange(isVitalWork, true)) {}
 DbVitalWork::~DbVitalWork() { isVitalWork = before; }
 
-dbTxnDesc::dbTxnDesc(tmTxnDesc* tid) : tid(tid), tsn(tmGetTsn(tid)), started(LocalDate())
+dbTxnDesc::dbTxnDesc(tmTxnDesc* tid) : tid(tid), tsn(tmGetTsn(tid)), started(localDate())
 {
     neverWaitsForLog = IcLogRelief::isMine();
     isVital = isVitalWork;

@@ -43,7 +43,7 @@ bool DlWriter::write()
 {
     putLe32(&record[8], static_cast<std::uint32_t>(record.size()));
     putLe32(&record[12], ++sequence);
-    const std::uint32_t checksum = Crc32Update(0, record);
+    const std::uint32_t checksum = crc32Update(0, record);
     record.resize(record.size() + checksumSize);
     putLe32(&record[record.size() - checksumSize], checksum);
     bytes += record.size();
@@ -53,7 +53,7 @@ bool DlWriter::write()
 bool DlWriter::putDate(DlRecordType type)
 {
     begin(type, dateSize);
-    const Date now = LocalDate();
+    const Date now = localDate();
     std::memcpy(&record[headerSize], &now, sizeof now);
     return write();
 }
@@ -216,7 +216,7 @@ bool DlReader::next()
     if (!readHeader() || !input.read(std::span(record).subspan(headerSize)) || !input.read(checksum)) return false;
     const auto kind = std::uint8_t(record[4]);
     isConsistent = kind == consistentDump || kind == olderConsistentDump;
-    if (le32(checksum) == Crc32Update(0, record) && take()) {
+    if (le32(checksum) == crc32Update(0, record) && take()) {
         input.noteSound();
         return true;
     }

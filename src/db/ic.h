@@ -114,9 +114,9 @@ IcRestoredBackup icGetRestoredBackup();
 void icNoteRestoredBackup(const IcRestoredBackup& backup);
 
 // Repeats the record's change if its page may lack it.
-void IcRedoLogRecord(const DbLogRecord& record);
+void icRedoLogRecord(const DbLogRecord& record);
 // Repeats all changes of this server's own log from this LSN on.
-void IcOnlineMediaRedo(logLsn from);
+void icOnlineMediaRedo(logLsn from);
 
 // Transactions that were open when a backup was taken. Their changes are undone with records from the backup, the
 // newest first. The destructor ends the transactions.

@@ -58,7 +58,7 @@ try {
     icKeepLog(type, icNoRecords);
     if (hasMovedRecords()) return icRecordsMoved;
     itsId.type = type;
-    itsId.date = static_cast<std::uint32_t>(ServerSeconds());
+    itsId.date = static_cast<std::uint32_t>(serverSeconds());
     itsId.series = isIncremental ? header.series : header.series + 1;
     itsId.number = isIncremental ? header.number + 1 : 0;
     if (type == IcBackupType::snapshot) itsId.series = header.snapshotSeries + 1;
@@ -401,7 +401,7 @@ IcRc IcBackup::copyUndo(IcRecordWriter& writer)
 static bool putEnd(IcRecordWriter& writer, IcRecordType type, logLsn lsn)
 {
     std::array<std::byte, 16> item{};
-    putLe32(item.data(), static_cast<std::uint32_t>(ServerSeconds()));
+    putLe32(item.data(), static_cast<std::uint32_t>(serverSeconds()));
     putLe32(&item[4], 1);
     putLe64(&item[8], lsn);
     return writer.putItem(type, 0, item) && writer.flush();

@@ -16,7 +16,7 @@ static bool isOfNewMap(const DbLogRecord& record, const bufPage& page)
     return record.page % dbSmpPages == 0 && page.lsn() == 0;
 }
 
-void IcRedoLogRecord(const DbLogRecord& record)
+void icRedoLogRecord(const DbLogRecord& record)
 {
     if (record.type > recCompensation || !(record.flags & recRedo) || record.page >= DBV->capacity) return;
     const bool isWhole = dbIsWholePage(record);
@@ -27,7 +27,7 @@ void IcRedoLogRecord(const DbLogRecord& record)
     if (!dbRedoOnPage(record, page)) pkException("ICLOG106");
 }
 
-void IcOnlineMediaRedo(logLsn from)
+void icOnlineMediaRedo(logLsn from)
 {
     static constexpr std::uint64_t progressEvery = 4096;
     LogScan scan(from, logGetHeadLsn());
@@ -38,7 +38,7 @@ void IcOnlineMediaRedo(logLsn from)
         if (logged.owner != logDb) continue;
         DbLogRecord record;
         KORB_CHECK(record.parse(logged, converted), "ICLOG107");
-        if (!(record.flags & recMoved)) IcRedoLogRecord(record); // moved records are copies of older ones
+        if (!(record.flags & recMoved)) icRedoLogRecord(record); // moved records are copies of older ones
     }
 }
 

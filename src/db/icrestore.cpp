@@ -128,7 +128,7 @@ bool IcRestore::repeat(Log use)
     if (use != Log::check) outMsgf(IC_SEQ_MEDIA_REDO_PASS);
     return forEachRecord(input, reader, IcRecordType::redo,
                          [use](const DbLogRecord& record) {
-                             if (use != Log::check) IcRedoLogRecord(record);
+                             if (use != Log::check) icRedoLogRecord(record);
                          }) &&
            isAt(IcRecordType::redoEnd);
 }

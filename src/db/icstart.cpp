@@ -29,7 +29,7 @@ void icNoteLastBackup(std::uint32_t time) { lastBackup = time; }
 Date icGetLastBackupDate()
 {
     const std::int64_t seconds = lastBackup;
-    return seconds ? TimeToDate(seconds) : noDate;
+    return seconds ? timeToDate(seconds) : noDate;
 }
 
 static int findLastBackup(tmTxnDesc* txn)
@@ -103,7 +103,7 @@ static bool convert(const tbRow& old, VolHistRow& entry)
         outDiagf(HERE, "Unknown volume type %llu.", static_cast<unsigned long long>(type));
         return false;
     }
-    entry.time = static_cast<std::uint32_t>(DateToTime(old[0].date()));
+    entry.time = static_cast<std::uint32_t>(dateToTime(old[0].date()));
     entry.type = types[type];
     entry.sequence = static_cast<std::uint32_t>(old[3].number());
     entry.volume = old[1].text();

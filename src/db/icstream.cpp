@@ -81,7 +81,7 @@ bool IcRecordWriter::put(IcRecordType kind, std::size_t count, std::span<const s
     putLe32(&head[12], ++sequence);
     putLe32(&head[16], static_cast<std::uint32_t>(count));
     std::byte checksum[4];
-    putLe32(checksum, Crc32Update(Crc32Update(0, head), bytes));
+    putLe32(checksum, crc32Update(crc32Update(0, head), bytes));
     return output.write(head) && output.write(bytes) && output.write(checksum);
 }
 
@@ -161,8 +161,8 @@ void IcRecordReader::take()
 
 bool IcRecordReader::readData(std::size_t size, bool isWanted, std::uint32_t& checksum)
 {
-    checksum = Crc32Update(0, head);
-    const auto add = [&checksum](std::span<const std::byte> part) { checksum = Crc32Update(checksum, part); };
+    checksum = crc32Update(0, head);
+    const auto add = [&checksum](std::span<const std::byte> part) { checksum = crc32Update(checksum, part); };
     if (!isWanted) return input.look(size, add);
     const std::span<std::byte> bytes = data.bytes().first(size);
     if (!input.read(bytes)) return false;

@@ -27,7 +27,7 @@ static std::string heading(const Message<> (&words)[7])
     static constexpr std::size_t widths[] = {20, 14, 6, 6, 6, 30, 0};
     std::string line = "*";
     for (std::size_t i = 0; i < std::size(widths); i++)
-        line += PadString(outGetMsgText(words[i]), widths[i], i < 5 ? Pad::centre : Pad::left) + (i < 6 ? " " : "\n");
+        line += padString(outGetMsgText(words[i]), widths[i], i < 5 ? Pad::centre : Pad::left) + (i < 6 ? " " : "\n");
     return line;
 }
 
@@ -40,7 +40,7 @@ static std::string makeHead()
 {
     const std::string stars = std::string(lineWidth, '*') + "\n";
     return stars + "* \n" + centred(outGetMsgText(VOLHIST_TITLE)) +
-           centred(" " + outGetMsgText(VOLHIST_WRITTEN) + " " + DateTimeStr(LocalDate())) + "* \n" +
+           centred(" " + outGetMsgText(VOLHIST_WRITTEN) + " " + dateTimeStr(localDate())) + "* \n" +
            heading({VOLHIST_DATE_1, VOLHIST_TYPE_1, VOLHIST_SERIES_1, VOLHIST_OPER_1, VOLHIST_SEQ_1, VOLHIST_CLASS_1,
                     VOLHIST_NAME_1}) +
            heading({VOLHIST_DATE_2, VOLHIST_TYPE_2, VOLHIST_SERIES_2, VOLHIST_OPER_2, VOLHIST_SEQ_2, VOLHIST_CLASS_2,
@@ -61,14 +61,14 @@ std::string icHistoryLine(const VolHistRow& entry)
     std::string text;
     if (entry.command) text += comment(*entry.command);
     if (entry.location) text += comment("Location for volume " + entry.volume + " is: '" + *entry.location + "'");
-    const Date date = TimeToDate(entry.time);
+    const Date date = timeToDate(entry.time);
     const bool isSet = entry.type == VolHistType::backupSet; // `series` and `number` then hold an object's number
     char line[120];
     std::snprintf(line, sizeof line, " %04d/%02d/%02d %02d:%02d:%02d  %-14s %6u %6u %6u ", date.fullYear(), date.month,
                   date.day, date.hour, date.minute, date.second, icVolHistTypeName(entry.type),
                   isSet ? 0 : entry.series, isSet ? 0 : entry.number, entry.sequence);
     const bool isQuoted = entry.volume.find(' ') != std::string::npos;
-    return text + line + PadString(entry.deviceClass, classWidth, Pad::left) + " " +
+    return text + line + padString(entry.deviceClass, classWidth, Pad::left) + " " +
            (isQuoted ? psQuoteString(entry.volume) : entry.volume) + "\n";
 }
 
@@ -118,7 +118,7 @@ bool icWriteHistoryFiles(tmTxnDesc* txn)
 static bool readNumber(std::string_view& line, std::uint32_t& number)
 {
     const std::string_view word = strNextWord(line);
-    number = static_cast<std::uint32_t>(AToInt64(word));
+    number = static_cast<std::uint32_t>(aToInt64(word));
     return strIsNumeric(word);
 }
 
@@ -133,8 +133,8 @@ static bool readDate(std::string_view& line, std::uint64_t& time)
         return false;
     const auto byte = [](int value) { return static_cast<std::uint8_t>(value); };
     const Date date{byte(part[0] - 1900), byte(part[1]), byte(part[2]), byte(part[3]), byte(part[4]), byte(part[5])};
-    time = static_cast<std::uint32_t>(DateToTime(date));
-    return IsValidDate(date);
+    time = static_cast<std::uint32_t>(dateToTime(date));
+    return isValidDate(date);
 }
 
 static bool readType(std::string_view& line, VolHistType& type)

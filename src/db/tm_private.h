@@ -65,7 +65,7 @@ public:
     LockWait* reachedBy GUARDED_BY(tmMutex) = nullptr;
 };
 
-tmTxnDesc* TmFindTxn(Tsn tsn) REQUIRES(tmMutex);
+tmTxnDesc* tmFindTxn(Tsn tsn) REQUIRES(tmMutex);
 bool tmIsOfThread(const tmTxnDesc& txn); // begun by the calling thread, or for the same session
 
 // Marks a transaction for rollback because it keeps the recovery log from being emptied. False: it was marked before.

@@ -209,7 +209,7 @@ void tmLockAbort(Tsn tsn)
 {
     TRACE(LOCK, "tmLockAbort: Called to abort lock request for txnSeqNo %s.\n", tmFormatTsn(tsn).c_str());
     const Locked lock(tmMutex);
-    tmTxnDesc* const txn = TmFindTxn(tsn);
+    tmTxnDesc* const txn = tmFindTxn(tsn);
     while (txn && !txn->waits.empty()) tmFailWait(*txn->waits.back(), lockAborted);
 }
 

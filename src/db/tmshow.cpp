@@ -71,7 +71,7 @@ static void describeTxn(std::string& text, const tmTxnDesc& txn) REQUIRES(tmMute
         std::count_if(txn.parts.begin(), txn.parts.end(), [](const TxnPart& p) { return p.record != nullptr; });
     add(text, "Tsn=%s, Resurrected=%s, InFlight=%s\n", tmFormatTsn(txn.tsn).c_str(), flag(txn.resurrected),
         flag(txn.state == TxnState::open));
-    add(text, "  ThreadId=%d, Timestamp=%s, Creator=%s(%d)\n", txn.threadId, DateTimeStr(txn.started).c_str(),
+    add(text, "  ThreadId=%d, Timestamp=%s, Creator=%s(%d)\n", txn.threadId, dateTimeStr(txn.started).c_str(),
         txn.creator.file, txn.creator.line);
     add(text, "  Participants=%d\n", static_cast<int>(parts));
     add(text, "  EndInFlight %s, endThreadId %d, tmidx %u %u, mustAbort %s.\n", flag(txn.state != TxnState::open),

@@ -57,7 +57,7 @@ void tmEndService()
 // ---- Beginning -----------------------------------------------------------------------------------------------------
 
 tmTxnDesc::tmTxnDesc(SourceLine creator)
-    : creator(creator), started(LocalDate()), startedNs(clockMonotonicNs()), threadId(pkGetThreadIndex()),
+    : creator(creator), started(localDate()), startedNs(clockMonotonicNs()), threadId(pkGetThreadIndex()),
       owner(pkGetThreadContext())
 {
 }
@@ -76,7 +76,7 @@ Tsn tmWithin::outer() { return around; }
 // Makes the transaction an inner one of the thread's outer transaction (see tmWithin).
 static void joinOuter(tmTxnDesc& txn) REQUIRES(tmMutex)
 {
-    txn.outer = around == Tsn{} ? nullptr : TmFindTxn(around);
+    txn.outer = around == Tsn{} ? nullptr : tmFindTxn(around);
     if (txn.outer) txn.outer->inner.push_back(&txn);
 }
 
@@ -117,7 +117,7 @@ TmRc tmResurrectTxn(Tsn tsn, tmTxnDesc*& txn)
     found->resurrected = true;
     txn = found.get();
     const Locked lock(tmMutex);
-    KORB_CHECK(!TmFindTxn(tsn), "TMTXN8933");
+    KORB_CHECK(!tmFindTxn(tsn), "TMTXN8933");
     enter(std::move(found));
     // Log records from a backup can have higher numbers than the restart record covers.
     if (tsn.number > TMV->coveredNumber) TMV->lastNumber = TMV->coveredNumber = tsn.number;
@@ -311,7 +311,7 @@ bool tmIsOfThread(const tmTxnDesc& txn)
 
 // ---- Numbers -------------------------------------------------------------------------------------------------------
 
-tmTxnDesc* TmFindTxn(Tsn tsn)
+tmTxnDesc* tmFindTxn(Tsn tsn)
 {
     const auto at = TMV->txns.find(tsn);
     return at == TMV->txns.end() ? nullptr : at->second.get();

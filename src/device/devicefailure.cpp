@@ -58,10 +58,10 @@ static PvrBlame blame(const std::string& device, const std::string& volume, std:
     const bool isOfCartridge =
         readsOthers || (error.key() == mediumError && (error.asc() == mediumFault || error.asc() == cartridgeFault));
     DriveView at;
-    if (volume.empty()) (void)MmsFindDriveAt(device, at);
+    if (volume.empty()) (void)mmsFindDriveAt(device, at);
     if (operation != "READ") block = 0;
     return pvrBlame({device, volume.empty() ? at.volume : volume, workOf(operation), block, isOfCartridge,
-                     MmsHasOtherDrive(device)});
+                     mmsHasOtherDriveThan(device)});
 }
 
 static std::string hexadecimal(const std::vector<std::byte>& bytes)
@@ -113,6 +113,6 @@ PvrRc pvrReportFailure(const std::string& device, const std::string& volume, con
     const PvrBlame known =
         isOfAccess(code, error) ? PvrBlame::nobody : blame(device, volume, operation, error, block, readsOthers);
     if (known == PvrBlame::volume) return pvrIoError;
-    MmsDriveHasFailed(device, known == PvrBlame::drive);
+    mmsDriveHasFailed(device, known == PvrBlame::drive);
     return pvrUnreachable;
 }

@@ -17,13 +17,13 @@ static PvrRc measure(const DevClass& devClass, const std::string& name, std::uin
 {
     bytes = 0;
     if (name.size() > mediaLongestName) return pvrFailed;
-    const MmsRc rc = MmsAcquireVolume(devClass.library, name);
+    const MmsRc rc = mmsAcquireVolume(devClass.library, name);
     return rc == mmsVolumeInUse ? pvrInUse : rc ? pvrUnreachable : pvrNoVolume;
 }
 
 static void removeVolume(const DevClass& devClass, const std::string& name, bool)
 {
-    MmsDeleteVolume(devClass.library, name);
+    mmsDeleteVolume(devClass.library, name);
 }
 
 static std::string fullName(const DevClass&, const std::string& name) { return strUpper(name); }

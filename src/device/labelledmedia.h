@@ -36,7 +36,7 @@ enum class PvrHolds { nothing, ownData, othersData, encryptedData, unknown }; //
 // Whether a medium can be used as new.
 inline bool pvrIsFree(PvrHolds holds)
 {
-    return holds == PvrHolds::nothing || (holds == PvrHolds::ownData && MmsKnowsVolumes());
+    return holds == PvrHolds::nothing || (holds == PvrHolds::ownData && mmsKnowsVolumes());
 }
 // Checks that the request may write the medium from its beginning. Errors are reported.
 [[nodiscard]] inline PvrRc pvrMayOverwrite(PvrHolds holds, const PvrRequest& request, const char* typeName)

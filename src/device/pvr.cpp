@@ -65,7 +65,7 @@ static std::span<const PvrTypeRow* const> types()
 static bool isSharedFile(const DevClass& devClass)
 {
     if (devClass.type != DeviceType::file || !pvrUsesLibrary(devClass)) return false;
-    const LibraryPointer library = MmsFindLibDesc(devClass.library);
+    const LibraryPointer library = mmsFindLibDesc(devClass.library);
     return library && library->type == LibraryType::shared;
 }
 
@@ -119,7 +119,7 @@ static bool hasDrives(const Needs& needs, bool areFree) REQUIRES(mutex)
                 if (const auto at = wanted.find({one.devClass->library, one.devClass->type}); at != wanted.end())
                     at->second++;
     return std::all_of(wanted.begin(), wanted.end(), [](const auto& one) {
-        return one.second <= MmsCountAvailableDrives(one.first.first, one.first.second);
+        return one.second <= mmsCountAvailableDrives(one.first.first, one.first.second);
     });
 }
 
@@ -265,7 +265,7 @@ template <typename Is> static bool endKept(Is is)
         const Locked lock(mutex);
         ended = giveUpKept(is);
     }
-    if (!ended.empty()) MmsDoLater([] {}); // wakes the thread that dismounts idle volumes
+    if (!ended.empty()) mmsDoLater([] {}); // wakes the thread that dismounts idle volumes
     return !ended.empty();
 }
 
@@ -333,7 +333,7 @@ static bool isItsVolumeThere(const Waiting& me) REQUIRES(mutex)
     if (!options.searchMountPointQueue || !me.note || me.note->volume().empty()) return false;
     const Unlocked unlocked(mutex);
     return std::any_of(me.needs.begin(), me.needs.end(), [&me](const auto& need) {
-        return MmsMountOf(need.second.devClass->library, me.note->volume()) != 0;
+        return mmsMountOf(need.second.devClass->library, me.note->volume()) != 0;
     });
 }
 
@@ -417,8 +417,8 @@ using ByClass = std::map<std::uint32_t, Reservations>;
 
 static PvrRc reserve(const Need& need, PvrRank rank, bool waits, ByClass& reservations)
 {
-    const LibraryPointer library = MmsFindLibDesc(need.devClass->library);
-    const auto work = library ? MmsTypeOf(library->type).reserve : nullptr;
+    const LibraryPointer library = mmsFindLibDesc(need.devClass->library);
+    const auto work = library ? mmsTypeOf(library->type).reserve : nullptr;
     if (!work) return pvrOk;
     const MmsRc rc =
         work(need.devClass, need.count, static_cast<std::uint32_t>(rank), waits, reservations[need.devClass->id]);

@@ -51,7 +51,7 @@ static LentPointer add(const std::string& client, const DevClassPointer& devClas
     auto one = std::make_shared<Lent>();
     one->client = client;
     one->devClass = devClass;
-    one->token = {++last & INT32_MAX, LocalDate()}; // the time makes the token unique across restarts
+    one->token = {++last & INT32_MAX, localDate()}; // the time makes the token unique across restarts
     all.push_back(one);
     return one;
 }
@@ -186,11 +186,11 @@ static void checkNewVolumes()
     }
     for (NewVolume& one : volumes) {
         ServerSession owner;
-        bool isUsed = false; // for this server's own volumes, MmsReleaseSharedLibVol finds that out
+        bool isUsed = false; // for this server's own volumes, mmsReleaseSharedLibVol finds that out
         const bool isKnown = one.owner == admGetServerName() ||
                              (!smServOpenSession({.server = one.owner, .mode = OpenMode::librarySharing}, owner) &&
                               !smReportSharedVolumeUsed(*owner, one.name, isUsed));
-        if (isKnown && !isUsed) (void)MmsReleaseSharedLibVol(one.library, one.name, one.owner);
+        if (isKnown && !isUsed) (void)mmsReleaseSharedLibVol(one.library, one.name, one.owner);
         if (isKnown) continue;
         const Locked lock(mutex);
         unsure.push_back(std::move(one));
@@ -201,7 +201,7 @@ static void checkNewVolumes()
 static void takeDrive(Lent& one)
 {
     if (!one.drive) return;
-    if (MmsRecordDriveOwner(one.drive.definition(), {}, {}))
+    if (mmsRecordDriveOwner(one.drive.definition(), {}, {}))
         outDiagf(HERE, "Error recording new drive owner for drive %s.", one.drive.definition().name.c_str());
     one.drive.liftReservation();
     MmsDrive drive;
@@ -226,7 +226,7 @@ static void recover(Claim& one, bool isGiven = false)
         const Locked lock(mutex);
         unsure.push_back(volume);
     }
-    MmsDoLater(checkNewVolumes);
+    mmsDoLater(checkNewVolumes);
 }
 
 // Takes back an idle volume and its drive.
@@ -358,7 +358,7 @@ static bool takeOver(Lent& one, const MmsMount& mount)
     Claim idle = claimFirst([&](const Lent& other) {
         return other.isIdle && other.client == one.client && holds(other, one.devClass->library, mount.volume);
     });
-    if (!idle || !MmsIsReached(mount, idle->drive.definition())) return false;
+    if (!idle || !mmsIsReached(mount, idle->drive.definition())) return false;
     idle.remove();
     const Locked lock(mutex);
     one.drive = std::move(idle->drive);
@@ -383,16 +383,16 @@ static int mount(Lent& one, const std::string& owner, const std::vector<std::str
     mount.owner = owner;
     mount.drives = drives;
     if (!isScratch && takeOver(one, mount)) return pvrMgrOk;
-    if (!isScratch) (void)MmsDismountIdleVolume(library, open.volume); // an idle drive may still hold the volume
+    if (!isScratch) (void)mmsDismountIdleVolume(library, open.volume); // an idle drive may still hold the volume
     MmsDrive drive;
     const MediaNote note({mount.writes ? MediaState::outputMountWait : MediaState::inputMountWait, {}, mount.volume});
-    if (const MmsRc rc = MmsMountVolume(mount, drive)) return answerOf(rc);
-    MmsRc rc = MmsAcquireSharedLibVol(library, mount.volume, owner);
+    if (const MmsRc rc = mmsMountVolume(mount, drive)) return answerOf(rc);
+    MmsRc rc = mmsAcquireSharedLibVol(library, mount.volume, owner);
     if (rc == mmsOwnerRefused) outMountMsgf(MMS_VOLUME_IN_OTHER_CATEGORY, mount.volume, library);
-    if (!rc) rc = MmsRecordDriveOwner(drive.definition(), one.client, mount.volume);
+    if (!rc) rc = mmsRecordDriveOwner(drive.definition(), one.client, mount.volume);
     if (rc) {
         drive.release();
-        if (isScratch) MmsDeleteVolume(library, mount.volume);
+        if (isScratch) mmsDeleteVolume(library, mount.volume);
         return pvrMgrFailed;
     }
     const PvrTypeRow* const type = drive.type();
@@ -424,7 +424,7 @@ static int describe(const Lent& one, bool needsPath, LibShareOpen& open)
     open.deviceType = static_cast<std::uint32_t>(one.devClass->type);
     open.cleanFrequency = drive.cleanFrequency.value_or(0);
     if (one.devClass->type == DeviceType::file) return findFile(one, drive, open.device);
-    if (!needsPath || !MmsFindPathFrom(one.client, drive, open.device)) return pvrMgrOk;
+    if (!needsPath || !mmsFindPathFrom(one.client, drive, open.device)) return pvrMgrOk;
     outMsgf(PVR_PATH_NOT_DEFINED, drive.name, drive.library);
     return pvrMgrFailed;
 }
@@ -435,14 +435,14 @@ static int open(Lent& one, const std::string& owner, const std::vector<std::stri
     int rc = mount(one, owner, drives, open);
     if (!rc && (rc = describe(one, drives.empty(), open))) {
         takeDrive(one);
-        if (isScratch) (void)MmsReleaseSharedLibVol(one.devClass->library, open.volume, owner);
+        if (isScratch) (void)mmsReleaseSharedLibVol(one.devClass->library, open.volume, owner);
     }
     if (rc)
         outMountMsgf(MMS_SHARED_MOUNT_FAILED, isScratch ? "*SCRATCH*" : open.volume, one.client);
     else
         one.mountPoint.tellVolume(open.volume, open.writes ? PvrMode::write : PvrMode::read);
     // Only volumes for storage pools are checked later (checkNewVolumes): others are recorded when they are complete.
-    if (!rc && isScratch && open.use == MmsLastUseOf(".BFS")) one.newFor = owner;
+    if (!rc && isScratch && open.use == mmsLastUseOf(".BFS")) one.newFor = owner;
     one.writes = open.writes;
     one.seenNs = clockMonotonicNs();
     return rc;
@@ -463,16 +463,16 @@ void pvrMgrTakeBack(const std::string& client, const LibShareToken& token, const
     takeDrive(*one);
     one.remove();
     one->mountPoint.release();
-    if (!scratchOf.empty() && !volume.empty()) (void)MmsReleaseSharedLibVol(library, volume, scratchOf);
+    if (!scratchOf.empty() && !volume.empty()) (void)mmsReleaseSharedLibVol(library, volume, scratchOf);
 }
 
 // ---- Closing -------------------------------------------------------------------------------------------------------
 
 static void noteUse(const MmsDrive& drive, const LibShareClose& close)
 {
-    MmsLogBytesProcessed(drive.device(), close.kilobytes);
-    if (close.needsCleaning) MmsDriveWantsCleaning(drive.device());
-    if (close.hasDriveFailed || close.isDriveBroken) MmsDriveHasFailed(drive.definition(), close.isDriveBroken);
+    mmsLogBytesProcessed(drive.device(), close.kilobytes);
+    if (close.needsCleaning) mmsDriveWantsCleaning(drive.device());
+    if (close.hasDriveFailed || close.isDriveBroken) mmsDriveHasFailed(drive.definition(), close.isDriveBroken);
 }
 
 static LentPointer split(Lent& one, const LibShareClose& close)
@@ -495,7 +495,7 @@ static void dismount(const LentPointer& idle, bool waits)
         Claim own = claimNext([&idle](const Lent& one) { return &one == idle.get(); });
         if (own) recover(own, true); // else another thread is taking the volume back
     };
-    waits ? work() : MmsDoLater(work);
+    waits ? work() : mmsDoLater(work);
 }
 
 int pvrMgrCloseVol(const std::string& client, const LibShareClose& close, std::uint32_t& token)
@@ -619,13 +619,13 @@ void pvrFreeSharedLibDrives(const std::string& library, const std::string& clien
             recover(one);
         if (waits && pkDelayThread(pauseMs)) return;
     }
-    MmsDoLater(checkNewVolumes);
+    mmsDoLater(checkNewVolumes);
 }
 
 void pvrFreeAllSharedDrives(const std::string& client)
 {
     const std::uint64_t now = clockMonotonicNs();
-    for (const LibraryPointer& library : MmsAllLibraries())
+    for (const LibraryPointer& library : mmsAllLibraries())
         if (library->isShared.value_or(0)) pvrFreeSharedLibDrives(library->name, client, now);
 }
 
@@ -633,11 +633,11 @@ void pvrFreeAllSharedDrives(const std::string& client)
 static bool isOwnerCleared(const Lent& one)
 {
     DriveView view;
-    return one.drive && MmsFindDriveDesc(one.drive.definition().library, one.drive.definition().name, view) &&
+    return one.drive && mmsFindDriveDesc(one.drive.definition().library, one.drive.definition().name, view) &&
            view.drive->owner.value_or("").empty();
 }
 
-void PvrMgrMpPoll()
+void pvrMgrMpPoll()
 {
     const std::uint64_t now = clockMonotonicNs();
     const auto timeout = static_cast<std::uint64_t>(platformOptions.libraryShareTimeoutMinutes);
@@ -699,8 +699,8 @@ static DevClassPointer classOf(const Drive& drive)
 
 void pvrMgrResume()
 {
-    for (const LibraryPointer& library : MmsAllLibraries())
-        for (const DriveView& view : MmsListDrives(library->name)) {
+    for (const LibraryPointer& library : mmsAllLibraries())
+        for (const DriveView& view : mmsListDrives(library->name)) {
             const std::string client = view.drive->owner.value_or("");
             const DevClassPointer devClass = classOf(*view.drive);
             MmsDrive drive;

@@ -64,6 +64,6 @@ bool pvrTakeBackDrive(const std::string& library, DeviceType type); // a drive w
 
 std::vector<struct MmsMounted> pvrListLentVolumes(); // those without a mount point
 
-void PvrMgrMpPoll(); // called periodically: takes back unconfirmed mount points, and volumes idle for long enough
+void pvrMgrMpPoll(); // called periodically: takes back unconfirmed mount points, and volumes idle for long enough
 void pvrMgrResume(); // at the start: notes which clients may be using drives
 void pvrMgrHalt();

@@ -66,10 +66,10 @@ PvrRc pvrMount(MmsMount& mount, bool staysAfterUse, std::shared_ptr<MmsDrive>& d
     const PvrTypeRow* const type = pvrTypeOf(*mount.devClass);
     MmsRc rc = mmsOk;
     if (type && type->readLabel) {
-        rc = MmsUseVolume(mount, staysAfterUse, drive);
+        rc = mmsUseVolume(mount, staysAfterUse, drive);
     } else {
         drive = std::make_shared<MmsDrive>();
-        rc = MmsMountVolume(mount, *drive);
+        rc = mmsMountVolume(mount, *drive);
     }
     if (!rc) return pvrOk;
     drive = nullptr;
@@ -80,7 +80,7 @@ PvrRc pvrMountScratch(const DevClass& devClass, std::uint32_t, const char* endin
 {
     MmsMount mount{.devClass = std::make_shared<const DevClass>(devClass)};
     mount.writes = mount.isEmpty = true;
-    mount.lastUse = MmsLastUseOf(ending);
+    mount.lastUse = mmsLastUseOf(ending);
     std::shared_ptr<MmsDrive> drive;
     const PvrRc rc = pvrMount(mount, true, drive);
     name = mount.volume;
@@ -93,7 +93,7 @@ static PvrRc mountInLibrary(const DevClassPointer& devClass, PvrRequest& request
     mount.writes = request.mode != PvrMode::read;
     mount.isEmpty = request.mode == PvrMode::writeEmpty;
     if (!isOpticalType(devClass->type)) mount.format = pvrFormatOf(request.attributes); // a disk's is only estimated
-    mount.lastUse = MmsLastUseOf(request.use);
+    mount.lastUse = mmsLastUseOf(request.use);
     const bool isOfPool = request.use == PvrRequest().use;
     if (const PvrRc rc = pvrMount(mount, isOfPool, drive, request.pool)) return rc;
     request.device = drive->device();
@@ -255,8 +255,8 @@ bool PvrOpenVolume::changeDrive()
     const PvrTypeRow* const type = drive ? pvrTypeOf(*devClass) : nullptr;
     const bool isStream = request.use != PvrRequest().use && request.mode != PvrMode::write; // streams have no copies
     if (!type || drive->works()) return false;
-    if (!isStream && !(platformOptions.driveRecovery && MmsIsReplaceable(*drive))) return false;
-    if (!MmsCountAvailableDrives(devClass->library, devClass->type)) {
+    if (!isStream && !(platformOptions.driveRecovery && mmsIsReplaceable(*drive))) return false;
+    if (!mmsCountAvailableDrives(devClass->library, devClass->type)) {
         outMsgf(MMS_DDR_NO_MOUNTPOINTS, type->name, request.name);
         return false;
     }
@@ -270,7 +270,7 @@ bool PvrOpenVolume::changeDrive()
     if (lost)
         outMsgf(MMS_DDR_REMOUNT_FAILED, type->name, request.name);
     else
-        outMsgf(MMS_DDR_REMOUNTED, type->name, request.name, MmsGetDriveName(drive->definition()));
+        outMsgf(MMS_DDR_REMOUNTED, type->name, request.name, mmsGetDriveName(drive->definition()));
     return !lost;
 }
 

@@ -19,19 +19,19 @@ bool pvrGetArchiveRetention(const std::string& volume, Date& held)
 {
     std::int64_t seconds = 0;
     if (const int error = psFileGetLAT(volume, seconds)) return tellFailure(volume, error, "reading the retention of");
-    held = dayOf(TimeToDate(seconds));
+    held = dayOf(timeToDate(seconds));
     return true;
 }
 
 bool pvrSetArchiveRetention(const std::string& volume, const Date& until, Date& held)
 {
-    if (until < dayOf(LocalDate())) {
+    if (until < dayOf(localDate())) {
         outDiagf(HERE, "The file of volume %s cannot be kept until a day that is over.", volume.c_str());
         return false;
     }
     if (!pvrGetArchiveRetention(volume, held)) return false;
     if (held >= until) return true;
-    if (const int error = psFileSetLAT(volume, DateToTime(until))) return tellFailure(volume, error, "keeping");
+    if (const int error = psFileSetLAT(volume, dateToTime(until))) return tellFailure(volume, error, "keeping");
     return pvrGetArchiveRetention(volume, held);
 }
 

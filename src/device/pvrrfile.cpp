@@ -69,12 +69,12 @@ static PvrRc readLabel(const std::string& device, std::string& label)
 // Deletes a scratch volume's file, if its medium is in a drive.
 static void removeVolume(const DevClass& devClass, const std::string& name, bool isScratch)
 {
-    const std::string device = isScratch ? MmsDeviceOf(devClass.library, name) : std::string();
+    const std::string device = isScratch ? mmsDeviceOf(devClass.library, name) : std::string();
     std::string label;
     const bool isThere = !device.empty() && !readLabel(device, label) && label == name;
     const int error = isThere ? fileRemove(pathOf(device, name)) : 0;
     if (error && error != ENOENT) outDiagf(HERE, "Error %d deleting the file of volume %s.", error, name.c_str());
-    MmsDeleteVolume(devClass.library, name);
+    mmsDeleteVolume(devClass.library, name);
 }
 
 static bool isForScratch(const std::string& device)

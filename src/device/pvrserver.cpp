@@ -153,7 +153,7 @@ PvrRc ServerVolume::readNext(std::span<std::byte> block, std::size_t& size)
     return answerOf(volume.read(block.subspan(pvrBlockHeader, header.bytes)));
 }
 
-PvrRc ServerVolume::flush() { return answerOf(volume.EndVirtualVolumeObject()); }
+PvrRc ServerVolume::flush() { return answerOf(volume.endVirtualVolumeObject()); }
 
 // ---- Volumes that are not open -------------------------------------------------------------------------------------
 

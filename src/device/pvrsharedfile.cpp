@@ -28,7 +28,7 @@ static PvrRc measure(const DevClass&, const std::string&, std::uint64_t&) { retu
 
 static void removeVolume(const DevClass& devClass, const std::string& name, bool)
 {
-    MmsDeleteVolume(devClass.library, name);
+    mmsDeleteVolume(devClass.library, name);
 }
 
 static std::string fullName(const DevClass&, const std::string& name) { return name; }

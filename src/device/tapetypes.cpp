@@ -158,7 +158,7 @@ const TapeType* tapeTypeOf(DeviceType type)
     return nullptr;
 }
 
-std::string MmsGetFormatNames(DeviceType type, std::uint64_t formats)
+std::string mmsGetFormatNames(DeviceType type, std::uint64_t formats)
 {
     std::string names;
     const TapeType* const found = tapeTypeOf(type);

@@ -32,7 +32,7 @@ const TapeType* tapeTypeOf(DeviceType type); // tapes and optical disks; null: n
 bool isOpticalType(DeviceType type);
 const TapeFormatRow* tapeFindFormat(const TapeType& type, std::uint32_t code);
 const TapeFormatRow* tapeFindFormat(const TapeType& type, std::string_view name);
-std::string MmsGetFormatNames(DeviceType type, std::uint64_t formats); // the best one first
+std::string mmsGetFormatNames(DeviceType type, std::uint64_t formats); // the best one first
 
 // The bytes that fit on a cartridge. Format 0: the best one of the type.
 std::uint64_t tapeCapacity(const TapeType& type, std::uint32_t format);

@@ -21,7 +21,7 @@ std::string drmPrLabelled(std::initializer_list<DrmPrLabel> labels)
     for (const DrmPrLabel& label : labels) width = std::max(width, outGetMsgText(label.head).size());
     std::string text;
     for (const DrmPrLabel& label : labels) {
-        text += PadString(outGetMsgText(label.head), width, Pad::right) + ": ";
+        text += padString(outGetMsgText(label.head), width, Pad::right) + ": ";
         for (std::size_t i = 0; i < label.values.size(); i++)
             text += (i ? "\n" + std::string(width + 2, ' ') : "") + label.values[i];
         text += "\n";
@@ -34,7 +34,7 @@ std::string drmPrLabelled(std::initializer_list<DrmPrLabel> labels)
 DrmPrRc drmPrDescription(DrmPlan& plan, tmTxnDesc*, std::string& body)
 {
     body = outGetMsgText(DRM_PLAN_DESC_001, admGetSettings().serverName) + "\n" +
-           outGetMsgText(DRM_PLAN_DESC_002, FmtDateStr(plan.date), FmtTimeStr(plan.date)) + "\n" + "DRM PLANPREFIX " +
+           outGetMsgText(DRM_PLAN_DESC_002, fmtDateStr(plan.date), fmtTimeStr(plan.date)) + "\n" + "DRM PLANPREFIX " +
            plan.prefix + "\n" +
            outGetMsgText(SERVER_PLATFORM_AND_VERSION, product.platform, product.version, product.release, product.level,
                          product.sublevel);
@@ -112,7 +112,7 @@ static DrmPrRc drmPrQueryDbBackupVolumes(DrmPlan& plan, tmTxnDesc* txn, Places& 
         const std::string place = plan.inLibraries.contains(entry.volume) ? "" : entry.location.value_or("");
         places[{place, "", entry.deviceClass}].insert(entry.volume);
         plan.classes.insert(entry.deviceClass);
-        plan.backupDate = TimeToDate(entry.time);
+        plan.backupDate = timeToDate(entry.time);
         plan.backupSeries = entry.series;
     }
     return drmPrOk;

@@ -25,10 +25,10 @@ bool drmLibraryWith(tmTxnDesc* txn, const DevClass& devClass, const std::string&
                     std::string& library)
 {
     library.clear();
-    const LibraryPointer its = devClass.library.empty() ? nullptr : MmsFindLibDesc(devClass.library);
+    const LibraryPointer its = devClass.library.empty() ? nullptr : mmsFindLibDesc(devClass.library);
     if (!its || its->type == LibraryType::manual || its->type == LibraryType::file) return true;
     bool isThere = false;
-    if (MmsCheckLibVolume(txn, its->name, volume, batches, isThere)) {
+    if (mmsCheckLibVolume(txn, its->name, volume, batches, isThere)) {
         outTextLogf(batches.out, QUERY_VOL_IN_LIB_FAILED, volume, its->name);
         batches.hasFailed = true;
         return false;
@@ -60,12 +60,12 @@ MmsRc DrmCheckout::drmCheckOut(outStreamDesc* out, const std::string& command, c
     MmsCheckout request = how;
     request.library = ofLibrary;
     request.volume = name;
-    const LibraryPointer its = MmsFindLibDesc(ofLibrary);
+    const LibraryPointer its = mmsFindLibDesc(ofLibrary);
     request.removes |= its && its->type == LibraryType::l8tx; // other users of the library could take the volume
     request.location = location;
     outTextLogf(out, DRM_ORM_BEGIN_CHECKOUT_LIBVOL, command, operation, name, ofLibrary);
     tell(ofLibrary, name);
-    const MmsRc rc = MmsCheckOut(request);
+    const MmsRc rc = mmsCheckOut(request);
     tell({}, {});
     if (!rc) admTellDeviceChange();
     if (rc && rc != mmsCancelled) outTextLogf(out, DRM_ORM_CHECKOUT_LIBVOL_FAILED, command, operation, name, ofLibrary);
@@ -111,7 +111,7 @@ public:
         if (number == entry.series) return;
         isNewest = !number;
         number = entry.series;
-        last = TimeToDate(entry.time);
+        last = timeToDate(entry.time);
         const auto stored = static_cast<State>(entry.mediaState);
         isAway = stored == State::vault || stored == State::courierRetrieve;
     }
@@ -239,7 +239,7 @@ int Search::addBackups()
         media.state =
             devClass->type == DeviceType::server ? State::remote : stateOfBackup(entry, series, !media.library.empty());
         const bool isHome = media.state == State::mountable || media.state == State::remote;
-        media.since = isHome ? TimeToDate(entry.time) : entry.mediaDate.value_or(TimeToDate(entry.time));
+        media.since = isHome ? timeToDate(entry.time) : entry.mediaDate.value_or(timeToDate(entry.time));
         media.entry = entry;
         add(std::move(media));
     }
@@ -309,7 +309,7 @@ static SsRc moveBackup(tmTxnDesc* txn, const DrmMedia& media, State to, const st
         return rc ? rc : ssVolDeleted;
     }
     entry.mediaState = static_cast<std::uint16_t>(to);
-    entry.mediaDate = LocalDate();
+    entry.mediaDate = localDate();
     entry.location = place.empty() ? std::nullopt : std::optional(place);
     const int rc =
         volumeHistory.update(txn, entry, &VolHistRow::mediaState, &VolHistRow::mediaDate, &VolHistRow::location);
@@ -326,6 +326,6 @@ SsRc drmMoveMedia(tmTxnDesc* txn, const std::string& administrator, const DrmMed
                                                     : VolumeAccess::offsite,
                         place);
     change.mediaState = isBack ? 0 : static_cast<std::uint16_t>(to);
-    change.mediaDate = LocalDate();
+    change.mediaDate = localDate();
     return ssUpdateVolume(txn, administrator, media.name, change);
 }

@@ -68,7 +68,7 @@ struct DrmPrPool {
 struct DrmPlan { // the recovery plan being written; its stanzas share these data
     DrmPrParms& parms;
     std::string prefix, instructionsPrefix; // absolute paths
-    Date date = LocalDate();
+    Date date = localDate();
     std::optional<Machine> machine{};                   // the machine that this server runs on
     std::vector<DrmPrPool> copyPools{}, primaryPools{}; // active-data pools are among the copy pools
     std::set<std::string> classes{};

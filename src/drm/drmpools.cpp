@@ -38,10 +38,10 @@ static std::set<std::string> choose(const std::vector<DrmPrPool>& pools, const s
     if (patterns.empty())
         for (const DrmPrPool& pool : pools) chosen.insert(pool.name);
     for (const std::string& typed : patterns) {
-        const std::string pattern = EncodePattern(strUpper(typed));
+        const std::string pattern = encodePattern(strUpper(typed));
         bool isUsed = false;
         for (const DrmPrPool& pool : pools) {
-            if (!MatchPattern(pool.name, pattern)) continue;
+            if (!matchPattern(pool.name, pattern)) continue;
             isUsed = true;
             chosen.insert(pool.name);
         }
@@ -148,7 +148,7 @@ static std::string inComment(std::string name)
 static std::string scsiLibraryOf(const std::string& className) // empty: the class has none
 {
     const DevClassPointer devClass = pvrFindDevClass(className);
-    const LibraryPointer library = devClass ? MmsFindLibDesc(devClass->library) : nullptr;
+    const LibraryPointer library = devClass ? mmsFindLibDesc(devClass->library) : nullptr;
     return library && library->type == LibraryType::scsi ? library->name : "";
 }
 

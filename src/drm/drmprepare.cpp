@@ -234,7 +234,7 @@ static void removeOld(const DrmPlan& plan)
 {
     if (!admCheckServerDate()) return; // with a clock that is ahead, all other plans would seem old
     const std::string ours = outGetMsgText(DRM_PLAN_DESC_001, admGetSettings().serverName) + "\n";
-    const Date since = AddDays(std::min(plan.date, LocalDate()), -static_cast<int>(plan.parms.settings.planDays));
+    const Date since = addDays(std::min(plan.date, localDate()), -static_cast<int>(plan.parms.settings.planDays));
     const std::string base = plan.fileBase(), oldest = base + drmPrStamp(since);
     std::vector<std::string> names;
     (void)folderList(folderOf(plan.prefix), names);
@@ -262,7 +262,7 @@ static DrmPrRc keep(const DrmPlan& plan, const std::string& file, const std::str
     }
     if (!parms.devClass) return drmPrOk;
     std::string name;
-    if (const DrmPrRc rc = DrmPrStoreRPFInVirtualVol(plan, text, name)) return rc;
+    if (const DrmPrRc rc = drmPrStoreRPFInVirtualVol(plan, text, name)) return rc;
     parms.tell(DRM_RPF_CREATED_ON_TARGET, name, parms.devClass->name);
     if (parms.isTested) test(parms, name);
     return drmPrOk;

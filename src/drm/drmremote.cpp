@@ -99,7 +99,7 @@ static DrmPrRc enterInHistory(const DrmPlan& plan, const std::vector<std::string
 {
     const DevClass& devClass = *plan.parms.devClass;
     VolHistRow entry;
-    entry.time = static_cast<std::uint32_t>(DateToTime(plan.date));
+    entry.time = static_cast<std::uint32_t>(dateToTime(plan.date));
     entry.type = plan.parms.isSnapshot ? VolHistType::rpfSnapshot : VolHistType::rpFile;
     entry.series = plan.backupSeries;
     entry.stream = 1;
@@ -115,7 +115,7 @@ static DrmPrRc enterInHistory(const DrmPlan& plan, const std::vector<std::string
     return rc || txn.end() != tmOk ? drmPrFailed : drmPrOk;
 }
 
-DrmPrRc DrmPrStoreRPFInVirtualVol(const DrmPlan& plan, const std::string& text, std::string& name)
+DrmPrRc drmPrStoreRPFInVirtualVol(const DrmPlan& plan, const std::string& text, std::string& name)
 {
     const DrmPrParms& parms = plan.parms;
     name = parms.devClass->server + "." + drmPrStamp(plan.date);
@@ -162,7 +162,7 @@ int drmListPlansThere(const DevClass& devClass, std::vector<DrmStoredPlan>& plan
     VolumeSessionPointer session;
     std::vector<VolumeObject> objects;
     if (const int rc = smTakeVolumeSession(devClass.server, pkGetThreadContext(), session)) return rc;
-    const int rc = session->SendArchQry(any, "RPF" + any, true, objects);
+    const int rc = session->sendArchQry(any, "RPF" + any, true, objects);
     const std::string node = session->server->request.connectAs;
     if (!session->isLost()) smRestVolumeSession(std::move(session), devClass.mountRetentionMinutes);
     for (DrmStoredPlan& plan : plansIn(std::move(objects), node))
@@ -177,7 +177,7 @@ static ImRc readObjects(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, st
     int rc;
     for (const ArchiveObject& row : archiveObjects.scan(txn, rc, node, fs)) {
         VolumeObject object{row.id, fs, 0, row.high, row.low};
-        if (!row.low.starts_with("RPF") || !ParseObjInfo(row.info, object.info)) continue;
+        if (!row.low.starts_with("RPF") || !parseObjInfo(row.info, object.info)) continue;
         classes[row.id] = row.managementClass;
         objects.push_back(std::move(object));
     }

@@ -33,4 +33,4 @@ class DrmPrParms;
 struct DrmPlan;
 enum DrmPrRc : int;
 // Stores the plan on the other server, and enters its volumes in the volume history. `name` gets the plan's name.
-[[nodiscard]] DrmPrRc DrmPrStoreRPFInVirtualVol(const DrmPlan& plan, const std::string& text, std::string& name);
+[[nodiscard]] DrmPrRc drmPrStoreRPFInVirtualVol(const DrmPlan& plan, const std::string& text, std::string& name);

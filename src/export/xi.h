@@ -124,7 +124,7 @@ public:
     std::array<std::atomic<std::uint32_t>, xiCountOf> counts{};
     std::atomic<bool> isIncomplete{false}; // files were left out, after messages
     int streamVersion = xiVersion;
-    Date started = LatestDate(), streamDate{}; // streamDate: the date in the stream's header
+    Date started = latestDate(), streamDate{}; // streamDate: the date in the stream's header
     std::vector<std::string> usedVolumes{};
 
 private:
@@ -191,17 +191,17 @@ struct XiExport {
 };
 
 // Writes the definitions, filespaces and access rules.
-[[nodiscard]] XiRc XiExportDefinitions(XiExport& run);
+[[nodiscard]] XiRc xiExportDefinitions(XiExport& run);
 
-[[nodiscard]] XiRc XiExportFileData(XiExport& run);
+[[nodiscard]] XiRc xiExportFileData(XiExport& run);
 // Signs on at parms.server. Null: an error was reported.
-[[nodiscard]] std::unique_ptr<XiOutput> XiConnectTarget(XiParms& parms);
+[[nodiscard]] std::unique_ptr<XiOutput> xiConnectTarget(XiParms& parms);
 // Whether the names of the used volumes may be written to this file.
 bool xiCanListVolumesIn(const std::string& file);
 
 // Starts the process of an export. The work begins after `prepare`, which gets the process's number. If `prepare`
 // answers false, the process ends without any work.
-[[nodiscard]] ProcRc XiBeginExport(const std::shared_ptr<XiParms>& parms, ProcessNumber& process,
+[[nodiscard]] ProcRc xiBeginExport(const std::shared_ptr<XiParms>& parms, ProcessNumber& process,
                                    const std::function<bool(ProcessNumber)>& prepare = {});
 
 // ---- Imports -------------------------------------------------------------------------------------------------------
@@ -290,8 +290,8 @@ template <typename... Kind> constexpr unsigned xiIn(Kind... kinds)
 void xiRegisterRecords(std::span<const XiRecordRow> rows); // when the program starts; the rows must stay valid
 
 // Whether to import files of this node.
-[[nodiscard]] bool XiTakesNode(XiImport& import, const std::string& node);
+[[nodiscard]] bool xiTakesNode(XiImport& import, const std::string& node);
 
 // Imports a stream, reports the result and adds it to the activity summary.
-[[nodiscard]] XiRc XiImportStream(XiParms& parms, XiInput& input);
-[[nodiscard]] bool XiImportVolumes(XiParms& parms);
+[[nodiscard]] XiRc xiImportStream(XiParms& parms, XiInput& input);
+[[nodiscard]] bool xiImportVolumes(XiParms& parms);

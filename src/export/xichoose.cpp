@@ -291,7 +291,7 @@ XiRc Choice::takeGroups(tmTxnDesc* txn, std::deque<std::uint64_t> pending)
         BackupObject one;
         if (replaced && replaced->bases.contains(pending.front())) continue;
         if (!grouped.insert(pending.front()).second) continue;
-        const ImRc found = ImGetBackupRow(txn, pending.front(), one);
+        const ImRc found = imGetBackupRow(txn, pending.front(), one);
         const bool isNeeded = imGetGroupMap(one) & imDeltaLeader; // the base of a delta
         if (found == imNotFound || (!found && !isNeeded && isMarked(one))) continue;
         if (found) return answerOf(found);
@@ -320,7 +320,7 @@ XiRc Choice::takeBackup(tmTxnDesc* txn, const BackupObject& row)
     if (!map) return add(txn, row, ImCopy::backup);
     std::vector<std::uint64_t> wanted;
     if (map & imPeerMember)
-        if (const ImRc rc = ImGetPeerLeaders(txn, {node, fs, row.id}, wanted)) return answerOf(rc);
+        if (const ImRc rc = imGetPeerLeaders(txn, {node, fs, row.id}, wanted)) return answerOf(rc);
     wanted.push_back(row.id);
     return takeGroups(txn, {wanted.begin(), wanted.end()});
 }
@@ -386,7 +386,7 @@ XiRc Choice::from(std::uint32_t owner, std::uint32_t filespace, const std::strin
     return rc;
 }
 
-XiRc XiChooseFiles(const XiExport& run, XiChosenFiles& files, const XiReplaced* replaced)
+XiRc xiChooseFiles(const XiExport& run, XiChosenFiles& files, const XiReplaced* replaced)
 {
     Choice choice(run, files, replaced);
     for (const auto& [ids, names] : run.filespaces)

@@ -50,7 +50,7 @@ struct XiReplaced { // for exporting the successors of versions that expired dur
     std::unordered_set<std::uint64_t> bases{}; // files exported as bases of deltas
 };
 // Chooses the export's files. With `replaced`: active files stored since the export's start that have not been sent.
-[[nodiscard]] XiRc XiChooseFiles(const XiExport& run, XiChosenFiles& files, const XiReplaced* replaced = nullptr);
+[[nodiscard]] XiRc xiChooseFiles(const XiExport& run, XiChosenFiles& files, const XiReplaced* replaced = nullptr);
 
 // Whether a backup is exported without data: it is older than FROMDATE, so the importing server only deactivates it.
 bool xiOnlyDeactivates(const XiParms& parms, const BackupObject& backup);

@@ -131,8 +131,8 @@ bool xiShowCommand(XiSchedule& schedule)
     if (!schedule.objects.starts_with(secretMark)) return true;
     std::string content, command;
     std::string_view rest = std::string_view(schedule.objects).substr(secretMark.size());
-    const auto cipher = static_cast<XiCipher>(AToInt64(strNextWord(rest)));
-    const std::size_t size = AToInt64(strNextWord(rest));
+    const auto cipher = static_cast<XiCipher>(aToInt64(strNextWord(rest)));
+    const std::size_t size = aToInt64(strNextWord(rest));
     if (!strFromHex(strNextWord(rest), content)) return false;
     if (!xiRecover(schedule.name, cipher, content, size, command)) return false;
     schedule.objects = command;

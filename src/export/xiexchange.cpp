@@ -35,7 +35,7 @@ public:
     XiRc beginTxn() override { return send(VerbBuilder(VB_BeginTxnEnhanced)); }
     XiRc endTxn(std::vector<std::uint64_t>& leftOut) override;
     XiRc close(XiRc result) override { return result; }
-    XiRc send(VerbBuilder verb) { return SmSendVerb(sess, verb) ? xiSessionLost : xiOk; }
+    XiRc send(VerbBuilder verb) { return smSendVerb(sess, verb) ? xiSessionLost : xiOk; }
 
     bool sendsFilespaces = true;
 
@@ -122,8 +122,8 @@ XiRc ProgramOutput::write(std::span<const std::byte> record)
 XiRc ProgramOutput::endTxn(std::vector<std::uint64_t>&)
 {
     if (const XiRc rc = send(VerbBuilder(VB_EndTxnEnhanced))) return rc;
-    if (SmFlushVerb(sess)) return xiSessionLost;
-    const Verb answer = SmRecvVerb(sess);
+    if (smFlushVerb(sess)) return xiSessionLost;
+    const Verb answer = smRecvVerb(sess);
     if (!answer) return xiSessionLost;
     return answer.code() == VB_EndTxnResp && answer[vb::EndTxnResp::vote] == 1 ? xiOk : xiTxnFailed;
 }
@@ -139,7 +139,7 @@ public:
     bool answer(const Verb& verb, const Run& run) override;
 
 private:
-    bool reply(VerbBuilder verb) { return !SmSendVerb(sess, verb) && !SmFlushVerb(sess); }
+    bool reply(VerbBuilder verb) { return !smSendVerb(sess, verb) && !smFlushVerb(sess); }
     bool replyEnd(int reason);
 
     int prepare(const Verb& verb);
@@ -342,7 +342,7 @@ bool Exchange::dropComplete(XiExport& run)
     for (auto at = run.filespaces.begin(); at != run.filespaces.end();) {
         VerbBuilder question(VB_XIRestartFsReq);
         question.set(V::node, at->second.node).set(V::filespace, at->second.filespace);
-        const Verb answer = reply(std::move(question)) ? SmRecvVerb(sess) : Verb();
+        const Verb answer = reply(std::move(question)) ? smRecvVerb(sess) : Verb();
         if (!answer) return false;
         if (answer.code() != VB_XIRestartFsResp) {
             smOutOfSequence(sess, answer);
@@ -370,7 +370,7 @@ bool Exchange::tellObjects(const Verb& verb)
     XiRc rc = xiExportNodes(run, xiFindNodes(wanted));
     const bool isEmpty = run.filespaces.empty();
     if (isRestarted && !rc && !dropComplete(run)) return false;
-    if (!rc && !isEmpty) rc = XiExportFileData(run);
+    if (!rc && !isEmpty) rc = xiExportFileData(run);
     if (rc == xiSessionLost) return false;
     VerbBuilder end(VB_XIQryObjectResp);
     end.set(R::result, rc ? nodeInternal : nodeOk)
@@ -393,7 +393,7 @@ int Exchange::tellFilespaces(const Verb& verb)
     if (!node || !txn) return node ? nodeInternal : nodeNotFound;
     const ImRc rc = imForEachFs(txn, *node, std::string(verb[vb::FSQry::name]), [&](const Filespace& fs) {
         VerbBuilder answer = smDescribeFilespace(fs, true);
-        reason = SmSendVerb(sess, answer) ? nodeInternal : nodeOk;
+        reason = smSendVerb(sess, answer) ? nodeInternal : nodeOk;
         return reason == nodeOk;
     });
     return rc ? nodeInternal : reason;

@@ -34,7 +34,7 @@ const XiAnnounced* XiExport::announced(std::uint32_t node, std::uint32_t filespa
 static XiRc writeHeader(XiExport& run)
 {
     XiHeader header;
-    header.made = run.parms.streamDate = LocalDate();
+    header.made = run.parms.streamDate = localDate();
     while (xiStreamKinds[header.kind] != run.parms.kind) header.kind++;
     header.server = admGetServerName();
     header.isProtected = admIsArchRetProt();
@@ -55,10 +55,10 @@ static XiRc writeAll(XiExport& run)
 {
     XiParms& parms = run.parms;
     XiRc rc = writeHeader(run);
-    if (!rc) rc = XiExportDefinitions(run);
+    if (!rc) rc = xiExportDefinitions(run);
     if (!rc && parms.isRestartable) rc = xiNotePhase(parms, XiPhase::identify);
     if (!rc) rc = parms.whyStop();
-    if (!rc && parms.fileData != XiFileData::none) rc = XiExportFileData(run);
+    if (!rc && parms.fileData != XiFileData::none) rc = xiExportFileData(run);
     if (!rc) rc = parms.whyStop();
     return writeTrailer(run, rc);
 }
@@ -76,7 +76,7 @@ static XiRc exportTo(XiParms& parms, XiOutput* output)
 // ---- Definitions ---------------------------------------------------------------------------------------------------
 
 // Nearly every definition is written after the definitions that it needs.
-XiRc XiExportDefinitions(XiExport& run)
+XiRc xiExportDefinitions(XiExport& run)
 {
     const XiKind kind = run.parms.kind;
     const bool isServer = kind == XiKind::server;
@@ -106,7 +106,7 @@ static bool work(XiParms& parms)
     const bool needsOutput = !parms.server.empty() || !parms.preview;
     const std::unique_ptr<XiOutput> output = !needsOutput           ? nullptr
                                              : parms.server.empty() ? xiNewVolumes(parms)
-                                                                    : XiConnectTarget(parms);
+                                                                    : xiConnectTarget(parms);
     if (output || !needsOutput)
         rc = exportTo(parms, output.get());
     else if (parms.whyStop())
@@ -130,7 +130,7 @@ static void note(const std::shared_ptr<XiParms>& parms)
     begun.push_back(parms);
 }
 
-bool XiSuspendExport(const std::string& identifier)
+bool xiSuspendExport(const std::string& identifier)
 {
     std::vector<std::weak_ptr<XiParms>> all;
     {
@@ -168,7 +168,7 @@ private:
 };
 } // namespace
 
-ProcRc XiBeginExport(const std::shared_ptr<XiParms>& parms, ProcessNumber& process,
+ProcRc xiBeginExport(const std::shared_ptr<XiParms>& parms, ProcessNumber& process,
                      const std::function<bool(ProcessNumber)>& prepare)
 {
     const auto gate = std::make_shared<Gate>();

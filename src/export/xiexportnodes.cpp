@@ -53,7 +53,7 @@ static Secret secretOf(const XiExport& run, const std::string& owner, const Stor
     Secret secret;
     AdmSecret password;
     if (stored.bytes.empty()) return secret;
-    const bool isKnown = !AdmDecryptPassword(stored, id, password.text) && !password.text.empty();
+    const bool isKnown = !admDecryptPassword(stored, id, password.text) && !password.text.empty();
     if (!isKnown || !xiProtect(owner, run.parms.cipher, password.text, secret.content)) {
         outMsgf(missing, run.parms.command, owner, owner, owner);
         return {};
@@ -98,7 +98,7 @@ static XiRc emailsOf(const Table<EmailAddress>& table, std::uint32_t id, std::st
     std::vector<std::string> found;
     tmTxn txn(HERE);
     if (!txn) return xiNoMemory;
-    if (AdmGetEmailAddrs(txn, table, id, found)) return xiInternal;
+    if (admGetEmailAddrs(txn, table, id, found)) return xiInternal;
     emails = joined(found);
     return xiOk;
 }
@@ -143,7 +143,7 @@ static bool isWanted(const XiParms& parms, const Filespace& fs)
 {
     const auto fits = [](const std::vector<std::string>& patterns, const std::string& name) {
         return std::any_of(patterns.begin(), patterns.end(),
-                           [&name](const std::string& pattern) { return MatchPattern(name, EncodePattern(pattern)); });
+                           [&name](const std::string& pattern) { return matchPattern(name, encodePattern(pattern)); });
     };
     if (parms.filespaces.empty() && parms.uniFilespaces.empty() && parms.fsIds.empty()) return true;
     if (std::find(parms.fsIds.begin(), parms.fsIds.end(), fs.id) != parms.fsIds.end()) return true;

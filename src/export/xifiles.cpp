@@ -363,7 +363,7 @@ static ImRc countMembers(tmTxnDesc* txn, const BackupObject& leader, std::uint32
     count = 1;
     for (const GroupMember& row : groupMembers.scan(txn, rc, leader.node, leader.fs, leader.id, ImGroup::peer)) {
         BackupObject member;
-        const ImRc found = ImGetBackupRow(txn, row.member, member);
+        const ImRc found = imGetBackupRow(txn, row.member, member);
         if (found && found != imNotFound) return found;
         if (!found && member.id != leader.id && !(member.deactivated && member.deactivated->isNone())) count++;
     }
@@ -376,7 +376,7 @@ XiRc FileExport::describeGroups(const BackupObject& row, XiBackupRecord& record)
     if (!map) return xiOk;
     std::vector<ImGroupRole> roles;
     std::vector<XiGroupDesc> groups;
-    if (ImGetAllGroupMemberships(*txn, {row.node, row.fs, row.id}, roles)) return xiInternal;
+    if (imGetAllGroupMemberships(*txn, {row.node, row.fs, row.id}, roles)) return xiInternal;
     for (const ImGroupRole& role : roles) {
         XiGroupDesc group{role.type, role.leader};
         if (role.type == ImGroup::peer && role.leader == row.id)
@@ -474,7 +474,7 @@ XiRc FileExport::readRow(const ExportObject& file, ImRc (*read)(tmTxnDesc*, std:
     if constexpr (std::is_same_v<Row, SpaceManagedObject>)
         shown = {row.name};
     else {
-        if (!rc) rc = ImFetchLongName(*txn, row.node, row.fs, row.high, row.low);
+        if (!rc) rc = imFetchLongName(*txn, row.node, row.fs, row.high, row.low);
         shown = {row.high, row.low};
     }
     if (rc) return skip(bfDamaged);
@@ -492,11 +492,11 @@ XiRc FileExport::exportOne(const ExportObject& file)
     if (!*txn) return xiTxnFailed;
     switch (static_cast<ImCopy>(file.copyType)) {
     case ImCopy::backup:
-        return readRow<BackupObject>(file, ImGetBackupRow);
+        return readRow<BackupObject>(file, imGetBackupRow);
     case ImCopy::archive:
-        return readRow<ArchiveObject>(file, ImGetArchiveRow);
+        return readRow<ArchiveObject>(file, imGetArchiveRow);
     default:
-        return readRow<SpaceManagedObject>(file, ImGetSpaceMgRow);
+        return readRow<SpaceManagedObject>(file, imGetSpaceMgRow);
     }
 }
 
@@ -589,7 +589,7 @@ XiRc FileExport::choose()
     files = std::make_unique<XiChosenFiles>(parms.identifier, parms.isRestartable);
     if (const XiRc rc = files->open(isChosen)) return rc;
     if (isChosen) return xiOk;
-    if (const XiRc rc = XiChooseFiles(run, *files)) return rc;
+    if (const XiRc rc = xiChooseFiles(run, *files)) return rc;
     if (!parms.isRestartable) return xiOk;
     const int rc = xiUpdateExportSession(parms.identifier, [&](ExportSession& row) {
         row.phase = XiPhase::files;
@@ -634,7 +634,7 @@ XiRc FileExport::exportReplaced()
     while (std::exchange(haveExpired, false)) {
         files = std::make_unique<XiChosenFiles>(parms.identifier, false);
         if (const XiRc rc = files->open(false)) return rc;
-        if (const XiRc rc = XiChooseFiles(run, *files, &replaced)) return rc;
+        if (const XiRc rc = xiChooseFiles(run, *files, &replaced)) return rc;
         if (const XiRc rc = exportChosen()) return rc;
     }
     return xiOk;
@@ -656,4 +656,4 @@ XiRc FileExport::work()
     return rc;
 }
 
-XiRc XiExportFileData(XiExport& run) { return FileExport(run).work(); }
+XiRc xiExportFileData(XiExport& run) { return FileExport(run).work(); }

@@ -116,7 +116,7 @@ static XiRc readStreamHeader(XiImport& import)
     parms.streamVersion = header.version;
     parms.streamKind = xiStreamKinds[header.kind];
     parms.streamDate = header.made;
-    outMsgf(told[header.kind], parms.command, header.server, FmtDateStr(header.made), FmtTimeStr(header.made));
+    outMsgf(told[header.kind], parms.command, header.server, fmtDateStr(header.made), fmtTimeStr(header.made));
     return xiOk;
 }
 
@@ -185,7 +185,7 @@ static XiRc readAll(XiImport& import)
     return xiOk;
 }
 
-XiRc XiImportStream(XiParms& parms, XiInput& input)
+XiRc xiImportStream(XiParms& parms, XiInput& input)
 {
     const auto process = static_cast<int>(parms.process = pkGetThreadContext().process);
     outMsgf(XI_PROCESS_STARTED_CONSOLE, parms.command, parms.administrator, process);
@@ -200,8 +200,8 @@ XiRc XiImportStream(XiParms& parms, XiInput& input)
     return rc;
 }
 
-bool XiImportVolumes(XiParms& parms)
+bool xiImportVolumes(XiParms& parms)
 {
     const std::unique_ptr<XiInput> input = xiOpenVolumes(parms);
-    return xiTellOutcome(parms, XiImportStream(parms, *input));
+    return xiTellOutcome(parms, xiImportStream(parms, *input));
 }

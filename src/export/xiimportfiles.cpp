@@ -212,7 +212,7 @@ ImRc XiFileImport::findKnown(const ImBackupImport& change, std::optional<std::ui
     like.inserted = change.inserted;
     like.info = change.backup.info;
     const tmTxn reads(HERE);
-    return reads ? FindImportDuplicate(reads, like, size, isOwn, known) : imNoMemory;
+    return reads ? findImportDuplicate(reads, like, size, isOwn, known) : imNoMemory;
 }
 
 VerbBuilder XiFileImport::headerOf(const XiBackupRecord& record, ImObject type) const

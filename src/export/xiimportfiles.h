@@ -57,7 +57,7 @@ private:
     XiRc refuseRecord();
     bool isWanted(const XiObjectRecord& record) const
     {
-        return XiTakesNode(import, record.node) && takesFilespace(record.filespace);
+        return xiTakesNode(import, record.node) && takesFilespace(record.filespace);
     }
     bool takesFilespace(const std::string& name) const;
 

@@ -16,11 +16,11 @@ static XiRc readPassword(const XiParms& parms, const std::string& owner, std::ui
     constexpr int firstVersion = 4, firstWithCipher = 15;
     if (password.empty()) return xiOk;
     if (parms.streamVersion < firstVersion) {
-        CvtEbcdicToAscii(password);
+        cvtEbcdicToAscii(password);
         return xiOk;
     }
     const XiCipher by = parms.streamVersion < firstWithCipher ? XiCipher::des : static_cast<XiCipher>(cipher);
-    if (by == XiCipher::aes && !IsAesAvailable()) {
+    if (by == XiCipher::aes && !isAesAvailable()) {
         outMsgf(XI_DECRYPTION_ERROR, parms.command);
         return xiInternal;
     }
@@ -127,13 +127,13 @@ static XiRc raiseConversion(XiImport& import, const XiNode& node)
 {
     constexpr std::uint16_t most = 3;
     std::uint16_t state = 0;
-    const AdmAnswer answer = GetNodeConv(node.name, state);
+    const AdmAnswer answer = getNodeConv(node.name, state);
     if (answer && answer != admNoNode) {
         outDiagf(HERE, "Error obtaining the conversion state for node %s.~", node.name.c_str());
         return xiInternal;
     }
     if (node.conversionState > most || node.conversionState <= (state > most ? 0 : state)) return xiOk;
-    const AdmAnswer changed = SetNodeConv(node.name, node.conversionState);
+    const AdmAnswer changed = setNodeConv(node.name, node.conversionState);
     if (!changed) return xiOk;
     outMsgf(ADM_NAME_ABORTED, node.name);
     import.parms.count(xiErrors);
@@ -173,7 +173,7 @@ static XiRc readNode(XiImport& import)
     return xiOk;
 }
 
-bool XiTakesNode(XiImport& import, const std::string& node)
+bool xiTakesNode(XiImport& import, const std::string& node)
 {
     const XiDefinitions& definitions = XiDefinitions::of(import);
     return definitions.fits(import.parms.nodes, node) && !definitions.leftNodes.contains(node);

@@ -16,7 +16,7 @@
 static bool matchesAny(const std::vector<std::string>& patterns, std::string_view name)
 {
     return std::any_of(patterns.begin(), patterns.end(),
-                       [name](const std::string& pattern) { return MatchPattern(name, EncodePattern(pattern)); });
+                       [name](const std::string& pattern) { return matchPattern(name, encodePattern(pattern)); });
 }
 
 bool XiFileImport::takesFilespace(const std::string& name) const
@@ -128,7 +128,7 @@ XiRc XiFileImport::readFilespace()
         if (imFsIsEmpty(*node, name, isEmpty)) return xiInternal;
         if (isEmpty) emptyOnes.push_back(filespaceRecords);
     }
-    if (!node || !XiTakesNode(import, record.node) || (!isPlaced && !takesFilespace(record.name)))
+    if (!node || !xiTakesNode(import, record.node) || (!isPlaced && !takesFilespace(record.name)))
         return answerFilespace(record, {});
     if (!parms.mergeFilespaces && !isPlaced && !findFreeName(*node, record.name, name)) return xiInternal;
     outMsgf(XI_OP_PROC_FS_AS_FS, parms.command, outDisplayName(record.name), record.node, outDisplayName(name));
@@ -167,7 +167,7 @@ XiRc XiFileImport::readAccessRule()
 {
     XiAccessRule record;
     if (!xiAccessRuleLayout.get(import.records.record(), parms.streamVersion, record)) return refuseRecord();
-    if (!XiTakesNode(import, record.node)) return xiOk;
+    if (!xiTakesNode(import, record.node)) return xiOk;
     if (!record.filespace.empty() && !takesFilespace(record.filespace)) return xiOk;
     parms.bytes += import.records.record().size();
     if (parms.preview) return xiOk;
@@ -223,7 +223,7 @@ XiRc XiFileImport::openPlace(const XiObjectRecord& record)
 
 void XiFileImport::moveDates(Date& date) const
 {
-    if (parms.datesRelative) date = AddSeconds(date, SecondsFromTo(parms.streamDate, parms.started));
+    if (parms.datesRelative) date = addSeconds(date, secondsFromTo(parms.streamDate, parms.started));
 }
 
 void XiFileImport::warnOnce(Message<Text, Text, Text> message, const std::string& group, const std::string& className)

@@ -69,7 +69,7 @@ XiRc XiFileImport::commit()
 {
     if (!txn) return xiOk;
     if (files && POINT("xi.commit")) return giveUp(xiTxnFailed);
-    ImRc rc = imRcOf(BfEndObject(storage, *txn));
+    ImRc rc = imRcOf(bfEndObject(storage, *txn));
     for (const Spoiled& file : spoiled)
         if (!rc) rc = imDestroyBitfile(*txn, file.id, true);
     if (!rc && changes) rc = changes->apply(*txn);

@@ -31,7 +31,7 @@ void XiRecordBuilder::putBytes(std::size_t offset, std::string_view content)
 void XiRecordBuilder::put(std::size_t offset, std::string_view text)
 {
     std::string converted(text);
-    CvtAsciiToEbcdic(converted);
+    cvtAsciiToEbcdic(converted);
     putBytes(offset, converted);
 }
 
@@ -84,7 +84,7 @@ void XiRecordFields::getBytes(std::size_t offset, std::string& content)
 void XiRecordFields::get(std::size_t offset, std::string& text)
 {
     getBytes(offset, text);
-    CvtEbcdicToAscii(text);
+    cvtEbcdicToAscii(text);
 }
 
 // ---- Secrets -------------------------------------------------------------------------------------------------------
@@ -99,7 +99,7 @@ static bool makeKey(std::string_view owner, std::size_t size, SecretKey& key)
     SecretKey common;
     Sha256 digest;
     const std::string text = std::string(owner) + '/' + std::to_string(size);
-    if (GenCryptoKey(aes256, secretOptions.exportKey.get(), common) ||
+    if (genCryptoKey(aes256, secretOptions.exportKey.get(), common) ||
         !hmacSha256(common.bytes(), std::as_bytes(std::span(text)), digest))
         return false;
     key = SecretKey(std::span(digest).first(16));
@@ -133,7 +133,7 @@ bool xiProtect(std::string_view owner, XiCipher cipher, std::string_view secret,
     if (cipher == XiCipher::des) return cipherByDes(desEncrypt, key, content);
     std::size_t result = 0;
     content.resize(aesSize(size));
-    return !EncryptData(key, bytesOf(content).first(size), bytesOf(content), result);
+    return !encryptData(key, bytesOf(content).first(size), bytesOf(content), result);
 }
 
 bool xiRecover(std::string_view owner, XiCipher cipher, std::string_view content, std::size_t size, std::string& secret)
@@ -144,7 +144,7 @@ bool xiRecover(std::string_view owner, XiCipher cipher, std::string_view content
     std::size_t found = secret.size();
     const bool isDone = makeKey(owner, size, key) &&
                         (cipher == XiCipher::des ? cipherByDes(desDecrypt, key, secret)
-                                                 : !DecryptData(key, bytesOf(secret), bytesOf(secret), found));
+                                                 : !decryptData(key, bytesOf(secret), bytesOf(secret), found));
     if (isDone && found == size + checkSize && checkOf(key, std::string_view(secret).substr(0, size), check) &&
         std::string_view(secret).substr(size, checkSize) == check) {
         secret.resize(size);

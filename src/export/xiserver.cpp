@@ -27,7 +27,7 @@ static void limitPatience(std::uint32_t session)
     static constexpr std::uint32_t momentMs = 5000;
     const auto end = [session] {
         const Session sess = pkDelayThread(momentMs) ? nullptr : smFindSession(session);
-        return sess ? SmAbortSession(*sess, TermReason::cancelled) : 0;
+        return sess ? smAbortSession(*sess, TermReason::cancelled) : 0;
     };
     (void)pkCreateThread("XiPatience", end);
 }
@@ -74,7 +74,7 @@ XiRc TargetServer::lose()
 
 XiRc TargetServer::write(std::span<const std::byte> record)
 {
-    return server->isLost || SmSendStream(*server->sess, record) ? lose() : xiOk;
+    return server->isLost || smSendStream(*server->sess, record) ? lose() : xiOk;
 }
 
 XiRc TargetServer::send(XiType type, std::size_t size, std::uint8_t version)
@@ -87,7 +87,7 @@ XiRc TargetServer::send(XiType type, std::size_t size, std::uint8_t version)
 XiRc TargetServer::receive(XiType type, std::vector<std::byte>& record)
 {
     record.resize(xiRecordHeader);
-    if (SmFlushVerb(*server->sess) || SmRecvStream(*server->sess, record)) return lose();
+    if (smFlushVerb(*server->sess) || smRecvStream(*server->sess, record)) return lose();
     const std::size_t size = be16(record.data());
     if (record[3] != xiMagic || record[2] != static_cast<std::byte>(type) || size < xiRecordHeader ||
         size > xiLongestRecord) {
@@ -96,7 +96,7 @@ XiRc TargetServer::receive(XiType type, std::vector<std::byte>& record)
         return xiProtocol;
     }
     record.resize(size);
-    return SmRecvStream(*server->sess, std::span(record).subspan(xiRecordHeader)) ? lose() : xiOk;
+    return smRecvStream(*server->sess, std::span(record).subspan(xiRecordHeader)) ? lose() : xiOk;
 }
 
 XiRc TargetServer::writeFilespace(std::span<const std::byte> record, const std::string& node, const Filespace& row)
@@ -141,8 +141,8 @@ XiRc TargetServer::endTxn(std::vector<std::uint64_t>& leftOut)
 XiRc TargetServer::awaitImport()
 {
     VerbBuilder signOff(VB_SignOff);
-    if (SmSendVerb(*server->sess, signOff)) return lose();
-    const Verb end = SmRecvVerb(*server->sess);
+    if (smSendVerb(*server->sess, signOff)) return lose();
+    const Verb end = smRecvVerb(*server->sess);
     if (!end && (tellsEnd || server->sess->termReason != TermReason::severed)) return lose();
     server->isLost = true; // it takes no second sign-off
     if (!end) outMsgf(XI_TARGET_SILENT, parms.server);
@@ -236,7 +236,7 @@ bool TargetServer::begin()
     return tellRefusal(parms, why);
 }
 
-std::unique_ptr<XiOutput> XiConnectTarget(XiParms& parms)
+std::unique_ptr<XiOutput> xiConnectTarget(XiParms& parms)
 {
     ServerSession session;
     const int rc = openSession(parms, session);
@@ -264,10 +264,10 @@ public:
     {
     }
     XiRc open() override { return xiOk; }
-    XiRc read(std::span<std::byte> data) override { return SmRecvStream(sess, data) ? lose() : xiOk; }
+    XiRc read(std::span<std::byte> data) override { return smRecvStream(sess, data) ? lose() : xiOk; }
     XiRc reply(std::span<const std::byte> record) override
     {
-        return SmSendStream(sess, record) || SmFlushVerb(sess) ? lose() : xiOk;
+        return smSendStream(sess, record) || smFlushVerb(sess) ? lose() : xiOk;
     }
 
 private:
@@ -314,7 +314,7 @@ static bool runImport(SESSDESC& sess, const std::shared_ptr<XiParms>& parms, std
                 yesNo(parms->mergeFilespaces), yesNo(parms->preview), parms->administrator, parms->server,
                 static_cast<int>(processThere), static_cast<int>(pkGetThreadContext().process));
         SourceServer source(sess, *parms);
-        rc = XiImportStream(*parms, source);
+        rc = xiImportStream(*parms, source);
         return xiTellOutcome(*parms, rc);
     };
     const OutStream nobody = outOpenStream(sess.language, catchNothing, StreamType::command);
@@ -343,7 +343,7 @@ static bool smXiHandleImportServer(SESSDESC& sess, const Verb& verb)
                  std::min(sess.txnGroupMax ? sess.txnGroupMax : static_cast<std::uint32_t>(options.txnGroupMax),
                           xiMostInTxn))
             .set(R::moveSize, std::min(static_cast<std::uint64_t>(options.moveSizeThresholdMB) << 20, mostBytesInTxn));
-    if (SmSendVerb(sess, answer) || SmFlushVerb(sess)) return false;
+    if (smSendVerb(sess, answer) || smFlushVerb(sess)) return false;
     if (rc) return rc != failed;
     {
         const Locked locked(sess.mutex);
@@ -353,13 +353,13 @@ static bool smXiHandleImportServer(SESSDESC& sess, const Verb& verb)
     const bool isDone = runImport(sess, parms, processThere);
     if (!isDone && parms->isRestartable) return false; // the exporting server can be waiting for a record
     answer.set(R::rc, isDone && !parms->counts[xiErrors] ? accepted : failed);
-    return SmSendVerb(sess, answer) == 0 && SmFlushVerb(sess) == 0 && isDone;
+    return smSendVerb(sess, answer) == 0 && smFlushVerb(sess) == 0 && isDone;
 }
 
 void smXiImportSession(SESSDESC& sess, SignOn&)
 {
     for (;;) {
-        const Verb verb = SmRecvVerb(sess);
+        const Verb verb = smRecvVerb(sess);
         if (!verb) outMsgf(CC_COMM_ERROR, sess.id);
         if (!verb || verb.code() == VB_SignOff) return;
         if (verb.code() != VB_ImportServerVerb)

@@ -65,7 +65,7 @@ std::string xiNotedName(const ExportFilespace& row)
 
 static constexpr std::uint32_t identifierLock = 80020; // fixed: displays show it
 
-bool XiLockExport(tmTxnDesc* txn, const std::string& identifier)
+bool xiLockExport(tmTxnDesc* txn, const std::string& identifier)
 {
     return tmLock(HERE, txn, identifierLock, 0, identifier, LockMode::exclusive, true) == lockGranted;
 }
@@ -75,7 +75,7 @@ int xiUpdateExportSession(const std::string& identifier, const std::function<voi
     tmTxn txn(HERE);
     ExportSession session;
     session.identifier = identifier;
-    if (!txn || !XiLockExport(txn, identifier)) return tbInUse;
+    if (!txn || !xiLockExport(txn, identifier)) return tbInUse;
     if (const int rc = exportSessions.fetch(txn, session)) return rc;
     change(session);
     if (const int rc = exportSessions.replace(txn, session)) return rc;
@@ -115,7 +115,7 @@ int xiDeleteExport(const std::string& identifier)
     int rc;
     std::vector<ExportFilespace> rows;
     tmTxn txn(HERE);
-    if (!txn || !XiLockExport(txn, identifier)) return tbInUse;
+    if (!txn || !xiLockExport(txn, identifier)) return tbInUse;
     for (const ExportFilespace& row : exportFilespaces.scan(txn, rc, identifier)) rows.push_back(row);
     for (const ExportFilespace& row : rows)
         if (!rc) rc = exportFilespaces.remove(txn, row);
@@ -135,7 +135,7 @@ static int insertSession(const XiParms& parms, const std::string& identifier, Pr
     session.started = session.lastStart = parms.started;
     session.command = parms.commandText;
     tmTxn txn(HERE);
-    if (!txn || !XiLockExport(txn, identifier)) return tbInUse;
+    if (!txn || !xiLockExport(txn, identifier)) return tbInUse;
     if (const int rc = exportSessions.insert(txn, session)) return rc;
     return txn.end() ? tbNotAvailable : tbOk;
 }
@@ -173,7 +173,7 @@ static void addTo(ExportSession& session, const XiParms& parms)
     if (!parms.isRestarted) // a restart does not count definitions again
         for (const auto& [column, what] : columns) session.*column = parms.counts[what];
     session.errors = std::max(session.errors, parms.counts[xiErrors].load());
-    session.lastMinutes = static_cast<std::uint32_t>(SecondsBetween(LatestDate(), parms.started) / 60);
+    session.lastMinutes = static_cast<std::uint32_t>(secondsBetween(latestDate(), parms.started) / 60);
 }
 
 XiRc xiNotePhase(const XiParms& parms, XiPhase phase)
@@ -195,7 +195,7 @@ ExportSession xiNoteEnd(const XiParms& parms, XiRc rc)
         goesOn = rc && rc != xiCancelled && (rc != xiNotAuthorized || session.restarts);
         session.state = goesOn ? XiState::suspended : XiState::deleted;
         session.process = 0;
-        session.lastSuspend = LocalDate();
+        session.lastSuspend = localDate();
         addTo(session, parms);
         session.totalMinutes += session.lastMinutes;
         totals = session;

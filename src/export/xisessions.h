@@ -73,7 +73,7 @@ struct ExportObjectId { // a chosen file, found by its id; this release only del
 extern const Table<ExportObjectId> exportObjectIds;
 
 // Locks an export until the transaction ends.
-[[nodiscard]] bool XiLockExport(tmTxnDesc* txn, const std::string& identifier);
+[[nodiscard]] bool xiLockExport(tmTxnDesc* txn, const std::string& identifier);
 
 // xiUpdateExportSession and xiDeleteExport have transactions of their own, and answer a TbRc.
 [[nodiscard]] int xiUpdateExportSession(const std::string& identifier,
@@ -89,10 +89,10 @@ extern const Table<ExportObjectId> exportObjectIds;
 [[nodiscard]] XiRc xiNotePhase(const XiParms& parms, XiPhase phase);
 ExportSession xiNoteEnd(const XiParms& parms, XiRc rc);
 
-[[nodiscard]] bool XiSuspendExport(const std::string& identifier); // false: it is not running, or is being cancelled
+[[nodiscard]] bool xiSuspendExport(const std::string& identifier); // false: it is not running, or is being cancelled
 
 // Called at the start: exports that were running become suspended.
 int xiInit();
 
 // Restarts a suspended export that the transaction has locked. Failures are reported.
-[[nodiscard]] AdmRc XiRestartOperation(admCmdDesc& cmd, tmTxn& txn, const ExportSession& session);
+[[nodiscard]] AdmRc xiRestartOperation(admCmdDesc& cmd, tmTxn& txn, const ExportSession& session);

@@ -8,7 +8,7 @@
 bool XiUploadInput::begin()
 {
     isAnswered = false;
-    return !SmBeginDataRecv(sess);
+    return !smBeginDataRecv(sess);
 }
 
 // Answers the program before it sends the data.
@@ -20,14 +20,14 @@ bool XiUploadInput::answer(const XiAccepted& file, int reason)
     verb.set(V::copyGroupId, file.copyGroup).set(V::pool, file.pool).set(V::objId, file.id);
     verb.set(V::reason, static_cast<std::uint8_t>(reason));
     isAnswered = true;
-    return !SmSendVerb(sess, verb) && !SmFlushVerb(sess);
+    return !smSendVerb(sess, verb) && !smFlushVerb(sess);
 }
 
 XiRc XiUploadInput::nextData(std::span<const std::byte>& piece)
 {
     std::size_t received = 0;
     buffer.resize(64 * 1024);
-    if (SmRecvNextData(sess, buffer, received)) return xiSessionLost;
+    if (smRecvNextData(sess, buffer, received)) return xiSessionLost;
     piece = std::span(buffer).first(received);
     return xiOk;
 }
@@ -38,7 +38,7 @@ bool XiUploadInput::end(int& reason)
     std::span<const std::byte> rest; // data beyond the announced size
     if (!reason && isAnswered && nextData(rest)) return false;
     if (!rest.empty()) reason = nodeNoData;
-    return (isAnswered || answer({}, reason)) && !SmAbsorbData(sess, wantsNoMore);
+    return (isAnswered || answer({}, reason)) && !smAbsorbData(sess, wantsNoMore);
 }
 
 // ---- Verbs as records ----------------------------------------------------------------------------------------------
@@ -129,7 +129,7 @@ XiUpload::XiUpload(SESSDESC& sess, bool skipsKnown) : sess(sess), skipsKnown(ski
 template <typename Record>
 int XiUpload::bring(const XiLayout<Record>& layout, const Record& record, XiRc (XiFileImport::*read)())
 {
-    if (!IsValidDate(record.inserted)) return nodeInvalidVerb;
+    if (!isValidDate(record.inserted)) return nodeInvalidVerb;
     if (!std::exchange(import.isInTxn, true)) {
         smSetSessInTxn(sess);
         objects = 0;
@@ -151,7 +151,7 @@ int XiUpload::bring(const Verb& verb)
     const Date end = isBackup    ? verb[vb::XIBackup::deactivateDate]
                      : isArchive ? verb[vb::XIArchive::retentionInit]
                                  : noDate;
-    if (!IsValidDate(end, true, true)) return nodeInvalidVerb;
+    if (!isValidDate(end, true, true)) return nodeInvalidVerb;
     if (isBackup) return bring(xiBackupRecords, backupOf(verb), &XiFileImport::readBackup);
     if (isArchive) return bring(xiArchiveRecords, archiveOf(verb), &XiFileImport::readArchive);
     return bring(xiSpaceMgRecords, migratedOf(verb), &XiFileImport::readSpaceManaged);

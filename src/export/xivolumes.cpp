@@ -78,7 +78,7 @@ private:
 XiRc VolumesOutput::write(std::span<const std::byte> record)
 {
     std::array<std::byte, pieceHeader> head;
-    crc = Crc32Update(crc, record);
+    crc = crc32Update(crc, record);
     putLe32(&head[0], static_cast<std::uint32_t>(record.size()));
     putLe32(&head[4], crc);
     SsRc rc = stream.write(head);
@@ -90,7 +90,7 @@ bool VolumesOutput::note() const
 {
     tmTxn txn(HERE);
     VolHistRow entry;
-    entry.time = static_cast<std::uint32_t>(ServerSeconds());
+    entry.time = static_cast<std::uint32_t>(serverSeconds());
     entry.type = VolHistType::exported;
     entry.deviceClass = parms.volumes.devClass->name;
     entry.command = parms.commandText;
@@ -115,7 +115,7 @@ bool xiCanListVolumesIn(const std::string& file) { return !psCheckList(psInInsta
 void VolumesOutput::writeList() const
 {
     static constexpr std::size_t longestLine = 1022;
-    std::string list = std::string(listTitle) + "   from  " + DateTimeStr(LocalDate()) + "\n";
+    std::string list = std::string(listTitle) + "   from  " + dateTimeStr(localDate()) + "\n";
     for (std::size_t at = 0; at < parms.commandText.size(); at += longestLine)
         list += "* " + parms.commandText.substr(at, longestLine) + "\n";
     for (const std::string& volume : stream.volumes()) list += volume + "\n";
@@ -188,7 +188,7 @@ XiRc VolumesInput::readPiece()
     if (size == 0 || size > piece.size()) return refuse();
     if (const SsRc rc = stream.read(std::span(piece).first(size))) return answer(parms, rc, false);
     left = std::span(piece).first(size);
-    crc = Crc32Update(crc, left);
+    crc = crc32Update(crc, left);
     if (crc != le32(&head[4])) return refuse();
     stream.noteSound();
     return xiOk;

@@ -162,8 +162,8 @@ void imShowGlobalVars(outStreamDesc* out)
     outPrintf(out, "%25s : %d Hours~", "Expiration Interval", static_cast<int>(options.expirationIntervalHours));
     showFlag(out, "Expiration Running", state.expirationRuns);
     showFlag(out, "Compression State Known", false);
-    outPrintf(out, "%25s : %s~", "SET OBJECTR Begin Time", DateTimeStr(state.range.begin).c_str());
-    outPrintf(out, "%25s : %s~", "SET OBJECTR End Time", DateTimeStr(state.range.end).c_str());
+    outPrintf(out, "%25s : %s~", "SET OBJECTR Begin Time", dateTimeStr(state.range.begin).c_str());
+    outPrintf(out, "%25s : %s~", "SET OBJECTR End Time", dateTimeStr(state.range.end).c_str());
     showId(out, "SET OBJECTR lower ObjId", state.range.low);
     showId(out, "SET OBJECTR upper ObjId", state.range.high);
     showFlag(out, "retInitGood", state.retentionIsVerified);
@@ -179,8 +179,8 @@ ImRc imGetObjectRange(outStreamDesc* out, ObjectRange& range)
     }
     if (range.begin.isNone() || range.end.isNone() || !range.low || !range.high) return imNotFound;
     if (range.end < range.begin) {
-        outPrintf(out, "Invalid time range: Begin: %s End: %s~", DateTimeStr(range.begin).c_str(),
-                  DateTimeStr(range.end).c_str());
+        outPrintf(out, "Invalid time range: Begin: %s End: %s~", dateTimeStr(range.begin).c_str(),
+                  dateTimeStr(range.end).c_str());
         return imNotFound;
     }
     if (range.high < range.low) {

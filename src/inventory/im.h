@@ -88,10 +88,10 @@ struct StoredNames {
 };
 // Read an object's rows, or set the size of its header. imNotFound: there is no such object, or it is of another kind.
 [[nodiscard]] ImRc imGetObject(tmTxnDesc* txn, std::uint64_t id, StoredObject& object);
-[[nodiscard]] ImRc ImGetBackupRow(tmTxnDesc* txn, std::uint64_t id, BackupObject& row, StoredObject* object = nullptr);
-[[nodiscard]] ImRc ImGetArchiveRow(tmTxnDesc* txn, std::uint64_t id, ArchiveObject& row,
+[[nodiscard]] ImRc imGetBackupRow(tmTxnDesc* txn, std::uint64_t id, BackupObject& row, StoredObject* object = nullptr);
+[[nodiscard]] ImRc imGetArchiveRow(tmTxnDesc* txn, std::uint64_t id, ArchiveObject& row,
                                    StoredObject* object = nullptr); // also for object sets
-[[nodiscard]] ImRc ImGetSpaceMgRow(tmTxnDesc* txn, std::uint64_t id, SpaceManagedObject& row,
+[[nodiscard]] ImRc imGetSpaceMgRow(tmTxnDesc* txn, std::uint64_t id, SpaceManagedObject& row,
                                    StoredObject* object = nullptr);
 [[nodiscard]] ImRc imSetHeaderSize(tmTxnDesc* txn, std::uint64_t id, std::uint16_t size);
 // The group under which pools keep a node's data of one kind and filespace. The number is fixed, since it is stored.
@@ -102,7 +102,7 @@ std::uint32_t bfGroupOf(ImCopy copy, std::uint32_t fs);
 // Finds the active version of the name in `row`.
 [[nodiscard]] ImRc imGetActiveBackupRow(tmTxnDesc* txn, BackupObject& row);
 // The archive's entry for expiration.
-[[nodiscard]] ImRc ImGetArchExpObjRow(tmTxnDesc* txn, const ArchiveObject& archive, ExpiringObject& row);
+[[nodiscard]] ImRc imGetArchExpObjRow(tmTxnDesc* txn, const ArchiveObject& archive, ExpiringObject& row);
 bool imIsArchiveDateNone(const ArchiveObject& archive); // the client has deleted the archive
 
 // ---- Attributes of one object --------------------------------------------------------------------------------------
@@ -120,5 +120,5 @@ bool imIsArchiveDateNone(const ArchiveObject& archive); // the client has delete
 std::string imDataTypeName(std::uint8_t setData); // of an object set
 // An object's high-level and low-level name as one text of at most `longest` bytes. If longer, the middle of the path
 // is left out, and the text begins with `prefix`. Without a transaction, references to long names are not replaced.
-[[nodiscard]] ImRc SetDisplayName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, StoredNames names,
+[[nodiscard]] ImRc setDisplayName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, StoredNames names,
                                   std::size_t longest, std::string_view prefix, std::string& shown);

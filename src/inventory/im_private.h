@@ -98,12 +98,12 @@ struct ImExpirationClaim { // releases the claim at the end of a scope
     ImExpirationClaim& operator=(const ImExpirationClaim&) = delete;
 };
 // Takes the locks needed to delete the entry's object. imNoFs: the filespace is being deleted.
-[[nodiscard]] ImRc LockForExpiration(tmTxnDesc* txn, const ExpiringObject& entry, bool waits = true);
+[[nodiscard]] ImRc lockForExpiration(tmTxnDesc* txn, const ExpiringObject& entry, bool waits = true);
 
 bool imHasExpiringEntry(const BackupObject& row);
 ExpiringObject imExpiringEntry(const BackupObject& row);
 // Has the next expiration delete a backup, whatever its retention. `givesBack`: see imReactivatePrevious.
-[[nodiscard]] ImRc MarkObjectExpired(tmTxnDesc* txn, std::uint64_t id, bool givesBack = false);
+[[nodiscard]] ImRc markObjectExpired(tmTxnDesc* txn, std::uint64_t id, bool givesBack = false);
 // Changes a backup's roles in groups, and adds or deletes its entry for expiration.
 [[nodiscard]] ImRc imSetGroupMap(tmTxnDesc* txn, BackupObject& row, std::uint32_t map);
 // End a membership in a group. Only imLeaveGroup updates the backups' roles.
@@ -142,11 +142,11 @@ public:
     bool addsFs = false; // the transaction adds filespaces: what it sees of them must not be cached
 };
 // The inventory's part of a transaction. Null: the inventory cannot take part, and an error was reported.
-ImTxn* ImParticipate(tmTxnDesc* txn);
-ImTxn* ImParticipateNoDeleteDate(tmTxnDesc* txn); // deletions do not change the filespace's deletion date
+ImTxn* imParticipate(tmTxnDesc* txn);
+ImTxn* imParticipateNoDeleteDate(tmTxnDesc* txn); // deletions do not change the filespace's deletion date
 
 // Sets isConverted: whether the node's archives are sorted by descriptions.
-[[nodiscard]] ImRc ImIsArchConverted(ImTxn& part, std::uint32_t node);
+[[nodiscard]] ImRc imReadArchConverted(ImTxn& part, std::uint32_t node);
 
 // Takes the locks for changing an object and checks that the filespace is defined. Node and filespace may be 0 if `id`
 // is given.
@@ -164,7 +164,7 @@ ImTxn* ImParticipateNoDeleteDate(tmTxnDesc* txn); // deletions do not change the
 [[nodiscard]] ImRc imRemoveAuthRule(tmTxnDesc* txn, const AccessRule& row);
 
 // Deletes objects of a filespace in several transactions, and counts them. imRetained: some objects had to be kept.
-[[nodiscard]] ImRc ImDeleteFsObjects(const struct ImFsDeletion& deletion, std::uint32_t fs, class procStatus& status);
+[[nodiscard]] ImRc imDeleteFsObjects(const struct ImFsDeletion& deletion, std::uint32_t fs, class procStatus& status);
 
 // ---- Versions of backups -------------------------------------------------------------------------------------------
 
@@ -194,11 +194,11 @@ enum class ImRank { older, lastOfSeveral, only };
 [[nodiscard]] ImRc imClearHasActive(tmTxnDesc* txn, const BackupObject& active, bool isForced);
 
 // The following routines change a version and its entry for expiration, and update `row`.
-[[nodiscard]] ImRc Deactivate(tmTxnDesc* txn, BackupObject& row, Date date, bool hasActive);
-[[nodiscard]] ImRc ResetDeactivationDate(tmTxnDesc* txn, BackupObject& row, Date date);
-[[nodiscard]] ImRc RebindVersion(tmTxnDesc* txn, BackupObject& row, std::uint32_t managementClass);
+[[nodiscard]] ImRc imDeactivate(tmTxnDesc* txn, BackupObject& row, Date date, bool hasActive);
+[[nodiscard]] ImRc resetDeactivationDate(tmTxnDesc* txn, BackupObject& row, Date date);
+[[nodiscard]] ImRc rebindVersion(tmTxnDesc* txn, BackupObject& row, std::uint32_t managementClass);
 
-[[nodiscard]] ImRc RenameBackupVersion(tmTxnDesc* txn, BackupObject row, StoredNames names);
+[[nodiscard]] ImRc renameBackupVersion(tmTxnDesc* txn, BackupObject row, StoredNames names);
 
 // Makes a version's row, moving texts out of `backup`. imInsertVersion inserts it and the rows that belong to it.
 BackupObject imNewVersion(struct ImBackupInsert& backup, Date date);
@@ -213,7 +213,7 @@ ImVersionLimit imVersionLimit(const CopyGroup& group, bool hasActive);
 ImVersionLimit imLimitNow(const CopyGroup& group, const BackupObject& name, bool hasActive);
 // Marks the oldest inactive versions above the limit for expiration, unless a restore to a point in time may need them:
 // then the file's next backup does. `rebindTo`: all inactive ones' new class, or 0.
-[[nodiscard]] ImRc ProcessInactiveVersions(tmTxnDesc* txn, const BackupObject& name, ImVersionLimit limit,
+[[nodiscard]] ImRc processInactiveVersions(tmTxnDesc* txn, const BackupObject& name, ImVersionLimit limit,
                                            std::uint32_t rebindTo = 0);
 
 // ---- Names and keys ------------------------------------------------------------------------------------------------

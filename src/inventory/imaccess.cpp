@@ -20,7 +20,7 @@ template <typename... Key> static ImRc read(tmTxnDesc* txn, std::vector<AccessRu
     int rc;
     for (const AccessRule& rule : accessRules.scan(txn, rc, key...)) {
         rules.push_back(rule);
-        if (const ImRc failed = ImFetchLongObject(txn, ownerOf(rule), rules.back().high)) return failed;
+        if (const ImRc failed = imFetchLongObject(txn, ownerOf(rule), rules.back().high)) return failed;
     }
     return imTableRc(HERE, rc, DIAG_TB_FETCH, accessRules);
 }
@@ -40,7 +40,7 @@ ImRc imGetAuthRules(tmTxnDesc* txn, const ImRuleQuery& query, std::vector<Access
 
 // ---- Changes -------------------------------------------------------------------------------------------------------
 
-static std::string shownPattern(const std::string& pattern) { return DecodePattern(outDisplayName(pattern)); }
+static std::string shownPattern(const std::string& pattern) { return decodePattern(outDisplayName(pattern)); }
 
 static ImAuthInfo infoOf(tmTxnDesc* txn, const AccessRule& rule)
 {
@@ -51,7 +51,7 @@ static ImAuthInfo infoOf(tmTxnDesc* txn, const AccessRule& rule)
     if (rule.fs) info.fs = imGetFsName(txn, rule.node, rule.fs, name) ? std::to_string(rule.fs) : outDisplayName(name);
     std::string high = rule.high;
     if (high.size() > imLongestHighName)
-        (void)SetDisplayName(nullptr, rule.node, rule.fs, {rule.high}, imLongestHighName, "", high);
+        (void)setDisplayName(nullptr, rule.node, rule.fs, {rule.high}, imLongestHighName, "", high);
     info.high = shownPattern(high);
     info.low = shownPattern(rule.low);
     info.accessNode = shownPattern(rule.accessNode);
@@ -77,8 +77,8 @@ static ImRc nextNumber(tmTxnDesc* txn, AccessRule& rule)
 
 static ImRc lockForNew(tmTxnDesc* txn, const AccessRule& rule)
 {
-    if (ImLockInventory(txn, LockMode::intentExclusive)) return imLockConflict;
-    if (ImLockNode(txn, rule.node, LockMode::exclusiveIntentExclusive)) return imLockConflict;
+    if (imLockOnlyInventory(txn, LockMode::intentExclusive)) return imLockConflict;
+    if (imLockOnlyNode(txn, rule.node, LockMode::exclusiveIntentExclusive)) return imLockConflict;
     if (const ImRc rc = imLockFs(txn, rule.node, rule.fs, LockMode::exclusive)) return rc;
     if (rule.fs && !imIsFsDefined(txn, rule.node, rule.fs)) return imNoFs;
     return imLockFs(txn, rule.node, rulesAsFs, LockMode::exclusive);
@@ -86,7 +86,7 @@ static ImRc lockForNew(tmTxnDesc* txn, const AccessRule& rule)
 
 ImRc imAddAuthRule(tmTxnDesc* txn, AccessRule& rule)
 {
-    ImTxn* const part = ImParticipate(txn);
+    ImTxn* const part = imParticipate(txn);
     if (!part) return imNoMemory;
     if (const ImRc rc = lockForNew(txn, rule)) return rc;
     std::vector<AccessRule> others;
@@ -108,21 +108,22 @@ ImRc imRemoveAuthRule(tmTxnDesc* txn, const AccessRule& row)
     if (const ImRc rc = imLockFs(txn, row.node, rulesAsFs, LockMode::exclusive)) return rc;
     const int rc = accessRules.remove(txn, row);
     if (rc) return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_DELETE, accessRules);
-    return imIsLongObject(row.high) ? DeleteLongObject(txn, ownerOf(row), row.high) : imOk;
+    return imIsLongObject(row.high) ? deleteLongObject(txn, ownerOf(row), row.high) : imOk;
 }
 
 ImRc imDeleteAuthRule(tmTxnDesc* txn, std::uint32_t node, const std::string& owner, std::uint32_t number)
 {
-    ImTxn* const part = ImParticipate(txn);
+    ImTxn* const part = imParticipate(txn);
     if (!part) return imNoMemory;
-    if (ImLockInventory(txn, LockMode::intentExclusive) || ImLockNode(txn, node, LockMode::exclusiveIntentExclusive))
+    if (imLockOnlyInventory(txn, LockMode::intentExclusive) ||
+        imLockOnlyNode(txn, node, LockMode::exclusiveIntentExclusive))
         return imLockConflict;
     AccessRule rule{node, owner, number};
     const int found = accessRules.fetch(txn, rule);
     if (found == tbNotFound) return imNotAuthorized;
     if (found) return imTableRc(HERE, found, DIAG_TB_FETCH, accessRules);
     AccessRule whole = rule;
-    if (const ImRc rc = ImFetchLongObject(txn, ownerOf(rule), whole.high)) return rc;
+    if (const ImRc rc = imFetchLongObject(txn, ownerOf(rule), whole.high)) return rc;
     part->deletedRules.push_back(infoOf(txn, whole));
     return imRemoveAuthRule(txn, rule);
 }
@@ -134,9 +135,9 @@ ImRc imFollowReader(tmTxnDesc* txn, const std::string& name, const std::string& 
     for (const AccessRule& rule : accessRules.scan(txn, rc))
         if (rule.accessNode == name) found.push_back(rule);
     if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, accessRules);
-    if (!found.empty() && ImLockInventory(txn, LockMode::intentExclusive)) return imLockConflict;
+    if (!found.empty() && imLockOnlyInventory(txn, LockMode::intentExclusive)) return imLockConflict;
     for (AccessRule& rule : found) {
-        if (ImLockNode(txn, rule.node, LockMode::exclusiveIntentExclusive)) return imLockConflict;
+        if (imLockOnlyNode(txn, rule.node, LockMode::exclusiveIntentExclusive)) return imLockConflict;
         if (const ImRc failed = imLockFs(txn, rule.node, rulesAsFs, LockMode::exclusive)) return failed;
         rc = accessRules.fetch(txn, rule);
         if (rc == tbNotFound || (!rc && rule.accessNode != name)) continue; // deleted or changed during the wait
@@ -155,9 +156,9 @@ ImRc imFollowReader(tmTxnDesc* txn, const std::string& name, const std::string& 
 static bool allows(const AccessRule& rule, const ImAccess& access)
 {
     return rule.node == access.node && rule.copy == access.copy && (!rule.fs || rule.fs == access.fs) &&
-           (rule.owner.empty() || rule.owner == access.owner) && MatchPattern(access.high, rule.high) &&
-           MatchPattern(access.low, rule.low) && MatchPattern(access.accessNode, rule.accessNode) &&
-           MatchPattern(access.accessOwner, rule.accessOwner);
+           (rule.owner.empty() || rule.owner == access.owner) && matchPattern(access.high, rule.high) &&
+           matchPattern(access.low, rule.low) && matchPattern(access.accessNode, rule.accessNode) &&
+           matchPattern(access.accessOwner, rule.accessOwner);
 }
 
 static ImRc readAgain(tmTxnDesc* txn, AccessRule& rule)
@@ -166,7 +167,7 @@ static ImRc readAgain(tmTxnDesc* txn, AccessRule& rule)
     if (!locked) return imLockConflict;
     const int rc = accessRules.fetch(txn, rule);
     if (rc) return rc == tbNotFound ? imNotFound : imTableRc(HERE, rc, DIAG_TB_FETCH, accessRules);
-    return ImFetchLongObject(txn, ownerOf(rule), rule.high);
+    return imFetchLongObject(txn, ownerOf(rule), rule.high);
 }
 
 ImRc imCheckAuthorization(tmTxnDesc* txn, const ImAccess& access, std::optional<AccessRule>& granted)
@@ -196,8 +197,8 @@ ImRc imGetRulesFor(tmTxnDesc* txn, const ImReader& reader, const ImRuleQuery& qu
     const std::string node = admNodeNameForId(reader.node);
     if (const ImRc rc = imGetAuthRules(txn, {query.node, query.owner, 0, query.copy}, rules)) return rc;
     std::erase_if(rules, [&](const AccessRule& rule) {
-        return (query.fs && rule.fs && rule.fs != query.fs) || !MatchPattern(node, rule.accessNode) ||
-               !MatchPattern(reader.owner, rule.accessOwner);
+        return (query.fs && rule.fs && rule.fs != query.fs) || !matchPattern(node, rule.accessNode) ||
+               !matchPattern(reader.owner, rule.accessOwner);
     });
     return imOk;
 }

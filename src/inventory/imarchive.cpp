@@ -13,7 +13,7 @@ static constexpr LockMode changes = LockMode::exclusiveIntentExclusive;
 
 static bool isConverted(tmTxnDesc* txn, std::uint32_t node) // true: sorted by descriptions; valid after imPrepareUpdate
 {
-    const ImTxn* const part = ImParticipate(txn);
+    const ImTxn* const part = imParticipate(txn);
     return part && part->archiveNode == node && part->isConverted;
 }
 
@@ -56,7 +56,7 @@ static ImRc store(tmTxnDesc* txn, const ImArchiveInsert& archive, const Date& in
     row.managementClass = archive.managementClass;
     if (archive.attribute) row.attribute = archive.attribute;
     if (retention) row.retention = *retention;
-    if (const ImRc rc = ImInsertLongName(txn, row.node, row.fs, row.high, row.low)) return rc;
+    if (const ImRc rc = imInsertLongName(txn, row.node, row.fs, row.high, row.low)) return rc;
     if (const ImRc rc = wrapKey(txn, archive, row.clientKey)) return rc;
     if (const ImRc rc = imStoreInfo(txn, row)) return rc;
     StoredObject object{row.id, ImCopy::archive, row.node, row.fs, row.type, row.high, row.low, row.copyGroup};
@@ -105,7 +105,7 @@ ImRc imLockArchive(tmTxnDesc* txn, std::uint64_t id, std::uint32_t node, std::st
     if (object.copy != ImCopy::archive) return imNotFound;
     ImTxn* part;
     if (const ImRc rc = imPrepareUpdate(txn, part, ImCopy::archive, object.node, object.fs, id, changes)) return rc;
-    if (const ImRc rc = ImGetArchiveRow(txn, id, archive)) return rc;
+    if (const ImRc rc = imGetArchiveRow(txn, id, archive)) return rc;
     return owner.empty() || archive.owner == owner ? imOk : imWrongOwner;
 }
 
@@ -141,12 +141,12 @@ ImRc imRenameArchive(tmTxnDesc* txn, const ImRequester& requester, const ImArchi
     if (const ImRc rc = imTakeInfo(txn, after)) return rc;
     after.high = change.to.high;
     after.low = change.to.low;
-    if (const ImRc rc = ImInsertLongName(txn, after.node, after.fs, after.high, after.low)) return rc;
+    if (const ImRc rc = imInsertLongName(txn, after.node, after.fs, after.high, after.low)) return rc;
     if (const ImRc rc = imStoreInfo(txn, after)) return rc;
     if (const ImRc rc = rename(txn, before, after)) return rc;
     if (isConverted(txn, before.node))
         if (const ImRc rc = imRenameDescribed(txn, before, after)) return rc;
-    return ImDeleteLongName(txn, before.node, before.fs, before.high, before.low);
+    return imDeleteLongName(txn, before.node, before.fs, before.high, before.low);
 }
 
 ImRc imUpdateArchive(tmTxnDesc* txn, const ImRequester& requester, const ImArchiveUpdate& change)
@@ -173,7 +173,7 @@ ImRc imUpdateArchive(tmTxnDesc* txn, const ImRequester& requester, const ImArchi
 static ImRc beginRetention(tmTxnDesc* txn, ArchiveObject& archive, const Date& since)
 {
     ExpiringObject entry;
-    const ImRc found = ImGetArchExpObjRow(txn, archive, entry);
+    const ImRc found = imGetArchExpObjRow(txn, archive, entry);
     if (found && found != imNotFound) return found;
     int rc = found ? int{tbOk} : expiringObjects.remove(txn, entry);
     if (rc) return imTableRc(HERE, rc, DIAG_TB_DELETE, expiringObjects);

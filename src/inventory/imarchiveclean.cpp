@@ -71,7 +71,7 @@ ImRc Cleanup::remove(const ArchiveObject& directory)
     const ImRc kept = imCheckRetention(steps.txn(), directory.id);
     if (kept) return kept == imRetained ? imOk : kept;
     bool hasData = false;
-    ImRc rc = ImDeleteArchiveObject(steps.txn(), directory.id, false, hasData);
+    ImRc rc = imDeleteArchiveObject(steps.txn(), directory.id, false, hasData);
     if (!rc && hasData) rc = imDestroyBitfile(steps.txn(), directory.id, false);
     counts.deleted++;
     return rc;
@@ -94,7 +94,7 @@ ImRc Cleanup::update(const ArchiveObject& before, const ArchiveObject& after, Fi
     if (rc) return imTableRc(HERE, rc, DIAG_TB_UPDATE, archiveObjects);
     bool isSorted;
     const ImRc asked = imIsArchConverted(steps.txn(), after.node, isSorted);
-    return asked || !isSorted ? asked : imMoveDescribed(steps.txn(), before, after, LocalDate());
+    return asked || !isSorted ? asked : imMoveDescribed(steps.txn(), before, after, localDate());
 }
 
 // Whether this is the newest of a directory's equal archives.
@@ -105,7 +105,7 @@ bool Cleanup::isNewest(const ArchiveObject& directory)
         newest.try_emplace({directory.owner, anyDescription ? "" : directory.description}, directory.id);
     ArchiveObject row;
     counts.unique += isFirst;
-    if (!isFirst && !ImGetArchiveRow(steps.txn(), found->second, row) && !imIsArchiveDateNone(row)) return false;
+    if (!isFirst && !imGetArchiveRow(steps.txn(), found->second, row) && !imIsArchiveDateNone(row)) return false;
     found->second = directory.id;
     return true;
 }

@@ -30,7 +30,7 @@ struct ImArchiveView::State {
 };
 
 ImArchiveView::ImArchiveView(tmTxnDesc* txn, const ImReader& reader, std::uint32_t node, bool hidesExpired)
-    : state(new State{txn, reader, admNodeNameForId(reader.node), pmOpenDomain(node), LocalDate(), hidesExpired, {}})
+    : state(new State{txn, reader, admNodeNameForId(reader.node), pmOpenDomain(node), localDate(), hidesExpired, {}})
 {
 }
 ImArchiveView::~ImArchiveView() = default;
@@ -55,8 +55,8 @@ static Date endOf(const ArchiveObject& archive, const Policy& policy, const std:
         if (!kept) kept = policy.archiveDays(managementClass);
     if (imIsObjectSet(archive.type)) kept = ArchiveDays{static_cast<std::uint16_t>(archive.setDays.value_or(0))};
     if (!since || !kept || kept->days == pmKeepForever) return foreverDate;
-    const Date end = AddDays(*since, kept->days);
-    return kept->least ? std::max(end, AddDays(archive.inserted, *kept->least)) : end;
+    const Date end = addDays(*since, kept->days);
+    return kept->least ? std::max(end, addDays(archive.inserted, *kept->least)) : end;
 }
 
 static ImRc findBegin(tmTxnDesc* txn, const ArchiveObject& archive, std::optional<Date>& since)
@@ -65,7 +65,7 @@ static ImRc findBegin(tmTxnDesc* txn, const ArchiveObject& archive, std::optiona
     if (!since && !archive.retention.isNull()) since = archive.retention.date();
     if (since) return imOk;
     ExpiringObject entry;
-    const ImRc rc = ImGetArchExpObjRow(txn, archive, entry);
+    const ImRc rc = imGetArchExpObjRow(txn, archive, entry);
     if (!rc) since = entry.since;
     return rc == imNotFound ? imOk : rc;
 }
@@ -104,7 +104,7 @@ static Names shortNames(const ImArchiveWanted& wanted)
                                                                   {wanted.low, imLongestLowName}};
     for (const auto& [pattern, longest] : columns) {
         std::string low, high;
-        if (PatternPrefix(pattern, longest, low, high) == PATTERN_ANY) break;
+        if (patternPrefix(pattern, longest, low, high) == PATTERN_ANY) break;
         names.from.push_back(std::move(low));
         names.to.push_back(std::move(high));
         names.hasReferences = false;
@@ -115,11 +115,11 @@ static Names shortNames(const ImArchiveWanted& wanted)
 static ImRc longNames(tmTxnDesc* txn, const ImArchiveWanted& wanted, std::vector<Names>& names)
 {
     std::string high = wanted.high, low = wanted.low;
-    if (PatternHasWildcards(high) || PatternHasWildcards(low)) {
+    if (patternHasWildcards(high) || patternHasWildcards(low)) {
         names.push_back({{imLongNameMark}, {imLongNameMark + std::string("\xFF")}}); // including names in Unicode
         return imOk;
     }
-    const ImRc rc = ImResolveLongName(txn, wanted.node, wanted.fs, high, low);
+    const ImRc rc = imResolveLongName(txn, wanted.node, wanted.fs, high, low);
     if (!rc) names.push_back({{high, low}, {high, low}});
     return rc == imNotFound ? imOk : rc;
 }
@@ -129,7 +129,7 @@ static ImRc findNames(tmTxnDesc* txn, const ImArchiveWanted& wanted, std::vector
     const Names bounds = shortNames(wanted);
     const bool canBeShort = bounds.from.empty() || !imIsLongName(bounds.from[0]);
     if (canBeShort) names.push_back(bounds);
-    const bool canBeLong = PatternHasWildcards(wanted.high) || imIsLongName(wanted.high);
+    const bool canBeLong = patternHasWildcards(wanted.high) || imIsLongName(wanted.high);
     return bounds.hasReferences || !canBeLong ? imOk : longNames(txn, wanted, names);
 }
 
@@ -208,7 +208,7 @@ public:
             hasBegun = true;
             rc = scan.next(entry);
         }
-        if (!rc) rc = ImGetArchiveRow(txn, entry.id, row);
+        if (!rc) rc = imGetArchiveRow(txn, entry.id, row);
         return rc == imNotFound ? imInternal : rc;
     }
 
@@ -225,17 +225,17 @@ static ImRc findDescriptions(tmTxnDesc* txn, const ImArchiveWanted& wanted, std:
 {
     int rc;
     for (const ArchiveDescription& each : archiveDescriptions.scan(txn, rc, wanted.node, wanted.description))
-        if (each.id && MatchPattern(each.owner, wanted.owner)) ids.push_back(*each.id);
+        if (each.id && matchPattern(each.owner, wanted.owner)) ids.push_back(*each.id);
     return imTableRc(HERE, rc, DIAG_TB_FETCH, archiveDescriptions);
 }
 
 static ImRc isFoundByDescription(tmTxnDesc* txn, const ImArchiveWanted& wanted, bool& is)
 {
-    ImTxn* const part = ImParticipate(txn);
+    ImTxn* const part = imParticipate(txn);
     if (!part) return imNoMemory;
-    const ImRc rc = ImIsArchConverted(*part, wanted.node);
+    const ImRc rc = imReadArchConverted(*part, wanted.node);
     const bool areSorted = part->isConverted || std::all_of(wanted.types.begin(), wanted.types.end(), imIsObjectSet);
-    is = areSorted && !wanted.description.empty() && !PatternHasWildcards(wanted.description);
+    is = areSorted && !wanted.description.empty() && !patternHasWildcards(wanted.description);
     return rc;
 }
 
@@ -274,17 +274,17 @@ static bool fits(const ArchiveObject& row, const ImArchiveWanted& wanted)
     return std::find(wanted.types.begin(), wanted.types.end(), row.type) != wanted.types.end() &&
            (!wanted.copyGroup || row.copyGroup == wanted.copyGroup) &&
            (!wanted.managementClass || row.managementClass == wanted.managementClass) &&
-           isBetween(row.inserted, wanted.insertedFrom, wanted.insertedTo) && MatchPattern(row.owner, wanted.owner) &&
-           MatchPattern(row.description, wanted.description);
+           isBetween(row.inserted, wanted.insertedFrom, wanted.insertedTo) && matchPattern(row.owner, wanted.owner) &&
+           matchPattern(row.description, wanted.description);
 }
 
 ImRc ImArchiveQuery::take(const ArchiveObject& row)
 {
     if (!fits(row, wanted)) return imOk;
     ImFoundArchive found{row};
-    ImRc rc = ImFetchLongName(txn, row.node, row.fs, found.high, found.low);
+    ImRc rc = imFetchLongName(txn, row.node, row.fs, found.high, found.low);
     if (rc) return rc == imNotFound ? imInternal : rc;
-    if (!MatchPattern(found.high, wanted.high) || !MatchPattern(found.low, wanted.low)) return imOk;
+    if (!matchPattern(found.high, wanted.high) || !matchPattern(found.low, wanted.low)) return imOk;
     rc = view.look(found);
     if (rc) return rc == imNotFound ? imOk : rc;
     if (!isBetween(found.expires, wanted.expiresFrom, wanted.expiresTo)) return imOk;
@@ -331,8 +331,8 @@ ImRc imTestArchiveObject(tmTxnDesc* txn, const ImReader& reader, std::uint64_t i
     if (object.copy != ImCopy::archive && object.copy != ImCopy::objectSet) return imNotFound;
     const ImFsLocked locked(txn, object.node, object.fs, LockMode::shared);
     if (!locked) return imLockConflict;
-    if (const ImRc rc = ImGetArchiveRow(txn, id, archive)) return rc;
-    if (const ImRc rc = ImFetchLongName(txn, object.node, object.fs, archive.high, archive.low))
+    if (const ImRc rc = imGetArchiveRow(txn, id, archive)) return rc;
+    if (const ImRc rc = imFetchLongName(txn, object.node, object.fs, archive.high, archive.low))
         return rc == imNotFound ? imInternal : rc;
     if (const ImRc rc = imFetchInfo<ArchiveObject>(txn, archive)) return rc;
     return ImArchiveView(txn, reader, object.node).look(archive);

@@ -57,7 +57,7 @@ static ImRc correctFile(const BackupObject& name)
     for (const BackupObject& right : findWrong(versions)) {
         BackupObject row = *std::find_if(versions.begin(), versions.end(),
                                          [&right](const BackupObject& version) { return version.id == right.id; });
-        if (const ImRc rc = ResetDeactivationDate(txn, row, *right.deactivated)) return rc;
+        if (const ImRc rc = resetDeactivationDate(txn, row, *right.deactivated)) return rc;
     }
     return imCommit(HERE, txn);
 }

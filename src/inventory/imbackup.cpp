@@ -27,7 +27,7 @@ static ImRc insertEntry(tmTxnDesc* txn, const ExpiringObject& entry)
     return imTableRc(HERE, expiringObjects.insert(txn, entry), DIAG_TB_INSERT, expiringObjects);
 }
 
-ImRc Deactivate(tmTxnDesc* txn, BackupObject& row, Date date, bool hasActive)
+ImRc imDeactivate(tmTxnDesc* txn, BackupObject& row, Date date, bool hasActive)
 {
     if (!hasActive)
         if (const ImRc rc = imClearHasActive(txn, row, true)) return rc;
@@ -56,7 +56,7 @@ static ImRc moveEntry(tmTxnDesc* txn, const BackupObject& row, ExpiringObject en
     return insertEntry(txn, entry);
 }
 
-ImRc ResetDeactivationDate(tmTxnDesc* txn, BackupObject& row, Date date)
+ImRc resetDeactivationDate(tmTxnDesc* txn, BackupObject& row, Date date)
 {
     const ExpiringObject before = imExpiringEntry(row);
     row.deactivated = date;
@@ -64,7 +64,7 @@ ImRc ResetDeactivationDate(tmTxnDesc* txn, BackupObject& row, Date date)
     return rc ? imTableRc(HERE, rc, DIAG_TB_UPDATE, backupObjects) : moveEntry(txn, row, before);
 }
 
-ImRc RebindVersion(tmTxnDesc* txn, BackupObject& row, std::uint32_t managementClass)
+ImRc rebindVersion(tmTxnDesc* txn, BackupObject& row, std::uint32_t managementClass)
 {
     const ExpiringObject before = imExpiringEntry(row);
     row.managementClass = managementClass;
@@ -137,7 +137,7 @@ static bool mayBeRestored(tmTxnDesc* txn, const BackupObject& name)
     return rc != tbOk;
 }
 
-ImRc ProcessInactiveVersions(tmTxnDesc* txn, const BackupObject& name, ImVersionLimit limit, std::uint32_t rebindTo)
+ImRc processInactiveVersions(tmTxnDesc* txn, const BackupObject& name, ImVersionLimit limit, std::uint32_t rebindTo)
 {
     if (!limit && !rebindTo) return imOk;
     std::vector<BackupObject> versions;
@@ -150,7 +150,7 @@ ImRc ProcessInactiveVersions(tmTxnDesc* txn, const BackupObject& name, ImVersion
     std::erase_if(versions, [](const BackupObject& row) { return !imIsKept(row); });
     for (BackupObject& row : versions)
         if (rebindTo && row.managementClass != rebindTo)
-            if (const ImRc rc = RebindVersion(txn, row, rebindTo)) return rc;
+            if (const ImRc rc = rebindVersion(txn, row, rebindTo)) return rc;
 
     if (!limit || versions.size() <= *limit || mayBeRestored(txn, name)) return imOk;
     std::sort(versions.begin(), versions.end(), imIsOlder);
@@ -158,7 +158,7 @@ ImRc ProcessInactiveVersions(tmTxnDesc* txn, const BackupObject& name, ImVersion
     for (BackupObject& row : versions) {
         if (!imHasExpiringEntry(row)) return imOk; // its group keeps it; newer versions stay, too
         TRACE(BACK, "Version %s is one too many.", imFormatId(row.id).c_str());
-        if (const ImRc rc = ResetDeactivationDate(txn, row, noDate)) return rc;
+        if (const ImRc rc = resetDeactivationDate(txn, row, noDate)) return rc;
     }
     return imOk;
 }
@@ -177,11 +177,11 @@ static ImRc recordImage(tmTxnDesc* txn, const ImObjectDesc& object)
     int rc = tbOk;
     switch (object.type) {
     case ImObject::imageBase:
-        fs.backupEnd = fs.imageDate = LocalDate();
+        fs.backupEnd = fs.imageDate = localDate();
         rc = filespaces.update(txn, fs, &Filespace::backupEnd, &Filespace::imageDate);
         break;
     case ImObject::imageDelta:
-        fs.backupEnd = LocalDate();
+        fs.backupEnd = localDate();
         rc = filespaces.update(txn, fs, &Filespace::backupEnd);
         break;
     case ImObject::image:
@@ -202,11 +202,11 @@ static ImRc joinDeltas(tmTxnDesc* txn, const ImGroupMember& member, const ImBack
     const ImMembership& group = backup.group;
     const ImObject type = backup.object.type;
     if (type != ImObject::fileDelta && type != ImObject::imageDelta) return imOk;
-    if (const ImRc rc = ImMarkDeltaBase(txn, group.leader, backup.bypassesToken)) return rc;
-    if (const ImRc rc = ImSetGroupMembers(txn, member, type, group.leader, ImGroup::delta)) return rc;
+    if (const ImRc rc = imMarkDeltaBase(txn, group.leader, backup.bypassesToken)) return rc;
+    if (const ImRc rc = imSetGroupMembers(txn, member, type, group.leader, ImGroup::delta)) return rc;
     if (!group.peerLeader) return imOk;
     const ImObject storedAs = type == ImObject::fileDelta ? ImObject::file : type;
-    return ImSetGroupMembers(txn, member, storedAs, group.peerLeader, ImGroup::peer);
+    return imSetGroupMembers(txn, member, storedAs, group.peerLeader, ImGroup::peer);
 }
 
 static bool leadsItsGroup(const ImBackupInsert& backup)
@@ -223,7 +223,7 @@ static ImRc joinGroups(tmTxnDesc* txn, const ImBackupInsert& backup)
         return joinDeltas(txn, member, backup);
     case ImGroup::peer:
         if (leadsItsGroup(backup)) return imOk;
-        return ImSetGroupMembers(txn, member, backup.object.type, backup.group.leader, ImGroup::peer);
+        return imSetGroupMembers(txn, member, backup.object.type, backup.group.leader, ImGroup::peer);
     default:
         outDiagf(HERE, "Unknown group type %d", static_cast<int>(*backup.group.type));
         return imInternal;
@@ -244,8 +244,8 @@ static ImRc findActive(tmTxnDesc* txn, const BackupObject& name, BackupObject& a
 static void putBehind(BackupObject& active, BackupObject& row)
 {
     if (active.inserted <= row.inserted) return;
-    if (SecondsFromTo(row.inserted, active.inserted) <= widestZones)
-        row.inserted = AddSeconds(active.inserted, 1);
+    if (secondsFromTo(row.inserted, active.inserted) <= widestZones)
+        row.inserted = addSeconds(active.inserted, 1);
     else
         active.inserted = row.inserted;
 }
@@ -266,7 +266,7 @@ static ImRc replaceActive(tmTxnDesc* txn, const ImRequester& requester, BackupOb
     if (active.managementClass != row.managementClass) rebindTo = row.managementClass;
     putBehind(active, row);
     active.managementClass = row.managementClass;
-    return Deactivate(txn, active, row.inserted, true);
+    return imDeactivate(txn, active, row.inserted, true);
 }
 
 // ---- The new version -----------------------------------------------------------------------------------------------
@@ -319,7 +319,7 @@ static ImRc insertId(tmTxnDesc* txn, const BackupObject& row, ImBackupInsert& ba
 static ImRc setClientKey(tmTxnDesc* txn, std::string_view key, BackupObject& row)
 {
     if (key.empty()) return imOk;
-    ImTxn* const part = ImParticipate(txn);
+    ImTxn* const part = imParticipate(txn);
     if (!part) return imNoMemory;
     part->clientKeysIn.insert({row.node, row.fs});
     return imWrapEncryptionKey(row.node, key, row.clientKey.emplace()) ? imInternal : imOk;
@@ -349,5 +349,5 @@ ImRc imInsertBackup(tmTxnDesc* txn, const ImRequester& requester, ImBackupInsert
     if (const ImRc rc = imInsertVersion(txn, row, backup)) return rc;
     const bool isCounted = imGetGroupMap(row) != imPeerMember || options.peerVersionCount || rebindTo;
     const CopyGroup* const group = imBackupGroup(requester, row.managementClass);
-    return isCounted && group ? ProcessInactiveVersions(txn, row, imLimitNow(*group, row, true), rebindTo) : imOk;
+    return isCounted && group ? processInactiveVersions(txn, row, imLimitNow(*group, row, true), rebindTo) : imOk;
 }

@@ -73,7 +73,7 @@ static constexpr std::uint32_t mostAtOnce = 20000; // members of a group: they t
 ImRc imDeleteBackup(tmTxnDesc* txn, const ImRequester& requester, std::uint64_t id)
 {
     BackupObject row;
-    if (const ImRc rc = ImGetBackupRow(txn, id, row)) return rc;
+    if (const ImRc rc = imGetBackupRow(txn, id, row)) return rc;
     if (!isOwner(requester, row)) return imWrongOwner;
     if (row.groupId && !(imGetGroupMap(row) & (imDeltaMember | imDeltaLeader))) return imIsGrouped;
     if (!requester.owner.empty() && imGetGroupMap(row) & imPeerLeader) { // the members are deleted with it
@@ -82,15 +82,15 @@ ImRc imDeleteBackup(tmTxnDesc* txn, const ImRequester& requester, std::uint64_t 
         if (const ImRc rc = imIsGroupedWithOthers(txn, row, others, hangsOnOthers)) return rc;
         if (hangsOnOthers) return imWrongOwner;
     }
-    if (row.state != ImState::active) return ResetDeactivationDate(txn, row, noDate);
+    if (row.state != ImState::active) return resetDeactivationDate(txn, row, noDate);
     if (imGetGroupMap(row) & imPeerLeader) { // older versions of the members are active again, too
         std::uint32_t members = 0, room = mostAtOnce;
-        if (!ImParticipateNoDeleteDate(txn)) return imNoMemory; // the client knows what it deletes
-        if (const ImRc rc = ImDeleteDependents(txn, {row.node, row.fs, id}, false, members, room, {}, true)) return rc;
+        if (!imParticipateNoDeleteDate(txn)) return imNoMemory; // the client knows what it deletes
+        if (const ImRc rc = imDeleteDependents(txn, {row.node, row.fs, id}, false, members, room, {}, true)) return rc;
         if (!room) return imOk; // the next expiration does the rest
     }
     const BackupObject active = row;
-    if (const ImRc rc = Deactivate(txn, row, noDate, false)) return rc;
+    if (const ImRc rc = imDeactivate(txn, row, noDate, false)) return rc;
     return imReactivatePrevious(txn, active);
 }
 
@@ -98,9 +98,9 @@ ImRc imDeactivateBackup(tmTxnDesc* txn, const ImRequester& requester, const ImOb
 {
     BackupObject row = nameOf(object);
     if (const ImRc rc = imGetActiveBackupRow(txn, row)) return rc;
-    if (const ImRc rc = Deactivate(txn, row, requester.date, false)) return rc;
+    if (const ImRc rc = imDeactivate(txn, row, requester.date, false)) return rc;
     const CopyGroup* const group = imBackupGroup(requester, row.managementClass);
-    return group ? ProcessInactiveVersions(txn, row, imLimitNow(*group, row, false)) : imOk;
+    return group ? processInactiveVersions(txn, row, imLimitNow(*group, row, false)) : imOk;
 }
 
 // ---- Another management class --------------------------------------------------------------------------------------
@@ -110,8 +110,8 @@ static ImRc bindToGracePeriod(tmTxnDesc* txn, const ImRequester& requester, Back
 {
     row.managementClass = pmGraceClass;
     if (hasActive)
-        if (const ImRc rc = Deactivate(txn, row, requester.date, false)) return rc;
-    return ProcessInactiveVersions(txn, row, {}, pmGraceClass);
+        if (const ImRc rc = imDeactivate(txn, row, requester.date, false)) return rc;
+    return processInactiveVersions(txn, row, {}, pmGraceClass);
 }
 
 ImRc imRebindBackup(tmTxnDesc* txn, const ImRequester& requester, const ImBackupRebind& change)
@@ -125,9 +125,9 @@ ImRc imRebindBackup(tmTxnDesc* txn, const ImRequester& requester, const ImBackup
     const CopyGroup* const group = imBackupGroup(requester, change.managementClass);
     if (!group) return imNoRetention;
     if (hasActive)
-        if (const ImRc rc = RebindVersion(txn, row, change.managementClass)) return rc;
+        if (const ImRc rc = rebindVersion(txn, row, change.managementClass)) return rc;
     row.managementClass = change.managementClass;
-    return ProcessInactiveVersions(txn, row, imLimitNow(*group, row, hasActive), change.managementClass);
+    return processInactiveVersions(txn, row, imLimitNow(*group, row, hasActive), change.managementClass);
 }
 
 // ---- Another name --------------------------------------------------------------------------------------------------
@@ -138,10 +138,10 @@ static bool canBeRenamed(ImObject type)
            type == ImObject::groupBase || type == ImObject::groupDifference;
 }
 
-ImRc RenameBackupVersion(tmTxnDesc* txn, BackupObject row, StoredNames names)
+ImRc renameBackupVersion(tmTxnDesc* txn, BackupObject row, StoredNames names)
 {
-    if (const ImRc rc = ImInsertLongName(txn, row.node, row.fs, names.high, names.low)) return rc;
-    if (const ImRc rc = ImDeleteLongName(txn, row.node, row.fs, row.high, row.low)) {
+    if (const ImRc rc = imInsertLongName(txn, row.node, row.fs, names.high, names.low)) return rc;
+    if (const ImRc rc = imDeleteLongName(txn, row.node, row.fs, row.high, row.low)) {
         outDiagf(HERE, "Error %d deleting long name", rc);
         return imInternal;
     }
@@ -161,14 +161,14 @@ ImRc RenameBackupVersion(tmTxnDesc* txn, BackupObject row, StoredNames names)
 static ImRc renameAll(tmTxnDesc* txn, const std::vector<BackupObject>& versions, const StoredNames& names)
 {
     for (const BackupObject& row : versions)
-        if (const ImRc rc = RenameBackupVersion(txn, row, names)) return rc;
+        if (const ImRc rc = renameBackupVersion(txn, row, names)) return rc;
     return imOk;
 }
 
 static ImRc findNewName(tmTxnDesc* txn, BackupObject& name, Versions& versions)
 {
     if (imIsLongNameReference(name.high)) return imNameTaken;
-    const ImRc rc = ImResolveLongName(txn, name.node, name.fs, name.high, name.low);
+    const ImRc rc = imResolveLongName(txn, name.node, name.fs, name.high, name.low);
     return rc == imNotFound ? imOk : rc ? rc : readVersions(txn, name, versions);
 }
 
@@ -209,25 +209,25 @@ static ImRc replaceByRenamed(tmTxnDesc* txn, Merge& merge)
 {
     const BackupObject& row = merge.old.active.front();
     if (!merge.others.active.empty()) {
-        if (const ImRc rc = Deactivate(txn, merge.others.active.front(), row.inserted, true)) return rc;
+        if (const ImRc rc = imDeactivate(txn, merge.others.active.front(), row.inserted, true)) return rc;
         const ImVersionLimit limit = imVersionLimit(*merge.group, true);
-        if (const ImRc rc = ProcessInactiveVersions(txn, merge.to, limit, row.managementClass)) return rc;
+        if (const ImRc rc = processInactiveVersions(txn, merge.to, limit, row.managementClass)) return rc;
     }
-    return RenameBackupVersion(txn, row, merge.names);
+    return renameBackupVersion(txn, row, merge.names);
 }
 
-static ImRc UnconditionalMerge(tmTxnDesc* txn, Merge& merge, std::uint32_t managementClass)
+static ImRc unconditionalMerge(tmTxnDesc* txn, Merge& merge, std::uint32_t managementClass)
 {
     for (Versions* const versions : {&merge.old, &merge.others})
         for (BackupObject& row : versions->active)
-            if (const ImRc rc = Deactivate(txn, row, merge.newest, true)) return rc;
+            if (const ImRc rc = imDeactivate(txn, row, merge.newest, true)) return rc;
     if (const ImRc rc = renameAll(txn, merge.old.active, merge.names)) return rc;
     if (const ImRc rc = renameAll(txn, merge.old.inactive, merge.names)) return rc;
 
     BackupObject& to = merge.to; // the renames have put a long name into the name tree
-    if (const ImRc rc = ImResolveLongName(txn, to.node, to.fs, to.high, to.low)) return rc;
+    if (const ImRc rc = imResolveLongName(txn, to.node, to.fs, to.high, to.low)) return rc;
     if (const ImRc rc = imReactivatePrevious(txn, to)) return rc;
-    return ProcessInactiveVersions(txn, to, imVersionLimit(*merge.group, true), managementClass);
+    return processInactiveVersions(txn, to, imVersionLimit(*merge.group, true), managementClass);
 }
 
 static bool fitTogether(const BackupObject& a, const BackupObject& b)
@@ -270,7 +270,7 @@ ImRc imRenameBackup(tmTxnDesc* txn, const ImRequester& requester, const ImBackup
     if (!merge.group) return imNoRetention;
     if (!change.isForced) return replaceByRenamed(txn, merge);
     merge.newest = std::max(newestDate(merge.old), newestDate(merge.others));
-    return UnconditionalMerge(txn, merge, old->managementClass);
+    return unconditionalMerge(txn, merge, old->managementClass);
 }
 
 // ---- Attributes ----------------------------------------------------------------------------------------------------

@@ -46,7 +46,7 @@ static ImRc readChain(tmTxnDesc* txn, const ImBackupImport& change, Chain& chain
     const ImObjectDesc& object = change.backup.object;
     BackupObject name{object.node, object.fs, ImState::active, object.type, object.high, object.low, object.copyGroup};
     if (name.type == ImObject::fileDelta) name.type = ImObject::file;
-    if (const ImRc rc = ImResolveLongName(txn, name.node, name.fs, name.high, name.low))
+    if (const ImRc rc = imResolveLongName(txn, name.node, name.fs, name.high, name.low))
         return rc == imNotFound ? imOk : rc;
     for (const ImObject type : {name.type, imPartnerOf(name.type)}) {
         if (type == ImObject::any) continue;
@@ -65,18 +65,18 @@ static ImRc takePlace(tmTxnDesc* txn, Chain& chain, BackupObject& row)
     if (chain.next)
         row.deactivated = chain.next->inserted;
     else if (chain.active && chain.active == chain.same)
-        row.deactivated = row.deactivated.value_or(LocalDate()); // only one version can remain active
+        row.deactivated = row.deactivated.value_or(localDate()); // only one version can remain active
     else if (chain.active) {
         row.deactivated.reset();
         chain.active->managementClass = row.managementClass;
-        return Deactivate(txn, *chain.active, row.inserted, true);
+        return imDeactivate(txn, *chain.active, row.inserted, true);
     }
     if (!row.deactivated) return imOk;
     row.state = ImState::inactive;
     if (const BackupObject* const newest = chain.newest(); newest && newest->inserted >= row.inserted)
         row.managementClass = newest->managementClass; // all versions have the class of the latest one
     if (!chain.previous || *chain.previous->deactivated < *row.deactivated) return imOk;
-    return ResetDeactivationDate(txn, *chain.previous, row.inserted);
+    return resetDeactivationDate(txn, *chain.previous, row.inserted);
 }
 
 // ---- Groups --------------------------------------------------------------------------------------------------------
@@ -129,7 +129,7 @@ static ImRc findLeaders(tmTxnDesc* txn, const ImBackupImport& change, bool& areH
     for (const ImImportedGroup& group : change.groups) {
         if (!group.leader || group.leader == backup.id || group.type == ImGroup::peer) continue;
         BackupObject leader;
-        const ImRc rc = ImGetBackupRow(txn, group.leader, leader);
+        const ImRc rc = imGetBackupRow(txn, group.leader, leader);
         if (rc == imNotFound) areHere = false;
         if (rc) return rc == imNotFound ? imOk : rc;
         if (leader.node != backup.object.node || leader.fs != backup.object.fs) return imNotEligible;
@@ -141,14 +141,14 @@ static bool hasExpired(tmTxnDesc* txn, const ImImportedGroup& group, std::uint64
 {
     BackupObject leader;
     if (group.type != ImGroup::peer || !group.leader || group.leader == member) return false;
-    const ImRc rc = ImGetBackupRow(txn, group.leader, leader);
+    const ImRc rc = imGetBackupRow(txn, group.leader, leader);
     return rc ? rc == imNotFound : imHasExpired(leader);
 }
 
 static ImRc markBase(tmTxnDesc* txn, std::uint64_t id)
 {
     BackupObject base;
-    const ImRc rc = ImGetBackupRow(txn, id, base);
+    const ImRc rc = imGetBackupRow(txn, id, base);
     return rc ? rc : imSetGroupMap(txn, base, rolesOf(base) | imDeltaLeader);
 }
 
@@ -156,17 +156,17 @@ static ImRc joinLeader(tmTxnDesc* txn, const BackupObject& row, ImObject type, c
 {
     ImRc rc = imOk;
     if (group.type == ImGroup::delta) rc = markBase(txn, group.leader);
-    if (group.type == ImGroup::attribute) rc = ImLinkObjAttrPair(txn, {row.node, row.fs, group.leader});
-    return rc ? rc : ImSetGroupMembers(txn, {row.node, row.fs, row.id}, type, group.leader, group.type);
+    if (group.type == ImGroup::attribute) rc = imLinkObjAttrPair(txn, {row.node, row.fs, group.leader});
+    return rc ? rc : imSetGroupMembers(txn, {row.node, row.fs, row.id}, type, group.leader, group.type);
 }
 
 static ImRc joinWaiting(tmTxnDesc* txn, std::uint64_t id, const ImImportedGroup& group)
 {
     BackupObject row;
     std::vector<ImGroupRole> others;
-    if (const ImRc rc = ImGetBackupRow(txn, id, row)) return rc == imNotFound ? imOk : rc;
+    if (const ImRc rc = imGetBackupRow(txn, id, row)) return rc == imNotFound ? imOk : rc;
     if (group.type != ImGroup::peer && rolesOf(row) & memberBit(group.type)) return imOk; // joined by another import
-    if (const ImRc rc = ImGetAllGroupMemberships(txn, {row.node, row.fs, row.id}, others)) return rc;
+    if (const ImRc rc = imGetAllGroupMemberships(txn, {row.node, row.fs, row.id}, others)) return rc;
     if (group.type == ImGroup::delta || !lacksBase(row)) {
         std::uint32_t map = joinGroup(row, group.type, group.leader);
         for (const ImGroupRole& one : others) map |= one.leader == id ? leaderBit(one.type) : memberBit(one.type);
@@ -208,9 +208,9 @@ static ImRc deactivateKnown(tmTxnDesc* txn, const ImBackupImport& change, const 
     if (!chain.active || chain.active != chain.same) return imOk;
     BackupObject& row = *chain.active;
     row.managementClass = change.backup.managementClass;
-    const Date gone = change.deactivated.isNone() ? LocalDate() : change.deactivated; // none: expired before the export
-    if (const ImRc rc = Deactivate(txn, row, gone, false)) return rc;
-    return ProcessInactiveVersions(txn, row, imVersionLimit(group, true), row.managementClass);
+    const Date gone = change.deactivated.isNone() ? localDate() : change.deactivated; // none: expired before the export
+    if (const ImRc rc = imDeactivate(txn, row, gone, false)) return rc;
+    return processInactiveVersions(txn, row, imVersionLimit(group, true), row.managementClass);
 }
 
 // Deletes the data of a version that is not imported after all.
@@ -249,7 +249,7 @@ ImRc imImportBackup(tmTxnDesc* txn, const ImRequester& requester, ImBackupImport
     const ImObject type = backup.object.type;
     if (type == ImObject::fileDelta) backup.object.type = ImObject::file;
     if (const ImRc rc =
-            ImInsertLongName(txn, backup.object.node, backup.object.fs, backup.object.high, backup.object.low))
+            imInsertLongName(txn, backup.object.node, backup.object.fs, backup.object.high, backup.object.low))
         return rc;
     BackupObject row = imNewVersion(backup, change.inserted);
     if (!change.deactivated.isForever()) row.deactivated = change.deactivated;
@@ -272,7 +272,7 @@ ImRc imImportBackup(tmTxnDesc* txn, const ImRequester& requester, ImBackupImport
         change.withoutActive->push_back(row.id);
         limit.reset();
     }
-    return ProcessInactiveVersions(txn, row, limit, row.managementClass);
+    return processInactiveVersions(txn, row, limit, row.managementClass);
 }
 
 ImRc imLimitGone(std::uint64_t id, bool isComplete)
@@ -281,7 +281,7 @@ ImRc imLimitGone(std::uint64_t id, bool isComplete)
     ImTxn* part;
     BackupObject row;
     if (!txn) return imNoMemory;
-    if (const ImRc rc = ImGetBackupRow(txn, id, row)) return rc == imNotFound ? imOk : rc;
+    if (const ImRc rc = imGetBackupRow(txn, id, row)) return rc == imNotFound ? imOk : rc;
     if (const ImRc rc =
             imPrepareUpdate(txn, part, ImCopy::backup, row.node, row.fs, 0, LockMode::exclusiveIntentExclusive))
         return rc == imNoFs ? imOk : rc;
@@ -291,6 +291,6 @@ ImRc imLimitGone(std::uint64_t id, bool isComplete)
     const PolicyPointer policy = pmOpenDomain(row.node);
     const CopyGroup* const group = imBackupGroup({.policy = policy}, row.managementClass);
     if (!group) return imOk;
-    const ImRc rc = ProcessInactiveVersions(txn, row, imVersionLimit(*group, !found || !isComplete));
+    const ImRc rc = processInactiveVersions(txn, row, imVersionLimit(*group, !found || !isComplete));
     return rc ? rc : txn.end() == tmOk ? imOk : imAborted;
 }

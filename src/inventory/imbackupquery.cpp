@@ -51,7 +51,7 @@ void ImBackupQuery::goOnAt(ImBackupPlace place) { start = std::move(place); }
 void ImBackupQuery::plan()
 {
     const bool readsEverything = wanted.types == ImBackupTypes::all && !hasTime && // in one pass per state
-                                 (!wanted.high || PatternPrefixLen(*wanted.high) < 0);
+                                 (!wanted.high || patternPrefixLen(*wanted.high) < 0);
     for (const ImState state : {ImState::active, ImState::inactive}) {
         if (wanted.state && wanted.state != state) continue;
         if (readsEverything) {
@@ -73,7 +73,7 @@ void ImBackupQuery::planWay(ImState state)
 {
     const std::string_view pattern = withoutUnicodeTag(*wanted.high);
     const std::string tag(hasUnicodeTag(*wanted.high) ? unicodeTag : "");
-    const std::string_view known = pattern.substr(0, static_cast<std::size_t>(std::max(PatternPrefixLen(pattern), 0)));
+    const std::string_view known = pattern.substr(0, static_cast<std::size_t>(std::max(patternPrefixLen(pattern), 0)));
     const char delimiter = *wanted.pathDelimiter;
     std::size_t end;
     for (std::size_t begin = known.find(delimiter); begin < known.size(); begin = end) {
@@ -103,7 +103,7 @@ public:
     {
         if (!pattern) return false;
         std::string &first = texts.emplace_back(), &last = texts.emplace_back();
-        const PatternPrefixRc rc = PatternPrefix(*pattern, width, first, last);
+        const PatternPrefixRc rc = patternPrefix(*pattern, width, first, last);
         if (rc == PATTERN_ANY) return false;
         low.emplace_back(first);
         high.emplace_back(last);
@@ -226,21 +226,21 @@ ImRc ImBackupQuery::nextVersion()
 
 // ---- Does a row match? ---------------------------------------------------------------------------------------------
 
-static bool fits(const std::string& text, const ImPattern& pattern) { return !pattern || MatchPattern(text, *pattern); }
+static bool fits(const std::string& text, const ImPattern& pattern) { return !pattern || matchPattern(text, *pattern); }
 
 bool ImBackupQuery::hasWantedNames(const BackupObject& row) const
 {
     if (fits(row.high, wanted.high) && fits(row.low, wanted.low)) return true;
     return row.type == ImObject::directory && wanted.pathDelimiter && wanted.high &&
-           MatchUniPathPattern(row.high, row.low, *wanted.high, *wanted.pathDelimiter);
+           matchUniPathPattern(row.high, row.low, *wanted.high, *wanted.pathDelimiter);
 }
 
 // Whether the reader owns the row, or the rules read at the beginning permit seeing it.
 bool ImBackupQuery::maySee(const BackupObject& row) const
 {
     return reader.owns(row) || std::any_of(rules.begin(), rules.end(), [&row](const AccessRule& rule) {
-               return (rule.owner.empty() || rule.owner == row.owner) && MatchPattern(row.high, rule.high) &&
-                      MatchPattern(row.low, rule.low);
+               return (rule.owner.empty() || rule.owner == row.owner) && matchPattern(row.high, rule.high) &&
+                      matchPattern(row.low, rule.low);
            });
 }
 
@@ -299,7 +299,7 @@ ImRc ImBackupQuery::chooseOfTime()
 ImRc ImBackupQuery::dropIfActiveWas()
 {
     BackupObject active = *chosen;
-    ImRc rc = ImResolveLongName(txn, active.node, active.fs, active.high, active.low);
+    ImRc rc = imResolveLongName(txn, active.node, active.fs, active.high, active.low);
     if (!rc) rc = imGetActiveBackupRow(txn, active);
     if (rc) return rc == imNoActive ? imOk : rc;
     active.high = chosen->high;
@@ -326,12 +326,12 @@ ImRc imGetBackupExpiration(tmTxnDesc* txn, const BackupObject& backup, Date& exp
     for (const std::uint32_t each : {backup.managementClass, pmDefaultClass, pmGraceClass})
         if (!days) days = policy->backupDays(each);
     BackupObject stored = backup;
-    if (const ImRc rc = ImResolveLongName(txn, stored.node, stored.fs, stored.high, stored.low)) return rc;
+    if (const ImRc rc = imResolveLongName(txn, stored.node, stored.fs, stored.high, stored.low)) return rc;
     ImRank rank;
     if (const ImRc rc = imRankOf(txn, stored, rank)) return rc;
     const std::uint16_t longer = std::max(days->extra, days->only);
     const std::uint16_t kept = rank == ImRank::only ? days->only : rank == ImRank::lastOfSeveral ? longer : days->extra;
-    if (kept != pmNoLimit) expires = AddDays(*backup.deactivated, kept);
+    if (kept != pmNoLimit) expires = addDays(*backup.deactivated, kept);
     return imOk;
 }
 
@@ -353,9 +353,9 @@ ImRc imGetRtrvOrder(tmTxnDesc* txn, std::uint64_t id, BfOrder& order, BfOrders* 
 
 static ImRc testVersion(tmTxnDesc* txn, const ImReader& reader, std::uint64_t id, BackupObject& backup)
 {
-    if (const ImRc rc = ImGetBackupRow(txn, id, backup)) return rc;
+    if (const ImRc rc = imGetBackupRow(txn, id, backup)) return rc;
     if (imHasExpired(backup)) return imNotFound;
-    if (const ImRc rc = ImFetchLongName(txn, backup.node, backup.fs, backup.high, backup.low)) return rc;
+    if (const ImRc rc = imFetchLongName(txn, backup.node, backup.fs, backup.high, backup.low)) return rc;
     std::optional<AccessRule> granted;
     return imTestRetrieve(txn, reader, backup, granted);
 }

@@ -53,7 +53,7 @@ ImRc ImBackupRows::openNames(const tbBounds& bounds)
         const auto node = static_cast<std::uint32_t>(bounds.low[0].number()),
                    fs = static_cast<std::uint32_t>(bounds.low[1].number());
         if (const ImRc failed = imOpenNameTree(txn, node, fs, tree)) return failed;
-        if (const ImRc failed = HasLongNames(tree, hasLongNames.emplace())) return failed;
+        if (const ImRc failed = imHasLongNames(tree, hasLongNames.emplace())) return failed;
     }
     return *hasLongNames ? names.emplace().open(txn, bounds, backwards) : imOk;
 }

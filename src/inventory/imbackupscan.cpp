@@ -143,7 +143,7 @@ ImRc ImBackupScan::readVersions(bool& isGone)
 ImRc ImBackupScan::hasActiveVersion(bool& has)
 {
     BackupObject active = found;
-    ImRc rc = ImResolveLongName(txn, active.node, active.fs, active.high, active.low);
+    ImRc rc = imResolveLongName(txn, active.node, active.fs, active.high, active.low);
     if (!rc) rc = imGetActiveBackupRow(txn, active);
     has = !rc && isCurrent(active, wanted.to);
     return rc == imNoActive ? imOk : rc;

@@ -94,7 +94,7 @@ struct ChangeMaker {
     {
         ImObjectDesc& object = change.object;
         if (imIsLongNameReference(object.high)) return imNameTaken;
-        if (const ImRc rc = ImInsertLongName(txn, object.node, object.fs, object.high, object.low)) return rc;
+        if (const ImRc rc = imInsertLongName(txn, object.node, object.fs, object.high, object.low)) return rc;
         return imInsertBackup(txn, requester, std::move(change));
     }
     ImRc operator()(ImBackupImport& change) const { return imImportBackup(txn, requester, std::move(change)); }
@@ -149,7 +149,7 @@ struct ChangeMaker {
 private:
     ImRc resolve(ImObjectDesc& object) const
     {
-        const ImRc rc = ImResolveLongName(txn, object.node, object.fs, object.high, object.low);
+        const ImRc rc = imResolveLongName(txn, object.node, object.fs, object.high, object.low);
         if (rc != imNotFound) return rc;
         imMakeReference(0, object.high, object.low); // no name has the id 0
         return imOk;
@@ -181,7 +181,7 @@ ImRc ImChanges::apply(tmTxnDesc* txn)
     if (const ImRc rc = lockFilespaces(txn)) return rc;
     if (requester.date.isNone()) {
         if (const ImRc rc = imCheckDate()) return rc;
-        requester.date = LatestDate();
+        requester.date = latestDate();
     }
     for (ImChange& change : changes)
         if (const ImRc rc = std::visit(ChangeMaker{txn, requester}, change)) {

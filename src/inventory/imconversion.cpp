@@ -34,7 +34,7 @@ private:
     tmTxnDesc* const reading; // has locked the node
     const std::uint32_t node;
     procStatus& status;
-    const Date date = LocalDate();
+    const Date date = localDate();
     tmSteps steps{HERE, 200};
 };
 } // namespace
@@ -150,7 +150,7 @@ std::string imCauseOf(ImRc rc)
 static ImRc orderAndTell(tmTxnDesc* holder, std::uint32_t node, ImArchiveOrder order, procStatus& status)
 {
     outStreamDesc* const out = procListener();
-    ImTxn* const part = ImParticipate(holder);
+    ImTxn* const part = imParticipate(holder);
     if (!part) return imNoMemory;
     part->archiveNode = 0; // isConverted must be determined again
     Conversion conversion(holder, node, status);

@@ -66,7 +66,7 @@ static ImRc addActive(tmTxnDesc* txn, std::uint64_t id, const BackupObject& chan
 {
     if (is) return imOk;
     BackupObject row = changed;
-    const ImRc rc = id == changed.id ? imOk : ImGetBackupRow(txn, id, row);
+    const ImRc rc = id == changed.id ? imOk : imGetBackupRow(txn, id, row);
     is = rc == imNotFound || (!rc && row.state == ImState::active);
     return rc == imNotFound ? imOk : rc;
 }
@@ -79,7 +79,7 @@ static ImRc isNeeded(tmTxnDesc* txn, const BackupObject& row, const BackupObject
     if (map & imAttributeMember) return imOk;
     std::vector<std::uint64_t> leaders{row.id};
     if (map & imPeerMember)
-        if (const ImRc rc = ImGetPeerLeaders(txn, {row.node, row.fs, row.id}, leaders)) return rc;
+        if (const ImRc rc = imGetPeerLeaders(txn, {row.node, row.fs, row.id}, leaders)) return rc;
     for (const std::uint64_t leader : leaders)
         if (const ImRc rc = addActive(txn, leader, changed, is)) return rc;
     if (is || !(map & imDeltaLeader)) return imOk;
@@ -125,7 +125,7 @@ ImRc imChangeActiveData(tmTxnDesc* txn, const BackupObject& backup, ImState stat
     if (const ImRc rc = change(backup)) return rc;
     for (const std::uint64_t id : concerned) {
         BackupObject row;
-        ImRc rc = ImGetBackupRow(txn, id, row);
+        ImRc rc = imGetBackupRow(txn, id, row);
         if (!rc) rc = change(row);
         if (rc && rc != imNotFound) return rc;
     }
@@ -136,7 +136,7 @@ ImRc imGetActiveInactiveState(tmTxnDesc* txn, std::uint64_t id, ImState& state)
 {
     BackupObject row;
     bool is = false;
-    ImRc rc = ImGetBackupRow(txn, id, row);
+    ImRc rc = imGetBackupRow(txn, id, row);
     if (!rc) rc = isNeeded(txn, row, row, is);
     state = is ? ImState::active : ImState::inactive;
     return rc == imNotFound ? imOk : rc;
@@ -146,11 +146,11 @@ ImRc imGetActiveInactiveState(tmTxnDesc* txn, std::uint64_t id, ImState& state)
 
 static ImRc lockObject(tmTxnDesc* txn, const StoredObject& object)
 {
-    ImTxn* const part = ImParticipate(txn);
+    ImTxn* const part = imParticipate(txn);
     if (!part) return imNoMemory;
     bool nodeOnly = object.copy == ImCopy::objectSet;
     if (object.copy == ImCopy::archive) {
-        if (const ImRc rc = ImIsArchConverted(*part, object.node)) return rc;
+        if (const ImRc rc = imReadArchConverted(*part, object.node)) return rc;
         nodeOnly = part->isConverted;
     }
     return imLockNodeOrFs(txn, object.node, object.fs, nodeOnly, LockMode::exclusive);
@@ -160,12 +160,12 @@ static ImRc deleteArchive(tmTxnDesc* txn, const StoredObject& object, const ImDe
                           std::uint32_t& deleted, bool& hasData)
 {
     if (object.copy == ImCopy::archive && !deletion.ignoresRetention) {
-        const ImRc rc = CheckArchiveRetention(txn, object);
+        const ImRc rc = checkArchiveRetention(txn, object);
         if (rc && !(rc == imNotFound && deletion.isForced)) return rc;
     }
     const ImGroupMember leader{object.node, object.fs, object.id};
-    if (const ImRc rc = ImDeleteObjectGroupDependents(txn, leader, deletion.isForced, deleted)) return rc;
-    return ImDeleteArchiveObject(txn, object.id, deletion.isForced, hasData);
+    if (const ImRc rc = imDeleteObjectGroupDependents(txn, leader, deletion.isForced, deleted)) return rc;
+    return imDeleteArchiveObject(txn, object.id, deletion.isForced, hasData);
 }
 
 static ImRc deleteByKind(tmTxnDesc* txn, const StoredObject& object, const ImDeletion& deletion, std::uint32_t& deleted,
@@ -173,13 +173,13 @@ static ImRc deleteByKind(tmTxnDesc* txn, const StoredObject& object, const ImDel
 {
     switch (object.copy) {
     case ImCopy::backup:
-        return ImDeleteBackupObject(
+        return imDeleteBackupObject(
             txn, object.id, {deletion.isForced, false, deletion.deactivated, deletion.givesBack == true}, hasData);
     case ImCopy::archive:
     case ImCopy::objectSet:
         return deleteArchive(txn, object, deletion, deleted, hasData);
     case ImCopy::spaceManaged:
-        return ImDeleteSpaceMgObject(txn, object.id, deletion.isForced, hasData);
+        return imDeleteSpaceMgObject(txn, object.id, deletion.isForced, hasData);
     default:
         outDiagf(HERE, "Unknown copy type found (%d).", static_cast<int>(object.copy));
         hasData = object.size > 0;
@@ -207,7 +207,7 @@ static ImRc deleteStored(tmTxnDesc* txn, const StoredObject& object, const ImDel
 ImRc imDeleteObject(tmTxnDesc* txn, const ImDeletion& deletion, std::uint32_t& deleted)
 {
     deleted = 0;
-    if (!deletion.setName.empty() && ImLockObjSet(txn, deletion.setName, LockMode::exclusive, false)) return imSetInUse;
+    if (!deletion.setName.empty() && imLockObjSet(txn, deletion.setName, LockMode::exclusive, false)) return imSetInUse;
     StoredObject object;
     ImRc rc = imGetObject(txn, deletion.id, object);
     if (!rc)
@@ -234,7 +234,7 @@ static ImRc deleteMembers(tmSteps& steps, const ImGroupMember& leader, const ImD
             if (const ImRc rc = imLockFs(steps.txn(), leader.node, leader.fs, LockMode::exclusive)) return rc;
         const std::uint32_t before = steps.room();
         std::uint32_t room = before;
-        ImRc rc = ImDeleteDependents(steps.txn(), leader, deletion.isForced, deleted, room, deletion.givesBack);
+        ImRc rc = imDeleteDependents(steps.txn(), leader, deletion.isForced, deleted, room, deletion.givesBack);
         if (!rc) rc = imStep(HERE, steps, before - room);
         if (rc || room) return rc;
     }
@@ -249,7 +249,7 @@ ImRc imDeleteWithDependents(tmSteps& steps, const ImDeletion& deletion, std::uin
     ImRc rc = imGetObject(steps.txn(), deletion.id, object);
     const bool isBackup = !rc && object.copy == ImCopy::backup;
     if (isBackup) rc = lockObject(steps.txn(), object);
-    if (isBackup && !rc) rc = ImGetPeerLeaders(steps.txn(), {object.node, object.fs, object.id}, ids);
+    if (isBackup && !rc) rc = imGetPeerLeaders(steps.txn(), {object.node, object.fs, object.id}, ids);
     if (rc && rc != imNotFound) return rc;
     ids.push_back(deletion.id);
     for (const std::uint64_t id : ids) {
@@ -278,7 +278,7 @@ ImRc imIsGroupedWithOthers(tmTxnDesc* txn, const BackupObject& backup, std::unor
     for (std::size_t i = 0; i < found.size() && !does; i++) {
         BackupObject row;
         int rc;
-        const ImRc failed = ImGetBackupRow(txn, found[i], row);
+        const ImRc failed = imGetBackupRow(txn, found[i], row);
         if (failed && failed != imNotFound) return failed;
         does = !failed && row.owner != backup.owner;
         for (const GroupMember& one : groupMembers.scan(txn, rc, backup.node, backup.fs, found[i])) add(one.member);

@@ -19,13 +19,13 @@ struct ImDeletion {
     std::string setName{};               // the name of an object set; imSetInUse: the set is in use
     std::optional<Date> deactivated{};   // deletes a backup only if it was deactivated at this date; else imRetained
     const procStatus* process = nullptr; // when cancelled, ends the deletion between two steps: imCancelled
-    std::optional<bool> givesBack{};     // for backups: see ImDeleteDependents
+    std::optional<bool> givesBack{};     // for backups: see imDeleteDependents
 };
 // Deletes an object. Here and in imDeleteWithDependents, `deleted` includes dependent objects, and the last changes
 // must not be committed after a failure.
 [[nodiscard]] ImRc imDeleteObject(tmTxnDesc* txn, const ImDeletion& deletion, std::uint32_t& deleted);
 // Deletes an object, with the members of a backup's groups and the groups to which it belongs. Older versions of active
-// ones become active, as ImDeleteDependents says. Commits as needed, and leaves the last changes to the caller.
+// ones become active, as imDeleteDependents says. Commits as needed, and leaves the last changes to the caller.
 [[nodiscard]] ImRc imDeleteWithDependents(tmSteps& steps, const ImDeletion& deletion, std::uint32_t& deleted);
 // Whether the backup is in a group with backups of other owners. `others` caches results for further calls.
 [[nodiscard]] ImRc imIsGroupedWithOthers(tmTxnDesc* txn, const BackupObject& backup,
@@ -51,8 +51,8 @@ struct ImRowDeletion {
     std::optional<Date> deactivated{};
     bool givesBack = false; // see imReactivatePrevious
 };
-[[nodiscard]] ImRc ImDeleteBackupObject(tmTxnDesc* txn, std::uint64_t id, const ImRowDeletion& deletion, bool& hasData);
+[[nodiscard]] ImRc imDeleteBackupObject(tmTxnDesc* txn, std::uint64_t id, const ImRowDeletion& deletion, bool& hasData);
 // After the deletion of an active version, makes the newest inactive one active again.
 [[nodiscard]] ImRc imReactivatePrevious(tmTxnDesc* txn, BackupObject deleted);
-[[nodiscard]] ImRc ImDeleteArchiveObject(tmTxnDesc* txn, std::uint64_t id, bool isForced, bool& hasData); // sets, too
-[[nodiscard]] ImRc ImDeleteSpaceMgObject(tmTxnDesc* txn, std::uint64_t id, bool isForced, bool& hasData);
+[[nodiscard]] ImRc imDeleteArchiveObject(tmTxnDesc* txn, std::uint64_t id, bool isForced, bool& hasData); // sets, too
+[[nodiscard]] ImRc imDeleteSpaceMgObject(tmTxnDesc* txn, std::uint64_t id, bool isForced, bool& hasData);

@@ -129,7 +129,7 @@ static ImRc leave(tmTxnDesc* txn, const ArchiveObject& archive, ArchiveDescripti
 
 static ImRc imClearArchConversion(tmTxnDesc* txn, std::uint32_t node)
 {
-    ImTxn* const part = ImParticipate(txn);
+    ImTxn* const part = imParticipate(txn);
     if (!part) return imNoMemory;
     int rc;
     for (const ArchiveDescription& each : archiveDescriptions.scan(txn, rc, node))
@@ -204,9 +204,9 @@ ImRc imReorgSets(tmTxnDesc* txn, std::uint32_t node, bool withNames)
 
 ImRc imIsArchConverted(tmTxnDesc* txn, std::uint32_t node, bool& is)
 {
-    ImTxn* const part = ImParticipate(txn);
+    ImTxn* const part = imParticipate(txn);
     if (!part) return imNoMemory;
-    const ImRc rc = ImIsArchConverted(*part, node);
+    const ImRc rc = imReadArchConverted(*part, node);
     is = part->isConverted;
     return rc;
 }

@@ -36,7 +36,7 @@ ImRc ImDescriptionQuery::State::begin()
     hasBegun = true;
     std::string low, high;
     std::vector<tbColValue> from{wanted.node}, to{wanted.node};
-    if (PatternPrefix(wanted.text, longestText, low, high) != PATTERN_ANY) {
+    if (patternPrefix(wanted.text, longestText, low, high) != PATTERN_ANY) {
         from.emplace_back(low);
         to.emplace_back(high);
     }
@@ -49,7 +49,7 @@ ImRc ImDescriptionQuery::State::nextDescription()
     for (;;) {
         if (const ImRc rc = scan.next(current)) return rc;
         const Date first = current.first.value_or(noDate);
-        if (!MatchPattern(current.text, wanted.text) || !MatchPattern(current.owner, wanted.owner)) continue;
+        if (!matchPattern(current.text, wanted.text) || !matchPattern(current.owner, wanted.owner)) continue;
         if (first < wanted.from || wanted.to < first) continue;
         lastFs = 0;
         return imOk;
@@ -59,14 +59,14 @@ ImRc ImDescriptionQuery::State::nextDescription()
 // Reads an archive and tests it. imNotFound: it does not match, or the reader may not see it.
 ImRc ImDescriptionQuery::State::look(std::uint64_t id, ArchiveObject& archive)
 {
-    if (const ImRc rc = ImGetArchiveRow(txn, id, archive)) return rc;
+    if (const ImRc rc = imGetArchiveRow(txn, id, archive)) return rc;
     const bool isWanted = wanted.types.empty()
                               ? !imIsObjectSet(archive.type)
                               : std::find(wanted.types.begin(), wanted.types.end(), archive.type) != wanted.types.end();
     const bool hasData = !wanted.setData || archive.setData.value_or(1) == *wanted.setData;
     if (!isWanted || !hasData || imIsArchiveDateNone(archive) || imIsFsHidden(archive.node, archive.fs))
         return imNotFound;
-    if (const ImRc rc = ImFetchLongName(txn, archive.node, archive.fs, archive.high, archive.low)) return rc;
+    if (const ImRc rc = imFetchLongName(txn, archive.node, archive.fs, archive.high, archive.low)) return rc;
     const ImRc rc = view.mayRead(archive);
     return rc == imNotAuthorized ? imNotFound : rc;
 }

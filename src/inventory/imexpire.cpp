@@ -253,7 +253,7 @@ std::size_t ExpirationThread::enter(tmTxnDesc* txn, const ExpiringObject& row)
 {
     if (imIsFsHidden(row.node, row.fs)) return Behind::filespace;
     ImFsPolicy policy;
-    if (ImIsLocalPolicyUsed(txn, row.node, row.fs, policy)) {
+    if (imIsLocalPolicyUsed(txn, row.node, row.fs, policy)) {
         status.errors++;
         return Behind::filespace;
     }
@@ -263,7 +263,7 @@ std::size_t ExpirationThread::enter(tmTxnDesc* txn, const ExpiringObject& row)
     }
     report(txn, row);
     const bool isTold = wanted.isQuiet || (told && imIsSameGroup(*told, row));
-    if (retention.GetExpirationRetention(txn, row, isTold)) {
+    if (retention.getExpirationRetention(txn, row, isTold)) {
         status.errors++;
         return Behind::group;
     }
@@ -274,7 +274,7 @@ std::size_t ExpirationThread::enter(tmTxnDesc* txn, const ExpiringObject& row)
 std::size_t ExpirationThread::examine(tmTxnDesc* txn, const ExpiringObject& row, Counts& counts)
 {
     ImVerdict verdict;
-    const ImRc rc = retention.QualifiesForExpiration(txn, row, verdict);
+    const ImRc rc = retention.qualifiesForExpiration(txn, row, verdict);
     if (!rc && verdict == ImVerdict::expired) return Behind::nothing;
     counts.examined++;
     if (rc == imNotFound) return Behind::entry; // deleted meanwhile
@@ -310,11 +310,11 @@ ImRc ExpirationThread::find(std::optional<ExpiringObject>& found)
 // Object sets are deleted by one thread at a time, since a set of several nodes has one name, and thus one lock.
 ImRc ExpirationThread::lock(tmTxnDesc* txn, const ExpiringObject& row) const
 {
-    if (row.copy == ImCopy::objectSet && ImLockFilespace(txn, 0, imObjectSetFs, LockMode::exclusive))
+    if (row.copy == ImCopy::objectSet && imLockOnlyFs(txn, 0, imObjectSetFs, LockMode::exclusive))
         return imLockConflict;
     const std::uint64_t until = clockMonotonicNs() + patienceNs;
     for (;;) {
-        const ImRc rc = LockForExpiration(txn, row, false);
+        const ImRc rc = lockForExpiration(txn, row, false);
         if (rc != imLockConflict || status.isCancelled() || clockMonotonicNs() > until) return rc;
         pkDelayThread(pauseMs);
     }
@@ -333,7 +333,7 @@ ImRc ExpirationThread::findGroups(tmTxnDesc* txn, const ExpiringObject& in)
 static ImRc removeAlone(tmTxnDesc* txn, const ExpiringObject& row)
 {
     bool hasData = false;
-    const ImRc rc = ImDeleteBackupObject(txn, row.id, {.deactivated = row.since}, hasData);
+    const ImRc rc = imDeleteBackupObject(txn, row.id, {.deactivated = row.since}, hasData);
     return rc || !hasData ? rc : imDestroyBitfile(txn, row.id, false);
 }
 
@@ -354,8 +354,8 @@ ImRc ExpirationThread::remove(tmTxnDesc* txn, const ExpiringObject& row, Batch& 
     if (row.copy == ImCopy::backup) {
         deletion.deactivated = row.since;
         const ImGroupMember backup{row.node, row.fs, row.id};
-        if (const ImRc rc = ImBreakGroups(txn, backup)) return rc;
-        if (const ImRc rc = ImDeleteDependents(txn, backup, false, members, room)) return rc;
+        if (const ImRc rc = imBreakGroups(txn, backup)) return rc;
+        if (const ImRc rc = imDeleteDependents(txn, backup, false, members, room)) return rc;
     }
     StoredObject set;
     if (row.copy == ImCopy::objectSet && !imGetObject(txn, row.id, set)) deletion.setName = set.high;
@@ -452,7 +452,7 @@ void ExpirationThread::passOver(const ExpiringObject& row)
     StoredObject object;
     std::string fs;
     if (wanted.isQuiet || !txn || imGetObject(txn, row.id, object) || imGetFsName(txn, row.node, row.fs, fs)) return;
-    if (!ImFetchLongName(txn, row.node, row.fs, object.high, object.low))
+    if (!imFetchLongName(txn, row.node, row.fs, object.high, object.low))
         outMsgf(IMEXP_DEL_FAILED_SKIP, admNodeNameForId(row.node), outDisplayName(fs), outDisplayName(object.high),
                 outDisplayName(object.low));
 }
@@ -593,7 +593,7 @@ ImRc ExpirationRun::removeForeign()
     }
     for (const ImForeignFs& fs : all) {
         ImForeignCounts counts;
-        const ImRc rc = ExpireVirtualVolumeData(fs, now, status, counts);
+        const ImRc rc = expireVirtualVolumeData(fs, now, status, counts);
         status.add({counts.examined, 0, counts.deleted, counts.errors});
         if (rc) return rc;
     }
@@ -612,13 +612,13 @@ ImRc ExpirationRun::run()
 }
 } // namespace
 
-ImRc LockForExpiration(tmTxnDesc* txn, const ExpiringObject& entry, bool waits)
+ImRc lockForExpiration(tmTxnDesc* txn, const ExpiringObject& entry, bool waits)
 {
-    ImTxn* const part = ImParticipateNoDeleteDate(txn);
+    ImTxn* const part = imParticipateNoDeleteDate(txn);
     if (!part) return imNoMemory;
     if (imIsFsHidden(entry.node, entry.fs)) return imNoFs;
     if (entry.copy != ImCopy::backup)
-        if (const ImRc rc = ImIsArchConverted(*part, entry.node)) return rc;
+        if (const ImRc rc = imReadArchConverted(*part, entry.node)) return rc;
     const bool nodeOnly = entry.copy != ImCopy::backup && part->isConverted;
     return imLockNodeOrFs(txn, entry.node, entry.fs, nodeOnly, LockMode::exclusive, waits);
 }
@@ -675,13 +675,13 @@ static bool expire(const ImExpiration& wanted, ExpirationStatus& status)
         outTextLogf(out, ADM_BAD_DATE);
         return false;
     }
-    const Date started = LocalDate();
+    const Date started = localDate();
     imPurgeExpiredRestores();
     imCleanUpImports(); // otherwise no backup expires where imports have left rows
     if (options.selfTuneBufPoolSize) bufResetStats();
     ImRc rc = ExpirationRun(wanted, status, started).run();
     ImHistoryCounts history;
-    const ImRc ofHistory = ExpireVolumeHistory(started, status, out, history);
+    const ImRc ofHistory = expireVolumeHistory(started, status, out, history);
     status.add(
         {.examined = history.examined, .errors = history.errors, .dbBackups = history.backups, .plans = history.plans});
     if (!rc) rc = ofHistory;
@@ -743,7 +743,7 @@ static bool waitForNextRun()
     return false;
 }
 
-int ImExpirationThread()
+int imExpirationThread()
 {
     ProcessNumber process = 0;
     do (void)imBeginExpiration({.isQuiet = options.expirationQuiet}, process);
@@ -758,7 +758,7 @@ int imStartExpiration()
         IMV->expirationChanges.broadcast();
         if (!options.expirationIntervalHours || std::exchange(IMV->expirationThreadLives, true)) return 0;
     }
-    if (pkCreateThread("ImExpirationThread", ImExpirationThread) == 0) return 0;
+    if (pkCreateThread("ImExpirationThread", imExpirationThread) == 0) return 0;
     outDiagf(HERE, "The periodic expiration cannot start.");
     const Locked lock(IMV->mutex);
     IMV->expirationThreadLives = false;

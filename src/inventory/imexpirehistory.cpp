@@ -36,7 +36,7 @@ static int findOld(tmTxnDesc* txn, const DrmSettings& settings, Date now, std::v
     std::set<std::pair<VolHistType, std::uint64_t>> kept;
     for (const VolHistRow& entry : found) {
         const std::uint32_t days = icIsRecoveryPlan(entry.type) ? settings.planDays : settings.dbBackupDays;
-        if (newest.hold(entry) || AddDays(TimeToDate(entry.time), static_cast<int>(days)) >= now)
+        if (newest.hold(entry) || addDays(timeToDate(entry.time), static_cast<int>(days)) >= now)
             kept.insert(seriesOf(entry));
     }
     examined = static_cast<std::uint32_t>(found.size());
@@ -55,7 +55,7 @@ static bool isOnServer(const VolHistRow& entry, outStreamDesc* out, std::uint32_
     return false;
 }
 
-ImRc ExpireVolumeHistory(Date now, const procStatus& status, outStreamDesc* out, ImHistoryCounts& counts)
+ImRc expireVolumeHistory(Date now, const procStatus& status, outStreamDesc* out, ImHistoryCounts& counts)
 {
     outTextLogf(out, IMEXP_DB_EXP_STARTED, pkGetThreadContext().process);
     tmTxn txn(HERE);

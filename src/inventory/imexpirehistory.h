@@ -10,4 +10,4 @@ class procStatus;
 struct ImHistoryCounts {
     std::uint32_t examined = 0, backups = 0, plans = 0, errors = 0; // numbers of volumes
 };
-[[nodiscard]] ImRc ExpireVolumeHistory(Date now, const procStatus& status, outStreamDesc* out, ImHistoryCounts& counts);
+[[nodiscard]] ImRc expireVolumeHistory(Date now, const procStatus& status, outStreamDesc* out, ImHistoryCounts& counts);

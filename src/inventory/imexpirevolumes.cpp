@@ -20,8 +20,8 @@ static ImRc isOver(const std::string& info, Date now, std::uint32_t graceDays, b
     if (info.size() < dateOffset + verbDateSize || info[0] != version) return imInternal;
     if (info[markOffset] != isMarked) return imOk;
     const Date marked = smVerbToDate(std::as_bytes(std::span(info)).data() + dateOffset);
-    if (!IsValidDate(marked)) return imInternal;
-    is = (marked < now ? static_cast<std::uint32_t>(DaysBetween(now, marked)) : 0) >= graceDays;
+    if (!isValidDate(marked)) return imInternal;
+    is = (marked < now ? static_cast<std::uint32_t>(daysBetween(now, marked)) : 0) >= graceDays;
     return imOk;
 }
 
@@ -30,7 +30,7 @@ static ImRc removeObject(const ArchiveObject& seen, Date now, std::uint32_t grac
 {
     tmTxn txn(HERE);
     if (!txn) return imNoMemory;
-    if (const ImRc rc = LockForExpiration(txn, {seen.node, seen.fs, ImCopy::archive})) return rc;
+    if (const ImRc rc = lockForExpiration(txn, {seen.node, seen.fs, ImCopy::archive})) return rc;
     ArchiveObject row = seen;
     bool is = false;
     const int found = archiveObjects.fetch(txn, row);
@@ -41,7 +41,7 @@ static ImRc removeObject(const ArchiveObject& seen, Date now, std::uint32_t grac
     return imCommit(HERE, txn);
 }
 
-ImRc ExpireVirtualVolumeData(const ImForeignFs& in, Date now, const procStatus& status, ImForeignCounts& counts)
+ImRc expireVirtualVolumeData(const ImForeignFs& in, Date now, const procStatus& status, ImForeignCounts& counts)
 {
     static constexpr std::uint32_t mostTold = 64;
     tmTxn txn(HERE);

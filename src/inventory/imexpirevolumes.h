@@ -14,5 +14,5 @@ struct ImForeignCounts {
     std::uint64_t examined = 0, deleted = 0;
     std::uint32_t errors = 0;
 };
-[[nodiscard]] ImRc ExpireVirtualVolumeData(const ImForeignFs& in, Date now, const procStatus& status,
+[[nodiscard]] ImRc expireVirtualVolumeData(const ImForeignFs& in, Date now, const procStatus& status,
                                            ImForeignCounts& counts);

@@ -39,7 +39,7 @@ ImRc readObject(tmTxnDesc* txn, std::uint64_t id, KnownObject& object)
     ArchiveObject archive;
     const bool isBackup = stored.copy == ImCopy::backup;
     if (!isBackup && stored.copy != ImCopy::archive && stored.copy != ImCopy::objectSet) return imOk;
-    const ImRc rc = isBackup ? ImGetBackupRow(txn, id, backup) : ImGetArchiveRow(txn, id, archive);
+    const ImRc rc = isBackup ? imGetBackupRow(txn, id, backup) : imGetArchiveRow(txn, id, archive);
     if (!rc && isBackup) object.backup = backup;
     if (!rc && !isBackup) object.archive = archive;
     return unlessNotFound(rc);
@@ -72,7 +72,7 @@ Fault faultOf(const ExpiringObject& entry, const KnownObject& object)
     const auto right = entryOf(object, entry.since);
     if (object.stored->copy != entry.copy) return Fault::kind;
     if (object.stored->node != entry.node || object.stored->fs != entry.fs) return Fault::place;
-    if (!IsValidDate(entry.since, true)) return Fault::date;
+    if (!isValidDate(entry.since, true)) return Fault::date;
     return right && imIsSameGroup(*right, entry) && right->since == entry.since ? Fault::none : Fault::row;
 }
 
@@ -188,7 +188,7 @@ ImRc TableCleanup::repair(const ExpiringObject& entry)
 {
     tmTxn txn(HERE);
     if (!txn) return imNoMemory;
-    if (const ImRc rc = LockForExpiration(txn, entry)) return rc;
+    if (const ImRc rc = lockForExpiration(txn, entry)) return rc;
     ExpiringObject now = entry;
     const int found = expiringObjects.fetch(txn, now);
     if (found) return found == tbNotFound ? imOk : imTableRc(HERE, found, DIAG_TB_FETCH, expiringObjects);
@@ -409,7 +409,7 @@ template <typename Row> ImRc ExpirationRepair::check(tmTxnDesc* txn, const Table
     if (rc || isGood) return rc;
     tmTxn change(HERE);
     if (!change) return imNoMemory;
-    rc = LockForExpiration(change, {seen.node, seen.fs, wanted.isOfArchives ? ImCopy::archive : ImCopy::backup});
+    rc = lockForExpiration(change, {seen.node, seen.fs, wanted.isOfArchives ? ImCopy::archive : ImCopy::backup});
     if (rc) return rc == imNoFs ? imOk : rc;
     Row row = seen;
     const int found = table.fetch(change, row);

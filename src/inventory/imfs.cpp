@@ -17,7 +17,7 @@ static constexpr std::uint32_t highestId = imObjectSetFs - 1;
 
 ImRc imInsertFs(tmTxnDesc* txn, const Filespace& fs)
 {
-    ImTxn* const part = ImParticipate(txn);
+    ImTxn* const part = imParticipate(txn);
     if (!part) return imNoMemory;
     part->addsFs = true;
     int rc = filespaceNames.insert(txn, {fs.node, fs.name, fs.id});
@@ -70,8 +70,8 @@ ImRc imAssignFsId(tmTxnDesc* txn, std::uint32_t node, std::uint32_t& id)
 
 static ImRc lockNames(tmTxnDesc* txn, std::uint32_t node)
 {
-    if (ImLockInventory(txn, LockMode::intentExclusive)) return imLockConflict;
-    return ImLockNode(txn, node, LockMode::exclusiveIntentExclusive);
+    if (imLockOnlyInventory(txn, LockMode::intentExclusive)) return imLockConflict;
+    return imLockOnlyNode(txn, node, LockMode::exclusiveIntentExclusive);
 }
 
 static ImRc checkName(std::uint32_t node, const std::string& name)
@@ -107,7 +107,7 @@ ImRc imAddFs(tmTxnDesc* txn, Filespace& fs)
     if (found != imNoFs) return found;
 
     if (const ImRc rc = imAssignFsId(txn, fs.node, fs.id)) return rc;
-    if (ImLockFilespace(txn, fs.node, fs.id, LockMode::exclusive)) return imLockConflict;
+    if (imLockOnlyFs(txn, fs.node, fs.id, LockMode::exclusive)) return imLockConflict;
     return imInsertFs(txn, fs);
 }
 
@@ -242,7 +242,7 @@ static bool readServerInfo(std::string_view info, std::uint32_t& graceDays)
     return true;
 }
 
-ImRc ImIsLocalPolicyUsed(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, ImFsPolicy& policy)
+ImRc imIsLocalPolicyUsed(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, ImFsPolicy& policy)
 {
     policy = {};
     if (id == imObjectSetFs) return imOk;
@@ -322,12 +322,12 @@ ImRc imUpdateFsObjCount(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, st
 
 ImRc imUpdateFsBackupStart(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id)
 {
-    return change(txn, node, id, &Filespace::backupStart, LocalDate());
+    return change(txn, node, id, &Filespace::backupStart, localDate());
 }
 
 ImRc imSaveFsIncrImageDate(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id)
 {
-    return change(txn, node, id, &Filespace::savedImageDate, LocalDate());
+    return change(txn, node, id, &Filespace::savedImageDate, localDate());
 }
 
 ImRc imUpdateFsBackupComplete(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id)
@@ -339,7 +339,7 @@ ImRc imUpdateFsBackupComplete(tmTxnDesc* txn, std::uint32_t node, std::uint32_t 
         outMsgf(IM_FS_DEL_MID_BACKUP, admNodeNameForId(node), node, outDisplayName(fs.name), id);
         return imOk;
     }
-    fs.backupEnd = LocalDate();
+    fs.backupEnd = localDate();
     return write(txn, fs, &Filespace::backupEnd);
 }
 
@@ -348,7 +348,7 @@ ImRc imUpdateFsIncrImageDate(tmTxnDesc* txn, std::uint32_t node, std::uint32_t i
     if (const ImRc rc = lockForChange(txn, node, id)) return rc;
     Filespace fs;
     if (const ImRc rc = imFetchFsRow(txn, node, id, fs)) return rc;
-    fs.imageDate = fs.savedImageDate.value_or(LocalDate());
+    fs.imageDate = fs.savedImageDate.value_or(localDate());
     fs.savedImageDate.reset();
     return write(txn, fs, &Filespace::imageDate, &Filespace::savedImageDate);
 }
@@ -356,7 +356,7 @@ ImRc imUpdateFsIncrImageDate(tmTxnDesc* txn, std::uint32_t node, std::uint32_t i
 ImRc imSetFsDeleteOccurred(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id)
 {
     Filespace fs{node, id};
-    fs.deletionDate = LatestDate();
+    fs.deletionDate = latestDate();
     return write(txn, fs, &Filespace::deletionDate);
 }
 
@@ -387,7 +387,7 @@ static ImRc moveName(tmTxnDesc* txn, const Filespace& fs, const std::string& new
 ImRc imUpdateFsName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, const std::string& newName)
 {
     if (const ImRc rc = checkName(node, newName)) return rc;
-    if (lockNames(txn, node) || ImLockFilespace(txn, node, id, LockMode::exclusive)) {
+    if (lockNames(txn, node) || imLockOnlyFs(txn, node, id, LockMode::exclusive)) {
         outMsgf(IM_OP_LOCK_CONFLICT, "Update File space", admNodeNameForId(node));
         return imLockConflict;
     }
@@ -395,15 +395,15 @@ ImRc imUpdateFsName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, const 
     if (const ImRc rc = imFetchFsRow(txn, node, id, fs)) return rc;
     if (hasUnicodeTag(newName) != hasUnicodeTag(fs.name)) return imUnicodeDiffers;
     if (newName == fs.name) return imOk;
-    if (VirtualFilespace other; GetVFSEntry(txn, node, newName, other) == imOk) return imNameTaken;
-    const ImTxn* const part = ImParticipate(txn);
+    if (VirtualFilespace other; getVFSEntry(txn, node, newName, other) == imOk) return imNameTaken;
+    const ImTxn* const part = imParticipate(txn);
     if (!part) return imNoMemory;
 
     if (const ImRc rc = moveName(txn, fs, newName)) return rc;
     const std::string oldName = std::exchange(fs.name, newName);
-    if (part->recordsDeletions) fs.deletionDate = LatestDate(); // nothing is left under the old name
+    if (part->recordsDeletions) fs.deletionDate = latestDate(); // nothing is left under the old name
     if (const ImRc rc = write(txn, fs, &Filespace::name, &Filespace::deletionDate)) return rc;
     if (hasUnicodeTag(oldName)) return imOk; // virtual filespaces have no names in Unicode
-    const ImRc rc = RenameVFSName(txn, node, oldName, newName);
+    const ImRc rc = renameVFSName(txn, node, oldName, newName);
     return rc == imNoMapping ? imOk : rc;
 }

@@ -49,7 +49,7 @@ struct ImFsPolicy {
     bool isLocal = true;         // this server's policy applies; false: another server stores its volumes here
     std::uint32_t graceDays = 0; // how long volumes stay that the other server has deleted
 };
-[[nodiscard]] ImRc ImIsLocalPolicyUsed(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, ImFsPolicy& policy);
+[[nodiscard]] ImRc imIsLocalPolicyUsed(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, ImFsPolicy& policy);
 
 // ---- Changes -------------------------------------------------------------------------------------------------------
 
@@ -76,7 +76,7 @@ struct ImFsPolicy {
 
 // ---- Many filespaces -----------------------------------------------------------------------------------------------
 
-using ImPattern = std::optional<std::string>; // see EncodePattern; null matches all names, "" only empty ones
+using ImPattern = std::optional<std::string>; // see encodePattern; null matches all names, "" only empty ones
 
 // Calls `work`, without a lock on the node, for each matching filespace until it answers false.
 [[nodiscard]] ImRc imForEachFs(tmTxnDesc* txn, std::uint32_t node, const ImPattern& pattern,

@@ -195,7 +195,7 @@ static ImRc deleteFilespace(const ImFsDeletion& deletion, std::uint32_t id, proc
     if (const ImRc rc = awaitOthers(deletion, id)) return rc;
     if (hides) imHideFs(deletion.node, id);
     (void)POINT("im.fs.delete");
-    ImRc rc = ImDeleteFsObjects(deletion, id, status);
+    ImRc rc = imDeleteFsObjects(deletion, id, status);
     if (!rc && deletion.percent == 100 && !status.isCancelled()) rc = removeIfUnreferenced(deletion, id);
     if (hides) imShowFs(deletion.node, id);
     return rc == imNoFs ? imOk : rc; // deleted by another process

@@ -69,7 +69,7 @@ void FsObjects::count(std::uint32_t objects)
 ImRc FsObjects::forgetLastBackup()
 {
     Filespace row{deletion.node, fs};
-    row.deletionDate = LatestDate();
+    row.deletionDate = latestDate();
     const int rc =
         filespaces.update(steps.txn(), row, &Filespace::backupStart, &Filespace::backupEnd, &Filespace::deletionDate);
     hasLastBackup = false;
@@ -111,27 +111,27 @@ ImRc FsObjects::removeWithData(const StoredObject& object, ImRc (*removeRows)(tm
 ImRc FsObjects::remove(const ArchiveObject& row)
 {
     const StoredObject object{row.id, ImCopy::archive, row.node, row.fs, row.type, row.high, row.low, row.copyGroup, 1};
-    const ImRc kept = CheckArchiveRetention(steps.txn(), object);
+    const ImRc kept = checkArchiveRetention(steps.txn(), object);
     isAnyKept = isAnyKept || kept == imRetained;
     if (kept) return kept == imRetained ? imStep(HERE, steps) : kept;
-    return removeWithData(object, ImDeleteArchiveObject);
+    return removeWithData(object, imDeleteArchiveObject);
 }
 
 ImRc FsObjects::remove(const SpaceManagedObject& row)
 {
     return removeWithData(
         {row.id, ImCopy::spaceManaged, row.node, row.fs, ImObject::file, row.externalId, row.name, 0, 1},
-        ImDeleteSpaceMgObject);
+        imDeleteSpaceMgObject);
 }
 
 // ---- All of a table ------------------------------------------------------------------------------------------------
 
 ImRc FsObjects::lock(bool forArchives)
 {
-    ImTxn* const part = steps.txn() ? ImParticipate(steps.txn()) : nullptr;
+    ImTxn* const part = steps.txn() ? imParticipate(steps.txn()) : nullptr;
     if (!part) return imNoMemory;
     if (forArchives)
-        if (const ImRc rc = ImIsArchConverted(*part, deletion.node)) return rc;
+        if (const ImRc rc = imReadArchConverted(*part, deletion.node)) return rc;
     return imLockNodeOrFs(steps.txn(), deletion.node, fs, forArchives && part->isConverted, LockMode::exclusive);
 }
 
@@ -139,7 +139,7 @@ template <typename Row> bool FsObjects::isWanted(const Row& row)
 {
     if constexpr (!std::is_same_v<Row, SpaceManagedObject>)
         if (!deletion.owner.empty() && row.owner != deletion.owner) return false;
-    return deletion.percent == 100 || RandInt(seed) % 100 < deletion.percent;
+    return deletion.percent == 100 || randInt(seed) % 100 < deletion.percent;
 }
 
 template <typename Row> ImRc FsObjects::removeIfThere(const Table<Row>& table, Row row)
@@ -196,7 +196,7 @@ ImRc FsObjects::removeBackups(ImState state)
 
 // ---- All objects ---------------------------------------------------------------------------------------------------
 
-ImRc ImDeleteFsObjects(const ImFsDeletion& deletion, std::uint32_t fs, procStatus& status)
+ImRc imDeleteFsObjects(const ImFsDeletion& deletion, std::uint32_t fs, procStatus& status)
 {
     FsObjects objects(deletion, fs, status);
     ImRc rc = imOk;

@@ -15,7 +15,7 @@ class FsReader // reads in portions, so that slow callers do not hold locks
 public:
     FsReader(tmTxnDesc* txn, std::uint32_t node, const ImPattern& pattern)
         : txn(txn), node(node), pattern(pattern),
-          prefix(pattern ? PatternPrefix(*pattern, imLongestFsName, low, high) : PATTERN_ANY)
+          prefix(pattern ? patternPrefix(*pattern, imLongestFsName, low, high) : PATTERN_ANY)
     {
     }
 
@@ -65,7 +65,7 @@ private:
 
     void take(const Filespace& fs, std::vector<Filespace>& piece) const
     {
-        if ((!pattern || MatchPattern(fs.name, *pattern)) && !imIsFsHidden(node, fs.id)) piece.push_back(fs);
+        if ((!pattern || matchPattern(fs.name, *pattern)) && !imIsFsHidden(node, fs.id)) piece.push_back(fs);
     }
 
     tmTxnDesc* const txn;

@@ -39,7 +39,7 @@ ImRc imSetGroupMap(tmTxnDesc* txn, BackupObject& row, std::uint32_t map)
 static ImRc clearRole(tmTxnDesc* txn, std::uint64_t id, std::uint32_t role)
 {
     BackupObject row;
-    if (const ImRc rc = ImGetBackupRow(txn, id, row)) return rc == imNotFound ? imOk : rc;
+    if (const ImRc rc = imGetBackupRow(txn, id, row)) return rc == imNotFound ? imOk : rc;
     const std::uint32_t map = imGetGroupMap(row);
     return map & role ? imSetGroupMap(txn, row, map & ~role) : imOk;
 }
@@ -48,13 +48,13 @@ bool imIsGroupLeader(tmTxnDesc* txn, const ImGroupMember& leader, ImGroup type)
 {
     const ImFsLocked locked(txn, leader.node, leader.fs);
     BackupObject row;
-    if (!locked || ImGetBackupRow(txn, leader.id, row) || row.node != leader.node || row.fs != leader.fs) return false;
+    if (!locked || imGetBackupRow(txn, leader.id, row) || row.node != leader.node || row.fs != leader.fs) return false;
     if (imGetGroupMap(row) & imMemberRole(type) << 16) return true;
     GroupMember member;
     return groupMembers.first(txn, member, leader.node, leader.fs, leader.id, type) == tbOk;
 }
 
-ImRc ImGetAllGroupMemberships(tmTxnDesc* txn, const ImGroupMember& object, std::vector<ImGroupRole>& groups)
+ImRc imGetAllGroupMemberships(tmTxnDesc* txn, const ImGroupMember& object, std::vector<ImGroupRole>& groups)
 {
     groups.clear();
     int rc;
@@ -72,7 +72,7 @@ ImRc ImGetAllGroupMemberships(tmTxnDesc* txn, const ImGroupMember& object, std::
 
 // ---- Leaders of a backup -------------------------------------------------------------------------------------------
 
-ImRc ImGetPeerLeaders(tmTxnDesc* txn, const ImGroupMember& member, std::vector<std::uint64_t>& leaders,
+ImRc imGetPeerLeaders(tmTxnDesc* txn, const ImGroupMember& member, std::vector<std::uint64_t>& leaders,
                       std::vector<std::uint64_t>* above)
 {
     leaders.clear();
@@ -94,7 +94,7 @@ ImRc ImGetPeerLeaders(tmTxnDesc* txn, const ImGroupMember& member, std::vector<s
 
 // ---- One relationship ----------------------------------------------------------------------------------------------
 
-ImRc ImSetGroupMembers(tmTxnDesc* txn, const ImGroupMember& member, ImObject memberType, std::uint64_t leader,
+ImRc imSetGroupMembers(tmTxnDesc* txn, const ImGroupMember& member, ImObject memberType, std::uint64_t leader,
                        ImGroup type)
 {
     if (member.id == leader) {
@@ -103,7 +103,7 @@ ImRc ImSetGroupMembers(tmTxnDesc* txn, const ImGroupMember& member, ImObject mem
         return imOk;
     }
     BackupObject group;
-    if (type == ImGroup::peer && !ImGetBackupRow(txn, leader, group) && imHasExpired(group)) return imNotFound;
+    if (type == ImGroup::peer && !imGetBackupRow(txn, leader, group) && imHasExpired(group)) return imNotFound;
     int rc = groupMembers.insert(txn, {member.node, member.fs, leader, type, member.id, memberType});
     if (rc) return rc == tbExists ? imExists : imTableRc(HERE, rc, DIAG_TB_INSERT, groupMembers);
     rc = groupLeaders.insert(txn, {member.node, member.fs, member.id, type, leader});
@@ -138,7 +138,7 @@ ImRc imLeaveGroup(tmTxnDesc* txn, const GroupLeader& row)
     return clearRole(txn, row.member, imMemberRole(row.type));
 }
 
-ImRc ImDeleteGroupMember(tmTxnDesc* txn, const ImGroupMember& member, std::uint64_t leader)
+ImRc imDeleteGroupMember(tmTxnDesc* txn, const ImGroupMember& member, std::uint64_t leader)
 {
     int rc;
     std::vector<GroupLeader> groups;

@@ -33,7 +33,7 @@ private:
 ImRc GroupChange::readOwn(std::uint64_t id, BackupObject& row) const
 {
     const auto isOwner = [&row](const std::string& owner) { return owner.empty() || owner == row.owner; };
-    if (const ImRc rc = ImGetBackupRow(txn, id, row)) return rc;
+    if (const ImRc rc = imGetBackupRow(txn, id, row)) return rc;
     if (row.node == requester.node && isOwner(requester.owner) && isOwner(change.owner)) return imOk;
     TRACE(GROUP, "Object %s belongs to node %u, owner %s.", imFormatId(id).c_str(), row.node, row.owner.c_str());
     return imWrongOwner;
@@ -61,7 +61,7 @@ ImRc GroupChange::add(BackupObject& member) const
     if (map & imAttributeMember) return imNotEligible;
     if (!member.groupId.value_or(0) && !(map & (imDeltaMember | imDeltaLeader))) member.groupId = leader.id;
     if (const ImRc rc = imSetGroupMap(txn, member, map)) return rc;
-    const ImRc rc = ImSetGroupMembers(txn, {member.node, member.fs, member.id}, member.type, leader.id, ImGroup::peer);
+    const ImRc rc = imSetGroupMembers(txn, {member.node, member.fs, member.id}, member.type, leader.id, ImGroup::peer);
     return rc == imExists ? imOk : rc;
 }
 
@@ -70,7 +70,7 @@ ImRc GroupChange::assign()
     if (const ImRc rc = readLeader(imPeerLeader)) return rc;
     if (leader.state != ImState::active) return imNotFound; // active members could expire with the replaced group
     std::vector<std::uint64_t> tops, above;
-    if (const ImRc rc = ImGetPeerLeaders(txn, {leader.node, leader.fs, leader.id}, tops, &above)) return rc;
+    if (const ImRc rc = imGetPeerLeaders(txn, {leader.node, leader.fs, leader.id}, tops, &above)) return rc;
     above.push_back(leader.id);
     for (const std::uint64_t id : change.members) {
         BackupObject member;

@@ -108,8 +108,8 @@ template <typename Row> ImRc GroupRepair<Row>::complete(tmTxnDesc* txn, const Gr
     if (!first && !second) return imOk;
 
     BackupObject leader, member;
-    ImRc rc = ImGetBackupRow(txn, relationship.leader, leader);
-    if (!rc) rc = ImGetBackupRow(txn, relationship.member, member);
+    ImRc rc = imGetBackupRow(txn, relationship.leader, leader);
+    if (!rc) rc = imGetBackupRow(txn, relationship.member, member);
     isLeft = rc == imNotFound;
     if (rc) return isLeft ? leave(txn, relationship) : rc;
     counts.errors++;
@@ -128,7 +128,7 @@ ImRc addRole(tmTxnDesc* txn, BackupObject& row, std::uint32_t role)
 template <typename Row> ImRc GroupRepair<Row>::repairLeader(tmTxnDesc* txn, const GroupLeader& relationship)
 {
     BackupObject leader;
-    const ImRc rc = ImGetBackupRow(txn, relationship.leader, leader);
+    const ImRc rc = imGetBackupRow(txn, relationship.leader, leader);
     if (checked != relationship.leader) counts.examined++;
     checked = relationship.leader;
     if (!rc) return addRole(txn, leader, imMemberRole(relationship.type) << 16);
@@ -136,7 +136,7 @@ template <typename Row> ImRc GroupRepair<Row>::repairLeader(tmTxnDesc* txn, cons
     counts.errors++;
     std::uint32_t deleted = 0, room = stepsAtOnce();
     const ImRc failed =
-        ImDeleteDependents(txn, {relationship.node, relationship.fs, relationship.leader}, true, deleted, room);
+        imDeleteDependents(txn, {relationship.node, relationship.fs, relationship.leader}, true, deleted, room);
     counts.deleted += deleted;
     return failed;
 }
@@ -144,7 +144,7 @@ template <typename Row> ImRc GroupRepair<Row>::repairLeader(tmTxnDesc* txn, cons
 template <typename Row> ImRc GroupRepair<Row>::repairMember(tmTxnDesc* txn, const GroupLeader& relationship)
 {
     BackupObject member;
-    const ImRc rc = ImGetBackupRow(txn, relationship.member, member);
+    const ImRc rc = imGetBackupRow(txn, relationship.member, member);
     counts.examined++;
     if (rc) return rc == imNotFound ? leave(txn, relationship) : rc;
     if (!member.groupId.value_or(0)) member.groupId = relationship.leader;

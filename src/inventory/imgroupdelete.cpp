@@ -13,10 +13,10 @@ static ImRc deleteRows(tmTxnDesc* txn, std::uint64_t id, ImCopy copy, bool gives
 {
     switch (copy) {
     case ImCopy::backup:
-        return ImDeleteBackupObject(txn, id, {.isForced = true, .isOfGroup = true, .givesBack = givesBack}, hasData);
+        return imDeleteBackupObject(txn, id, {.isForced = true, .isOfGroup = true, .givesBack = givesBack}, hasData);
     case ImCopy::archive:
     case ImCopy::objectSet:
-        return ImDeleteArchiveObject(txn, id, true, hasData);
+        return imDeleteArchiveObject(txn, id, true, hasData);
     default:
         return imInternal;
     }
@@ -35,13 +35,13 @@ static ImRc deleteMember(tmTxnDesc* txn, std::uint64_t id, ImCopy copy, bool isF
 
 // ---- Backups -------------------------------------------------------------------------------------------------------
 
-ImRc ImBreakGroups(tmTxnDesc* txn, const ImGroupMember& member, std::uint64_t except)
+ImRc imBreakGroups(tmTxnDesc* txn, const ImGroupMember& member, std::uint64_t except)
 {
     std::vector<std::uint64_t> leaders;
-    if (const ImRc rc = ImGetPeerLeaders(txn, member, leaders)) return rc;
+    if (const ImRc rc = imGetPeerLeaders(txn, member, leaders)) return rc;
     for (const std::uint64_t leader : leaders)
         if (leader != except)
-            if (const ImRc rc = unlessNotFound(MarkObjectExpired(txn, leader))) return rc;
+            if (const ImRc rc = unlessNotFound(markObjectExpired(txn, leader))) return rc;
     return imOk;
 }
 
@@ -91,7 +91,7 @@ ImRc Dependents::findWhatComesBack()
     BackupObject leader;
     if (givesBack) return imOk;
     givesBack = false;
-    if (const ImRc rc = ImGetBackupRow(txn, root.id, leader)) return unlessNotFound(rc);
+    if (const ImRc rc = imGetBackupRow(txn, root.id, leader)) return unlessNotFound(rc);
     BackupObject active = leader;
     const ImRc rc = imGetActiveBackupRow(txn, active);
     givesBack = !rc && !imIsOlder(leader, active);
@@ -103,7 +103,7 @@ ImRc Dependents::wasLeftByLeader(const GroupMember& row, bool& was) const
 {
     BackupObject leader;
     std::vector<BackupObject> newer;
-    if (const ImRc rc = ImGetBackupRow(txn, row.leader, leader)) return unlessNotFound(rc);
+    if (const ImRc rc = imGetBackupRow(txn, row.leader, leader)) return unlessNotFound(rc);
     for (const ImState state : {ImState::active, ImState::inactive})
         if (const ImRc rc = imReadVersions(txn, leader, state, newer)) return rc;
     std::erase_if(newer, [&leader](const BackupObject& version) { return !imIsOlder(leader, version); });
@@ -127,7 +127,7 @@ ImRc Dependents::isNeeded(const GroupMember& row, bool& is) const
     is = other != 0;
     if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, groupLeaders);
     BackupObject member;
-    if (const ImRc found = ImGetBackupRow(txn, row.member, member)) return unlessNotFound(found);
+    if (const ImRc found = imGetBackupRow(txn, row.member, member)) return unlessNotFound(found);
     if (!other) {
         const bool isReplaced = *givesBack && row.leader == root.id; // an older version becomes active
         if (member.state == ImState::active && !isReplaced)
@@ -143,10 +143,10 @@ ImRc Dependents::isNeeded(const GroupMember& row, bool& is) const
 ImRc Dependents::expire(std::uint64_t leader)
 {
     BackupObject row;
-    const ImRc rc = ImGetBackupRow(txn, leader, row);
+    const ImRc rc = imGetBackupRow(txn, leader, row);
     if (rc || imHasExpired(row)) return unlessNotFound(rc);
     room -= room > 0;
-    return MarkObjectExpired(txn, leader, *givesBack);
+    return markObjectExpired(txn, leader, *givesBack);
 }
 
 // Deletes a member. If it is the base of differences, it is only marked as expired.
@@ -157,7 +157,7 @@ ImRc Dependents::removeObject(std::uint64_t member)
     if (rc && rc != tbNotFound) return imTableRc(HERE, rc, DIAG_TB_FETCH, groupMembers);
     deleted++;
     return rc && !onlyMarks ? deleteMember(txn, member, ImCopy::backup, isForced, *givesBack)
-                            : unlessNotFound(MarkObjectExpired(txn, member, *givesBack));
+                            : unlessNotFound(markObjectExpired(txn, member, *givesBack));
 }
 
 ImRc Dependents::removeMember(const GroupMember& row)
@@ -165,7 +165,7 @@ ImRc Dependents::removeMember(const GroupMember& row)
     bool stays = std::find(open.begin(), open.end(), row.member) != open.end();
     if (!stays)
         if (const ImRc rc = row.type == ImGroup::peer ? isNeeded(row, stays)
-                                                      : ImBreakGroups(txn, {root.node, root.fs, row.member}, root.id))
+                                                      : imBreakGroups(txn, {root.node, root.fs, row.member}, root.id))
             return rc;
     if (!stays) {
         GroupMember own;
@@ -201,7 +201,7 @@ ImRc Dependents::remove()
 }
 } // namespace
 
-ImRc ImDeleteDependents(tmTxnDesc* txn, const ImGroupMember& leader, bool isForced, std::uint32_t& deleted,
+ImRc imDeleteDependents(tmTxnDesc* txn, const ImGroupMember& leader, bool isForced, std::uint32_t& deleted,
                         std::uint32_t& room, std::optional<bool> givesBack, bool onlyMarks)
 {
     return Dependents(txn, leader, isForced, deleted, room, givesBack, onlyMarks).remove();
@@ -217,7 +217,7 @@ static ImRc removeRelationship(tmTxnDesc* txn, const MixedGroupLeader& row)
     return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_DELETE, mixedGroupMembers);
 }
 
-ImRc ImDeleteObjectGroupMember(tmTxnDesc* txn, const ImGroupMember& member)
+ImRc imDeleteObjectGroupMember(tmTxnDesc* txn, const ImGroupMember& member)
 {
     MixedGroupLeader row;
     int rc;
@@ -237,7 +237,7 @@ static ImRc isDeletable(tmTxnDesc* txn, const MixedGroupMember& row, bool& is)
     return is ? imOk : imTableRc(HERE, rc, DIAG_TB_FETCH, mixedGroupMembers);
 }
 
-ImRc ImDeleteObjectGroupDependents(tmTxnDesc* txn, const ImGroupMember& leader, bool isForced, std::uint32_t& deleted)
+ImRc imDeleteObjectGroupDependents(tmTxnDesc* txn, const ImGroupMember& leader, bool isForced, std::uint32_t& deleted)
 {
     std::vector<std::uint64_t> withAttributes;
     const auto find = [&](MixedGroupMember& row) {

@@ -12,7 +12,7 @@ static bool canBeBase(const BackupObject& row) { return !imHasExpired(row) || im
 // Calls `visit` for each possible base until it answers true: the active version, then inactive ones by descending id.
 template <typename Visit> static ImRc visitVersions(tmTxnDesc* txn, ImObjectDesc& of, Visit visit)
 {
-    if (const ImRc rc = ImResolveLongName(txn, of.node, of.fs, of.high, of.low)) return rc;
+    if (const ImRc rc = imResolveLongName(txn, of.node, of.fs, of.high, of.low)) return rc;
     for (const ImState state : {ImState::active, ImState::inactive}) {
         int rc;
         for (const BackupObject& row :
@@ -57,7 +57,7 @@ ImRc imResolveDeltaBase(tmTxnDesc* txn, std::uint64_t id, std::uint64_t& base, s
     BackupObject row;
     base = id;
     delta = 0;
-    if (const ImRc rc = ImGetBackupRow(txn, id, row)) return rc;
+    if (const ImRc rc = imGetBackupRow(txn, id, row)) return rc;
     const bool isDelta =
         row.type == ImObject::imageDelta || (row.type == ImObject::file && imGetGroupMap(row) & imDeltaMember);
     if (isDelta && row.groupId) {
@@ -67,10 +67,10 @@ ImRc imResolveDeltaBase(tmTxnDesc* txn, std::uint64_t id, std::uint64_t& base, s
     return imOk;
 }
 
-ImRc ImMarkDeltaBase(tmTxnDesc* txn, std::uint64_t base, bool bypassesToken)
+ImRc imMarkDeltaBase(tmTxnDesc* txn, std::uint64_t base, bool bypassesToken)
 {
     BackupObject row;
-    if (const ImRc rc = ImGetBackupRow(txn, base, row)) return rc == imNotFound ? imNoBase : rc;
+    if (const ImRc rc = imGetBackupRow(txn, base, row)) return rc == imNotFound ? imNoBase : rc;
     if (!canBeBase(row)) return imNoBase;
     const std::uint32_t map = imGetGroupMap(row) & ~imWasGrouped;
     if (map & imDeltaLeader) return imOk;
@@ -82,10 +82,10 @@ ImRc ImMarkDeltaBase(tmTxnDesc* txn, std::uint64_t base, bool bypassesToken)
 
 // ---- Attributes ----------------------------------------------------------------------------------------------------
 
-ImRc ImLinkObjAttrPair(tmTxnDesc* txn, const ImGroupMember& object)
+ImRc imLinkObjAttrPair(tmTxnDesc* txn, const ImGroupMember& object)
 {
     BackupObject row;
-    if (const ImRc rc = ImGetBackupRow(txn, object.id, row)) return rc;
+    if (const ImRc rc = imGetBackupRow(txn, object.id, row)) return rc;
     if (row.node != object.node || row.fs != object.fs) return imNotEligible;
     row.groupMap = (imGetGroupMap(row) & ~imWasGrouped) | imAttributeLeader;
     return imTableRc(HERE, backupObjects.update(txn, row, &BackupObject::groupMap), DIAG_TB_UPDATE, backupObjects);

@@ -52,7 +52,7 @@ static ImRc hasContents(tmTxnDesc* txn, const BackupObject& backup, bool& has)
 static ImRc readBase(tmTxnDesc* txn, const BackupObject& backup, ImBackupGroups& groups)
 {
     BackupObject base;
-    const ImRc rc = ImGetBackupRow(txn, groups.base, base);
+    const ImRc rc = imGetBackupRow(txn, groups.base, base);
     if (rc == imNotFound) {
         outDiagf(HERE, "No entry found for object %s, which is base object for %s.~", imFormatId(groups.base).c_str(),
                  imFormatId(backup.id).c_str());
@@ -88,7 +88,7 @@ ImGroupMemberQuery::ImGroupMemberQuery(tmTxnDesc* txn, ImReader reader, ImMember
 ImRc ImGroupMemberQuery::begin()
 {
     if (wanted.leader) { // all members are in one filespace
-        const ImRc rc = ImGetBackupRow(txn, wanted.leader, current);
+        const ImRc rc = imGetBackupRow(txn, wanted.leader, current);
         if (rc) return rc == imNotFound ? imEnd : rc;
         const bool isThere = current.node == wanted.node && (!wanted.fs || current.fs == wanted.fs);
         if (!isThere || imHasExpired(current)) return imEnd;
@@ -133,15 +133,15 @@ ImRc ImGroupMemberQuery::isBeingDeleted(bool& is) const
 
 ImRc ImGroupMemberQuery::read(std::uint64_t id)
 {
-    if (const ImRc rc = ImGetBackupRow(txn, id, current)) return rc;
+    if (const ImRc rc = imGetBackupRow(txn, id, current)) return rc;
     if (current.node != wanted.node || (wanted.fs && current.fs != wanted.fs)) return imNotFound;
     if (const ImRc rc = imFetchInfo(txn, current)) return rc;
-    return ImFetchLongName(txn, current.node, current.fs, current.high, current.low);
+    return imFetchLongName(txn, current.node, current.fs, current.high, current.low);
 }
 
 ImRc ImGroupMemberQuery::test()
 {
-    const bool isWanted = !imHasExpired(current) && (!wanted.high || MatchPattern(current.high, *wanted.high)) &&
+    const bool isWanted = !imHasExpired(current) && (!wanted.high || matchPattern(current.high, *wanted.high)) &&
                           (!wanted.types || imIsOfTypes(current.type, *wanted.types)) &&
                           (wanted.leader || !wanted.state || current.state == *wanted.state);
     return isWanted ? imTestRetrieve(txn, reader, current, granted) : imNotFound;

@@ -36,27 +36,27 @@ inline bool imHasExpired(const BackupObject& backup) { return backup.deactivated
 std::uint32_t imGetGroupMap(const BackupObject& backup);  // bits of ImGroupMap
 std::uint32_t imMemberRole(ImGroup type);                 // the bit of a member; the leader's is 16 places higher
 std::optional<ImGroup> imGroupMapType(std::uint32_t map); // the first that applies: peer, delta, attribute
-[[nodiscard]] ImRc ImGetAllGroupMemberships(tmTxnDesc* txn, const ImGroupMember& object,
+[[nodiscard]] ImRc imGetAllGroupMemberships(tmTxnDesc* txn, const ImGroupMember& object,
                                             std::vector<ImGroupRole>& groups); // including groups that it leads
 [[nodiscard]] bool imIsGroupLeader(tmTxnDesc* txn, const ImGroupMember& leader, ImGroup type);
 // Finds the topmost leaders above an object in peer groups. `above`: all leaders above it.
-[[nodiscard]] ImRc ImGetPeerLeaders(tmTxnDesc* txn, const ImGroupMember& member, std::vector<std::uint64_t>& leaders,
+[[nodiscard]] ImRc imGetPeerLeaders(tmTxnDesc* txn, const ImGroupMember& member, std::vector<std::uint64_t>& leaders,
                                     std::vector<std::uint64_t>* above = nullptr);
 
 // Adds a backup to a group. The caller updates the roles in both backups' rows. imNotFound: the leader has expired.
-[[nodiscard]] ImRc ImSetGroupMembers(tmTxnDesc* txn, const ImGroupMember& member, ImObject memberType,
+[[nodiscard]] ImRc imSetGroupMembers(tmTxnDesc* txn, const ImGroupMember& member, ImObject memberType,
                                      std::uint64_t leader, ImGroup type);
 // Removes a backup from the groups of this leader, or from all groups if `leader` is 0. imNotFound: it was in none.
-[[nodiscard]] ImRc ImDeleteGroupMember(tmTxnDesc* txn, const ImGroupMember& member, std::uint64_t leader = 0);
+[[nodiscard]] ImRc imDeleteGroupMember(tmTxnDesc* txn, const ImGroupMember& member, std::uint64_t leader = 0);
 
 // Marks the topmost leaders above a lost member for the next expiration.
-[[nodiscard]] ImRc ImBreakGroups(tmTxnDesc* txn, const ImGroupMember& member, std::uint64_t except = 0);
+[[nodiscard]] ImRc imBreakGroups(tmTxnDesc* txn, const ImGroupMember& member, std::uint64_t except = 0);
 // Deletes and counts the members of the leader's groups, except those that are still needed. The caller deletes the
 // leader. `givesBack`: whether older versions of active members become active. Without a value they do, unless the
 // client has stored the group again, as it does without files that it has lost. `room`: how many more changes fit into
 // the transaction. At 0 the leader is only marked as expired, and the caller or the next expiration must call again in
 // another transaction. `onlyMarks`: the next expiration deletes the members.
-[[nodiscard]] ImRc ImDeleteDependents(tmTxnDesc* txn, const ImGroupMember& leader, bool isForced,
+[[nodiscard]] ImRc imDeleteDependents(tmTxnDesc* txn, const ImGroupMember& leader, bool isForced,
                                       std::uint32_t& deleted, std::uint32_t& room, std::optional<bool> givesBack = {},
                                       bool onlyMarks = false);
 
@@ -70,11 +70,11 @@ std::optional<ImGroup> imGroupMapType(std::uint32_t map); // the first that appl
 [[nodiscard]] ImRc imGetImageBaseObjectId(tmTxnDesc* txn, ImObjectDesc image, std::uint64_t& base, std::string& token);
 // Finds what restoring a backup needs: a difference and its base, or the backup itself as `base` and 0 as `delta`.
 [[nodiscard]] ImRc imResolveDeltaBase(tmTxnDesc* txn, std::uint64_t id, std::uint64_t& base, std::uint64_t& delta);
-[[nodiscard]] ImRc ImMarkDeltaBase(tmTxnDesc* txn, std::uint64_t base, bool bypassesToken);
+[[nodiscard]] ImRc imMarkDeltaBase(tmTxnDesc* txn, std::uint64_t base, bool bypassesToken);
 
-// Marks a backup as one with attributes, such as a table of contents. ImSetGroupMembers records the relationship
+// Marks a backup as one with attributes, such as a table of contents. imSetGroupMembers records the relationship
 // itself. imNotEligible: the backup is in another filespace.
-[[nodiscard]] ImRc ImLinkObjAttrPair(tmTxnDesc* txn, const ImGroupMember& object);
+[[nodiscard]] ImRc imLinkObjAttrPair(tmTxnDesc* txn, const ImGroupMember& object);
 [[nodiscard]] ImRc imGetObjAttr(tmTxnDesc* txn, const ImGroupMember& object, ImObject type, std::uint64_t& attribute);
 struct ImAttributePair {
     std::uint64_t object = 0, attribute = 0;
@@ -83,10 +83,10 @@ struct ImAttributePair {
 
 // ---- Groups of any objects -----------------------------------------------------------------------------------------
 
-[[nodiscard]] ImRc ImSetObjectGroupMembers(tmTxnDesc* txn, const MixedGroupMember& relationship);
-[[nodiscard]] ImRc ImDeleteObjectGroupMember(tmTxnDesc* txn, const ImGroupMember& member); // from all groups
-// Like ImDeleteDependents, but keeps members that are the base of another object set, and the filespaces of a set.
-[[nodiscard]] ImRc ImDeleteObjectGroupDependents(tmTxnDesc* txn, const ImGroupMember& leader, bool isForced,
+[[nodiscard]] ImRc imSetObjectGroupMembers(tmTxnDesc* txn, const MixedGroupMember& relationship);
+[[nodiscard]] ImRc imDeleteObjectGroupMember(tmTxnDesc* txn, const ImGroupMember& member); // from all groups
+// Like imDeleteDependents, but keeps members that are the base of another object set, and the filespaces of a set.
+[[nodiscard]] ImRc imDeleteObjectGroupDependents(tmTxnDesc* txn, const ImGroupMember& leader, bool isForced,
                                                  std::uint32_t& deleted);
 
 // ---- The repair of groups ------------------------------------------------------------------------------------------

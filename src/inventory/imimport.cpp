@@ -23,8 +23,8 @@ std::uint32_t imSkipReservedFsIdBytes(std::uint32_t id)
 
 static ImRc lockCounters(tmTxnDesc* txn, NodeCounters& counters)
 {
-    if (ImLockInventory(txn, LockMode::intentExclusive)) return imLockConflict;
-    if (ImLockNode(txn, counters.node, LockMode::exclusiveIntentExclusive)) return imLockConflict;
+    if (imLockOnlyInventory(txn, LockMode::intentExclusive)) return imLockConflict;
+    if (imLockOnlyNode(txn, counters.node, LockMode::exclusiveIntentExclusive)) return imLockConflict;
     return imTableRc(HERE, nodeCounters.fetch(txn, counters), DIAG_TB_FETCH, nodeCounters);
 }
 
@@ -89,7 +89,7 @@ ImRc imFindImportBackup(tmTxnDesc* txn, const BackupObject& like, std::uint32_t 
     const ImFsLocked locked(txn, like.node, like.fs, LockMode::shared);
     if (!locked) return imLockConflict;
     std::string high = like.high, low = like.low;
-    if (const ImRc rc = ImResolveLongName(txn, like.node, like.fs, high, low)) return rc;
+    if (const ImRc rc = imResolveLongName(txn, like.node, like.fs, high, low)) return rc;
     ImRc rc = imNotFound;
     for (const ImState state : {ImState::active, ImState::inactive})
         if (rc == imNotFound)
@@ -105,7 +105,7 @@ template <typename Row> static ImRc lockNames(tmTxnDesc* txn, const ImFsLocked& 
 {
     if (!locked) return imLockConflict;
     if (!imIsFsDefined(txn, row.node, row.fs)) return imNoFs;
-    return ImResolveLongName(txn, row.node, row.fs, row.high, row.low);
+    return imResolveLongName(txn, row.node, row.fs, row.high, row.low);
 }
 
 ImRc imArchiveObjectExists(tmTxnDesc* txn, ArchiveObject like, const ImIsOwn& isOwn, bool& exists)
@@ -136,7 +136,7 @@ static ImRc hasSameContent(tmTxnDesc* txn, BackupObject row, const BackupObject&
     return rc;
 }
 
-ImRc FindImportDuplicate(tmTxnDesc* txn, BackupObject like, std::optional<std::uint64_t> size, const ImIsOwn& isOwn,
+ImRc findImportDuplicate(tmTxnDesc* txn, BackupObject like, std::optional<std::uint64_t> size, const ImIsOwn& isOwn,
                          ImImportDuplicate& duplicate)
 {
     duplicate = {};

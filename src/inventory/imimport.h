@@ -26,7 +26,7 @@ struct ImImportDuplicate {
     std::uint64_t id = 0;
 };
 // If `size` is null, size and information are not compared.
-[[nodiscard]] ImRc FindImportDuplicate(tmTxnDesc* txn, BackupObject like, std::optional<std::uint64_t> size,
+[[nodiscard]] ImRc findImportDuplicate(tmTxnDesc* txn, BackupObject like, std::optional<std::uint64_t> size,
                                        const ImIsOwn& isOwn, ImImportDuplicate& duplicate);
 
 // Finds an object by the names and other key columns in `like`, and the lower 32 bits of its id.

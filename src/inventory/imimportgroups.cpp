@@ -138,7 +138,7 @@ static ImRc show(std::uint64_t id, bool isShown, bool& hasBase)
     BackupObject row;
     if (!txn) return imNoMemory;
     ImRc rc = imPrepareUpdate(txn, part, ImCopy::backup, 0, 0, id, LockMode::exclusiveIntentExclusive);
-    if (!rc) rc = ImGetBackupRow(txn, id, row);
+    if (!rc) rc = imGetBackupRow(txn, id, row);
     hasBase = imGetGroupMap(row) & imDeltaMember;
     if (rc || hasBase || (imGetGroupMap(row) == imWasGrouped) != isShown)
         return rc == imNotFound || rc == imNoFs ? imOk : rc;
@@ -284,13 +284,13 @@ static ImRc joinKnown(std::uint64_t id, const std::vector<std::uint64_t>& known)
     tmTxn txn(HERE);
     BackupObject leader, member;
     if (!txn) return imNoMemory;
-    const ImRc found = ImGetBackupRow(txn, id, leader);
+    const ImRc found = imGetBackupRow(txn, id, leader);
     if (found || leader.state != ImState::active) return found == imNotFound ? imOk : found;
     ImGroupAssign change{.leader = id};
     for (const std::uint64_t one : known) {
         GroupLeader joined{leader.node, leader.fs, one, ImGroup::peer, id};
         const bool isMissing = groupLeaders.fetch(txn, joined) == tbNotFound;
-        if (isMissing && !ImGetBackupRow(txn, one, member)) change.members.push_back(one);
+        if (isMissing && !imGetBackupRow(txn, one, member)) change.members.push_back(one);
     }
     if (change.members.empty()) return imOk;
     ImChanges changes({.node = leader.node});
@@ -304,7 +304,7 @@ static bool isWhole(std::uint64_t leader)
 {
     const tmTxn txn(HERE);
     BackupObject row;
-    return txn && !ImGetBackupRow(txn, leader, row) && row.state == ImState::active;
+    return txn && !imGetBackupRow(txn, leader, row) && row.state == ImState::active;
 }
 
 bool ImImportGroups::end(bool isComplete)

@@ -26,12 +26,12 @@ static int cipherByDes(std::uint32_t node, DesOperation operation, std::string& 
 static int cipherByAes(std::uint32_t node, bool encrypts, std::string& text)
 {
     SecretKey key;
-    if (const int rc = GenCryptoKey(aes128, keyText(node), key)) return rc;
+    if (const int rc = genCryptoKey(aes128, keyText(node), key)) return rc;
     const std::size_t size = text.size();
     if (encrypts) text.resize(aesSize(size));
     std::size_t resultSize = 0;
     const std::span<std::byte> all = bytesOf(text);
-    const int rc = (encrypts ? EncryptData : DecryptData)(key, all.first(size), all, resultSize);
+    const int rc = (encrypts ? encryptData : decryptData)(key, all.first(size), all, resultSize);
     wipeMemory(all.subspan(rc ? 0 : resultSize));
     text.resize(rc ? 0 : resultSize);
     return rc;
@@ -45,7 +45,7 @@ static int answer(int rc, const char* what)
 
 int imWrapEncryptionKey(std::uint32_t node, std::string_view key, std::string& wrapped)
 {
-    const Cipher cipher = IsAesAvailable() ? byAes : byDes;
+    const Cipher cipher = isAesAvailable() ? byAes : byDes;
     wrapped.clear();
     wrapped.reserve(aesSize(key.size()) + 1); // no reallocation, which would leave a copy in memory
     wrapped = key;

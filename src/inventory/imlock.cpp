@@ -35,20 +35,23 @@ static LockMode intentOf(LockMode access)
 
 // ---- Single locks --------------------------------------------------------------------------------------------------
 
-ImRc ImLockInventory(tmTxnDesc* txn, LockMode mode, bool waits) { return lock(txn, lockInventory, {}, mode, waits); }
-ImRc ImLockNode(tmTxnDesc* txn, std::uint32_t node, LockMode mode, bool waits)
+ImRc imLockOnlyInventory(tmTxnDesc* txn, LockMode mode, bool waits)
+{
+    return lock(txn, lockInventory, {}, mode, waits);
+}
+ImRc imLockOnlyNode(tmTxnDesc* txn, std::uint32_t node, LockMode mode, bool waits)
 {
     return lock(txn, lockNode, keyOf(node), mode, waits);
 }
-ImRc ImLockFilespace(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, LockMode mode, bool waits)
+ImRc imLockOnlyFs(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, LockMode mode, bool waits)
 {
     return lock(txn, lockFilespace, keyOf(node, fs), mode, waits);
 }
-void ImUnlockInventory(tmTxnDesc* txn) { tmUnlock(txn, lockInventory, 0, {}); }
-void ImUnlockNode(tmTxnDesc* txn, std::uint32_t node) { tmUnlock(txn, lockNode, 0, keyOf(node)); }
+void imUnlockOnlyInventory(tmTxnDesc* txn) { tmUnlock(txn, lockInventory, 0, {}); }
+void imUnlockOnlyNode(tmTxnDesc* txn, std::uint32_t node) { tmUnlock(txn, lockNode, 0, keyOf(node)); }
 
-ImRc ImLockGlobalAttributes(tmTxnDesc* txn, LockMode mode) { return lock(txn, lockAttributes, {}, mode); }
-ImRc ImLockObjSet(tmTxnDesc* txn, std::string_view name, LockMode mode, bool waits)
+ImRc imLockGlobalAttributes(tmTxnDesc* txn, LockMode mode) { return lock(txn, lockAttributes, {}, mode); }
+ImRc imLockObjSet(tmTxnDesc* txn, std::string_view name, LockMode mode, bool waits)
 {
     return lock(txn, lockObjectSet, name, mode, waits);
 }
@@ -58,23 +61,23 @@ ImRc ImLockObjSet(tmTxnDesc* txn, std::string_view name, LockMode mode, bool wai
 // Locks the inventory and then the node: both or neither.
 static ImRc lockNodeWithin(tmTxnDesc* txn, std::uint32_t node, LockMode inventory, LockMode mode, bool waits = true)
 {
-    if (ImLockInventory(txn, inventory, waits)) return imLockConflict;
-    if (!ImLockNode(txn, node, mode, waits)) return imOk;
-    ImUnlockInventory(txn);
+    if (imLockOnlyInventory(txn, inventory, waits)) return imLockConflict;
+    if (!imLockOnlyNode(txn, node, mode, waits)) return imOk;
+    imUnlockOnlyInventory(txn);
     return imLockConflict;
 }
 
 static void unlockNodeWithin(tmTxnDesc* txn, std::uint32_t node)
 {
-    ImUnlockNode(txn, node);
-    ImUnlockInventory(txn);
+    imUnlockOnlyNode(txn, node);
+    imUnlockOnlyInventory(txn);
 }
 
 ImRc imLockFs(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, LockMode access, bool waits)
 {
     if (access == LockMode::none) return imOk;
     if (lockNodeWithin(txn, node, intentOf(access), intentOf(access), waits)) return imLockConflict;
-    if (!ImLockFilespace(txn, node, fs, access, waits)) return imOk;
+    if (!imLockOnlyFs(txn, node, fs, access, waits)) return imOk;
     unlockNodeWithin(txn, node);
     return imLockConflict;
 }

@@ -10,12 +10,11 @@
 
 // Lock a single level, not those above it. imLockConflict: the lock is refused or, without `waits`, not available at
 // once.
-[[nodiscard]] ImRc ImLockInventory(tmTxnDesc* txn, LockMode mode, bool waits = true);
-[[nodiscard]] ImRc ImLockNode(tmTxnDesc* txn, std::uint32_t node, LockMode mode, bool waits = true);
-[[nodiscard]] ImRc ImLockFilespace(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, LockMode mode,
-                                   bool waits = true);
-void ImUnlockInventory(tmTxnDesc* txn);
-void ImUnlockNode(tmTxnDesc* txn, std::uint32_t node);
+[[nodiscard]] ImRc imLockOnlyInventory(tmTxnDesc* txn, LockMode mode, bool waits = true);
+[[nodiscard]] ImRc imLockOnlyNode(tmTxnDesc* txn, std::uint32_t node, LockMode mode, bool waits = true);
+[[nodiscard]] ImRc imLockOnlyFs(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, LockMode mode, bool waits = true);
+void imUnlockOnlyInventory(tmTxnDesc* txn);
+void imUnlockOnlyNode(tmTxnDesc* txn, std::uint32_t node);
 
 [[nodiscard]] ImRc imLockFs(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, LockMode access, bool waits = true);
 void imUnlockFs(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs);
@@ -26,13 +25,13 @@ void imUnlockFs(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs);
 void imUnlockVfs(tmTxnDesc* txn, std::uint32_t node, std::string_view name);
 
 // These two locks are not part of the order above.
-[[nodiscard]] ImRc ImLockGlobalAttributes(tmTxnDesc* txn, LockMode mode);
-[[nodiscard]] ImRc ImLockObjSet(tmTxnDesc* txn, std::string_view name, LockMode mode, bool waits = true);
+[[nodiscard]] ImRc imLockGlobalAttributes(tmTxnDesc* txn, LockMode mode);
+[[nodiscard]] ImRc imLockObjSet(tmTxnDesc* txn, std::string_view name, LockMode mode, bool waits = true);
 
 // A client's session takes the date of new objects, except images, after it has locked the filespace or node, and keeps
 // the lock until the transaction ends. So dates ascend in the order in which objects become visible:
 //
-//     const Date since = LatestDate();
+//     const Date since = latestDate();
 //     if (const ImRc rc = imAwaitOlderTxns(txn, node, fs)) return rc;
 //     // objects with an earlier date can be seen now; objects that appear later have this date or a later one
 [[nodiscard]] ImRc imAwaitOlderTxns(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs);

@@ -32,7 +32,7 @@ template <typename Row> ImRc imStoreInfo(tmTxnDesc* txn, Row& row)
 
 template <typename Row> ImRc imFetchInfo(tmTxnDesc* txn, Row& row)
 {
-    return ImFetchLongObject(txn, ownerOf(row), row.info);
+    return imFetchLongObject(txn, ownerOf(row), row.info);
 }
 
 template <typename Row> ImRc imTakeInfo(tmTxnDesc* txn, Row& row)
@@ -40,7 +40,7 @@ template <typename Row> ImRc imTakeInfo(tmTxnDesc* txn, Row& row)
     if (!imIsLongObject(row.info)) return imOk;
     const std::string reference = row.info;
     const ImRc rc = imFetchInfo(txn, row);
-    return rc ? rc : DeleteLongObject(txn, ownerOf(row), reference);
+    return rc ? rc : deleteLongObject(txn, ownerOf(row), reference);
 }
 
 template ImRc imStoreInfo(tmTxnDesc*, BackupObject&);

@@ -17,7 +17,7 @@ ImRc imOpenNameTree(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, ImName
     return imTableRc(HERE, tbShare(txn, namePartsById.name, tree.partsById), DIAG_TB_OPEN, namePartsById);
 }
 
-ImRc HasLongNames(const ImNameTree& tree, bool& has)
+ImRc imHasLongNames(const ImNameTree& tree, bool& has)
 {
     NamePart part;
     const int rc = nameParts.first(*tree.parts, part, tree.node, tree.fs);
@@ -27,7 +27,7 @@ ImRc HasLongNames(const ImNameTree& tree, bool& has)
 
 // ---- References ----------------------------------------------------------------------------------------------------
 
-std::uint64_t imNameIdOf(std::string_view low) { return AToInt64(withoutUnicodeTag(low)); }
+std::uint64_t imNameIdOf(std::string_view low) { return aToInt64(withoutUnicodeTag(low)); }
 
 void imMakeReference(std::uint64_t id, std::string& high, std::string& low)
 {
@@ -93,7 +93,7 @@ static ImRc writeUses(const ImNameTree& tree, const NamePart& part)
     return imTableRc(HERE, nameParts.update(*tree.parts, part, &NamePart::uses), DIAG_TB_UPDATE, nameParts);
 }
 
-ImRc ImInsertLongNameTemp(const ImNameTree& tree, std::string& high, std::string& low)
+ImRc imInsertLongNameTemp(const ImNameTree& tree, std::string& high, std::string& low)
 {
     if (!imIsLongName(high)) return imOk;
     NamePart last;
@@ -105,19 +105,19 @@ ImRc ImInsertLongNameTemp(const ImNameTree& tree, std::string& high, std::string
     return imOk;
 }
 
-ImRc ImInsertLongName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, std::string& high, std::string& low)
+ImRc imInsertLongName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, std::string& high, std::string& low)
 {
     if (!imIsLongName(high)) return imOk;
-    ImTxn* const part = ImParticipate(txn);
+    ImTxn* const part = imParticipate(txn);
     if (!part) return imNoMemory;
     ImNameTree tree;
     if (imLockFs(txn, node, fs, LockMode::exclusive)) return imLockConflict;
     if (const ImRc rc = imOpenNameTree(txn, node, fs, tree)) return rc;
     part->longNamesIn.insert({node, fs});
-    return ImInsertLongNameTemp(tree, high, low);
+    return imInsertLongNameTemp(tree, high, low);
 }
 
-ImRc ImResolveLongName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, std::string& high, std::string& low)
+ImRc imResolveLongName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, std::string& high, std::string& low)
 {
     if (!imIsLongName(high)) return imOk;
     const ImFsLocked locked(txn, node, fs);
@@ -152,7 +152,7 @@ static ImRc fetchTexts(const ImNameTree& tree, std::uint64_t id, std::vector<std
     return imOk;
 }
 
-ImRc SetName(const ImNameTree& tree, std::uint64_t id, std::string& high, std::string& low)
+ImRc imNameOfPart(const ImNameTree& tree, std::uint64_t id, std::string& high, std::string& low)
 {
     std::vector<std::string> texts;
     if (const ImRc rc = fetchTexts(tree, id, texts)) return rc;
@@ -163,17 +163,17 @@ ImRc SetName(const ImNameTree& tree, std::uint64_t id, std::string& high, std::s
     return imOk;
 }
 
-ImRc ImFetchLongNameTemp(const ImNameTree& tree, std::string& high, std::string& low)
+ImRc imFetchLongNameTemp(const ImNameTree& tree, std::string& high, std::string& low)
 {
-    return imIsLongNameReference(high) ? SetName(tree, imNameIdOf(low), high, low) : imOk;
+    return imIsLongNameReference(high) ? imNameOfPart(tree, imNameIdOf(low), high, low) : imOk;
 }
 
-ImRc ImFetchLongName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, std::string& high, std::string& low)
+ImRc imFetchLongName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, std::string& high, std::string& low)
 {
     if (!imIsLongNameReference(high)) return imOk;
     ImNameTree tree;
     if (const ImRc rc = imOpenNameTree(txn, node, fs, tree)) return rc;
-    return ImFetchLongNameTemp(tree, high, low);
+    return imFetchLongNameTemp(tree, high, low);
 }
 
 // ---- Deleting names ------------------------------------------------------------------------------------------------
@@ -218,7 +218,7 @@ static ImRc removeUse(const ImNameTree& tree, std::uint64_t id)
     }
 }
 
-ImRc ImDeleteLongName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, std::string_view high, std::string_view low)
+ImRc imDeleteLongName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, std::string_view high, std::string_view low)
 {
     if (!imIsLongNameReference(high)) return imOk;
     ImNameTree tree;

@@ -19,29 +19,29 @@ struct ImNameTree {
     std::uint32_t node = 0, fs = 0;
 };
 [[nodiscard]] ImRc imOpenNameTree(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, ImNameTree& tree);
-[[nodiscard]] ImRc HasLongNames(const ImNameTree& tree, bool& has);
+[[nodiscard]] ImRc imHasLongNames(const ImNameTree& tree, bool& has);
 
-// Replace long names with references, and keep short names. ImInsertLongName adds the name, or counts one more use.
-[[nodiscard]] ImRc ImInsertLongName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, std::string& high,
+// Replace long names with references, and keep short names. imInsertLongName adds the name, or counts one more use.
+[[nodiscard]] ImRc imInsertLongName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, std::string& high,
                                     std::string& low);
-[[nodiscard]] ImRc ImResolveLongName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, std::string& high,
+[[nodiscard]] ImRc imResolveLongName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, std::string& high,
                                      std::string& low); // imNotFound: no object has this name
 // Replaces a reference with its names.
-[[nodiscard]] ImRc ImFetchLongName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, std::string& high,
+[[nodiscard]] ImRc imFetchLongName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, std::string& high,
                                    std::string& low);
 // Ends one use of a name. Does nothing for short names.
-[[nodiscard]] ImRc ImDeleteLongName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, std::string_view high,
+[[nodiscard]] ImRc imDeleteLongName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, std::string_view high,
                                     std::string_view low);
 std::uint64_t imNameIdOf(std::string_view low);                              // `low`: the low-level name in a reference
 void imMakeReference(std::uint64_t id, std::string& high, std::string& low); // replaces the names
 
 // For the temporary tables of tables of contents.
-[[nodiscard]] ImRc ImInsertLongNameTemp(const ImNameTree& tree, std::string& high, std::string& low);
-[[nodiscard]] ImRc ImFetchLongNameTemp(const ImNameTree& tree, std::string& high, std::string& low);
+[[nodiscard]] ImRc imInsertLongNameTemp(const ImNameTree& tree, std::string& high, std::string& low);
+[[nodiscard]] ImRc imFetchLongNameTemp(const ImNameTree& tree, std::string& high, std::string& low);
 
 std::vector<std::string> imPartsOfName(std::string_view high);
 // The names whose last part has this id.
-[[nodiscard]] ImRc SetName(const ImNameTree& tree, std::uint64_t id, std::string& high, std::string& low);
+[[nodiscard]] ImRc imNameOfPart(const ImNameTree& tree, std::uint64_t id, std::string& high, std::string& low);
 
 // Converts the name that ends in this part, if an older release has stored it with one part for each directory.
 // References to it remain valid.

@@ -17,7 +17,7 @@ static std::uint64_t numberOf(std::string_view text) // 0: not a reference
     const std::size_t point = std::min(text.find('.'), text.size());
     const std::string_view high = text.substr(0, point), low = text.substr(std::min(point + 1, text.size()));
     if (!strIsNumeric(high) || !strIsNumeric(low)) return 0;
-    const std::uint64_t highNumber = AToInt64(high), lowNumber = AToInt64(low);
+    const std::uint64_t highNumber = aToInt64(high), lowNumber = aToInt64(low);
     return highNumber > UINT32_MAX || lowNumber > UINT32_MAX ? 0 : highNumber << 32 | lowNumber;
 }
 
@@ -70,7 +70,7 @@ ImRc imFindLongObject(tmTxnDesc* txn, const ImTextOwner& owner, std::string& tex
     return rc || isThere ? imTableRc(HERE, rc, DIAG_TB_FETCH, longTexts) : imNotFound;
 }
 
-ImRc ImFetchLongObject(tmTxnDesc* txn, const ImTextOwner& owner, std::string& text)
+ImRc imFetchLongObject(tmTxnDesc* txn, const ImTextOwner& owner, std::string& text)
 {
     const std::uint64_t number = numberOf(text);
     const ImRc rc = imFindLongObject(txn, owner, text);
@@ -98,7 +98,7 @@ ImRc imFindMatchingLongObject(tmTxnDesc* txn, const ImTextOwner& owner, std::str
     return imOk;
 }
 
-ImRc DeleteLongObject(tmTxnDesc* txn, const ImTextOwner& owner, std::string_view reference)
+ImRc deleteLongObject(tmTxnDesc* txn, const ImTextOwner& owner, std::string_view reference)
 {
     const std::uint64_t number = numberOf(reference);
     if (!number) return imInternal;

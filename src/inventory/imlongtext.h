@@ -24,7 +24,7 @@ bool imLooksLikeLongObject(std::string_view text);
 [[nodiscard]] ImRc imFindMatchingLongObject(tmTxnDesc* txn, const ImTextOwner& owner, std::string_view text,
                                             std::string& reference); // imNotFound: no stored text is equal
 // Replaces a reference with its text, and does not change other texts.
-[[nodiscard]] ImRc ImFetchLongObject(tmTxnDesc* txn, const ImTextOwner& owner, std::string& text);
-// Like ImFetchLongObject, but returns imNotFound for a missing text, without a message.
+[[nodiscard]] ImRc imFetchLongObject(tmTxnDesc* txn, const ImTextOwner& owner, std::string& text);
+// Like imFetchLongObject, but returns imNotFound for a missing text, without a message.
 [[nodiscard]] ImRc imFindLongObject(tmTxnDesc* txn, const ImTextOwner& owner, std::string& text);
-[[nodiscard]] ImRc DeleteLongObject(tmTxnDesc* txn, const ImTextOwner& owner, std::string_view reference);
+[[nodiscard]] ImRc deleteLongObject(tmTxnDesc* txn, const ImTextOwner& owner, std::string_view reference);

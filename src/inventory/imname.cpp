@@ -28,11 +28,11 @@ static std::string shorten(std::string_view high, std::string_view low, std::siz
     return shown.append(low);
 }
 
-ImRc SetDisplayName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, StoredNames names, std::size_t longest,
+ImRc setDisplayName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, StoredNames names, std::size_t longest,
                     std::string_view prefix, std::string& shown)
 {
     if (txn && names.high.starts_with(imLongNameMark))
-        if (const ImRc rc = ImFetchLongName(txn, node, fs, names.high, names.low)) return rc;
+        if (const ImRc rc = imFetchLongName(txn, node, fs, names.high, names.low)) return rc;
     const bool isUnicode = hasUnicodeTag(names.high) || hasUnicodeTag(names.low);
     const std::string_view high = withoutUnicodeTag(names.high), low = withoutUnicodeTag(names.low);
     if (isUnicode) longest -= std::min(longest, unicodeTag.size());

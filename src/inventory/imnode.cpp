@@ -4,8 +4,8 @@
 
 static ImRc lockAlone(tmTxnDesc* txn, std::uint32_t node)
 {
-    if (ImLockInventory(txn, LockMode::intentExclusive)) return imLockConflict;
-    return ImLockNode(txn, node, LockMode::exclusive);
+    if (imLockOnlyInventory(txn, LockMode::intentExclusive)) return imLockConflict;
+    return imLockOnlyNode(txn, node, LockMode::exclusive);
 }
 
 ImRc imAddNodeIdAssignment(tmTxnDesc* txn, std::uint32_t node)
@@ -64,7 +64,7 @@ ImRc imDeleteNodeId(tmTxnDesc* txn, std::uint32_t node)
 ImRc imIsAnyDataStored(tmTxnDesc* txn, bool& isStored)
 {
     isStored = false;
-    if (ImLockInventory(txn, LockMode::exclusive)) return imLockConflict;
+    if (imLockOnlyInventory(txn, LockMode::exclusive)) return imLockConflict;
     ImRc rc = refuseIfFound(txn, backupObjects, imExists);
     if (!rc) rc = refuseIfFound(txn, archiveObjects, imExists);
     if (!rc) rc = refuseIfFound(txn, spaceManagedObjects, imExists);

@@ -25,7 +25,7 @@ template <typename Row> static ImRc fetchOwn(tmTxnDesc* txn, const Table<Row>& t
     return rc == tbNotFound ? imNotFound : imTableRc(HERE, rc, DIAG_TB_FETCH, table);
 }
 
-ImRc ImGetBackupRow(tmTxnDesc* txn, std::uint64_t id, BackupObject& row, StoredObject* object)
+ImRc imGetBackupRow(tmTxnDesc* txn, std::uint64_t id, BackupObject& row, StoredObject* object)
 {
     StoredObject found;
     if (const ImRc rc = imGetObject(txn, id, found)) return rc;
@@ -40,7 +40,7 @@ ImRc ImGetBackupRow(tmTxnDesc* txn, std::uint64_t id, BackupObject& row, StoredO
     return rc;
 }
 
-ImRc ImGetArchiveRow(tmTxnDesc* txn, std::uint64_t id, ArchiveObject& row, StoredObject* object)
+ImRc imGetArchiveRow(tmTxnDesc* txn, std::uint64_t id, ArchiveObject& row, StoredObject* object)
 {
     StoredObject found;
     if (const ImRc rc = imGetObject(txn, id, found)) return rc;
@@ -53,7 +53,7 @@ ImRc ImGetArchiveRow(tmTxnDesc* txn, std::uint64_t id, ArchiveObject& row, Store
     return fetchOwn(txn, archiveObjects, row);
 }
 
-ImRc ImGetSpaceMgRow(tmTxnDesc* txn, std::uint64_t id, SpaceManagedObject& row, StoredObject* object)
+ImRc imGetSpaceMgRow(tmTxnDesc* txn, std::uint64_t id, SpaceManagedObject& row, StoredObject* object)
 {
     StoredObject found;
     if (const ImRc rc = imGetObject(txn, id, found)) return rc;
@@ -102,7 +102,7 @@ ImRc imGetTocObjectInfo(tmTxnDesc* txn, std::uint64_t id, std::uint64_t& entries
 {
     entries = 0;
     BackupObject row;
-    if (const ImRc rc = ImGetBackupRow(txn, id, row)) {
+    if (const ImRc rc = imGetBackupRow(txn, id, row)) {
         outDiagf(HERE, "Toc object not found, objId=%s", imFormatId(id).c_str());
         return rc;
     }
@@ -127,7 +127,7 @@ ImRc imTakeDependentAttribs(const std::string& info, std::string& attributes)
 ImRc imGetDependentAttribs(tmTxnDesc* txn, std::uint64_t id, std::string& attributes)
 {
     BackupObject row;
-    if (const ImRc rc = ImGetBackupRow(txn, id, row)) return rc;
+    if (const ImRc rc = imGetBackupRow(txn, id, row)) return rc;
     const ImRc rc = imFetchInfo(txn, row);
     return rc ? rc : imTakeDependentAttribs(row.info, attributes);
 }
@@ -135,7 +135,7 @@ ImRc imGetDependentAttribs(tmTxnDesc* txn, std::uint64_t id, std::string& attrib
 ImRc imGetBackupDates(tmTxnDesc* txn, std::uint64_t id, Date& inserted, Date& deactivated)
 {
     BackupObject row;
-    if (const ImRc rc = ImGetBackupRow(txn, id, row)) return rc;
+    if (const ImRc rc = imGetBackupRow(txn, id, row)) return rc;
     inserted = row.inserted;
     deactivated = row.deactivated.value_or(foreverDate);
     return imOk;
@@ -175,7 +175,7 @@ static ImRc findWithoutDate(tmTxnDesc* txn, ExpiringObject& row)
     return rc ? imTableRc(HERE, rc, DIAG_TB_FETCH, expiringObjects) : imNotFound;
 }
 
-ImRc ImGetArchExpObjRow(tmTxnDesc* txn, const ArchiveObject& archive, ExpiringObject& row)
+ImRc imGetArchExpObjRow(tmTxnDesc* txn, const ArchiveObject& archive, ExpiringObject& row)
 {
     const bool isSet = imIsObjectSet(archive.type), hasDate = hasRetentionDate(archive);
     if (!isSet && !hasDate) {

@@ -17,7 +17,7 @@ static constexpr std::size_t longestTexts = 1800; // of the names and other text
 
 // ---- Groups --------------------------------------------------------------------------------------------------------
 
-ImRc ImSetObjectGroupMembers(tmTxnDesc* txn, const MixedGroupMember& row)
+ImRc imSetObjectGroupMembers(tmTxnDesc* txn, const MixedGroupMember& row)
 {
     if (const int rc = mixedGroupMembers.insert(txn, row))
         return imTableRc(HERE, rc, DIAG_TB_INSERT, mixedGroupMembers);
@@ -37,7 +37,7 @@ static ImRc linkFilespaces(tmTxnDesc* txn, const ImSetOfNode& part)
         if (found == imNoFs) continue; // deleted while the set was made
         if (found) return found;
         if (const ImRc rc =
-                ImSetObjectGroupMembers(txn, {part.node, imObjectSetFs, part.id, ImGroup::setAndFilespace,
+                imSetObjectGroupMembers(txn, {part.node, imObjectSetFs, part.id, ImGroup::setAndFilespace,
                                               isFilespace | fs, ImObject::filespace, ImCopy::objectSet, ImCopy::any}))
             return rc;
     }
@@ -47,10 +47,10 @@ static ImRc linkFilespaces(tmTxnDesc* txn, const ImSetOfNode& part)
 static ImRc linkAll(tmTxnDesc* txn, const ImObjectSet& set, const ImSetOfNode& part)
 {
     constexpr ImCopy copy = ImCopy::objectSet;
-    ImRc rc = ImSetObjectGroupMembers(
+    ImRc rc = imSetObjectGroupMembers(
         txn, {0, imObjectSetFs, set.container, ImGroup::setAndContainer, part.id, set.type, copy, copy});
     if (!rc && part.base)
-        rc = ImSetObjectGroupMembers(
+        rc = imSetObjectGroupMembers(
             txn, {part.node, imObjectSetFs, part.base, ImGroup::delta, part.id, set.type, copy, copy});
     return rc ? rc : linkFilespaces(txn, part);
 }
@@ -61,8 +61,8 @@ static std::uint32_t daysFromDate(const ImObjectSet& set)
 {
     constexpr std::uint32_t most = 30000;
     if (set.days == imKeepSetForever) return imKeepSetForever;
-    const Date now = LocalDate();
-    const int age = now < set.date ? 0 : DaysBetween(now, set.date);
+    const Date now = localDate();
+    const int age = now < set.date ? 0 : daysBetween(now, set.date);
     return std::min(most, set.days + static_cast<std::uint32_t>(age));
 }
 
@@ -99,14 +99,14 @@ static ImRc fit(ArchiveObject& row)
     return imOk;
 }
 
-static ImRc StoreObjectSet(tmTxnDesc* txn, const ImObjectSet& set, const ImSetOfNode& part)
+static ImRc storeObjectSet(tmTxnDesc* txn, const ImObjectSet& set, const ImSetOfNode& part)
 {
     if (imLockNodeOrFs(txn, part.node, 0, true, LockMode::exclusiveIntentExclusive)) return imLockConflict;
     ArchiveObject row = rowOf(set, part);
     if (const ImRc rc = fit(row)) return rc;
     int rc = archiveObjects.insert(txn, row);
     if (rc) return imTableRc(HERE, rc, DIAG_TB_INSERT, archiveObjects);
-    if (const ImRc failed = imUpdateArchDescription(txn, row, TimeToDate(set.volumeTime))) return failed;
+    if (const ImRc failed = imUpdateArchDescription(txn, row, timeToDate(set.volumeTime))) return failed;
     StoredObject object{row.id, ImCopy::objectSet, row.node, row.fs, row.type, row.high, row.low, row.copyGroup};
     object.headerSize = 0;
     rc = storedObjects.insert(txn, object);
@@ -119,14 +119,14 @@ static ImRc StoreObjectSet(tmTxnDesc* txn, const ImObjectSet& set, const ImSetOf
 ImRc imInsertObjectSet(tmTxnDesc* txn, const ImObjectSet& set)
 {
     for (const ImSetOfNode& part : set.nodes)
-        if (const ImRc rc = StoreObjectSet(txn, set, part)) return rc;
+        if (const ImRc rc = storeObjectSet(txn, set, part)) return rc;
     return imOk;
 }
 
 ImRc imUpdateObjectSet(tmTxnDesc* txn, std::uint64_t id, std::uint32_t days)
 {
     ArchiveObject set;
-    if (const ImRc rc = ImGetArchiveRow(txn, id, set)) return rc;
+    if (const ImRc rc = imGetArchiveRow(txn, id, set)) return rc;
     if (imLockNodeOrFs(txn, set.node, 0, true, LockMode::exclusiveIntentExclusive)) return imLockConflict;
     set.setDays = days;
     const int rc = archiveObjects.update(txn, set, &ArchiveObject::setDays);
@@ -214,7 +214,7 @@ ImRc imGetObjectSetNames(tmTxnDesc* txn, const ArchiveObject& set, ImSetNames& n
 ImSetKey imVolumesKey(const ArchiveObject& set)
 {
     const std::uint64_t container = set.retention.isNull() ? 0 : set.retention.number();
-    const std::int64_t time = set.setTime ? *set.setTime : DateToTime(set.inserted); // older sets have no time
+    const std::int64_t time = set.setTime ? *set.setTime : dateToTime(set.inserted); // older sets have no time
     return {static_cast<std::uint32_t>(time), container ? container : set.id};
 }
 

@@ -31,7 +31,7 @@ static Days findDays(tmTxnDesc* txn, const ExpiringObject& entry, const Policy& 
     return *(policy.*daysOf)(pmGraceClass);
 }
 
-ImRc ImGroupRetention::GetExpirationRetention(tmTxnDesc* txn, const ExpiringObject& entry, bool isQuiet)
+ImRc ImGroupRetention::getExpirationRetention(tmTxnDesc* txn, const ExpiringObject& entry, bool isQuiet)
 {
     if (entry.copy == ImCopy::objectSet) return imOk; // each set has its own retention
     const PolicyPointer policy = pmOpenDomain(entry.node);
@@ -40,7 +40,7 @@ ImRc ImGroupRetention::GetExpirationRetention(tmTxnDesc* txn, const ExpiringObje
         return imInternal;
     }
     const auto before = [this](std::uint16_t count, std::uint16_t forever) {
-        return count == forever ? noDate : AddDays(now, -int{count});
+        return count == forever ? noDate : addDays(now, -int{count});
     };
     if (entry.copy == ImCopy::backup) {
         const BackupDays kept =
@@ -61,7 +61,7 @@ ImRc ImGroupRetention::GetExpirationRetention(tmTxnDesc* txn, const ExpiringObje
     return imInternal;
 }
 
-ImRc ImGroupRetention::QualifiesForExpiration(tmTxnDesc* txn, const ExpiringObject& entry, ImVerdict& verdict)
+ImRc ImGroupRetention::qualifiesForExpiration(tmTxnDesc* txn, const ExpiringObject& entry, ImVerdict& verdict)
 {
     switch (entry.copy) {
     case ImCopy::backup:
@@ -75,10 +75,10 @@ ImRc ImGroupRetention::QualifiesForExpiration(tmTxnDesc* txn, const ExpiringObje
 
 // ---- Backups -------------------------------------------------------------------------------------------------------
 
-ImRc ImGroupRetention::DetermineBackupRetention(tmTxnDesc* txn, std::uint64_t id, Date& limit) const
+ImRc ImGroupRetention::determineBackupRetention(tmTxnDesc* txn, std::uint64_t id, Date& limit) const
 {
     BackupObject row;
-    if (const ImRc rc = ImGetBackupRow(txn, id, row)) return rc;
+    if (const ImRc rc = imGetBackupRow(txn, id, row)) return rc;
     ImRank rank;
     if (const ImRc rc = imRankOf(txn, row, rank)) return rc;
     limit = rank == ImRank::only ? only : rank == ImRank::lastOfSeveral ? std::min(extra, only) : extra;
@@ -86,7 +86,7 @@ ImRc ImGroupRetention::DetermineBackupRetention(tmTxnDesc* txn, std::uint64_t id
 }
 
 // Whether the object is the base of differences.
-static ImRc CheckDependents(tmTxnDesc* txn, const ExpiringObject& entry, bool& has)
+static ImRc checkDependents(tmTxnDesc* txn, const ExpiringObject& entry, bool& has)
 {
     int rc;
     if (entry.copy == ImCopy::backup) {
@@ -107,7 +107,7 @@ ImRc ImGroupRetention::judgeBackup(tmTxnDesc* txn, const ExpiringObject& entry, 
     verdict = ImVerdict::kept;
     Date limit = extra;
     if (!entry.since.isNone() && extra != only && entry.hasActive != 1)
-        if (const ImRc rc = DetermineBackupRetention(txn, entry.id, limit)) return rc;
+        if (const ImRc rc = determineBackupRetention(txn, entry.id, limit)) return rc;
     if (!entry.since.isNone() && entry.since >= limit) return imOk;
 
     StoredObject object;
@@ -115,7 +115,7 @@ ImRc ImGroupRetention::judgeBackup(tmTxnDesc* txn, const ExpiringObject& entry, 
         if (const ImRc rc = imGetObject(txn, entry.id, object)) return rc;
     bool isNeeded = object.type == ImObject::directory || imIsBeingFilled(entry.node, entry.fs);
     if (!isNeeded)
-        if (const ImRc rc = CheckDependents(txn, entry, isNeeded)) return rc;
+        if (const ImRc rc = checkDependents(txn, entry, isNeeded)) return rc;
     if (!isNeeded) verdict = ImVerdict::expired;
     return imOk;
 }
@@ -187,7 +187,7 @@ ImRc ImGroupRetention::judgeArchive(tmTxnDesc* txn, const ExpiringObject& entry,
     if (entry.since >= days && !isDeleted) return imOk;
     verdict = ImVerdict::kept;
     ArchiveObject row;
-    if (const ImRc rc = ImGetArchiveRow(txn, entry.id, row)) return rc;
+    if (const ImRc rc = imGetArchiveRow(txn, entry.id, row)) return rc;
     if (!row.retention.isNull() && row.retention.date() != entry.since) return imInternal; // not the archive's entry
     const bool isTooYoung = !isDeleted && least && row.inserted >= *least;
     if (row.hold.value_or(0) || isTooYoung) {
@@ -199,7 +199,7 @@ ImRc ImGroupRetention::judgeArchive(tmTxnDesc* txn, const ExpiringObject& entry,
     if (!isNeeded && row.type == ImObject::directory && !isDeleted)
         if (const ImRc rc = trees.hasFiles(txn, row, isLocked, isNeeded)) return rc;
     if (!isNeeded)
-        if (const ImRc rc = CheckDependents(txn, entry, isNeeded)) return rc;
+        if (const ImRc rc = checkDependents(txn, entry, isNeeded)) return rc;
     if (!isNeeded) verdict = ImVerdict::expired;
     return imOk;
 }
@@ -208,12 +208,12 @@ ImRc ImGroupRetention::judgeSet(tmTxnDesc* txn, const ExpiringObject& entry, ImV
 {
     verdict = ImVerdict::kept;
     ArchiveObject row;
-    if (const ImRc rc = ImGetArchiveRow(txn, entry.id, row)) return rc;
+    if (const ImRc rc = imGetArchiveRow(txn, entry.id, row)) return rc;
     const std::uint32_t kept = row.setDays.value_or(pmKeepForever);
-    const bool isOver = kept != pmKeepForever && AddDays(entry.since, static_cast<int>(kept)) < now;
+    const bool isOver = kept != pmKeepForever && addDays(entry.since, static_cast<int>(kept)) < now;
     if (!isOver && !entry.since.isNone()) return imOk;
     bool isNeeded = false;
-    if (const ImRc rc = CheckDependents(txn, entry, isNeeded)) return rc;
+    if (const ImRc rc = checkDependents(txn, entry, isNeeded)) return rc;
     if (!isNeeded) verdict = ImVerdict::expired;
     return imOk;
 }

@@ -48,9 +48,9 @@ public:
     explicit ImGroupRetention(Date now) : now(now) {}
     // Determines the retention of the entry's group. If its management class no longer exists, another retention
     // applies, which is reported unless `isQuiet`.
-    [[nodiscard]] ImRc GetExpirationRetention(tmTxnDesc* txn, const ExpiringObject& entry, bool isQuiet);
+    [[nodiscard]] ImRc getExpirationRetention(tmTxnDesc* txn, const ExpiringObject& entry, bool isQuiet);
     // Decides about an object. Without a lock on the filespace, callers must lock it and ask again before deleting.
-    [[nodiscard]] ImRc QualifiesForExpiration(tmTxnDesc* txn, const ExpiringObject& entry, ImVerdict& verdict);
+    [[nodiscard]] ImRc qualifiesForExpiration(tmTxnDesc* txn, const ExpiringObject& entry, ImVerdict& verdict);
 
     void forgetTrees() { trees = {}; } // after an abort with the filespace locked
 
@@ -61,7 +61,7 @@ private:
     [[nodiscard]] ImRc judgeBackup(tmTxnDesc* txn, const ExpiringObject& entry, ImVerdict& verdict) const;
     [[nodiscard]] ImRc judgeArchive(tmTxnDesc* txn, const ExpiringObject& entry, ImVerdict& verdict);
     [[nodiscard]] ImRc judgeSet(tmTxnDesc* txn, const ExpiringObject& entry, ImVerdict& verdict) const;
-    [[nodiscard]] ImRc DetermineBackupRetention(tmTxnDesc* txn, std::uint64_t id, Date& limit) const;
+    [[nodiscard]] ImRc determineBackupRetention(tmTxnDesc* txn, std::uint64_t id, Date& limit) const;
 
     ImArchivedTrees trees{};
     const Date now;

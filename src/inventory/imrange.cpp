@@ -34,7 +34,7 @@ static ImRc writeRange(const ObjectRange& range)
         outMsgf(DIAG_TXN_FAILED, HERE);
         return imInternal;
     }
-    if (ImLockGlobalAttributes(txn, LockMode::sharedIntentExclusive)) return imLockConflict;
+    if (imLockGlobalAttributes(txn, LockMode::sharedIntentExclusive)) return imLockConflict;
     const int gone = objectRanges.remove(txn, range);
     if (gone && gone != tbNotFound) return imTableRc(HERE, gone, DIAG_TB_DELETE, objectRanges);
     if (const ImRc rc = imTableRc(HERE, objectRanges.insert(txn, range), DIAG_TB_INSERT, objectRanges)) return rc;

@@ -44,7 +44,7 @@ static DamagedReclamation suspectOf(tmTxnDesc* txn, const StoredObject& object)
                                object.type,
                                object.id};
     // If the long name cannot be read, the list shows its reference.
-    (void)ImFetchLongName(txn, object.node, object.fs, suspect.high, suspect.low);
+    (void)imFetchLongName(txn, object.node, object.fs, suspect.high, suspect.low);
     cut(suspect.fs, longestPath);
     cut(suspect.high, longestPath);
     return suspect;
@@ -128,7 +128,7 @@ static ImRc matchesType(tmTxnDesc* txn, const DamagedReclamation& suspect, ImRec
     }
     BackupObject backup;
     fits = isArchive && type == ImReclaimType::allActive;
-    const ImRc rc = isBackup ? ImGetBackupRow(txn, suspect.id, backup) : imNotFound;
+    const ImRc rc = isBackup ? imGetBackupRow(txn, suspect.id, backup) : imNotFound;
     if (!rc) fits = (backup.state == ImState::active) == (type != ImReclaimType::inactiveBackup);
     return rc == imNotFound ? imOk : rc;
 }

@@ -56,7 +56,7 @@ static ImRc objectName(tmTxnDesc* txn, const StoredObject& object, std::string& 
     name = object.copy == ImCopy::spaceManaged ? outDisplayName(object.low) : "?";
     if (object.copy != ImCopy::backup && object.copy != ImCopy::archive) return imOk;
     std::string shown;
-    const ImRc rc = SetDisplayName(txn, object.node, object.fs, {object.high, object.low}, longestShownName,
+    const ImRc rc = setDisplayName(txn, object.node, object.fs, {object.high, object.low}, longestShownName,
                                    placeOf(object), shown);
     if (!rc) name = outDisplayName(shown);
     return rc;
@@ -158,11 +158,11 @@ ImRc imResolveObjectInfo(tmTxnDesc* txn, std::uint64_t id, ImObjectInfo& info)
     ArchiveObject archive;
     switch (info.copy) {
     case ImCopy::backup:
-        if (const ImRc rc = ImGetBackupRow(txn, id, backup)) return rc;
+        if (const ImRc rc = imGetBackupRow(txn, id, backup)) return rc;
         info.kind += " (" + outGetMsgText(backup.state == ImState::active ? RESP_ACTIVE : RESP_INACTIVE) + ")";
         return findVersion(txn, backup, info);
     case ImCopy::archive:
-        if (const ImRc rc = ImGetArchiveRow(txn, id, archive)) return rc;
+        if (const ImRc rc = imGetArchiveRow(txn, id, archive)) return rc;
         return findVersion(txn, archive, info);
     case ImCopy::spaceManaged:
         info.version = info.versions = 1;
@@ -176,7 +176,7 @@ ImRc imCountVersionsById(tmTxnDesc* txn, std::uint64_t id, ImVersionCounts& coun
 {
     counts = {};
     BackupObject row;
-    if (ImGetBackupRow(txn, id, row)) return imNotFound;
+    if (imGetBackupRow(txn, id, row)) return imNotFound;
     std::vector<BackupObject> versions;
     if (const ImRc rc = readVersions(txn, row, versions)) return rc;
     counts.all = static_cast<std::uint32_t>(versions.size());

@@ -174,8 +174,8 @@ ImRc ImRestore::findPlace(tmTxnDesc* txn)
 {
     if (hasPlace || !point.id) return imOk;
     BackupObject last;
-    ImRc rc = ImGetBackupRow(txn, point.id, last);
-    if (!rc) rc = ImFetchLongName(txn, last.node, last.fs, last.high, last.low);
+    ImRc rc = imGetBackupRow(txn, point.id, last);
+    if (!rc) rc = imFetchLongName(txn, last.node, last.fs, last.high, last.low);
     if (rc && rc != imNotFound) return rc;
     if (!rc) place = ImBackupPlace{point.state, last.type, last.high, last.low}; // the version's state may have changed
     hasPlace = true;
@@ -188,7 +188,7 @@ static ImRc addWithBase(tmTxnDesc* txn, BackupObject&& backup, std::vector<ImRes
     const bool isDelta = backup.type == ImObject::file && imGetGroupMap(backup) & imDeltaMember && backup.groupId;
     if (isDelta) {
         ImRestoreBatch::Entry base{{{}, *backup.groupId, true}};
-        ImRc rc = ImGetBackupRow(txn, base.base, base.backup);
+        ImRc rc = imGetBackupRow(txn, base.base, base.backup);
         if (!rc) rc = imFetchInfo(txn, base.backup);
         if (rc && rc != imNotFound) return rc;
         if (rc) outDiagf(HERE, "Object %s has lost its base.", imFormatId(backup.id).c_str());
@@ -207,7 +207,7 @@ void ImRestore::needVolume(tmTxnDesc* txn, std::uint32_t volume)
 {
     if (!volume || !volumes.insert(volume).second) return;
     volumeCount++;
-    IssueVolNeededMsg(txn, volume, row.number);
+    issueVolNeededMsg(txn, volume, row.number);
 }
 
 static ImRc addInOrder(tmTxnDesc* txn, std::vector<std::pair<BfOrder, BackupObject*>>& onDisk,
@@ -255,7 +255,7 @@ ImRc ImRestore::find(Step& step)
         step.end.state = found.state;
         examined++;
         if (point.isSecond && found.deactivated.value_or(noDate) < row.stamp) continue;
-        if (isOnWay && MatchPattern(found.high, wanted.high) && MatchPattern(found.low, wanted.low)) continue;
+        if (isOnWay && matchPattern(found.high, wanted.high) && matchPattern(found.low, wanted.low)) continue;
         BfOrder order;
         if (const ImRc failed = imGetRtrvOrder(txn, found.id, order, &orders)) return failed;
         if (order.volume)
@@ -276,8 +276,8 @@ ImRc ImRestore::find(Step& step)
 ImRc ImRestore::addById(tmTxnDesc* txn, std::uint64_t id, std::vector<ImRestoreBatch::Entry>& objects)
 {
     BackupObject backup;
-    ImRc rc = ImGetBackupRow(txn, id, backup);
-    if (!rc) rc = ImFetchLongName(txn, backup.node, backup.fs, backup.high, backup.low);
+    ImRc rc = imGetBackupRow(txn, id, backup);
+    if (!rc) rc = imFetchLongName(txn, backup.node, backup.fs, backup.high, backup.low);
     if (!rc) rc = imFetchInfo(txn, backup);
     return rc == imNotFound ? imOk : rc ? rc : addWithBase(txn, std::move(backup), objects);
 }
@@ -379,7 +379,7 @@ ImRc ImRestore::store(const Step* step)
 {
     const tmTxn sending(HERE); // its lock keeps other sessions from committing
     if (!sending) return imNoMemory;
-    if (const ImRc rc = LockObjects(sending, row.node, row.fs, LockMode::exclusive)) return rc;
+    if (const ImRc rc = lockObjects(sending, row.node, row.fs, LockMode::exclusive)) return rc;
     std::vector<Batch> batches;
     std::vector<ImRestoreBatch::Entry*> entries;
     std::vector<RestoreObject> old, rows;
@@ -517,7 +517,7 @@ ImRc ImRestore::writePoint(tmTxnDesc* txn, const RestorePoint& next)
 ImRc ImRestore::record(tmTxnDesc* txn, const ImRestoreShare& holder, const std::vector<Batch>& batches)
 {
     if (!isStored) return imOk;
-    if (const ImRc rc = LockObjects(txn, row.node, row.fs, LockMode::exclusive)) return rc;
+    if (const ImRc rc = lockObjects(txn, row.node, row.fs, LockMode::exclusive)) return rc;
     RestorePoint next;
     {
         const Locked lock(mutex);
@@ -548,7 +548,7 @@ void ImRestore::handBack(const ImRestoreShare& holder)
         mustStore &= isStored && !isGivenUp && !isForgotten;
     }
     if (mustStore && store(nullptr))
-        outDiagf(HERE, "Restore %s will send some files twice.", DateTimeStr(row.stamp).c_str());
+        outDiagf(HERE, "Restore %s will send some files twice.", dateTimeStr(row.stamp).c_str());
 }
 
 std::uint16_t ImRestore::takeNewVolumes()
@@ -584,7 +584,7 @@ ImRc ImRestoreShare::next(const ImRestoreObject*& object)
 
 void ImRestoreShare::recordIn(tmTxnDesc* txn)
 {
-    ImTxn* const part = ImParticipate(txn);
+    ImTxn* const part = imParticipate(txn);
     if (!part) return;
     part->restoreStep = [this](ImTxn& at) { // a full database does not prevent the commit
         const ImRc rc = restore->record(at.txn, *this, batches);
@@ -619,7 +619,7 @@ static ImRc endTransaction(SourceLine place, tmTxn& txn, ImRc rc) { return rc ? 
 static void leave(const std::shared_ptr<ImRestore>& restore)
 {
     tmTxn txn(HERE);
-    ImRc rc = txn ? LockRestoreSession(txn, LockMode::exclusive) : imNoMemory;
+    ImRc rc = txn ? lockRestoreSession(txn, LockMode::exclusive) : imNoMemory;
     bool isLast, isForgotten;
     {
         const Locked chain(chainMutex);
@@ -629,9 +629,9 @@ static void leave(const std::shared_ptr<ImRestore>& restore)
         if (isLast) runningRestores.erase(restore->row.stamp);
     }
     if (!isLast || !restore->isStored) return;
-    if (!rc) rc = isForgotten ? DelRestoreObjects(txn, restore->row) : imLeaveRestore(txn, restore->row);
+    if (!rc) rc = isForgotten ? delRestoreObjects(txn, restore->row) : imLeaveRestore(txn, restore->row);
     rc = endTransaction(HERE, txn, rc);
-    if (rc) outDiagf(HERE, "Error %d at the end of restore %s.", rc, DateTimeStr(restore->row.stamp).c_str());
+    if (rc) outDiagf(HERE, "Error %d at the end of restore %s.", rc, dateTimeStr(restore->row.stamp).c_str());
     if (!rc && isForgotten) ImRestoreList(restore->row.stamp).clear();
 }
 
@@ -689,7 +689,7 @@ ImRc imRegisterRestore(ImRestoreRequest request, std::unique_ptr<ImRestoreShare>
 {
     tmTxn txn(HERE);
     if (!txn) return imNoMemory;
-    if (const ImRc rc = LockRestoreSession(txn, LockMode::exclusive)) return rc;
+    if (const ImRc rc = lockRestoreSession(txn, LockMode::exclusive)) return rc;
     std::shared_ptr<ImRestore> restore;
     const ImRc rc = enter(txn, request, restore);
     if (rc && rc != imExists) return rc;
@@ -714,8 +714,8 @@ ImRc imCancelRestore(const RestoreSession& row)
         isRunning = restore->sessions > 0;
     }
     tmTxn txn(HERE);
-    ImRc rc = txn ? LockRestoreSession(txn, LockMode::exclusive) : imNoMemory;
-    if (!rc) rc = endTransaction(HERE, txn, DelRestoreObjects(txn, row));
+    ImRc rc = txn ? lockRestoreSession(txn, LockMode::exclusive) : imNoMemory;
+    if (!rc) rc = endTransaction(HERE, txn, delRestoreObjects(txn, row));
     if (!rc && !isRunning) ImRestoreList(row.stamp).clear();
     return rc;
 }

@@ -10,7 +10,7 @@
 #include "output/outmsg.h"
 #include "storage/sstables.h" // the names of volumes
 
-void IssueVolNeededMsg(tmTxnDesc* txn, std::uint32_t volume, std::int32_t session)
+void issueVolNeededMsg(tmTxnDesc* txn, std::uint32_t volume, std::int32_t session)
 {
     VolumeName name{volume};
     if (volumeNames.fetch(txn, name)) return;

@@ -9,7 +9,7 @@
 #include "bitfile/bf.h" // the order of reading
 #include "inventory/im.h"
 
-void IssueVolNeededMsg(tmTxnDesc* txn, std::uint32_t volume, std::int32_t session);
+void issueVolNeededMsg(tmTxnDesc* txn, std::uint32_t volume, std::int32_t session);
 
 struct ImRestoreRun {
     std::uint32_t volume = 0, next = 0, last = 0; // `next`, `last`: sequence numbers of rows

@@ -19,10 +19,10 @@ static ImRc lock(tmTxnDesc* txn, std::uint32_t type, std::string_view key, LockM
     return imLockConflict;
 }
 
-ImRc LockRestoreSession(tmTxnDesc* txn, LockMode mode) { return lock(txn, 19011, {}, mode); }
-ImRc LockObjects(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, LockMode mode)
+ImRc lockRestoreSession(tmTxnDesc* txn, LockMode mode) { return lock(txn, 19011, {}, mode); }
+ImRc lockObjects(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, LockMode mode)
 {
-    if (const ImRc rc = LockRestoreSession(txn, LockMode::intentExclusive)) return rc;
+    if (const ImRc rc = lockRestoreSession(txn, LockMode::intentExclusive)) return rc;
     return lock(txn, 19012, std::to_string(node) + "." + std::to_string(fs), mode);
 }
 
@@ -56,7 +56,7 @@ ImRc imFetchRestoreTexts(tmTxnDesc* txn, RestoreSession& row)
     if (rc != imNotFound) return rc;
     const int found = restoreSessions.fetch(txn, stored);
     if (found == tbNotFound || (!found && stored.stamp != row.stamp)) return imNotFound;
-    outDiagf(HERE, "The texts of restore %s are missing.", DateTimeStr(row.stamp).c_str());
+    outDiagf(HERE, "The texts of restore %s are missing.", dateTimeStr(row.stamp).c_str());
     return imInternal;
 }
 
@@ -68,12 +68,12 @@ static ImRc removeName(tmTxnDesc* txn, const RestoreSession& removed, ImLongText
     for (const RestoreSession& row : restoreSessions.scan(txn, rc, removed.node, removed.fs))
         if (row.*name == removed.*name) return imOk;
     if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, restoreSessions);
-    return DeleteLongObject(txn, ownerOf(removed, kind), removed.*name);
+    return deleteLongObject(txn, ownerOf(removed, kind), removed.*name);
 }
 
 // ---- One row -------------------------------------------------------------------------------------------------------
 
-ImRc DelRestoreObjects(tmTxnDesc* txn, const RestoreSession& row)
+ImRc delRestoreObjects(tmTxnDesc* txn, const RestoreSession& row)
 {
     RestoreSession stored = row;
     const int rc = restoreSessions.fetch(txn, stored);
@@ -81,7 +81,7 @@ ImRc DelRestoreObjects(tmTxnDesc* txn, const RestoreSession& row)
     if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, restoreSessions);
     ImRc failed = imTableRc(HERE, restoreSessions.remove(txn, stored), DIAG_TB_DELETE, restoreSessions);
     if (!failed && imIsLongObject(stored.options))
-        failed = DeleteLongObject(txn, ownerOf(stored, ImLongText::restoreOptions), stored.options);
+        failed = deleteLongObject(txn, ownerOf(stored, ImLongText::restoreOptions), stored.options);
     if (!failed) failed = removeName(txn, stored, ImLongText::restoreHigh, &RestoreSession::high);
     return failed ? failed : removeName(txn, stored, ImLongText::restoreLow, &RestoreSession::low);
 }
@@ -113,8 +113,8 @@ ImRc imFindFreeStamp(tmTxnDesc* txn, Date& stamp, std::set<Date> taken)
     for (const RestoreSession& row : restoreSessions.scan(txn, rc)) taken.insert(row.stamp);
     if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, restoreSessions);
     RestoreObject left;
-    for (stamp = LocalDate(); taken.count(stamp) || !(rc = restoreObjects.first(txn, left, stamp));)
-        stamp = AddSeconds(stamp, -1);
+    for (stamp = localDate(); taken.count(stamp) || !(rc = restoreObjects.first(txn, left, stamp));)
+        stamp = addSeconds(stamp, -1);
     return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_FETCH, restoreObjects);
 }
 
@@ -142,7 +142,7 @@ ImRc imEnterRestore(tmTxnDesc* txn, RestoreSession& row, std::set<Date> taken)
         return imExists;
     }
     if (stored.stamp != row.stamp) {
-        if (const ImRc failed = DelRestoreObjects(txn, stored)) return failed;
+        if (const ImRc failed = delRestoreObjects(txn, stored)) return failed;
         row = wanted;
         if (const ImRc failed = storeNames(txn, row)) return failed; // long texts that both rows used were deleted
         // the old stamp stays taken: the client may still cancel the old restore by it
@@ -175,21 +175,21 @@ ImRc imResetRestoreSessions(tmTxnDesc* txn)
 // Whether a restore does not run and is too old to continue.
 static bool isExpired(const RestoreSession& row)
 {
-    return !imRunsRestore(row.stamp) && SecondsBetween(LocalDate(), row.stamp) / 60 >= options.restoreIntervalMinutes;
+    return !imRunsRestore(row.stamp) && secondsBetween(localDate(), row.stamp) / 60 >= options.restoreIntervalMinutes;
 }
 
 static ImRc forgetExpired()
 {
     tmTxn txn(HERE);
     if (!txn) return imNoMemory;
-    if (const ImRc rc = LockRestoreSession(txn, LockMode::exclusive)) return rc;
+    if (const ImRc rc = lockRestoreSession(txn, LockMode::exclusive)) return rc;
     int rc;
     std::vector<RestoreSession> expired;
     for (const RestoreSession& row : restoreSessions.scan(txn, rc))
         if (isExpired(row)) expired.push_back(row);
     if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, restoreSessions);
     for (const RestoreSession& row : expired)
-        if (const ImRc failed = DelRestoreObjects(txn, row)) return failed;
+        if (const ImRc failed = delRestoreObjects(txn, row)) return failed;
     return imCommit(HERE, txn);
 }
 
@@ -199,7 +199,7 @@ static ImRc findLeft(std::set<Date>& stamps)
     const tmTxn txn(HERE);
     int rc;
     if (!txn) return imNoMemory;
-    if (const ImRc failed = LockRestoreSession(txn, LockMode::shared)) return failed;
+    if (const ImRc failed = lockRestoreSession(txn, LockMode::shared)) return failed;
     for (std::size_t known = SIZE_MAX; known != stamps.size();) {
         known = stamps.size();
         const Date last = known ? *stamps.rbegin() : noDate;
@@ -252,7 +252,7 @@ ImRc imCheckRestores(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, const
         const ImRc failed = imFetchRestoreTexts(txn, full);
         if (failed == imNotFound) continue;
         if (failed) return failed;
-        if (MatchPattern(names->high, full.high) && MatchPattern(names->low, full.low)) return imLockConflict;
+        if (matchPattern(names->high, full.high) && matchPattern(names->low, full.low)) return imLockConflict;
     }
     return imTableRc(HERE, rc, DIAG_TB_FETCH, restoreSessions);
 }

@@ -9,13 +9,13 @@
 // fixed: stored; where the search for a restore's objects continues: at the last object that was found, or behind it
 enum class Phase : std::uint8_t { at = 1, behind = 2, finished = 3 };
 
-// LockRestoreSession locks the restores of all filespaces, LockObjects the restores of one filespace.
-[[nodiscard]] ImRc LockRestoreSession(tmTxnDesc* txn, LockMode mode);
-[[nodiscard]] ImRc LockObjects(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, LockMode mode);
+// lockRestoreSession locks the restores of all filespaces, lockObjects the restores of one filespace.
+[[nodiscard]] ImRc lockRestoreSession(tmTxnDesc* txn, LockMode mode);
+[[nodiscard]] ImRc lockObjects(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, LockMode mode);
 
 // Inserts a restore's row, or marks it as running again, and updates `row`. imExists: the selection is being restored.
 [[nodiscard]] ImRc imEnterRestore(tmTxnDesc* txn, RestoreSession& row, std::set<Date> taken);
 [[nodiscard]] ImRc imFindFreeStamp(tmTxnDesc* txn, Date& stamp, std::set<Date> taken);
 bool imRunsRestore(const Date& stamp);                                           // whether the restore is running
 [[nodiscard]] ImRc imLeaveRestore(tmTxnDesc* txn, RestoreSession row);           // marks it as interrupted
-[[nodiscard]] ImRc DelRestoreObjects(tmTxnDesc* txn, const RestoreSession& row); // deletes the restore's own row only
+[[nodiscard]] ImRc delRestoreObjects(tmTxnDesc* txn, const RestoreSession& row); // deletes the restore's own row only

@@ -15,7 +15,7 @@
 
 static bool hasPassed(const Date& since, std::uint16_t days)
 {
-    return since.isNone() || (days != pmKeepForever && admHasCome(AddDays(since, days)));
+    return since.isNone() || (days != pmKeepForever && admHasCome(addDays(since, days)));
 }
 
 static ImRc checkDays(tmTxnDesc* txn, const ArchiveObject& archive)
@@ -29,12 +29,12 @@ static ImRc checkDays(tmTxnDesc* txn, const ArchiveObject& archive)
     if (!kept) return imNoRetention;
     if (kept->least && !hasPassed(archive.inserted, *kept->least)) return imRetained;
     ExpiringObject begin;
-    const ImRc rc = ImGetArchExpObjRow(txn, archive, begin);
+    const ImRc rc = imGetArchExpObjRow(txn, archive, begin);
     if (rc) return rc == imNotFound ? imRetained : rc;
     return hasPassed(begin.since, kept->days) ? imOk : imRetained;
 }
 
-ImRc CheckArchiveRetention(tmTxnDesc* txn, const StoredObject& object)
+ImRc checkArchiveRetention(tmTxnDesc* txn, const StoredObject& object)
 {
     ArchiveObject archive{object.node, object.fs, object.type, object.high, object.low, object.copyGroup, object.id};
     const int found = archiveObjects.fetch(txn, archive);
@@ -51,7 +51,7 @@ ImRc imCheckRetention(tmTxnDesc* txn, std::uint64_t id)
     StoredObject object;
     if (const ImRc rc = imGetObject(txn, id, object)) return rc;
     if (object.copy != ImCopy::archive) return imOk;
-    const ImRc rc = CheckArchiveRetention(txn, object);
+    const ImRc rc = checkArchiveRetention(txn, object);
     if (rc && rc != imRetained)
         outDiagf(HERE, "CheckArchiveRetention failed, objId=%s, rc=%d", imFormatId(id).c_str(), rc);
     return rc == imNotFound ? imInternal : rc;
@@ -60,7 +60,8 @@ ImRc imCheckRetention(tmTxnDesc* txn, std::uint64_t id)
 ImRc imHasArchives(tmTxnDesc* txn, std::uint32_t node, bool& has)
 {
     has = false;
-    if (ImLockInventory(txn, LockMode::intentShared) || ImLockNode(txn, node, LockMode::shared)) return imLockConflict;
+    if (imLockOnlyInventory(txn, LockMode::intentShared) || imLockOnlyNode(txn, node, LockMode::shared))
+        return imLockConflict;
     ArchiveObject first; // an object set only if the node has no archives
     const int rc = archiveObjects.first(txn, first, node);
     has = rc == tbOk && first.fs != imObjectSetFs;
@@ -81,10 +82,10 @@ ImRc imInitArchiveRetention(tmTxnDesc* txn, std::uint64_t id, const ImOwner& own
     const ImRc found = imLockArchive(txn, id, owner.node, owner.name, archive);
     if (found) return found == imIsSet ? imOk : found;
     ExpiringObject begin;
-    ImRc rc = ImGetArchExpObjRow(txn, archive, begin);
+    ImRc rc = imGetArchExpObjRow(txn, archive, begin);
     if (rc == imNotFound) {
         begin = {archive.node, archive.fs, ImCopy::archive, archive.copyGroup, archive.managementClass,
-                 LocalDate(),  archive.id};
+                 localDate(),  archive.id};
         rc = imTableRc(HERE, expiringObjects.insert(txn, begin), DIAG_TB_INSERT, expiringObjects);
     }
     if (rc || !archive.retention.isNull()) return rc;
@@ -123,8 +124,8 @@ static ImRc remainingDays(tmTxnDesc* txn, const ArchiveObject& archive, int& day
                 archive.copyGroup);
         return imNoRetention;
     }
-    const Date today = LocalDate();
-    const int age = archive.inserted.isNone() || today < archive.inserted ? 0 : DaysBetween(today, archive.inserted);
+    const Date today = localDate();
+    const int age = archive.inserted.isNone() || today < archive.inserted ? 0 : daysBetween(today, archive.inserted);
     days = std::max(kept->days, kept->least.value_or(0)) - age;
     return imOk;
 }
@@ -135,7 +136,7 @@ ImRc imGetRemainingArchiveRetention(tmTxnDesc* txn, std::span<const std::uint64_
     for (const std::uint64_t id : ids) {
         ArchiveObject archive;
         int remaining = 0;
-        ImRc rc = ImGetArchiveRow(txn, id, archive);
+        ImRc rc = imGetArchiveRow(txn, id, archive);
         if (!rc) rc = remainingDays(txn, archive, remaining);
         if (rc == imNotFound || rc == imNoRetention) continue;
         if (rc) return rc;

@@ -8,7 +8,7 @@
 #include "inventory/im.h"
 
 // Whether an archive may be deleted: imOk or imRetained. imNoRetention: the policy has no copy group for the archive.
-[[nodiscard]] ImRc CheckArchiveRetention(tmTxnDesc* txn, const StoredObject& archive);
+[[nodiscard]] ImRc checkArchiveRetention(tmTxnDesc* txn, const StoredObject& archive);
 [[nodiscard]] ImRc imCheckRetention(tmTxnDesc* txn, std::uint64_t id); // the object may be of any kind
 
 // The client that makes a request; empty fields match all.

@@ -70,12 +70,12 @@ static ImRc leaveExpiration(tmTxnDesc* txn, const BackupObject& row, const ImRow
     return imHasExpiringEntry(row) ? removeRow(txn, expiringObjects, imExpiringEntry(row), row.id, mayLack) : imOk;
 }
 
-ImRc MarkObjectExpired(tmTxnDesc* txn, std::uint64_t id, bool givesBack)
+ImRc markObjectExpired(tmTxnDesc* txn, std::uint64_t id, bool givesBack)
 {
     BackupObject row;
-    ImTxn* const part = ImParticipate(txn);
+    ImTxn* const part = imParticipate(txn);
     if (!part) return imNoMemory;
-    if (const ImRc rc = ImGetBackupRow(txn, id, row)) return rc;
+    if (const ImRc rc = imGetBackupRow(txn, id, row)) return rc;
     if (imHasExpired(row)) return imOk;
     if (row.state == ImState::active) {
         part->deletedFrom.insert({row.node, row.fs});
@@ -98,20 +98,20 @@ ImRc MarkObjectExpired(tmTxnDesc* txn, std::uint64_t id, bool givesBack)
 static ImRc leaveGroups(tmTxnDesc* txn, const BackupObject& row)
 {
     const ImGroupMember member{row.node, row.fs, row.id};
-    if (const ImRc rc = unlessNotFound(ImDeleteGroupMember(txn, member))) return rc;
+    if (const ImRc rc = unlessNotFound(imDeleteGroupMember(txn, member))) return rc;
     if (row.fs == imObjectSetFs && row.type == ImObject::tableOfContents)
         if (const ImRc rc = imForgetContents(txn, row.node, row.id)) return rc;
-    return unlessNotFound(ImDeleteObjectGroupMember(txn, member));
+    return unlessNotFound(imDeleteObjectGroupMember(txn, member));
 }
 
-ImRc ImDeleteBackupObject(tmTxnDesc* txn, std::uint64_t id, const ImRowDeletion& deletion, bool& hasData)
+ImRc imDeleteBackupObject(tmTxnDesc* txn, std::uint64_t id, const ImRowDeletion& deletion, bool& hasData)
 {
     StoredObject object;
     BackupObject row;
-    ImTxn* const part = ImParticipate(txn);
+    ImTxn* const part = imParticipate(txn);
     if (!part) return imNoMemory;
-    if (deletion.deactivated) row.state = ImState::inactive; // ImGetBackupRow looks for an inactive version first
-    const ImRc found = ImGetBackupRow(txn, id, row, &object);
+    if (deletion.deactivated) row.state = ImState::inactive; // imGetBackupRow looks for an inactive version first
+    const ImRc found = imGetBackupRow(txn, id, row, &object);
     hasData = object.size > 0;
     if (found) return removeWithoutOwnRow(txn, object, found, deletion.isForced);
 
@@ -125,7 +125,7 @@ ImRc ImDeleteBackupObject(tmTxnDesc* txn, std::uint64_t id, const ImRowDeletion&
     ImRc rc = removeRow(txn, storedObjects, object, id, deletion.isForced);
     if (!rc) rc = removeRow(txn, backupObjects, row, id, deletion.isForced);
     if (!rc) rc = forgetInfo(txn, row, deletion.isForced);
-    if (!rc) rc = unlessNotFound(ImDeleteLongName(txn, row.node, row.fs, row.high, row.low));
+    if (!rc) rc = unlessNotFound(imDeleteLongName(txn, row.node, row.fs, row.high, row.low));
     if (!rc) rc = leaveExpiration(txn, row, deletion);
     if (!rc && deletion.givesBack) rc = imReactivatePrevious(txn, row);
     return rc ? rc : leaveGroups(txn, row);
@@ -184,11 +184,11 @@ static ImRc removeSetFilespaces(tmTxnDesc* txn, std::uint64_t id)
 
 static ImRc leaveDescriptions(tmTxnDesc* txn, const ArchiveObject& row, bool isForced)
 {
-    ImTxn* const part = ImParticipate(txn);
+    ImTxn* const part = imParticipate(txn);
     if (!part) return imNoMemory;
     bool isConverted = imIsObjectSet(row.type); // object sets are always sorted by descriptions
     if (!isConverted) {
-        const ImRc rc = ImIsArchConverted(*part, row.node);
+        const ImRc rc = imReadArchConverted(*part, row.node);
         if (rc && !isForced) return rc;
         isConverted = !rc && part->isConverted;
     }
@@ -198,7 +198,7 @@ static ImRc leaveDescriptions(tmTxnDesc* txn, const ArchiveObject& row, bool isF
 static ImRc leaveExpiration(tmTxnDesc* txn, const ArchiveObject& row)
 {
     ExpiringObject entry;
-    const ImRc rc = ImGetArchExpObjRow(txn, row, entry);
+    const ImRc rc = imGetArchExpObjRow(txn, row, entry);
     return rc ? unlessNotFound(rc) : removeRow(txn, expiringObjects, entry, row.id, false);
 }
 
@@ -206,25 +206,25 @@ static ImRc leaveExpiration(tmTxnDesc* txn, const ArchiveObject& row)
 static ImRc cleanUpBehind(tmTxnDesc* txn, const ArchiveObject& row)
 {
     ImRc rc = imIsObjectSet(row.type) ? removeSetFilespaces(txn, row.id) : imOk;
-    if (!rc) rc = unlessNotFound(ImDeleteObjectGroupMember(txn, {row.node, row.fs, row.id}));
+    if (!rc) rc = unlessNotFound(imDeleteObjectGroupMember(txn, {row.node, row.fs, row.id}));
     if (!rc && imIsObjectSet(row.type) && row.retention.number())
-        rc = unlessNotFound(ImDeleteObjectGroupMember(txn, {0, imObjectSetFs, row.id}));
+        rc = unlessNotFound(imDeleteObjectGroupMember(txn, {0, imObjectSetFs, row.id}));
     if (rc != imInternal) return rc;
     outDiagf(HERE, "What belongs to archive %s could not be deleted.", imFormatId(row.id).c_str());
     return imOk;
 }
 
-ImRc ImDeleteArchiveObject(tmTxnDesc* txn, std::uint64_t id, bool isForced, bool& hasData)
+ImRc imDeleteArchiveObject(tmTxnDesc* txn, std::uint64_t id, bool isForced, bool& hasData)
 {
     StoredObject object;
     ArchiveObject row;
-    const ImRc found = ImGetArchiveRow(txn, id, row, &object);
+    const ImRc found = imGetArchiveRow(txn, id, row, &object);
     hasData = object.size > 0;
     if (found) return removeWithoutOwnRow(txn, object, found, isForced);
 
     ImRc rc = imIsObjectSet(row.type) ? releaseVolumes(txn, row) : imOk;
     if (!rc) rc = leaveDescriptions(txn, row, isForced);
-    if (!rc) rc = unlessNotFound(ImDeleteLongName(txn, row.node, row.fs, row.high, row.low));
+    if (!rc) rc = unlessNotFound(imDeleteLongName(txn, row.node, row.fs, row.high, row.low));
     if (!rc) rc = leaveExpiration(txn, row);
     if (!rc) rc = removeRow(txn, storedObjects, object, id, isForced);
     if (!rc) rc = removeRow(txn, archiveObjects, row, id, isForced);
@@ -234,11 +234,11 @@ ImRc ImDeleteArchiveObject(tmTxnDesc* txn, std::uint64_t id, bool isForced, bool
 
 // ---- Space-managed objects -----------------------------------------------------------------------------------------
 
-ImRc ImDeleteSpaceMgObject(tmTxnDesc* txn, std::uint64_t id, bool isForced, bool& hasData)
+ImRc imDeleteSpaceMgObject(tmTxnDesc* txn, std::uint64_t id, bool isForced, bool& hasData)
 {
     StoredObject object;
     SpaceManagedObject row;
-    const ImRc found = ImGetSpaceMgRow(txn, id, row, &object);
+    const ImRc found = imGetSpaceMgRow(txn, id, row, &object);
     hasData = object.size > 0;
     if (found) return removeWithoutOwnRow(txn, object, found, isForced);
 

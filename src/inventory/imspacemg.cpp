@@ -89,6 +89,6 @@ ImRc imDeleteSpaceMg(tmTxnDesc* txn, const ImRequester& requester, const ImSpace
     SpaceManagedObject file;
     if (const ImRc rc = lockFile(txn, requester, key, file)) return rc;
     bool hasData = false;
-    const ImRc rc = ImDeleteSpaceMgObject(txn, file.id, false, hasData);
+    const ImRc rc = imDeleteSpaceMgObject(txn, file.id, false, hasData);
     return rc || !hasData ? rc : imDestroyBitfile(txn, file.id, false);
 }

@@ -90,7 +90,7 @@ ImRc imGetObjectPosition(tbHandle& table, std::uint64_t id, ObjectPosition& posi
 
 static ImRc shortenName(ImTocTables& tables, std::uint32_t node, std::uint32_t fs, std::string& high, std::string& low)
 {
-    return ImInsertLongNameTemp({tables.nameParts.get(), tables.namePartsById.get(), node, fs}, high, low);
+    return imInsertLongNameTemp({tables.nameParts.get(), tables.namePartsById.get(), node, fs}, high, low);
 }
 
 // Makes the row the active version if it is the latest of its name.
@@ -143,7 +143,7 @@ static ImRc insertGroups(ImTocTables& tables, const BackupObject& backup, const 
     return imOk;
 }
 
-ImRc InsertTempBackup(ImTocTables& tables, BackupObject backup, const std::vector<ImGroupRole>& groups,
+ImRc insertTempBackup(ImTocTables& tables, BackupObject backup, const std::vector<ImGroupRole>& groups,
                       const ObjectPosition* position, tmTxnDesc* shown)
 {
     StoredObject object{backup.id};
@@ -178,11 +178,11 @@ static ImRc copyBackups(tmTxnDesc* txn, ImTocTables& tables, ImBackupRows& rows,
     const BackupObject* row;
     while (!(rc = rows.next(row))) {
         std::vector<ImGroupRole> groups;
-        if (imGetGroupMap(*row)) rc = ImGetAllGroupMemberships(txn, {row->node, row->fs, row->id}, groups);
+        if (imGetGroupMap(*row)) rc = imGetAllGroupMemberships(txn, {row->node, row->fs, row->id}, groups);
         if (rc) return rc;
         BackupObject backup = *row;
         backup.fs = shownFs;
-        if ((rc = InsertTempBackup(tables, std::move(backup), groups, nullptr, shown))) return rc;
+        if ((rc = insertTempBackup(tables, std::move(backup), groups, nullptr, shown))) return rc;
     }
     return rc == imEnd ? imOk : rc;
 }
@@ -205,7 +205,7 @@ ImRc imPrimeBackupTemp(tmTxnDesc* txn, ImTocTables& tables, std::uint32_t node, 
 
 // ---- Files of images -----------------------------------------------------------------------------------------------
 
-ImRc InsertTempTocObject(ImTocTables& tables, ImTocObject file, const StoredNames& tokens, std::uint64_t& lastId)
+ImRc insertTempTocObject(ImTocTables& tables, ImTocObject file, const StoredNames& tokens, std::uint64_t& lastId)
 {
     Date activeSince;
     file.id = ++lastId;
@@ -252,7 +252,7 @@ static ImRc replaceActive(tmTxnDesc* txn, const BackupObject& contents)
     BackupObject active = contents;
     if (const ImRc rc = imGetActiveBackupRow(txn, active)) return rc == imNoActive ? imOk : rc;
     active.managementClass = contents.managementClass;
-    return Deactivate(txn, active, contents.inserted, true);
+    return imDeactivate(txn, active, contents.inserted, true);
 }
 
 ImRc imInsertBackupToc(tmTxnDesc* txn, const ImRequester& requester, ImBackupInsert contents, std::uint64_t entries)
@@ -262,8 +262,8 @@ ImRc imInsertBackupToc(tmTxnDesc* txn, const ImRequester& requester, ImBackupIns
     const bool isOfSet = object.fs == imObjectSetFs;
     if (const ImRc rc = lockPlace(txn, object)) return rc;
     if (!isOfSet)
-        if (const ImRc rc = ImLinkObjAttrPair(txn, {object.node, object.fs, leader})) return rc;
-    if (const ImRc rc = ImInsertLongName(txn, object.node, object.fs, object.high, object.low)) return rc;
+        if (const ImRc rc = imLinkObjAttrPair(txn, {object.node, object.fs, leader})) return rc;
+    if (const ImRc rc = imInsertLongName(txn, object.node, object.fs, object.high, object.low)) return rc;
 
     BackupObject row = imNewVersion(contents, requester.date);
     row.externalToken = entries;
@@ -273,7 +273,7 @@ ImRc imInsertBackupToc(tmTxnDesc* txn, const ImRequester& requester, ImBackupIns
     }
     if (const ImRc rc = replaceActive(txn, row)) return rc;
     if (const ImRc rc = imInsertVersion(txn, row, contents)) return rc;
-    if (!isOfSet) return ImSetGroupMembers(txn, {row.node, row.fs, row.id}, row.type, leader, ImGroup::attribute);
-    return ImSetObjectGroupMembers(
+    if (!isOfSet) return imSetGroupMembers(txn, {row.node, row.fs, row.id}, row.type, leader, ImGroup::attribute);
+    return imSetObjectGroupMembers(
         txn, {row.node, row.fs, leader, ImGroup::attribute, row.id, row.type, ImCopy::objectSet, ImCopy::backup});
 }

@@ -45,7 +45,7 @@ struct ImTocTables { // each table is deleted with its handle
 [[nodiscard]] ImRc imPrimeBackupTemp(tmTxnDesc* txn, ImTocTables& tables, std::uint32_t node, const std::string& fsName,
                                      std::uint32_t shownFs, tmTxnDesc* shown = nullptr);
 // Adds a backup, with the groups that it leads and belongs to.
-[[nodiscard]] ImRc InsertTempBackup(ImTocTables& tables, BackupObject backup, const std::vector<ImGroupRole>& groups,
+[[nodiscard]] ImRc insertTempBackup(ImTocTables& tables, BackupObject backup, const std::vector<ImGroupRole>& groups,
                                     const ObjectPosition* position = nullptr, tmTxnDesc* shown = nullptr);
 
 struct ImTocObject {                // a file in an image
@@ -63,6 +63,6 @@ struct ImTocObject {                // a file in an image
     std::uint64_t image = 0;
 };
 // Adds a file with the next id. `tokens` are the names by which the image's reader knows the file; both may be empty.
-[[nodiscard]] ImRc InsertTempTocObject(ImTocTables& tables, ImTocObject file, const StoredNames& tokens,
+[[nodiscard]] ImRc insertTempTocObject(ImTocTables& tables, ImTocObject file, const StoredNames& tokens,
                                        std::uint64_t& lastId);
 [[nodiscard]] ImRc imGetBackupObjectTemp(ImTocTables& tables, ImTocObject& file, StoredNames& tokens); // by its key

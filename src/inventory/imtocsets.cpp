@@ -26,7 +26,7 @@ ImRc imGetDescribedSet(tmTxnDesc* txn, std::uint32_t node, std::uint64_t content
 ImRc imSetHasContents(tmTxnDesc* txn, std::uint64_t set, bool has)
 {
     ArchiveObject row;
-    if (const ImRc rc = ImGetArchiveRow(txn, set, row)) return rc;
+    if (const ImRc rc = imGetArchiveRow(txn, set, row)) return rc;
     const ArchiveObject before = row;
     row.attribute = has ? std::optional<std::uint8_t>(1) : std::nullopt;
     if (row.attribute == before.attribute) return imOk;

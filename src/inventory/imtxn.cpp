@@ -5,7 +5,7 @@
 #include "output/outmsg.h"
 #include "output/trace.h"
 
-ImTxn* ImParticipate(tmTxnDesc* txn)
+ImTxn* imParticipate(tmTxnDesc* txn)
 {
     if (tmParticipant* const anchor = tmGetAnchor(tmPartIm, txn)) return static_cast<ImTxn*>(anchor);
     auto part = std::make_unique<ImTxn>(txn);
@@ -13,9 +13,9 @@ ImTxn* ImParticipate(tmTxnDesc* txn)
     return tmAddParticipant(tmPartIm, txn, std::move(part)) == tmOk ? joined : nullptr;
 }
 
-ImTxn* ImParticipateNoDeleteDate(tmTxnDesc* txn)
+ImTxn* imParticipateNoDeleteDate(tmTxnDesc* txn)
 {
-    ImTxn* const part = ImParticipate(txn);
+    ImTxn* const part = imParticipate(txn);
     if (part) part->recordsDeletions = false;
     return part;
 }
@@ -53,7 +53,7 @@ void ImTxn::end(tmTxnDesc*, bool aborts)
 
 // ---- Updates of objects --------------------------------------------------------------------------------------------
 
-ImRc ImIsArchConverted(ImTxn& part, std::uint32_t node)
+ImRc imReadArchConverted(ImTxn& part, std::uint32_t node)
 {
     if (part.archiveNode == node) return imOk;
     const ImNodeLocked locked(part.txn, node);
@@ -82,12 +82,12 @@ static bool hasLocks(const ImTxn& part, ImCopy kind, const FsKey& key, LockMode 
 ImRc imPrepareUpdate(tmTxnDesc* txn, ImTxn*& part, ImCopy kind, std::uint32_t node, std::uint32_t fs, std::uint64_t id,
                      LockMode access)
 {
-    part = ImParticipate(txn);
+    part = imParticipate(txn);
     if (!part) return imNoMemory;
     if (!node || !fs)
         if (const ImRc rc = imResolveObjectFs(txn, id, node, fs)) return rc;
     if (kind == ImCopy::archive)
-        if (const ImRc rc = ImIsArchConverted(*part, node)) return rc;
+        if (const ImRc rc = imReadArchConverted(*part, node)) return rc;
     const FsKey key{node, fs};
     if (hasLocks(*part, kind, key, access)) return imOk;
     const bool nodeOnly = locksNode(*part, kind, node);

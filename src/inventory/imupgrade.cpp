@@ -86,7 +86,7 @@ static ImRc decide(tmTxnDesc* txn, const BackupGroupRow& first, OldGroup<BackupG
 
 template <typename Row> static ImRc openGroup(tmTxnDesc* txn, const Row& first, OldGroup<Row>& group)
 {
-    const ImRc rc = ImGetBackupRow(txn, first.leader, group.leader);
+    const ImRc rc = imGetBackupRow(txn, first.leader, group.leader);
     group.fate = Fate::stays;
     if (rc && rc != imNotFound) return rc;
     if (!rc)
@@ -293,7 +293,7 @@ static ImRc convertLongNames()
 
 static constexpr std::uint32_t foreverOnce = 10000, forever = 32767; // number of days for no limit, formerly and now
 
-static ImRc ConvertBkSetRetention()
+static ImRc convertBkSetRetention()
 {
     tmTxn txn(HERE);
     if (!txn) return noTransaction(HERE);
@@ -324,5 +324,5 @@ ImRc imUpgrade()
     if (const ImRc rc = imConvertGroups(oldGroupMembers)) return rc;
     if (const ImRc rc = enterFsNames()) return rc;
     if (const ImRc rc = convertLongNames()) return rc;
-    return ConvertBkSetRetention();
+    return convertBkSetRetention();
 }

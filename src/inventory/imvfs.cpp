@@ -10,8 +10,8 @@
 
 static ImRc lockForChange(tmTxnDesc* txn, std::uint32_t node, const std::string& name)
 {
-    if (ImLockInventory(txn, LockMode::intentExclusive)) return imLockConflict;
-    if (ImLockNode(txn, node, LockMode::exclusiveIntentExclusive)) return imLockConflict;
+    if (imLockOnlyInventory(txn, LockMode::intentExclusive)) return imLockConflict;
+    if (imLockOnlyNode(txn, node, LockMode::exclusiveIntentExclusive)) return imLockConflict;
     return imLockVfs(txn, node, name, LockMode::exclusive);
 }
 
@@ -92,7 +92,7 @@ ImRc imDeleteVirtualFsMapping(tmTxnDesc* txn, std::uint32_t node, const std::str
 
 // ---- Renaming ------------------------------------------------------------------------------------------------------
 
-ImRc RenameVFSName(tmTxnDesc* txn, std::uint32_t node, const std::string& name, const std::string& newName)
+ImRc renameVFSName(tmTxnDesc* txn, std::uint32_t node, const std::string& name, const std::string& newName)
 {
     if (lockForChange(txn, node, name)) return imLockConflict;
     VirtualFilespace vfs{node, name};
@@ -148,7 +148,7 @@ ImRc imAutoRenameVirtualFSMapping(std::uint32_t node, const std::string& name, c
     if (const ImRc rc = findFree(txn, node, name, avoided, found)) return rc;
     std::uint32_t id;
     ImRc rc = imGetFsId(txn, node, name, id);
-    rc = rc == imNoFs ? RenameVFSName(txn, node, name, found) : rc ? rc : imUpdateFsName(txn, node, id, found);
+    rc = rc == imNoFs ? renameVFSName(txn, node, name, found) : rc ? rc : imUpdateFsName(txn, node, id, found);
     if (!rc) rc = imCommit(HERE, txn);
     if (!rc) newName = found;
     return rc;
@@ -156,7 +156,7 @@ ImRc imAutoRenameVirtualFSMapping(std::uint32_t node, const std::string& name, c
 
 // ---- Queries -------------------------------------------------------------------------------------------------------
 
-ImRc GetVFSEntry(tmTxnDesc* txn, std::uint32_t node, const std::string& name, VirtualFilespace& vfs)
+ImRc getVFSEntry(tmTxnDesc* txn, std::uint32_t node, const std::string& name, VirtualFilespace& vfs)
 {
     if (imLockVfs(txn, node, name, LockMode::intentShared)) return imLockConflict;
     vfs.node = node;
@@ -172,6 +172,6 @@ ImRc imGetVfsList(tmTxnDesc* txn, std::uint32_t node, const ImPattern& pattern, 
     if (!locked) return imLockConflict;
     int rc;
     for (const VirtualFilespace& vfs : virtualFilespaces.scan(txn, rc, node))
-        if (!pattern || MatchPattern(vfs.name, *pattern)) list.push_back(vfs);
+        if (!pattern || matchPattern(vfs.name, *pattern)) list.push_back(vfs);
     return imTableRc(HERE, rc, DIAG_TB_FETCH, virtualFilespaces);
 }

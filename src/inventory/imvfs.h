@@ -22,13 +22,13 @@ struct ImVfsChange { // fields without a value are not changed
 // Deletes a virtual filespace. imHasFs: there is a filespace with its backups.
 [[nodiscard]] ImRc imDeleteVirtualFsMapping(tmTxnDesc* txn, std::uint32_t node, const std::string& name);
 // Renames only the virtual filespace; imUpdateFsName also renames the filespace with its backups.
-[[nodiscard]] ImRc RenameVFSName(tmTxnDesc* txn, std::uint32_t node, const std::string& name,
+[[nodiscard]] ImRc renameVFSName(tmTxnDesc* txn, std::uint32_t node, const std::string& name,
                                  const std::string& newName);
 // Frees a name by renaming the filespace or virtual filespace that has it. The new name is not in `avoided`. Commits at
 // once.
 [[nodiscard]] ImRc imAutoRenameVirtualFSMapping(std::uint32_t node, const std::string& name,
                                                 const std::set<std::string>& avoided, std::string& newName);
 
-[[nodiscard]] ImRc GetVFSEntry(tmTxnDesc* txn, std::uint32_t node, const std::string& name, VirtualFilespace& vfs);
+[[nodiscard]] ImRc getVFSEntry(tmTxnDesc* txn, std::uint32_t node, const std::string& name, VirtualFilespace& vfs);
 [[nodiscard]] ImRc imGetVfsList(tmTxnDesc* txn, std::uint32_t node, const ImPattern& pattern,
                                 std::vector<VirtualFilespace>& list);

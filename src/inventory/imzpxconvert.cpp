@@ -14,8 +14,8 @@ static constexpr std::size_t mostAtOnce = 65;
 static bool convert(std::string& high, std::string& low)
 {
     if (high.empty() || high[0] == '/') return false;
-    CvtEbcdicToAscii(high);
-    CvtEbcdicToAscii(low);
+    cvtEbcdicToAscii(high);
+    cvtEbcdicToAscii(low);
     return true;
 }
 
@@ -24,18 +24,18 @@ static bool convert(std::string& high, std::string& low)
 static ImRc convertBackup(tmTxnDesc* txn, std::uint64_t id)
 {
     BackupObject row;
-    if (const ImRc rc = ImGetBackupRow(txn, id, row)) return rc;
+    if (const ImRc rc = imGetBackupRow(txn, id, row)) return rc;
     StoredNames names{row.high, row.low};
-    if (const ImRc rc = ImFetchLongName(txn, row.node, row.fs, names.high, names.low)) return rc;
-    return convert(names.high, names.low) ? RenameBackupVersion(txn, row, std::move(names)) : imOk;
+    if (const ImRc rc = imFetchLongName(txn, row.node, row.fs, names.high, names.low)) return rc;
+    return convert(names.high, names.low) ? renameBackupVersion(txn, row, std::move(names)) : imOk;
 }
 
 static ImRc convertArchive(tmTxnDesc* txn, std::uint64_t id)
 {
     ArchiveObject row;
-    if (const ImRc rc = ImGetArchiveRow(txn, id, row)) return rc;
+    if (const ImRc rc = imGetArchiveRow(txn, id, row)) return rc;
     StoredNames names{row.high, row.low};
-    if (const ImRc rc = ImFetchLongName(txn, row.node, row.fs, names.high, names.low)) return rc;
+    if (const ImRc rc = imFetchLongName(txn, row.node, row.fs, names.high, names.low)) return rc;
     if (!convert(names.high, names.low)) return imOk;
     return imRenameArchive(
         txn, {}, {id, {row.node, row.fs, row.type, std::move(names.high), std::move(names.low), row.copyGroup}});
@@ -90,11 +90,11 @@ static ImRc convertRule(tmTxnDesc* txn, AccessRule& rule)
 {
     const ImTextOwner owner{rule.node, rule.fs, ImLongText::accessPattern};
     const std::string before = rule.high;
-    if (const ImRc rc = ImFetchLongObject(txn, owner, rule.high)) return rc;
+    if (const ImRc rc = imFetchLongObject(txn, owner, rule.high)) return rc;
     const bool isAscii = (rule.high + rule.low).find('/') != std::string::npos; // a pattern may begin with a wildcard
     if (isAscii || !convert(rule.high, rule.low)) return imOk;
     if (imIsLongObject(before)) {
-        if (const ImRc rc = DeleteLongObject(txn, owner, before)) return rc;
+        if (const ImRc rc = deleteLongObject(txn, owner, before)) return rc;
         const std::string text = std::move(rule.high);
         if (const ImRc rc = imInsertLongObject(txn, owner, text, rule.high)) return rc;
     }

@@ -43,14 +43,14 @@ static void convertBytes(std::span<char> text, const ByteTable& table)
 
 static bool isTagged(std::span<char> text) { return hasUnicodeTag({text.data(), text.size()}); }
 
-void CvtAsciiToEbcdic(std::span<char> text)
+void cvtAsciiToEbcdic(std::span<char> text)
 {
     if (!isTagged(text)) convertBytes(text, asciiToEbcdic);
 }
 
-void CvtAsciiToEbcdicAll(std::span<char> text) { convertBytes(text, asciiToEbcdic); }
+void cvtAsciiToEbcdicAll(std::span<char> text) { convertBytes(text, asciiToEbcdic); }
 
-void CvtEbcdicToAscii(std::span<char> text)
+void cvtEbcdicToAscii(std::span<char> text)
 {
     if (!isTagged(text)) convertBytes(text, ebcdicToAscii);
 }

@@ -5,10 +5,10 @@
 #include <string>
 #include <string_view>
 
-// Converts in place, by code page 1047. Names with the Unicode tag are not converted, except by CvtAsciiToEbcdicAll.
-void CvtAsciiToEbcdic(std::span<char> text);
-void CvtAsciiToEbcdicAll(std::span<char> text);
-void CvtEbcdicToAscii(std::span<char> text);
+// Converts in place, by code page 1047. Names with the Unicode tag are not converted, except by cvtAsciiToEbcdicAll.
+void cvtAsciiToEbcdic(std::span<char> text);
+void cvtAsciiToEbcdicAll(std::span<char> text);
+void cvtEbcdicToAscii(std::span<char> text);
 
 enum class TextForm {
     local,       // in the code page of this machine

@@ -7,7 +7,7 @@
 #endif
 
 // The library inverts the checksum before and after its work, which the two "~" undo.
-std::uint32_t Crc32Update(std::uint32_t crc, std::span<const std::byte> data)
+std::uint32_t crc32Update(std::uint32_t crc, std::span<const std::byte> data)
 {
     return ~crc32_ieee(~crc, reinterpret_cast<const unsigned char*>(data.data()), data.size());
 }

@@ -6,4 +6,4 @@
 #include <cstdint>
 #include <span>
 
-std::uint32_t Crc32Update(std::uint32_t crc, std::span<const std::byte> data);
+std::uint32_t crc32Update(std::uint32_t crc, std::span<const std::byte> data);

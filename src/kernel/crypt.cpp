@@ -60,7 +60,7 @@ static bool deriveKey(std::string_view text, SecretKey& key)
     return pbkdf2Sha256(std::as_bytes(std::span(text)), std::as_bytes(std::span(salt)), rounds, key.bytes());
 }
 
-int GenCryptoKey(KeySize size, std::string_view text, SecretKey& key)
+int genCryptoKey(KeySize size, std::string_view text, SecretKey& key)
 {
     static const SecretKey secret = randomKey(SecretKey::longest);
     Sha256 name;
@@ -74,13 +74,13 @@ int GenCryptoKey(KeySize size, std::string_view text, SecretKey& key)
     return 0;
 }
 
-int GenRandKey(KeySize size, SecretKey& key)
+int genRandKey(KeySize size, SecretKey& key)
 {
     key = randomKey(bytesOf(size));
     return key.size() ? 0 : 1;
 }
 
-int EncryptData(const SecretKey& key, std::span<const std::byte> input, std::span<std::byte> output,
+int encryptData(const SecretKey& key, std::span<const std::byte> input, std::span<std::byte> output,
                 std::size_t& outputSize)
 {
     outputSize = 0;
@@ -88,7 +88,7 @@ int EncryptData(const SecretKey& key, std::span<const std::byte> input, std::spa
     return aesEncrypt(key, zeros, input, output, outputSize) ? 0 : 1;
 }
 
-int DecryptData(const SecretKey& key, std::span<const std::byte> input, std::span<std::byte> output,
+int decryptData(const SecretKey& key, std::span<const std::byte> input, std::span<std::byte> output,
                 std::size_t& outputSize)
 {
     outputSize = 0;
@@ -110,25 +110,25 @@ static bool givesKnownAnswer(KeySize size)
     for (std::size_t i = 0; i < clear.size(); i++) clear[i] = static_cast<std::byte>(i * 0x11);
     std::array<std::byte, 32> data;
     std::size_t length = 0;
-    if (EncryptData(key, clear, data, length) || length != data.size()) return false;
+    if (encryptData(key, clear, data, length) || length != data.size()) return false;
     const auto answer = std::as_bytes(std::span(answers[size - aes128]));
-    return std::equal(answer.begin(), answer.end(), data.begin()) && DecryptData(key, data, data, length) == 0 &&
+    return std::equal(answer.begin(), answer.end(), data.begin()) && decryptData(key, data, data, length) == 0 &&
            length == clear.size() && std::equal(clear.begin(), clear.end(), data.begin());
 }
 
-bool IsAesAvailable()
+bool isAesAvailable()
 {
     static const bool isAvailable = givesKnownAnswer(aes128);
     return isAvailable;
 }
 
-std::string ShowCryptoInfo()
+std::string showCryptoInfo()
 {
-    return "Crypto library: " + cryptoLibraryName() + "\nAES is " + (IsAesAvailable() ? "" : "not ") + "available\n" +
+    return "Crypto library: " + cryptoLibraryName() + "\nAES is " + (isAesAvailable() ? "" : "not ") + "available\n" +
            std::to_string(cache.count()) + " keys of passwords are remembered";
 }
 
-std::string ShowAesTest(KeySize size)
+std::string showAesTest(KeySize size)
 {
     return "AES with " + std::to_string(8 * bytesOf(size)) + " bits: the test data came out " +
            (givesKnownAnswer(size) ? "right" : "wrong");

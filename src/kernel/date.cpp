@@ -48,11 +48,11 @@ static Date fromCalendar(std::int64_t seconds)
                     rest % 60);
 }
 
-Date GmtDate() { return fromCalendar(ServerSeconds()); }
-std::int64_t ServerSeconds() { return clockSeconds() + gmtOffset; }
+Date gmtDate() { return fromCalendar(serverSeconds()); }
+std::int64_t serverSeconds() { return clockSeconds() + gmtOffset; }
 
 static constexpr std::int64_t hour = 3600;
-// While the local time is behind a date that was returned before, LatestDate continues from that date, and runs 60
+// While the local time is behind a date that was returned before, latestDate continues from that date, and runs 60
 // times slower. `latest` is 60 times the date, less the uptime when it was returned, in seconds.
 static constexpr std::int64_t slowness = 60;
 static std::atomic<std::int64_t> latest{INT64_MIN};
@@ -64,9 +64,9 @@ static void noteLatest(std::int64_t calendar, std::int64_t passed)
     while (before < own && !latest.compare_exchange_weak(before, own)) continue;
 }
 
-Date LocalDate()
+Date localDate()
 {
-    const Date now = TimeToDate(clockSeconds() + localOffset);
+    const Date now = timeToDate(clockSeconds() + localOffset);
     noteLatest(calendarSeconds(now), clockPassedSeconds());
     return now;
 }
@@ -75,14 +75,14 @@ Date LocalDate()
 static bool noteLastHours()
 {
     const std::int64_t now = clockSeconds() + localOffset, passed = clockPassedSeconds();
-    for (std::int64_t ago = 2 * hour; ago > 0; ago--) noteLatest(calendarSeconds(TimeToDate(now - ago)), passed - ago);
+    for (std::int64_t ago = 2 * hour; ago > 0; ago--) noteLatest(calendarSeconds(timeToDate(now - ago)), passed - ago);
     return true;
 }
 
-Date LatestDate()
+Date latestDate()
 {
     [[maybe_unused]] static const bool areNoted = noteLastHours();
-    const Date now = LocalDate();
+    const Date now = localDate();
     const std::int64_t seconds = calendarSeconds(now), passed = clockPassedSeconds(),
                        last = (latest + passed) / slowness;
     if (last <= seconds + hour) return fromCalendar(last);
@@ -90,63 +90,63 @@ Date LatestDate()
     return now;
 }
 
-void MoveServerTime(std::int64_t localSeconds, std::int64_t gmtSeconds)
+void moveServerTime(std::int64_t localSeconds, std::int64_t gmtSeconds)
 {
     localOffset += localSeconds;
     gmtOffset += gmtSeconds;
 }
 
-Date ApplyServerTimeOffset(Date local) { return AddSeconds(local, localOffset); }
+Date applyServerTimeOffset(Date local) { return addSeconds(local, localOffset); }
 
-Date AddSeconds(Date date, std::int64_t seconds)
+Date addSeconds(Date date, std::int64_t seconds)
 {
     return isPointInTime(date) ? fromCalendar(calendarSeconds(date) + seconds) : date;
 }
 
-Date AddDays(Date date, int days) { return AddSeconds(date, days * secondsOfDay); }
+Date addDays(Date date, int days) { return addSeconds(date, days * secondsOfDay); }
 
-Date AddMonths(Date date, int months)
+Date addMonths(Date date, int months)
 {
     if (!isPointInTime(date)) return date;
     const std::chrono::year_month month = std::chrono::year{date.fullYear()} / date.month + std::chrono::months{months};
     const int year = int(month.year());
-    const unsigned day = std::min<unsigned>(date.day, DaysInMonth(year, unsigned(month.month())));
+    const unsigned day = std::min<unsigned>(date.day, lengthOfMonth(year, unsigned(month.month())));
     return makeDate(year, unsigned(month.month()), day, date.hour, date.minute, date.second);
 }
 
-std::int64_t SecondsBetween(Date later, Date earlier)
+std::int64_t secondsBetween(Date later, Date earlier)
 {
     if (!isPointInTime(later) || !isPointInTime(earlier)) return -1;
-    return std::abs(SecondsFromTo(earlier, later));
+    return std::abs(secondsFromTo(earlier, later));
 }
 
-std::int64_t SecondsFromTo(Date from, Date to) { return calendarSeconds(to) - calendarSeconds(from); }
+std::int64_t secondsFromTo(Date from, Date to) { return calendarSeconds(to) - calendarSeconds(from); }
 
-int DaysBetween(Date later, Date earlier)
+int daysBetween(Date later, Date earlier)
 {
     if (!isPointInTime(later) || !isPointInTime(earlier)) return 0;
     const std::int64_t days = calendarDay(later) - calendarDay(earlier);
     if (days >= 0) return static_cast<int>(days);
-    pkMsgf(ADM_LATER_DATE, FmtDateStr(later), FmtDateStr(earlier));
+    pkMsgf(ADM_LATER_DATE, fmtDateStr(later), fmtDateStr(earlier));
     return 0;
 }
 
-int DaysInMonth(int fullYear, int month)
+int lengthOfMonth(int fullYear, int month)
 {
     const std::chrono::year_month_day_last last = std::chrono::year{fullYear} / month / std::chrono::last;
     return static_cast<int>(unsigned(last.day()));
 }
 
-bool IsValidDate(Date date, bool noneAllowed, bool foreverAllowed)
+bool isValidDate(Date date, bool noneAllowed, bool foreverAllowed)
 {
     if (date == noDate) return noneAllowed;
     if (date == foreverDate) return foreverAllowed;
     return isPointInTime(date) && date.month >= 1 && date.month <= 12 && date.day >= 1 &&
-           date.day <= DaysInMonth(date.fullYear(), date.month) && date.hour < 24 && date.minute < 60 &&
+           date.day <= lengthOfMonth(date.fullYear(), date.month) && date.hour < 24 && date.minute < 60 &&
            date.second < 60;
 }
 
-std::int64_t DateToTime(Date local)
+std::int64_t dateToTime(Date local)
 {
     if (local.isNone()) return 0;
     if (local.isForever()) local = lastDate;
@@ -161,15 +161,15 @@ std::int64_t DateToTime(Date local)
     return std::mktime(&time);
 }
 
-bool IsDaylightTime(Date date)
+bool isDaylightTime(Date date)
 {
-    const std::time_t time = DateToTime(date);
+    const std::time_t time = dateToTime(date);
     std::tm local{};
     localtime_r(&time, &local);
     return local.tm_isdst > 0;
 }
 
-Date TimeToDate(std::int64_t seconds)
+Date timeToDate(std::int64_t seconds)
 {
     const std::time_t time = seconds;
     std::tm local{};

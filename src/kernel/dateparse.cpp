@@ -41,7 +41,7 @@ static bool parseDay(const std::string& text, Date& day)
     day.year = static_cast<std::uint8_t>(time.tm_year);
     day.month = static_cast<std::uint8_t>(time.tm_mon + 1);
     day.day = static_cast<std::uint8_t>(time.tm_mday);
-    return IsValidDate(day);
+    return isValidDate(day);
 }
 
 static bool parseRelativeDay(std::string_view text, Date& day)
@@ -53,15 +53,15 @@ static bool parseRelativeDay(std::string_view text, Date& day)
         day.day = 1;
     else if (word != "TODAY" && !word.empty())
         return false;
-    day = AddDays(day, sign * days - (word == "EOLM"));
+    day = addDays(day, sign * days - (word == "EOLM"));
     return true;
 }
 
-int ParseDate(std::string_view text, Date& date)
+int parseDate(std::string_view text, Date& date)
 {
     const std::string operand(strTrim(text));
     if (operand.empty()) return 1;
-    Date day = LocalDate();
+    Date day = localDate();
     const bool isDay = startsWithDigit(operand) ? parseDay(operand, day) : parseRelativeDay(strUpper(operand), day);
     if (!isDay) return 1;
     date.year = day.year;
@@ -106,10 +106,10 @@ static bool parseRelativeTime(std::string_view text, Date& date, int second)
     const auto [word, sign, amount] = splitRelative(text);
     std::int64_t seconds = 0;
     if ((word != "NOW" && !word.empty()) || !parseDuration(amount, seconds)) return false;
-    const Date now = LocalDate();
+    const Date now = localDate();
     Date moment = date.isNone() ? now : date;
     setTimeOfDay(moment, now.hour, now.minute, std::max<int>(now.second, second));
-    moment = AddSeconds(moment, sign * seconds);
+    moment = addSeconds(moment, sign * seconds);
     if (!date.isNone()) date = moment;
     setTimeOfDay(date, moment.hour, moment.minute, moment.second);
     return true;
@@ -124,5 +124,5 @@ static int parseTime(std::string_view text, Date& date, int second)
     return isTime ? 0 : 1;
 }
 
-int ParseTime(std::string_view text, Date& date) { return parseTime(text, date, 0); }
-int ParseEndTime(std::string_view text, Date& date) { return parseTime(text, date, 59); }
+int parseTime(std::string_view text, Date& date) { return parseTime(text, date, 0); }
+int parseEndTime(std::string_view text, Date& date) { return parseTime(text, date, 59); }

@@ -59,19 +59,19 @@ std::string outFmtTime(int hour, int minute, int second)
     return formatted(outTimeFormat(), time);
 }
 
-std::string FmtDateStr(Date date)
+std::string fmtDateStr(Date date)
 {
     return date.isNone() || date.isForever() ? "" : outFmtDate(date.fullYear(), date.month, date.day);
 }
 
-std::string FmtTimeStr(Date date)
+std::string fmtTimeStr(Date date)
 {
     return date.isNone() || date.isForever() ? "" : outFmtTime(date.hour, date.minute, date.second);
 }
 
-std::string DateTimeStr(Date date)
+std::string dateTimeStr(Date date)
 {
-    return date.isNone() || date.isForever() ? "" : FmtDateStr(date) + " " + FmtTimeStr(date);
+    return date.isNone() || date.isForever() ? "" : fmtDateStr(date) + " " + fmtTimeStr(date);
 }
 
 std::string outFmtNumber64(std::uint64_t value, std::size_t width, std::size_t decimals)

@@ -10,9 +10,9 @@ std::string outFmtDate(int fullYear, int month, int day);
 std::string outFmtTime(int hour, int minute, int second);
 
 // Empty for the dates "none" and "forever".
-std::string FmtDateStr(Date date);
-std::string FmtTimeStr(Date date);
-std::string DateTimeStr(Date date);
+std::string fmtDateStr(Date date);
+std::string fmtTimeStr(Date date);
+std::string dateTimeStr(Date date);
 
 // With separators between the thousands. `decimals` digits follow the decimal point: 1234567 with two is 12,345.67. A
 // number that is longer than the width is shown as a row of "+"; width 0: no limit.

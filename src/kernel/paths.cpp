@@ -75,7 +75,7 @@ std::string psShowPaths()
                                                          {"Programs", psGetInstallPath()},
                                                          {"Administrative client", psGetConsolePath()}};
     std::string text;
-    for (const auto& [name, path] : paths) text += PadString(name, 22, Pad::right) + " " + path + "\n";
+    for (const auto& [name, path] : paths) text += padString(name, 22, Pad::right) + " " + path + "\n";
     return text;
 }
 

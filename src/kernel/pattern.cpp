@@ -8,7 +8,7 @@
 
 static constexpr std::string_view wildcards{"\x18\x19", 2};
 
-std::string EncodePattern(std::string_view pattern)
+std::string encodePattern(std::string_view pattern)
 {
     std::string result(pattern);
     if (hasUnicodeTag(pattern)) {
@@ -20,7 +20,7 @@ std::string EncodePattern(std::string_view pattern)
     return result;
 }
 
-std::string DecodePattern(std::string_view pattern)
+std::string decodePattern(std::string_view pattern)
 {
     std::string result(pattern);
     std::replace(result.begin(), result.end(), anyCharacters, '*');
@@ -58,24 +58,24 @@ static bool matches(std::string_view text, std::string_view pattern)
     return true;
 }
 
-bool MatchPattern(std::string_view text, std::string_view pattern)
+bool matchPattern(std::string_view text, std::string_view pattern)
 {
     return hasUnicodeTag(text) == hasUnicodeTag(pattern) &&
            matches(withoutUnicodeTag(text), withoutUnicodeTag(pattern));
 }
 
-bool TextHasWildcards(std::string_view typed) { return PatternHasWildcards(EncodePattern(typed)); }
-bool PatternHasWildcards(std::string_view pattern) { return pattern.find_first_of(wildcards) != pattern.npos; }
+bool textHasWildcards(std::string_view typed) { return patternHasWildcards(encodePattern(typed)); }
+bool patternHasWildcards(std::string_view pattern) { return pattern.find_first_of(wildcards) != pattern.npos; }
 
-int PatternPrefixLen(std::string_view pattern)
+int patternPrefixLen(std::string_view pattern)
 {
     const std::size_t length = std::min(pattern.find_first_of(wildcards), pattern.size());
     return length == 0 && !pattern.empty() ? -1 : static_cast<int>(length);
 }
 
-PatternPrefixRc PatternPrefix(std::string_view pattern, std::size_t columnWidth, std::string& low, std::string& high)
+PatternPrefixRc patternPrefix(std::string_view pattern, std::size_t columnWidth, std::string& low, std::string& high)
 {
-    const int length = PatternPrefixLen(pattern);
+    const int length = patternPrefixLen(pattern);
     if (length < 0) return PATTERN_ANY;
     low = high = pattern.substr(0, length);
     if (low.size() == pattern.size()) return PATTERN_EXACT;
@@ -100,12 +100,12 @@ static bool matchPath(std::string_view highLevel, std::string_view lowLevel, std
     return leadsTo(directory, withoutUnicodeTag(pattern), delimiters);
 }
 
-bool MatchPathPattern(std::string_view highLevel, std::string_view lowLevel, std::string_view pattern)
+bool matchPathPattern(std::string_view highLevel, std::string_view lowLevel, std::string_view pattern)
 {
     return matchPath(highLevel, lowLevel, pattern, "/\\");
 }
 
-bool MatchUniPathPattern(std::string_view highLevel, std::string_view lowLevel, std::string_view pattern,
+bool matchUniPathPattern(std::string_view highLevel, std::string_view lowLevel, std::string_view pattern,
                          char delimiter)
 {
     return matchPath(highLevel, lowLevel, pattern, {&delimiter, 1});

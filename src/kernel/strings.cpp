@@ -120,7 +120,7 @@ bool psNextListItem(std::string_view& text, std::string_view& item)
     return true;
 }
 
-std::uint64_t AToInt64(std::string_view text)
+std::uint64_t aToInt64(std::string_view text)
 {
     std::uint64_t value = 0;
     if (strIsNumeric(text)) std::from_chars(text.data(), text.data() + text.size(), value);
@@ -129,12 +129,12 @@ std::uint64_t AToInt64(std::string_view text)
 
 std::string psQuoteString(std::string_view text) { return '"' + std::string(text) + '"'; }
 
-std::string JoinStrings(std::string_view first, std::string_view second, std::string_view separator)
+std::string joinStrings(std::string_view first, std::string_view second, std::string_view separator)
 {
     return std::string(first).append(separator).append(second);
 }
 
-std::string PadString(std::string_view text, std::size_t width, Pad pad)
+std::string padString(std::string_view text, std::size_t width, Pad pad)
 {
     const std::size_t characters = text.size() - std::count_if(text.begin(), text.end(), isInsideCharacter);
     const std::size_t missing = width - std::min(width, characters);

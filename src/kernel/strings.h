@@ -28,10 +28,10 @@ bool strNextCommaItem(std::string_view& text, std::string_view& item);
 bool strTokenize(std::string_view& text, std::string_view delimiters, std::string_view& item);
 bool psNextListItem(std::string_view& text, std::string_view& item); // items with commas are in quotes
 
-std::uint64_t AToInt64(std::string_view text); // 0 for anything but decimal digits, and for numbers that are too large
+std::uint64_t aToInt64(std::string_view text); // 0 for anything but decimal digits, and for numbers that are too large
 
 std::string psQuoteString(std::string_view text);
-std::string JoinStrings(std::string_view first, std::string_view second, std::string_view separator);
+std::string joinStrings(std::string_view first, std::string_view second, std::string_view separator);
 
 enum class Pad { left, right, centre };                                   // alignment of the text
-std::string PadString(std::string_view text, std::size_t width, Pad pad); // longer texts are not cut
+std::string padString(std::string_view text, std::size_t width, Pad pad); // longer texts are not cut

@@ -26,5 +26,5 @@ struct SmStgAgentCtl {
     [[nodiscard]] Verb ask(VerbBuilder& question, AgentMedia expected);
 };
 
-void SmStgAgentSession(SESSDESC& sess, SignOn& signOn);
-bool SmDoLFPing(); // keeps the server session of this thread's client alive; false: the server is lost
+void smStgAgentSession(SESSDESC& sess, SignOn& signOn);
+bool smDoLFPing(); // keeps the server session of this thread's client alive; false: the server is lost

@@ -15,7 +15,7 @@ class AgentStore
 {
 public:
     explicit AgentStore(SmStgAgentCtl& ctl);
-    [[nodiscard]] bool CreateBitfile(const Verb& decision); // stores the object that the client sends now
+    [[nodiscard]] bool createBitfile(const Verb& decision); // stores the object that the client sends now
     [[nodiscard]] bool close();                             // closes the open bitfile, and tells the server where it is
     void endTxn(); // no object follows; closes the volume, or has close() do it
 

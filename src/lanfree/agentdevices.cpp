@@ -15,14 +15,14 @@ enum class ConfigPart : std::uint16_t { question = 1, devClass = 2, pool = 3, li
 
 // ---- Descriptions --------------------------------------------------------------------------------------------------
 
-static void DoUpdLibDesc(Record record)
+static void doUpdLibDesc(Record record)
 {
     constexpr std::size_t name = 1, type = 9, manager = 33, fixedSize = 49;
     if (record.size() < fixedSize) return;
     Library one{agentText(record, name, fixedSize)};
     one.type = static_cast<LibraryType>(be32(&record[type]));
     one.primaryManager = agentText(record, manager, fixedSize);
-    MmsPutLibrary(std::move(one));
+    mmsPutLibrary(std::move(one));
 }
 
 namespace ClassRecord
@@ -41,7 +41,7 @@ static std::vector<std::string> listOf(std::string_view text)
     return all;
 }
 
-static void DoUpdDevCDesc(Record record)
+static void doUpdDevCDesc(Record record)
 {
     using namespace ClassRecord;
     if (record.size() < allSize || record[0] != std::byte{2}) return;
@@ -77,8 +77,8 @@ static bool ask()
     for (Verb verb = exchange.ask(question, VB_LFConfigMgr); verb; verb = exchange.receiveMore()) {
         const auto part = static_cast<ConfigPart>(verb[kind]);
         if (verb.code() != VB_LFConfigMgr || part == ConfigPart::end) return verb.code() == VB_LFConfigMgr;
-        if (part == ConfigPart::library) DoUpdLibDesc(verb[vb::LFConfigMgr::library]);
-        if (part == ConfigPart::devClass) DoUpdDevCDesc(verb[vb::LFConfigMgr::devClass]);
+        if (part == ConfigPart::library) doUpdLibDesc(verb[vb::LFConfigMgr::library]);
+        if (part == ConfigPart::devClass) doUpdDevCDesc(verb[vb::LFConfigMgr::devClass]);
     }
     return false;
 }

@@ -75,20 +75,20 @@ bool AgentRetrieve::sendData(const Verb& order)
     if (!rc) rc = openBitfile(order, static_cast<SsFormat>(wanted.format));
     const bool isPartial = wanted.kind == VB_PartialObjData;
     const int headerSize = static_cast<int>(order[bfCount]);
-    SmBeginDataSend(ctl.client, {.headerSize = headerSize,
+    smBeginDataSend(ctl.client, {.headerSize = headerSize,
                                  .sendsHeader = order[lockMode] != 0,
                                  .isPartial = isPartial,
                                  .confirmAt = wanted.count,
                                  .isBegun = headerSize == 0});
-    if (SmSetRetrieveLength(ctl.client, wanted.second)) return false;
+    if (smSetRetrieveLength(ctl.client, wanted.second)) return false;
     if (!rc)
         rc = reader->read(wanted.first, wanted.second, [&](std::span<const std::byte> piece) {
             taken += piece.size();
-            return SmSendData(ctl.client, piece);
+            return smSendData(ctl.client, piece);
         });
     if (smHasEnded(ctl.client) || smHasEnded(ctl.proxy())) return false;
     if (rc) letGo();
     VerbBuilder report = agentMediaVerb(AgentMedia::endOfData, reasonOf(rc));
     agentPutAmounts(report, {.first = taken, .second = ctl.client.objectBytes - before});
-    return ctl.server->send(report) && SmFlushVerb(ctl.proxy()) == 0;
+    return ctl.server->send(report) && smFlushVerb(ctl.proxy()) == 0;
 }

@@ -52,7 +52,7 @@ PvrRc smOpenForServer(const AgentVolume& row, PvrMode mode, std::unique_ptr<PvrV
     if (row.isNewScratch)
         if (const PvrRc rc = pvrMountScratch(*devClass, row.id, ".BFS", request.name, begun)) return rc;
     const PvrRc rc = pvrOpen(std::move(mountPoint), request, volume);
-    if (rc && row.isNewScratch) MmsDeleteVolume(devClass->library, request.name);
+    if (rc && row.isNewScratch) mmsDeleteVolume(devClass->library, request.name);
     return rc || !isFile ? rc : checkFile(volume);
 }
 
@@ -117,7 +117,7 @@ SsRc AgentStore::receive(std::uint64_t& size)
     for (;;) {
         const std::span<std::byte> room = bitfile.room();
         std::size_t received = 0;
-        if (SmRecvNextData(ctl.client, room, received)) return ssSinkFailed;
+        if (smRecvNextData(ctl.client, room, received)) return ssSinkFailed;
         if (received > 0)
             if (const SsRc rc = bitfile.take(received)) return rc;
         size += received;
@@ -125,7 +125,7 @@ SsRc AgentStore::receive(std::uint64_t& size)
     }
 }
 
-bool AgentStore::CreateBitfile(const Verb& decision)
+bool AgentStore::createBitfile(const Verb& decision)
 {
     using namespace vb::LFAgentOp;
     constexpr std::uint16_t joins = 3;
@@ -137,11 +137,11 @@ bool AgentStore::CreateBitfile(const Verb& decision)
         bytes = objects = 0;
         isOpen = true;
     }
-    if (SmBeginDataRecv(ctl.client, header) != 0) return false;
+    if (smBeginDataRecv(ctl.client, header) != 0) return false;
     std::uint64_t size = 0;
     const BfRc rc = reasonOf(receive(size));
     if (smHasEnded(ctl.client) || smHasEnded(ctl.proxy())) return false;
-    if (rc && SmAbsorbData(ctl.client, 2) != 0) return false;
+    if (rc && smAbsorbData(ctl.client, 2) != 0) return false;
     bytes += size;
     VerbBuilder report = agentMediaVerb(AgentMedia::endOfData, rc);
     agentPutAmounts(report, {.first = bytes, .second = size, .count = ++objects});

@@ -49,7 +49,7 @@ private:
 };
 
 // Pings the server on each idle session, and closes the sessions that no longer work.
-void SmTbCheckSessionPool();
+void smTbCheckSessionPool();
 
 int smStartTbSessPool();   // opens the pool of sessions with the server
 void smLimitTbSessWaits(); // called when the agent halts: from now on, waits for the server are short

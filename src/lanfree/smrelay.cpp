@@ -65,11 +65,11 @@ public:
 
 private:
     // The routines that pass verbs or data on return false when the session has ended early.
-    bool DoAgentSession();
+    bool doAgentSession();
     bool pass(Verb verb);
-    bool DoServerResp(const AnswerEnd& end);
+    bool doServerResp(const AnswerEnd& end);
     bool askClient();
-    bool DoStoreData();
+    bool doStoreData();
     bool drop();
     bool moveData(const Verb& order);
     bool toServer(const Verb& verb);
@@ -79,7 +79,7 @@ private:
     bool refuse(const AnswerEnd& end);
     void endWork();
     void reportAbortReason(const Verb& end);
-    void HandlePNOpResp(const Verb& verb);
+    void handlePNOpResp(const Verb& verb);
     bool asksClient(const Verb& verb) const;
     bool passAuthResult(const Verb& verb);
     Verb checkEnd(const Verb& verb, VerbBuilder& abort);
@@ -98,7 +98,7 @@ private:
 // them.
 Verb Relay::fromClient()
 {
-    const Verb verb = SmRecvVerb(client);
+    const Verb verb = smRecvVerb(client);
     if (verb && isOfAgents(verb.code())) {
         smOutOfSequence(client, verb);
         return {};
@@ -111,7 +111,7 @@ Verb Relay::fromClient()
 
 Verb Relay::fromServer()
 {
-    const Verb verb = SmRecvVerb(ctl.proxy());
+    const Verb verb = smRecvVerb(ctl.proxy());
     isServerLost = !verb;
     return verb;
 }
@@ -119,13 +119,13 @@ Verb Relay::fromServer()
 bool Relay::toServer(const Verb& verb)
 {
     ctl.lastWordNs = clockMonotonicNs();
-    isServerLost = SmSendVerb(ctl.proxy(), verb.bytes()) != 0;
+    isServerLost = smSendVerb(ctl.proxy(), verb.bytes()) != 0;
     return !isServerLost;
 }
 
 bool Relay::toClient(const Verb& verb)
 {
-    return verb.code() == VB_AuthResultEx ? passAuthResult(verb) : SmSendVerb(client, verb.bytes()) == 0;
+    return verb.code() == VB_AuthResultEx ? passAuthResult(verb) : smSendVerb(client, verb.bytes()) == 0;
 }
 
 // Deciphers a verb's data and enciphers it with another key. Empty: this has failed.
@@ -146,11 +146,11 @@ bool Relay::passAuthResult(const Verb& verb)
     result.set(nodeResult, verb[nodeResult]).set(userResult, verb[userResult]);
     result.set(nodeDate, verb[nodeDate]).set(userDate, verb[userDate]);
     if (client.key.size()) result.set(sessionKey, rewrap(ctl.proxy().key, client.key, verb[sessionKey]));
-    return SmSendVerb(client, result) == 0;
+    return smSendVerb(client, result) == 0;
 }
 
 // Notes for which node the client works from now on.
-void Relay::HandlePNOpResp(const Verb& verb)
+void Relay::handlePNOpResp(const Verb& verb)
 {
     using namespace vb::PNOpResp;
     if (verb[rc] != 0) return;
@@ -216,7 +216,7 @@ bool Relay::askClient()
     }
 }
 
-bool Relay::DoServerResp(const AnswerEnd& end)
+bool Relay::doServerResp(const AnswerEnd& end)
 {
     for (;;) {
         const Verb verb = fromServer();
@@ -229,10 +229,10 @@ bool Relay::DoServerResp(const AnswerEnd& end)
         if (isEnd && end.endsWork) endWork();
         if (isEnd && end.isIt(VB_EndTxn)) reportAbortReason(verb);
         if (!toClient(verb)) return false;
-        if (verb.code() == VB_PNOpResp) HandlePNOpResp(verb);
-        if (isEnd) return SmFlushVerb(client) == 0;
+        if (verb.code() == VB_PNOpResp) handlePNOpResp(verb);
+        if (isEnd) return smFlushVerb(client) == 0;
         if (asks && !askClient()) return false;
-        if (verb.code() == VB_MediaMount && SmFlushVerb(client) != 0) return false; // the next verb may come much later
+        if (verb.code() == VB_MediaMount && smFlushVerb(client) != 0) return false; // the next verb may come much later
     }
 }
 
@@ -254,9 +254,9 @@ bool Relay::moveData(const Verb& order)
     return false;
 }
 
-bool Relay::drop() { return SmBeginDataRecv(client) == 0 && SmAbsorbData(client, 2) == 0; }
+bool Relay::drop() { return smBeginDataRecv(client) == 0 && smAbsorbData(client, 2) == 0; }
 
-bool Relay::DoStoreData()
+bool Relay::doStoreData()
 {
     enum : std::uint16_t { agentStores = 1, serverStores = 2, nobodyStores = 3, closes = 4 }; // fixed: sent
     using namespace vb::LFAgentOp;
@@ -271,7 +271,7 @@ bool Relay::DoStoreData()
         if (decision[operation] == serverStores) return true;
         if (decision[operation] != agentStores) return drop();
         if (!ctl.store) ctl.store = std::make_unique<AgentStore>(ctl);
-        return ctl.store->CreateBitfile(decision);
+        return ctl.store->createBitfile(decision);
     }
 }
 
@@ -282,7 +282,7 @@ bool Relay::refuse(const AnswerEnd& end)
     const auto reason = static_cast<std::uint8_t>(std::exchange(ctl.txnAbortRc, 0));
     VerbBuilder answer(end.usual);
     answer.set(isFromSet ? vb::EndObjectNoQueryRestore::result : vb::EndNoQueryRestore::result, reason);
-    return SmSendVerb(client, answer) == 0 && SmFlushVerb(client) == 0;
+    return smSendVerb(client, answer) == 0 && smFlushVerb(client) == 0;
 }
 
 // Checks a verb whose answer ends with EndTxn. If data of the transaction was damaged on its way, the server gets an
@@ -322,12 +322,12 @@ bool Relay::pass(Verb verb)
     verb = wrapToken(verb, signOn);
     const bool hasData = smAwaitsAgentOp(verb);
     if (!toServer(verb)) return false;
-    if (hasData) return DoStoreData();
-    if (begins) return SmFlushVerb(ctl.proxy()) == 0; // the server dates the client's objects by this verb's arrival
-    return !end || DoServerResp(end);
+    if (hasData) return doStoreData();
+    if (begins) return smFlushVerb(ctl.proxy()) == 0; // the server dates the client's objects by this verb's arrival
+    return !end || doServerResp(end);
 }
 
-bool Relay::DoAgentSession()
+bool Relay::doAgentSession()
 {
     for (;;) {
         const Verb verb = fromClient();
@@ -340,10 +340,10 @@ bool Relay::DoAgentSession()
 
 void Relay::run()
 {
-    if (DoAgentSession() || smHasEnded(client)) return;
+    if (doAgentSession() || smHasEnded(client)) return;
     if (!isServerLost && !ctl.server->isLost && !smHasEnded(ctl.proxy())) return; // the client has left
     outMsgf(AGENT_CLIENT_CUT_OFF, static_cast<int>(client.sessNum), client.id, options.agentServerName.get());
-    SmAbortSession(client, TermReason::severed);
+    smAbortSession(client, TermReason::severed);
 }
 
 // ---- The server waits ----------------------------------------------------------------------------------------------
@@ -358,7 +358,7 @@ static std::uint64_t pingAfterNs()
     return static_cast<std::uint64_t>(std::max<std::int64_t>(1, minutes / 4)) * minuteNs;
 }
 
-bool SmDoLFPing()
+bool smDoLFPing()
 {
     constexpr std::uint16_t question = 1, isWrong = 3;
     if (!served) return true;
@@ -384,7 +384,7 @@ static void endProxy(SESSDESC& client)
         const Locked lock(mutex);
         if (const auto at = proxies.find(client.sessNum); at != proxies.end()) proxy = at->second;
     }
-    if (proxy) SmAbortSession(*proxy, TermReason::cancelled);
+    if (proxy) smAbortSession(*proxy, TermReason::cancelled);
 }
 
 // Ends the sessions of clients whose server session has ended.
@@ -400,7 +400,7 @@ static void endLostClients()
         if (const Session client = smFindSession(number); client && !smHasEnded(*client)) {
             outMsgf(AGENT_CLIENT_CUT_OFF, static_cast<int>(number), smGetWho(*client).name,
                     options.agentServerName.get());
-            SmAbortSession(*client, TermReason::severed);
+            smAbortSession(*client, TermReason::severed);
         }
 }
 
@@ -450,11 +450,11 @@ static bool signOnByAgent(SmStgAgentCtl& ctl)
         .set(userId, client.userId.empty() ? client.id : client.userId)
         .set(isAdmin, !client.userId.empty())
         .set(encKeyType, keyTypeOf(client));
-    return ctl.server->send(verb) && SmSendVerb(ctl.proxy(), ctl.client.signOnVerb) == 0 &&
-           SmFlushVerb(ctl.proxy()) == 0;
+    return ctl.server->send(verb) && smSendVerb(ctl.proxy(), ctl.client.signOnVerb) == 0 &&
+           smFlushVerb(ctl.proxy()) == 0;
 }
 
-static bool SetupProxySession(SmStgAgentCtl& ctl)
+static bool setupProxySession(SmStgAgentCtl& ctl)
 {
     const std::string name = options.agentServerName.get();
     if (smServOpenSession({.server = name, .mode = OpenMode::agentProxy}, ctl.server) != servOk) return false;
@@ -471,15 +471,15 @@ static bool SetupProxySession(SmStgAgentCtl& ctl)
     return signOnByAgent(ctl) && !smHasEnded(ctl.client);
 }
 
-void SmStgAgentSession(SESSDESC& sess, SignOn& signOn)
+void smStgAgentSession(SESSDESC& sess, SignOn& signOn)
 {
     const PvrKeep keep(signOn.node.keepsMountPoint);
     SmStgAgentCtl ctl(sess);
     served = &ctl;
-    if (SetupProxySession(ctl)) return Relay(ctl).run();
+    if (setupProxySession(ctl)) return Relay(ctl).run();
     if (smHasEnded(sess)) return;
     outMsgf(AGENT_CLIENT_CUT_OFF, static_cast<int>(sess.sessNum), sess.id, options.agentServerName.get());
-    SmAbortSession(sess, TermReason::severed);
+    smAbortSession(sess, TermReason::severed);
 }
 
 // ---- The start -----------------------------------------------------------------------------------------------------

@@ -54,7 +54,7 @@ static void noteReturned()
     if (isClosed) changed.broadcast();
 }
 
-static ServerSession SmTbAcquireSession()
+static ServerSession smTbAcquireSession()
 {
     ServerSession server;
     if (!takeIdle(server) || server) return server;
@@ -76,7 +76,7 @@ static bool keep(ServerSession& server)
     return true;
 }
 
-static void SmTbReleaseSession(ServerSession server, bool isClean)
+static void smTbReleaseSession(ServerSession server, bool isClean)
 {
     if (!isClean) server->isLost = true; // no sign-off: the server may be in the middle of an answer
     if (server->isLost || !keep(server)) server = nullptr;
@@ -108,7 +108,7 @@ static bool isIdle(const SESSDESC& sess)
 static void abortBusy()
 {
     for (const Session& sess : smSessions())
-        if (sess->isPooled && !isIdle(*sess)) SmAbortSession(*sess, TermReason::cancelled);
+        if (sess->isPooled && !isIdle(*sess)) smAbortSession(*sess, TermReason::cancelled);
 }
 
 namespace
@@ -142,7 +142,7 @@ static void endLongWaits(SESSDESC& user)
             if (wait.user == user.sessNum) ended.push_back(wait.server);
     }
     if (!ended.empty()) pingServer(); // keeps a session open: without any, the server undoes the agent's work
-    for (const Session& sess : ended) SmAbortSession(*sess, TermReason::cancelled);
+    for (const Session& sess : ended) smAbortSession(*sess, TermReason::cancelled);
 }
 
 void DbExchange::endWithSession()
@@ -160,7 +160,7 @@ void DbExchange::endWithSession()
 
 // ---- Exchanges -----------------------------------------------------------------------------------------------------
 
-DbExchange::DbExchange() : server(SmTbAcquireSession()) {}
+DbExchange::DbExchange() : server(smTbAcquireSession()) {}
 
 // Receives the answers that are still to come: if this were the agent's last session and broke off, the server would
 // undo all that the agent has begun.
@@ -174,14 +174,14 @@ DbExchange::~DbExchange()
     }
     while (isClean && awaited > 0 && !server->isLost)
         if (receiveMore()) awaited--;
-    SmTbReleaseSession(std::move(server), isClean && awaited == 0);
+    smTbReleaseSession(std::move(server), isClean && awaited == 0);
 }
 
 // The wait for an answer, limited by RESOURCETIMEOUT.
 static ResourceWaiter waitOf(const SESSDESC& sess)
 {
     const auto cancel = [number = sess.sessNum] {
-        if (const Session waiting = smFindSession(number)) SmAbortSession(*waiting, TermReason::cancelled);
+        if (const Session waiting = smFindSession(number)) smAbortSession(*waiting, TermReason::cancelled);
     };
     return {.kind = WaitKind::session, .session = sess.sessNum, .abort = cancel};
 }
@@ -192,7 +192,7 @@ bool DbExchange::send(VerbBuilder& question)
     return server && server->send(question);
 }
 
-bool DbExchange::flush() { return server && SmFlushVerb(*server->sess) == 0; }
+bool DbExchange::flush() { return server && smFlushVerb(*server->sess) == 0; }
 
 void DbExchange::rest()
 {
@@ -267,7 +267,7 @@ static bool isAlive(SmServSess& server)
     return true;
 }
 
-void SmTbCheckSessionPool()
+void smTbCheckSessionPool()
 {
     std::size_t count;
     {
@@ -278,7 +278,7 @@ void SmTbCheckSessionPool()
         ServerSession server = takeOldest();
         if (!server) return;
         const bool works = isAlive(*server);
-        SmTbReleaseSession(std::move(server), works);
+        smTbReleaseSession(std::move(server), works);
     }
 }
 
@@ -292,7 +292,7 @@ static bool isAnyIdle()
 
 static void showLife()
 {
-    SmTbCheckSessionPool();
+    smTbCheckSessionPool();
     if (!isAnyIdle() && tmGetOldestTsn() != Tsn{}) pingServer();
 }
 

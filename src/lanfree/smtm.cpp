@@ -37,7 +37,7 @@ bool ServerTxns::begin(std::uint64_t& index)
         if (!exchange) return false;
         if (const Verb answer = exchange.tryToAsk(verb, VB_BeginTxnResp)) return takeIndex(answer, index);
     }
-    SmTbCheckSessionPool();
+    smTbCheckSessionPool();
     DbExchange exchange;
     const Verb answer = exchange.ask(verb, VB_BeginTxnResp);
     return answer && takeIndex(answer, index);

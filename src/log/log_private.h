@@ -31,7 +31,7 @@ inline constexpr std::uint32_t logRecordMagic = 0x4C484452;
 enum LogPageStatus : std::uint8_t { logContinues = 0x40, logAfterMount = 0x80 };
 static_assert(lvmMaxBatch == 64); // fixed: the 6 bits below these tell a place in a batch
 
-constexpr logLsn LogPageLsn(logLsn lsn) { return lsn & ~logLsn{0xFFF}; }
+constexpr logLsn logPageLsn(logLsn lsn) { return lsn & ~logLsn{0xFFF}; }
 constexpr logLsn logSegBaseLsn(logLsn lsn) { return lsn & ~logLsn{0xFFFFF}; }
 constexpr std::uint64_t logPageNumber(logLsn lsn) { return lsn >> 12; }
 constexpr std::uint64_t logPagesBetween(logLsn later, logLsn earlier) { return (later >> 12) - (earlier >> 12); }
@@ -207,7 +207,7 @@ struct LogGlobals : LogFigures {
 extern std::unique_ptr<LogGlobals> LOGV;
 extern LogUsers logUsers;
 
-int LogWriterThread();
+int logWriterThread();
 void logSettleRing();   // under the mutex: completes the ring's pages, which can be read until the mutex is released
 void logResetFigures(); // under the mutex
 

@@ -85,7 +85,7 @@ static int openLog(bool isToRead)
         logMountToRead();
     else if (logMount() != 0)
         return -1;
-    return pkCreateThread("LogWriterThread", LogWriterThread, &LOGV->writer);
+    return pkCreateThread("LogWriterThread", logWriterThread, &LOGV->writer);
 }
 
 static int init(std::uint32_t poolPages, LvmWriteMode writes, bool isToRead)

@@ -124,7 +124,7 @@ struct Records {
 static Records recordsOf(const LogPage& page, std::size_t end)
 {
     Records records;
-    const logLsn base = LogPageLsn(page.pageLsn());
+    const logLsn base = logPageLsn(page.pageLsn());
     std::size_t offset = page.firstRec() + logPageHeader;
     if (page.firstRec() == logNoRecord || offset >= end) return records;
     while (records.areSound && !records.runsOn && offset < end) {
@@ -142,7 +142,7 @@ static Records recordsOf(const LogPage& page, std::size_t end)
 
 bool LogPage::recordsFit() const
 {
-    const Records records = recordsOf(*this, pageLsn() - LogPageLsn(pageLsn()));
+    const Records records = recordsOf(*this, pageLsn() - logPageLsn(pageLsn()));
     const bool runsOn = (status() & logContinues) != 0;
     // When no record begins in the page, nothing shows whether the page's record continues.
     return records.areSound && records.last == lastRec() && (records.last == logNoRecord || records.runsOn == runsOn);
@@ -153,7 +153,7 @@ bool LogPage::salvage(logLsn base)
     logLsn end = ~logLsn{0};
     for (std::size_t sector = 0; sector < sectors; sector++) {
         const logLsn marker = le64(bytes + markerOf(sector));
-        if (LogPageLsn(marker) != base) return false; // the sector was never written for this page
+        if (logPageLsn(marker) != base) return false; // the sector was never written for this page
         end = std::min(end, marker);
     }
     const std::size_t endOffset = end - base;

@@ -19,7 +19,7 @@ namespace
 class Place
 {
 public:
-    explicit Place(std::byte* bytes) : page(bytes), base(LogPageLsn(page.pageLsn())), end(page.pageLsn() - base) {}
+    explicit Place(std::byte* bytes) : page(bytes), base(logPageLsn(page.pageLsn())), end(page.pageLsn() - base) {}
     void goTo(std::size_t to) { offset = to; }
     void goToFirstRecord() { offset = page.firstRec() == logNoRecord ? end : logPageHeader + page.firstRec(); }
     logLsn lsn() const { return base + offset; }
@@ -55,7 +55,7 @@ private:
 //
 // A page found in memory is valid until the mutex is released.
 
-static bool isPage(std::byte* bytes, logLsn base) { return bytes && LogPageLsn(LogPage(bytes).pageLsn()) == base; }
+static bool isPage(std::byte* bytes, logLsn base) { return bytes && logPageLsn(LogPage(bytes).pageLsn()) == base; }
 
 static PagePointer& cachePlace(logLsn base) { return LOGV->pagesRead[logPageNumber(base) % LOGV->pagesRead.size()]; }
 
@@ -191,7 +191,7 @@ static const char* readRecord(logLsn lsn, LogRecord& record) REQUIRES(LOGV->mute
 {
     if (lsn < LOGV->truncLsn) return "the log has been truncated behind it";
     if (lsn >= LOGV->head.lsn) return "the log ends before it";
-    std::byte* page = findPage(LogPageLsn(lsn));
+    std::byte* page = findPage(logPageLsn(lsn));
     if (!page) return "its page cannot be read";
     Place place(page);
     place.goTo(lsn & 0xFFF);
@@ -203,7 +203,7 @@ static const char* readRecord(logLsn lsn, LogRecord& record) REQUIRES(LOGV->mute
     record.body.resize(header.length);
     std::span<std::byte> rest = record.body;
     place.take(rest);
-    for (logLsn base = LogPageLsn(lsn) + lvmPageSize; !rest.empty(); base += lvmPageSize) {
+    for (logLsn base = logPageLsn(lsn) + lvmPageSize; !rest.empty(); base += lvmPageSize) {
         if (base + logPageHeader >= LOGV->head.lsn) return "its end is missing";
         page = findPage(base);
         if (!page) return "a page that it goes on in cannot be read";
@@ -229,7 +229,7 @@ int logReadRecord(logLsn lsn, LogRecord& record)
 bool logCopyPage(logLsn lsn, std::byte* copy)
 {
     const Locked lock(LOGV->mutex);
-    const std::byte* const page = findPage(LogPageLsn(lsn));
+    const std::byte* const page = findPage(logPageLsn(lsn));
     if (page) std::copy_n(page, lvmPageSize, copy);
     return page != nullptr;
 }
@@ -347,7 +347,7 @@ bool LogScan::State::takeBody(std::span<std::byte> rest)
 LogScan::LogScan(logLsn from, logLsn end) : state(std::make_unique<State>(from, end))
 {
     if (from >= end) return;
-    state->goToPage(LogPageLsn(from));
+    state->goToPage(logPageLsn(from));
     while (state->findRecord() && state->place->lsn() < from) {
         LogRecordHeader header;
         state->takeHeader(header);

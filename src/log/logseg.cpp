@@ -83,7 +83,7 @@ static logLsn baseOfDamaged(std::uint32_t slot)
     const std::uint32_t first = slot * logSegmentPages;
     for (LvmImage& image : lvmReadImages(lvLog, first)) {
         LogPage page(image.bytes);
-        const logLsn base = LogPageLsn(page.pageLsn());
+        const logLsn base = logPageLsn(page.pageLsn());
         if (base == logSegBaseLsn(base) && page.salvage(base)) return base;
     }
     const PagePointer next = pkNewPage();

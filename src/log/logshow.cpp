@@ -98,7 +98,7 @@ void logShowPage(outStreamDesc* out, std::string_view typed)
         return;
     }
     const LogPage page(buffer.get());
-    const logLsn first = LogPageLsn(lsn) + logPageHeader;
+    const logLsn first = logPageLsn(lsn) + logPageHeader;
     if (page.firstRec() == logNoRecord) {
         outPrintf(out, "No log record begins in page with lsn %s~", text(lsn).c_str());
         return;
@@ -111,7 +111,7 @@ void logShowPage(outStreamDesc* out, std::string_view typed)
         std::byte bytes[LogRecordHeader::size];
         LogRecordHeader header{};
         const std::size_t body = page.copyOut(offset, bytes);
-        showRecord(out, LogPageLsn(lsn) + offset);
+        showRecord(out, logPageLsn(lsn) + offset);
         if (!header.load(bytes)) return;
         offset = page.skip(body, header.length);
     }
@@ -203,7 +203,7 @@ void logShowReadCache(outStreamDesc* out)
     {
         const Locked lock(LOGV->mutex);
         for (const PagePointer& page : LOGV->pagesRead)
-            if (page) pages.push_back(LogPageLsn(LogPage(page.get()).pageLsn()));
+            if (page) pages.push_back(logPageLsn(LogPage(page.get()).pageLsn()));
     }
     std::sort(pages.begin(), pages.end());
     outPrintf(out, "~Log Read Cache:~~");

@@ -49,7 +49,7 @@ private:
     const std::uint64_t startNs;
 };
 
-// Makes the calling thread the writer of a batch. If threads wait for the next batch, LogWriterThread writes it.
+// Makes the calling thread the writer of a batch. If threads wait for the next batch, logWriterThread writes it.
 class Writing
 {
 public:
@@ -276,7 +276,7 @@ void logForce(logLsn lsn)
 
 static bool isWorthWriting() { return fullPages() >= std::min<std::uint64_t>(lvmMaxBatch, LOGV->ringPages / 4); }
 
-int LogWriterThread()
+int logWriterThread()
 {
     const Locked lock(LOGV->mutex);
     while (!LOGV->ending) {
@@ -308,7 +308,7 @@ static LogCopier* takeRoomInPage(std::size_t size, logLsn& lsn)
     const std::size_t offset = lsn % lvmPageSize;
     if (LogPage::roomFrom(offset) < size + LogRecordHeader::size) return nullptr;
     LogCopier& copier = beginRecord(lsn);
-    LOGV->head.lsn.store(LogPageLsn(lsn) + LogPage::skip(offset, size), std::memory_order_release);
+    LOGV->head.lsn.store(logPageLsn(lsn) + LogPage::skip(offset, size), std::memory_order_release);
     return &copier;
 }
 
@@ -331,7 +331,7 @@ static logLsn pushHeadPage(logLsn end, std::uint8_t status) REQUIRES(LOGV->mutex
     std::memset(full.bytes + end % lvmPageSize, 0, lvmTrailerAt - end % lvmPageSize);
     LOGV->head.firstRec = LOGV->head.lastRec = logNoRecord;
     LOGV->pushes++;
-    const logLsn next = LogPageLsn(end) + lvmPageSize;
+    const logLsn next = logPageLsn(end) + lvmPageSize;
     LogPage(LOGV->ringPage(logPageNumber(next))).beginHeader(next, 0, LOGV->mount);
     return next + logPageHeader;
 }
@@ -344,7 +344,7 @@ static LogCopier& takeRoomOverPages(std::size_t size, logLsn& lsn) REQUIRES(LOGV
     logLsn end = lsn;
     while (size > 0) {
         const std::size_t offset = end % lvmPageSize, taken = std::min(LogPage::roomFrom(offset), size);
-        end = taken ? LogPageLsn(end) + LogPage::skip(offset, taken) : pushHeadPage(end, logContinues);
+        end = taken ? logPageLsn(end) + LogPage::skip(offset, taken) : pushHeadPage(end, logContinues);
         size -= taken;
     }
     if (LogPage::roomFrom(end % lvmPageSize) < LogRecordHeader::size) end = pushHeadPage(end, 0);
@@ -370,7 +370,7 @@ static logLsn copyIn(logLsn lsn, std::span<const std::byte> bytes)
         LogPage page(LOGV->ringPage(logPageNumber(lsn)));
         const std::size_t offset = lsn % lvmPageSize, taken = std::min(LogPage::roomFrom(offset), bytes.size());
         const std::size_t end = taken ? page.copyIn(offset, bytes.first(taken)) : lvmPageSize + logPageHeader;
-        lsn = LogPageLsn(lsn) + end;
+        lsn = logPageLsn(lsn) + end;
         bytes = bytes.subspan(taken);
     }
     return lsn;

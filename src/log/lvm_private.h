@@ -169,7 +169,7 @@ struct lvmPhysical { // a page's number in the logical volume and on the volumes
 [[nodiscard]] LvmRc lvmDiskWrite(lvmDisk& disk, std::span<const lvmPhysical> pages, bool asTheyAre = false);
 // Reads from a good copy and repairs bad ones. With `asTheyAre` only unreadable pages are an error, and the bytes are
 // returned as stored.
-[[nodiscard]] LvmRc LvmNormalRead(lvmCopySet& set, std::span<const lvmPhysical> pages, bool asTheyAre = false);
+[[nodiscard]] LvmRc lvmNormalRead(lvmCopySet& set, std::span<const lvmPhysical> pages, bool asTheyAre = false);
 
 // Holds the latch of a partition for a scope.
 class LvmPartitionLatched
@@ -253,7 +253,7 @@ LvmArea lvmReadArea(const std::string& volume, bool upgrade);
 // The two routines below report their errors.
 [[nodiscard]] LvmRc lvmReadDiskDefFile(std::vector<std::string>& names, std::string& token);
 // Replaces the file and its copy; with a new token when shadowTokenOut is empty. Under the mutex.
-[[nodiscard]] LvmRc LvmWriteDefFile();
+[[nodiscard]] LvmRc lvmWriteDefFile();
 
 // ---- The page shadow (lvmshadow.cpp) -------------------------------------------------------------------------------
 // Writes a batch of database pages to the shadow. Keep the object until the pages are on the volumes.

@@ -264,7 +264,7 @@ LvmRc lvmCheckpoint(LvmCkpt what, LvId volume) REQUIRES(LVMV->mutex)
         lvmVaryOffDisk(*failed);
         tables.disks = true; // tells the next start that this copy is not good
     }
-    if (tables.disks) (void)LvmWriteDefFile(); // reports its errors; new volumes are also found through the tables
+    if (tables.disks) (void)lvmWriteDefFile(); // reports its errors; new volumes are also found through the tables
     return lvmOk;
 }
 

@@ -32,7 +32,7 @@ static std::vector<lvmPhysical> pagesAt(const lvmLPEntry& place, std::uint32_t f
 static LvmRc readPages(lvmCopySet& set, std::span<const lvmPhysical> pages) REQUIRES(LVMV->mutex)
 {
     for (; !pages.empty(); pages = pages.subspan(lvmMaxBatch))
-        if (const LvmRc rc = LvmNormalRead(set, pages.first(lvmMaxBatch), true)) return rc;
+        if (const LvmRc rc = lvmNormalRead(set, pages.first(lvmMaxBatch), true)) return rc;
     return lvmOk;
 }
 

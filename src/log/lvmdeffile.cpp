@@ -81,7 +81,7 @@ LvmRc lvmReadDiskDefFile(std::vector<std::string>& names, std::string& token)
 
 static std::string newToken()
 {
-    const Date now = LocalDate();
+    const Date now = localDate();
     std::string token;
     for (const int part : {now.year, now.month, now.day, now.hour, now.minute, now.second})
         token += (part < 10 ? "0" : "") + std::to_string(part);
@@ -104,7 +104,7 @@ static int replaceFile(const std::string& file, const std::string& text)
     return fileReadAll(file, present) == 0 && present == text ? 0 : fileReplace(file, text);
 }
 
-LvmRc LvmWriteDefFile()
+LvmRc lvmWriteDefFile()
 {
     if (LVMV->shadowTokenOut.empty()) LVMV->shadowTokenOut = newToken();
     bool isCopy = false;

@@ -134,7 +134,7 @@ static LvmRc deleteVolume(const std::string& name, lvmDisk*& toMove)
     const lvmCopySet& set = setOf(*disk);
     if (volume.busy) return volume.busy;
     if (set.syncRuns) return lvmSyncRuns;
-    if (const LvmRc rc = LvmWriteDefFile()) return rc; // the next start needs a remaining volume in the file
+    if (const LvmRc rc = lvmWriteDefFile()) return rc; // the next start needs a remaining volume in the file
 
     if (lvmOtherSyncdCopy(*disk)) {
         removeCopy(*disk);

@@ -573,7 +573,7 @@ static void retireCopies(const lvmCopySet& set) REQUIRES(LVMV->mutex)
     }
 }
 
-static LvmRc ResyncRead(lvmCopySet& set, const lvmPhysical& page, bool asTheyAre) REQUIRES(LVMV->mutex)
+static LvmRc resyncRead(lvmCopySet& set, const lvmPhysical& page, bool asTheyAre) REQUIRES(LVMV->mutex)
 {
     lvmLogicalVolume& volume = *LVMV->volumes[set.volume];
     const bool isKnown = isKnownLost(volume, page);
@@ -596,13 +596,13 @@ static LvmRc ResyncRead(lvmCopySet& set, const lvmPhysical& page, bool asTheyAre
     return lvmOk;
 }
 
-LvmRc LvmNormalRead(lvmCopySet& set, std::span<const lvmPhysical> pages, bool asTheyAre) REQUIRES(LVMV->mutex)
+LvmRc lvmNormalRead(lvmCopySet& set, std::span<const lvmPhysical> pages, bool asTheyAre) REQUIRES(LVMV->mutex)
 {
     const LvmUnderway underway;
     std::vector<lvmPhysical> doubtful;
     look(set, pages, asTheyAre, doubtful);
     for (const lvmPhysical& page : doubtful)
-        if (const LvmRc rc = ResyncRead(set, page, asTheyAre)) return rc;
+        if (const LvmRc rc = resyncRead(set, page, asTheyAre)) return rc;
     return lvmOk;
 }
 
@@ -793,7 +793,7 @@ static LvmRc lookAgain(lvmLogicalVolume& volume, const std::vector<lvmPhysical>&
     return forEachSet(volume, again, latchExclusive,
                       [](lvmCopySet& set, std::span<const lvmPhysical> row) REQUIRES(LVMV->mutex) {
                           for (const lvmPhysical& page : row)
-                              if (const LvmRc rc = ResyncRead(set, page, false)) return rc;
+                              if (const LvmRc rc = resyncRead(set, page, false)) return rc;
                           return lvmOk;
                       });
 }

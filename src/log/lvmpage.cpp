@@ -13,7 +13,7 @@ static constexpr std::uint16_t lowBits = 0x0101;
 
 static std::uint16_t checksumOf(const std::byte* page)
 {
-    const std::uint32_t crc = Crc32Update(0, {page, firstWordAt});
+    const std::uint32_t crc = crc32Update(0, {page, firstWordAt});
     const auto folded = static_cast<std::uint16_t>(crc ^ crc >> 16);
     return folded ? folded : 0xFFFF;
 }

@@ -64,7 +64,7 @@ static void renewToken() REQUIRES(LVMV->mutex)
 {
     LVMV->shadowTokenOut = newToken();
     std::vector<std::string> volumes;
-    if (LvmWriteDefFile()) (void)lvmReadDiskDefFile(volumes, LVMV->shadowTokenOut);
+    if (lvmWriteDefFile()) (void)lvmReadDiskDefFile(volumes, LVMV->shadowTokenOut);
 }
 
 // ---- Writing -------------------------------------------------------------------------------------------------------

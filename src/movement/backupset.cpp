@@ -332,7 +332,7 @@ static ImRc addGroups(VerbBuilder& entry, const BackupObject& backup)
     std::vector<ImGroupRole> roles;
     tmTxn txn(HERE);
     if (!txn) return imNoMemory;
-    if (const ImRc rc = ImGetAllGroupMemberships(txn, {backup.node, backup.fs, backup.id}, roles)) return rc;
+    if (const ImRc rc = imGetAllGroupMemberships(txn, {backup.node, backup.fs, backup.id}, roles)) return rc;
     static constexpr std::size_t entrySize = 9;
     std::vector<std::byte> groups(roles.size() * entrySize);
     for (std::size_t i = 0; i < roles.size(); i++) {
@@ -385,8 +385,8 @@ ImRc BackupSet::read(std::uint64_t id, BackupObject& backup, std::uint64_t& size
     tmTxn txn(HERE);
     if (!txn) return imNoMemory;
     StoredObject stored;
-    ImRc rc = ImGetBackupRow(txn, id, backup, &stored);
-    if (!rc) rc = ImFetchLongName(txn, backup.node, backup.fs, backup.high, backup.low);
+    ImRc rc = imGetBackupRow(txn, id, backup, &stored);
+    if (!rc) rc = imFetchLongName(txn, backup.node, backup.fs, backup.high, backup.low);
     if (!rc) rc = imFetchInfo(txn, backup);
     size = stored.size;
     return rc;
@@ -712,8 +712,8 @@ bool BackupSet::make()
     set.name = request.name;
     set.description = request.description;
     if (request.hasBase) set.type = ImObject::objectSetDifference;
-    set.volumeTime = static_cast<std::uint32_t>(ServerSeconds());
-    set.date = request.pointInTime.isNone() ? LatestDate() : request.pointInTime;
+    set.volumeTime = static_cast<std::uint32_t>(serverSeconds());
+    set.date = request.pointInTime.isNone() ? latestDate() : request.pointInTime;
     set.days = request.days;
     set.container = request.id;
     if (!writeNodes()) {
@@ -723,7 +723,7 @@ bool BackupSet::make()
         return false;
     }
     if (set.nodes.empty()) return true;
-    if (!RecordBackupSet(set, request.volumes.devClass->name, output.volumes(), request.commandText)) {
+    if (!recordBackupSet(set, request.volumes.devClass->name, output.volumes(), request.commandText)) {
         outTextLogf(procListener(), IM_OBJSET_ERROR_LOGGING_VOLS, admNodeNameForId(set.nodes[0].node), request.name);
         return false;
     }
@@ -735,7 +735,7 @@ bool BackupSet::make()
 bool BackupSet::run()
 {
     ActivitySummary row;
-    row.start = LocalDate();
+    row.start = localDate();
     const bool isMade = make(), isWhole = isMade && !failed && !lacksNodes;
     if (isMade && !isWhole) procSetOutcome(outGetMsgText(RESP_PROC_MISSING_FILES));
     row.number = pkGetThreadContext().process;
@@ -751,7 +751,7 @@ bool BackupSet::run()
     return isWhole;
 }
 
-bool RecordBackupSet(const ImObjectSet& set, const std::string& deviceClass, const std::vector<std::string>& volumes,
+bool recordBackupSet(const ImObjectSet& set, const std::string& deviceClass, const std::vector<std::string>& volumes,
                      const std::string& command)
 {
     tmTxn txn(HERE);
@@ -772,7 +772,7 @@ bool RecordBackupSet(const ImObjectSet& set, const std::string& deviceClass, con
     return isRecorded && !imInsertObjectSet(txn, set) && txn.end() == tmOk;
 }
 
-ProcRc BeginBackupSet(const BackupSetRequest& request, ProcessNumber& process)
+ProcRc beginBackupSet(const BackupSetRequest& request, ProcessNumber& process)
 {
     const auto run = [](procStatus& status) { return static_cast<BackupSet&>(status).run(); };
     return procBeginProcess("GENERATE BACKUPSET", std::make_shared<BackupSet>(request), run, &process, request.out);

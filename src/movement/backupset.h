@@ -33,8 +33,8 @@ struct BackupSetRequest {
     bool takesShreddable = false;
     outStreamDesc* out = nullptr; // of a user who waits for the end
 };
-[[nodiscard]] ProcRc BeginBackupSet(const BackupSetRequest& request, ProcessNumber& process);
+[[nodiscard]] ProcRc beginBackupSet(const BackupSetRequest& request, ProcessNumber& process);
 
 struct ImObjectSet;
-[[nodiscard]] bool RecordBackupSet(const ImObjectSet& set, const std::string& deviceClass,
+[[nodiscard]] bool recordBackupSet(const ImObjectSet& set, const std::string& deviceClass,
                                    const std::vector<std::string>& volumes, const std::string& command);

@@ -37,10 +37,10 @@ private:
     Message<> processName() const override { return BF_MIGR_PROC_DESCR; }
     void ended(BfRc result) override
     {
-        BfSummarizeMove("MIGRATION", work.pool, started, first, figures(), result);
+        bfSummarizeMove("MIGRATION", work.pool, started, first, figures(), result);
         noteTransfer(Transfer::migration);
     }
-    void gone(BfRc result) override { BfMigrationEnded(*this, result); }
+    void gone(BfRc result) override { bfMigrationEnded(*this, result); }
 
     pkMutex mutex{"clusters being migrated"};
     std::set<std::uint64_t> clusters GUARDED_BY(mutex); // see BfClusters::ofNode
@@ -109,7 +109,7 @@ BfRc MigrationProcess::order(tmTxnDesc* txn, MoveBatch& batch)
     if (bytesAbove(txn, pool, shared.lowMig.value_or(pool.lowMig), above)) return bfInternal;
     if (above == 0) return bfNotFound;
     const bool waits = !takesAll && pool.migrationDelayDays > 0;
-    newest = waits ? AddDays(LocalDate(), -static_cast<int>(pool.migrationDelayDays)) : foreverDate;
+    newest = waits ? addDays(localDate(), -static_cast<int>(pool.migrationDelayDays)) : foreverDate;
     batch.order = {pool.id, pool.next, pool.caches ? BfOldCopy::isCached : BfOldCopy::goes};
     return bfOk;
 }
@@ -184,11 +184,11 @@ BfRc MigrationProcess::choose(MoveBatch& batch)
 
 void MigrationProcess::tellDamaged(const ImObjectNames& object, std::uint64_t bitfile)
 {
-    outTextLogf(shared.listener(), BF_MIGRVOL_DAMAGED_BITFILE_SKIPPED, BfDiskVolumeOf(shared.pool, bitfile),
+    outTextLogf(shared.listener(), BF_MIGRVOL_DAMAGED_BITFILE_SKIPPED, bfDiskVolumeOf(shared.pool, bitfile),
                 object.node, object.kind, object.filespace, object.object, static_cast<int>(object.fs));
 }
 
-void BfTellMigrationEnd(const PoolRun& run, BfRc rc)
+void bfTellMigrationEnd(const PoolRun& run, BfRc rc)
 {
     static constexpr MoveEnd<Int, Text> ends[] = {{bfOk, BF_MIGRPOOL_ENDED},
                                                   {bfTimeOver, BF_MIGRPOOL_DURATION_EXCEEDED},
@@ -205,11 +205,11 @@ void BfTellMigrationEnd(const PoolRun& run, BfRc rc)
                                                   {bfNoMemory, BF_MIGRPOOL_NO_MEMORY},
                                                   {bfAborted, BF_MIGRPOOL_TXN_ABORTED}};
     if (rc == bfNoDrive) return outTextLogf(run.listener(), BF_MIGRPOOL_MP_NOT_AVAILABLE, run.work.pool);
-    const Message<Int, Text> message = BfMessageOf(rc, ends, BF_MIGRPOOL_INTERNAL_ERROR);
+    const Message<Int, Text> message = bfMessageOf(rc, ends, BF_MIGRPOOL_INTERNAL_ERROR);
     outTextLogf(run.listener(), message, pkGetThreadContext().process, run.work.pool);
 }
 
-void BfTellMigrationStart(const PoolRun& run, const std::optional<std::uint32_t>& lowMig)
+void bfTellMigrationStart(const PoolRun& run, const std::optional<std::uint32_t>& lowMig)
 {
     StoragePool now;
     tmTxn txn(HERE);
@@ -223,10 +223,10 @@ void BfTellMigrationStart(const PoolRun& run, const std::optional<std::uint32_t>
 
 BfRc MigrationProcess::work()
 {
-    BfTellMigrationStart(shared, shared.lowMig);
+    bfTellMigrationStart(shared, shared.lowMig);
     const BfRc rc = moveAll();
     leaveCluster();
-    BfTellMigrationEnd(shared, rc);
+    bfTellMigrationEnd(shared, rc);
     return rc;
 }
 
@@ -262,6 +262,6 @@ BfRc bfBeginStgPoolMigration(const MigrationRequest& request)
     StoragePool pool;
     std::uint32_t processes = 0;
     if (const BfRc rc = look(request, pool, processes)) return rc;
-    if (pool.strategy != Strategy::disk) return BfMigrateVolumes(request, pool);
+    if (pool.strategy != Strategy::disk) return bfMigrateVolumes(request, pool);
     return PoolRun::begin(std::make_shared<Migration>(request, pool), processes);
 }

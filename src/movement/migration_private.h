@@ -5,10 +5,10 @@
 
 struct StoragePool;
 
-void BfMigrationEnded(const PoolRun& run, BfRc result); // called after the end of the last process
+void bfMigrationEnded(const PoolRun& run, BfRc result); // called after the end of the last process
 
-void BfTellMigrationStart(const PoolRun& run, const std::optional<std::uint32_t>& lowMig);
-void BfTellMigrationEnd(const PoolRun& run, BfRc rc);
+void bfTellMigrationStart(const PoolRun& run, const std::optional<std::uint32_t>& lowMig);
+void bfTellMigrationEnd(const PoolRun& run, BfRc rc);
 
 // Migration of a sequential pool.
-[[nodiscard]] BfRc BfMigrateVolumes(const MigrationRequest& request, const StoragePool& pool);
+[[nodiscard]] BfRc bfMigrateVolumes(const MigrationRequest& request, const StoragePool& pool);

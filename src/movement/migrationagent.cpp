@@ -61,10 +61,10 @@ void bfPoolsChanged()
     look();
 }
 
-void BfMigrationEnded(const PoolRun& run, BfRc result)
+void bfMigrationEnded(const PoolRun& run, BfRc result)
 {
     // An automatic run that has failed or moved nothing would do so again at once.
-    const bool isVain = result || !BfGetPoolActivity(run.pool).migratedBytes;
+    const bool isVain = result || !bfGetPoolActivity(run.pool).migratedBytes;
     const bool rests = isVain && result != bfCancelled && run.isAutomatic();
     const int restSeconds = result ? 60 : 600;
     if (rests) outMsgf(BF_MIGRPOOL_DELAY_START, run.work.pool, restSeconds);

@@ -40,7 +40,7 @@ std::string MoveProcess::currentSize() const
 
 // ---- One batch -----------------------------------------------------------------------------------------------------
 
-bool BfConcernsOnlySomeFiles(BfRc rc)
+bool bfConcernsOnlySomeFiles(BfRc rc)
 {
     return rc == bfNotFound || rc == bfLockConflict || rc == bfDamaged || rc == bfUnavailable || rc == bfTooLarge;
 }
@@ -74,7 +74,7 @@ BfRc MoveProcess::move(MoveBatch& batch)
         const MoveItem& item = *next;
         rc = copy(mover, item);
         if (!mover.canGoOn()) return rc;
-        if (rc && !BfConcernsOnlySomeFiles(rc)) break;
+        if (rc && !bfConcernsOnlySomeFiles(rc)) break;
         if (rc) noteRefusal(item.id, std::exchange(rc, bfOk));
     }
     (void)POINT("movement.beforeCommit");
@@ -187,7 +187,7 @@ BfRc MoveProcess::chooseFrom(const PoolVolume& volume, MoveBatch& batch)
 
 static constexpr std::size_t mostSorted = 200'000;
 
-void BfSortByCluster(std::vector<MoveItem>& items)
+void bfSortByCluster(std::vector<MoveItem>& items)
 {
     std::stable_sort(items.begin(), items.end(),
                      [](const MoveItem& one, const MoveItem& other) { return one.cluster < other.cluster; });
@@ -209,14 +209,14 @@ bool MoveProcess::plan(tmTxnDesc* txn, const BfContent& bitfile)
     planned.push_back({bitfile.id, bitfile.size, clusters->of(txn, bitfile.node, bitfile.group)});
     if (!clusters->areKept()) return planned.size() < mostUnsorted;
     if (planned.size() < 2 * mostSorted) return true;
-    BfSortByCluster(planned);
+    bfSortByCluster(planned);
     planned.resize(mostSorted);
     return isCut = true;
 }
 
 BfRc MoveProcess::choosePlanned(MoveBatch& batch)
 {
-    if (place == 0) BfSortByCluster(planned);
+    if (place == 0) bfSortByCluster(planned);
     if (isCut && planned.size() > mostSorted) planned.resize(mostSorted);
     const std::size_t before = batch.items.size();
     for (; place < planned.size() && !batch.isFull(); place++)
@@ -227,7 +227,7 @@ BfRc MoveProcess::choosePlanned(MoveBatch& batch)
 BfRc MoveProcess::movePlanned(RestorePlan& plan)
 {
     BfRc result = bfOk;
-    while ((!result || BfConcernsOnlySomeFiles(result)) && plan.next(planned)) {
+    while ((!result || bfConcernsOnlySomeFiles(result)) && plan.next(planned)) {
         BfRc rc;
         do {
             place = 0;
@@ -294,14 +294,14 @@ bool MoveProcess::moveInOneTransaction(MoveBatch& batch, std::vector<TransferWor
         if (!txn) return false;
         std::deque<BfMover> movers;
         for (std::size_t i = 0; i < sources.size(); i++) movers.emplace_back(session, txn, batch.order);
-        BfSortByCluster(batch.items);
+        bfSortByCluster(batch.items);
         std::set<std::uint64_t> copied; // a bitfile can lie on two of the volumes
         const std::uint64_t latest = clockMonotonicNs() + longestNs;
         for (const MoveItem& item : batch.items) {
             if (clockMonotonicNs() >= latest) break;
             BfMover& mover = movers[item.source];
             const BfRc rc = copied.insert(item.id).second ? copy(mover, item) : bfOk;
-            if (!mover.canGoOn() || (rc && !BfConcernsOnlySomeFiles(rc))) return false;
+            if (!mover.canGoOn() || (rc && !bfConcernsOnlySomeFiles(rc))) return false;
         }
         (void)POINT("movement.beforeCommit");
         for (std::size_t i = 0; i < sources.size(); i++)
@@ -330,7 +330,7 @@ BfRc MoveProcess::moveAll()
     }
 }
 
-Message<Text> BfMessageOfMove(BfRc rc)
+Message<Text> bfMessageOfMove(BfRc rc)
 {
     static constexpr MoveEnd<Text> ends[] = {
         {bfCancelled, BF_MOVEDATA_CANCELLED},      {bfUnavailable, BF_MOVEDATA_MEDIA_INACCESSIBLE},
@@ -339,10 +339,10 @@ Message<Text> BfMessageOfMove(BfRc rc)
         {bfTooLarge, BF_MOVEDATA_EXCLUDED},        {bfNoLogSpace, BF_MOVEDATA_NO_LOG_SPACE},
         {bfNoDbSpace, BF_MOVEDATA_NO_DB_SPACE},    {bfLockConflict, BF_MOVEDATA_LOCK_CONFLICT},
         {bfNoMemory, BF_MOVEDATA_NO_MEMORY},       {bfAborted, BF_VOL_TXN_ABORTED}};
-    return BfMessageOf(rc, ends, BF_MOVEDATA_INTERNAL_ERROR);
+    return bfMessageOf(rc, ends, BF_MOVEDATA_INTERNAL_ERROR);
 }
 
-std::string BfDiskVolumeOf(std::int32_t pool, std::uint64_t bitfile)
+std::string bfDiskVolumeOf(std::int32_t pool, std::uint64_t bitfile)
 {
     tmTxn txn(HERE);
     BitfileSegment segment{pool, bitfile, 0};
@@ -351,7 +351,7 @@ std::string BfDiskVolumeOf(std::int32_t pool, std::uint64_t bitfile)
     return txn && volumeNames.fetch(txn, volume) == tbOk ? volume.name : "(" + std::to_string(volume.id) + ")";
 }
 
-void BfSummarizeMove(const char* activity, const std::string& entity, const Date& started, ProcessNumber process,
+void bfSummarizeMove(const char* activity, const std::string& entity, const Date& started, ProcessNumber process,
                      const MoveFigures& figures, BfRc result)
 {
     ActivitySummary row;

@@ -33,7 +33,7 @@ struct MoveBatch {
     bool isFull() const;
 };
 
-void BfSortByCluster(std::vector<MoveItem>& items);
+void bfSortByCluster(std::vector<MoveItem>& items);
 
 class RestorePlan;
 
@@ -49,19 +49,19 @@ template <typename... Inserts> struct MoveEnd {
     Message<Inserts...> message;
 };
 template <typename... Inserts, std::size_t count>
-Message<Inserts...> BfMessageOf(BfRc rc, const MoveEnd<Inserts...> (&ends)[count], Message<Inserts...> otherwise)
+Message<Inserts...> bfMessageOf(BfRc rc, const MoveEnd<Inserts...> (&ends)[count], Message<Inserts...> otherwise)
 {
     for (const MoveEnd<Inserts...>& end : ends)
         if (end.rc == rc) return end.message;
     return otherwise;
 }
-bool BfConcernsOnlySomeFiles(BfRc rc);  // true: the other bitfiles can still be moved
-Message<Text> BfMessageOfMove(BfRc rc); // its insert is the volume from which data was to be moved
+bool bfConcernsOnlySomeFiles(BfRc rc);  // true: the other bitfiles can still be moved
+Message<Text> bfMessageOfMove(BfRc rc); // its insert is the volume from which data was to be moved
 
-std::string BfDiskVolumeOf(std::int32_t pool, std::uint64_t bitfile); // the volume with the bitfile's first segment
+std::string bfDiskVolumeOf(std::int32_t pool, std::uint64_t bitfile); // the volume with the bitfile's first segment
 
 // Adds a row to the activity summary.
-void BfSummarizeMove(const char* activity, const std::string& entity, const Date& started, ProcessNumber process,
+void bfSummarizeMove(const char* activity, const std::string& entity, const Date& started, ProcessNumber process,
                      const MoveFigures& figures, BfRc result);
 
 // Finds the filespaces that clients are restoring, or whose restore can be continued. Their data must stay where it is.

@@ -107,7 +107,7 @@ void NodeMove::ended(BfRc result)
     const MoveFigures sum = figures();
     outTextLogf(listener(), BF_MOVENODE_DONE, work.pool, target.name, static_cast<unsigned>(sum.files),
                 outFmtNumber64(sum.bytes), static_cast<unsigned>(sum.badFiles), outFmtNumber64(sum.badBytes));
-    BfSummarizeMove("MOVE NODEDATA", describe(work.pool + " -> " + target.name, nodes), started, first, sum, result);
+    bfSummarizeMove("MOVE NODEDATA", describe(work.pool + " -> " + target.name, nodes), started, first, sum, result);
 }
 
 // ---- One process ---------------------------------------------------------------------------------------------------
@@ -133,7 +133,7 @@ void NodeMoveProcess::tellEnd(BfRc rc, const std::string& volume) const
     if (!rc || rc == bfCancelled)
         return outTextLogf(shared.listener(), rc ? BF_MOVENODE_CANCELLED : BF_MOVENODE_ENDED, process,
                            shared.work.pool);
-    outTextLogf(shared.listener(), BfMessageOfMove(rc), volume);
+    outTextLogf(shared.listener(), bfMessageOfMove(rc), volume);
 }
 
 BfRc NodeMoveProcess::work()
@@ -142,7 +142,7 @@ BfRc NodeMoveProcess::work()
     outTextLogf(shared.listener(), BF_MOVENODE_STARTED, process);
     BfRc result = bfOk;
     std::string unfinished; // the volume that `result` is about
-    while ((!result || BfConcernsOnlySomeFiles(result)) && shared.volumes.next(job)) {
+    while ((!result || bfConcernsOnlySomeFiles(result)) && shared.volumes.next(job)) {
         BfRc rc = bfLockConflict;
         if (*job.lease)
             rc = moveVolume();
@@ -176,7 +176,7 @@ static BfRc findVolumes(const NodeMoveRequest& request, StoragePool& pool, Stora
     if (!txn) return bfNoMemory;
     if (ssFindPool(txn, pool) || ssFindPool(txn, target)) return bfNoPool;
     std::vector<VolumeCandidate> found;
-    if (!BfFindVolumes(txn, pool, found)) return bfInternal;
+    if (!bfFindVolumes(txn, pool, found)) return bfInternal;
     for (VolumeCandidate& one : found) {
         bool has = false;
         if (const BfRc rc = hasDataOf(txn, one.volume.id, request, has)) return rc;
@@ -196,7 +196,7 @@ BfRc bfBeginMoveNodeData(const NodeMoveRequest& request)
     StoragePool pool{request.pool}, target{request.target};
     std::vector<VolumeJob> volumes;
     if (const BfRc rc = findVolumes(request, pool, target, volumes)) return rc;
-    if (BfGetPoolActivity(pool.id).isRestoring) return bfRestoring;
+    if (bfGetPoolActivity(pool.id).isRestoring) return bfRestoring;
     const auto processes = std::min(static_cast<std::uint32_t>(volumes.size()), request.processes);
     return PoolRun::begin(std::make_shared<NodeMove>(request, pool, target, std::move(volumes)), processes);
 }

@@ -14,7 +14,7 @@ OffsiteVolumes::OffsiteVolumes(std::int32_t pool, std::int32_t target, std::vect
 {
 }
 
-OffsiteLoss BfExplainLoss(std::uint64_t bitfile)
+OffsiteLoss bfExplainLoss(std::uint64_t bitfile)
 {
     OffsiteLoss loss;
     std::int32_t pool = 0;

@@ -25,4 +25,4 @@ struct OffsiteLoss {
     std::string pool{};
     bool isDamaged = false;
 };
-OffsiteLoss BfExplainLoss(std::uint64_t bitfile);
+OffsiteLoss bfExplainLoss(std::uint64_t bitfile);

@@ -105,7 +105,7 @@ private:
     void tellDamaged(const ImObjectNames& object, std::uint64_t bitfile) override
     {
         outTextLogf(shared.listener(), BF_BACKUP_DAMAGED_BITFILE_SKIPPED,
-                    job.nodes.empty() ? job.volume.name : BfDiskVolumeOf(shared.pool, bitfile), object.node,
+                    job.nodes.empty() ? job.volume.name : bfDiskVolumeOf(shared.pool, bitfile), object.node,
                     object.kind, object.filespace, object.object, static_cast<int>(object.fs), shared.work.pool);
     }
     void tellEnd(BfRc rc) const;
@@ -148,7 +148,7 @@ void PoolBackup::ended(BfRc result)
     }
     outTextLogf(listener(), words.done, work.pool, copyPoolName, static_cast<unsigned>(sum.files), size,
                 static_cast<unsigned>(sum.badFiles), outFmtNumber64(sum.badBytes));
-    BfSummarizeMove("STGPOOL BACKUP", work.pool + " -> " + copyPoolName, started, first, sum, result);
+    bfSummarizeMove("STGPOOL BACKUP", work.pool + " -> " + copyPoolName, started, first, sum, result);
     noteTransfer(Transfer::backup, copyPoolName);
 }
 
@@ -227,7 +227,7 @@ void BackupProcess::noteCopied(const BfVolumePlace& upTo) const
             if (segment.volume == job.volume.id) end = std::min(end, BfVolumePlace{segment.start, segment.offset});
         if (rc) return;
     }
-    (void)AfCheckSetBackupOptimization(job.volume.id, shared.copyPool, end); // a failure only costs time
+    (void)afCheckSetBackupOptimization(job.volume.id, shared.copyPool, end); // a failure only costs time
 }
 
 BfRc BackupProcess::copyFrom(const BfVolumePlace& begin)
@@ -246,7 +246,7 @@ BfRc BackupProcess::copyVolume()
     BfVolumePlace begin;
     const bool isNoted = shared.preview == BackupPreview::none && job.volume.strategy == Strategy::sequential;
     if (isNoted)
-        if (const BfRc rc = AfGetBackupOptimization(job.volume.id, shared.copyPool, begin)) return rc;
+        if (const BfRc rc = afGetBackupOptimization(job.volume.id, shared.copyPool, begin)) return rc;
     const BfRc rc = copyFrom(begin);
     if (isNoted && !rc) noteCopied(place->last);
     place.reset();
@@ -314,7 +314,7 @@ void BackupProcess::tellEnd(BfRc rc) const
     if (rc == bfCancelled) return outTextLogf(shared.listener(), shared.words.cancelled, process, shared.work.pool);
     if (rc == bfNoSpace || rc == bfTooLarge)
         return outTextLogf(shared.listener(), BF_BACKUP_NO_SPACE, command, process, shared.copyPoolName);
-    const Message<Text, Int> message = BfMessageOf(rc, ends, BF_BACKUP_INTERNAL_ERROR);
+    const Message<Text, Int> message = bfMessageOf(rc, ends, BF_BACKUP_INTERNAL_ERROR);
     outTextLogf(shared.listener(), message, command, process);
 }
 
@@ -327,7 +327,7 @@ BfRc BackupProcess::work()
     while (shared.jobs.next(job)) {
         const BfRc rc = job.isOut ? countMissing() : job.nodes.empty() ? copyVolume() : copyNodes();
         if (rc) result = rc;
-        if (rc && !BfConcernsOnlySomeFiles(rc)) break;
+        if (rc && !bfConcernsOnlySomeFiles(rc)) break;
     }
     tellEnd(result);
     return result;
@@ -370,14 +370,14 @@ static BfRc findJobs(const PoolBackupRequest& request, StoragePool& pool, Storag
     copyPool.name = request.copyPool;
     if (ssFindPool(txn, pool) || ssFindPool(txn, copyPool)) return bfNoPool;
     std::vector<VolumeCandidate> found;
-    if (!BfFindVolumes(txn, pool, found)) return bfInternal;
+    if (!bfFindVolumes(txn, pool, found)) return bfInternal;
     const bool isPreview = request.preview != BackupPreview::none;
     const bool areShared = pool.strategy == Strategy::disk && !isPreview; // all processes read all volumes
     for (VolumeCandidate& one : found) {
         const bool isAway = one.status.state == VolumeState::offline ||
                             one.status.access == VolumeAccess::unavailable ||
                             one.status.access == VolumeAccess::destroyed;
-        const bool isOut = isAway && !BfIsVolumeEmpty(one.volume.id);
+        const bool isOut = isAway && !bfIsVolumeEmpty(one.volume.id);
         if (isOut) outMsgf(BF_VOL_BACKUPVOL_UNAV, one.volume.name);
         if (isOut ? !isPreview : !areShared) jobs.push_back({std::move(one.volume), false, isOut});
     }

@@ -158,7 +158,7 @@ void RestoreProcess::tellEnd(BfRc rc) const
                                               : (shared.isOfVolumes ? BF_RESTVOL_ENDED : BF_RESTPOOL_ENDED);
         return outTextLogf(shared.listener(), message, process, shared.work.pool);
     }
-    const Message<Text, Int> message = BfMessageOf(rc, ends, BF_RESTORE_INTERNAL_ERROR);
+    const Message<Text, Int> message = bfMessageOf(rc, ends, BF_RESTORE_INTERNAL_ERROR);
     outTextLogf(shared.listener(), message, shared.work.command, process);
 }
 
@@ -169,7 +169,7 @@ BfVolumes PoolRestore::removeVolumes() const
 {
     BfVolumes left;
     for (const PoolVolume& volume : volumes) {
-        if (!BfIsVolumeEmpty(volume.id)) {
+        if (!bfIsVolumeEmpty(volume.id)) {
             left.insert(volume.id);
         } else if (volume.strategy == Strategy::sequential && reuseDelayDays) {
             outTextLogf(listener(), SS_SCRATCH_VOL_PENDING, volume.name, work.pool);
@@ -215,9 +215,9 @@ void PoolRestore::ended(BfRc result)
     if (isPreview || result) left = plan.unrestorable();
     const tmTxn txn(HERE);
     for (const std::uint32_t volume : left)
-        if (txn && hasTriedAll) BfTellVolume(txn, listener(), BF_VOL_NOT_RESTORABLE, volume);
+        if (txn && hasTriedAll) bfTellVolume(txn, listener(), BF_VOL_NOT_RESTORABLE, volume);
     tellSum(sum);
-    if (!isPreview) BfSummarizeMove("STGPOOL RESTORE", way, started, first, sum, result);
+    if (!isPreview) bfSummarizeMove("STGPOOL RESTORE", way, started, first, sum, result);
 }
 
 // ---- The begin -----------------------------------------------------------------------------------------------------
@@ -225,7 +225,7 @@ void PoolRestore::ended(BfRc result)
 static BfRc findDestroyed(tmTxnDesc* txn, const StoragePool& pool, std::vector<PoolVolume>& volumes)
 {
     std::vector<VolumeCandidate> found;
-    if (!BfFindVolumes(txn, pool, found)) return bfInternal;
+    if (!bfFindVolumes(txn, pool, found)) return bfInternal;
     for (VolumeCandidate& one : found)
         if (one.status.access == VolumeAccess::destroyed) volumes.push_back(std::move(one.volume));
     return bfOk;

@@ -50,7 +50,7 @@ void PoolRun::noteTransfer(Transfer what, const std::string& partner) const
     stats.partner = partner;
     stats.started = started;
     stats.seconds = seconds();
-    BfNoteTransfer(what, pool, std::move(stats));
+    bfNoteTransfer(what, pool, std::move(stats));
 }
 
 // ---- For the displays ----------------------------------------------------------------------------------------------
@@ -62,7 +62,7 @@ void PoolRun::note(PoolActivity& activity) const
     activity.migrationSeconds = seconds();
 }
 
-PoolActivity BfGetPoolActivity(std::int32_t pool)
+PoolActivity bfGetPoolActivity(std::int32_t pool)
 {
     const Locked lock(mutex);
     PoolActivity activity = lastMigrations[pool];

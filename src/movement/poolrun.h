@@ -25,7 +25,7 @@ struct PoolActivity {
     std::uint64_t migratedBytes = 0; // by the migration that runs, or by the last one
     std::uint32_t migrationSeconds = 0;
 };
-PoolActivity BfGetPoolActivity(std::int32_t pool);
+PoolActivity bfGetPoolActivity(std::int32_t pool);
 
 class PoolRun;
 class PoolProcess : public MoveProcess
@@ -64,7 +64,7 @@ public:
     const PoolWork work;
     const std::int32_t pool;
     const BfRc isBusy;
-    const Date started = LocalDate();
+    const Date started = localDate();
 
 protected:
     virtual bool excludes(const PoolRun& /*next*/) const { return false; } // true: refuses the pool's next run
@@ -86,7 +86,7 @@ private:
     const std::pair<std::int32_t, std::int32_t> key;
     const std::uint64_t startedNs = clockMonotonicNs();
 
-    friend PoolActivity BfGetPoolActivity(std::int32_t pool);
+    friend PoolActivity bfGetPoolActivity(std::int32_t pool);
     void note(PoolActivity& activity) const;
 
     // Guarded by the mutex of all runs.

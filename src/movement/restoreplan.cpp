@@ -6,21 +6,21 @@
 
 // ---- Volumes -------------------------------------------------------------------------------------------------------
 
-void BfTellVolume(tmTxnDesc* txn, outStreamDesc* out, Message<Text> message, std::uint32_t volume)
+void bfTellVolume(tmTxnDesc* txn, outStreamDesc* out, Message<Text> message, std::uint32_t volume)
 {
     VolumeName name{volume};
     if (volumeNames.fetch(txn, name) == tbOk) outTextLogf(out, message, name.name);
 }
 
-void BfTellSpanningVolumes(outStreamDesc* out, Message<Text> message, std::uint32_t volume)
+void bfTellSpanningVolumes(outStreamDesc* out, Message<Text> message, std::uint32_t volume)
 {
     BfVolumes others;
     tmTxn txn(HERE);
-    if (!txn || AfGetSpanningVolumes(txn, volume, others)) return;
-    for (const std::uint32_t other : others) BfTellVolume(txn, out, message, other);
+    if (!txn || afGetSpanningVolumes(txn, volume, others)) return;
+    for (const std::uint32_t other : others) bfTellVolume(txn, out, message, other);
 }
 
-bool BfIsVolumeEmpty(std::uint32_t volume)
+bool bfIsVolumeEmpty(std::uint32_t volume)
 {
     tmTxn txn(HERE);
     BfContent first;
@@ -34,7 +34,7 @@ bool RestorePlan::canRead(tmTxnDesc* txn, const BfVolumes& volumes, Content& con
         const auto [source, isNew] = content.sources.emplace(volume, false);
         if (isNew) {
             source->second = bfCanReadVolume(txn, volume);
-            BfTellVolume(txn, out, source->second ? messages.required : messages.unavailable, volume);
+            bfTellVolume(txn, out, source->second ? messages.required : messages.unavailable, volume);
         }
         canAll = canAll && source->second;
     }
@@ -60,7 +60,7 @@ BfRc RestorePlan::add(tmTxnDesc* txn, std::uint64_t id, bool isDamaged, Content&
     }
     for (const std::uint32_t volume : found.volumes)
         if (isDamaged && content.damaged.insert(volume).second)
-            BfTellVolume(txn, out, BF_VOLUME_DAMAGED_BITFILE, volume);
+            bfTellVolume(txn, out, BF_VOLUME_DAMAGED_BITFILE, volume);
     MoveFigures& figures = content.totals.figures;
     (void)canRead(txn, found.away, content); // only for its messages about these volumes
     const std::uint64_t cluster = content.clusters->of(txn, found.node, found.group);

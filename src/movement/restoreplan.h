@@ -12,11 +12,11 @@
 class outStreamDesc;
 
 // Issues the message with the volume's name, if the volume still exists.
-void BfTellVolume(tmTxnDesc* txn, outStreamDesc* out, Message<Text> message, std::uint32_t volume);
+void bfTellVolume(tmTxnDesc* txn, outStreamDesc* out, Message<Text> message, std::uint32_t volume);
 // Issues the message for each other volume on which files of this one begin or continue.
-void BfTellSpanningVolumes(outStreamDesc* out, Message<Text> message, std::uint32_t volume);
+void bfTellSpanningVolumes(outStreamDesc* out, Message<Text> message, std::uint32_t volume);
 
-bool BfIsVolumeEmpty(std::uint32_t volume); // true also when the volume no longer exists
+bool bfIsVolumeEmpty(std::uint32_t volume); // true also when the volume no longer exists
 
 struct RestoreTotals {
     MoveFigures figures{}; // of all bitfiles that can be restored, and of the bad ones

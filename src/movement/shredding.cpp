@@ -18,12 +18,12 @@ bool bfIsShredding() { return passes > 0; }
 
 static BfRc runPass(BfSession& session, BfShredding& pass)
 {
-    const Date started = LocalDate();
+    const Date started = localDate();
     passes++;
     const BfRc rc = bfShred(session, pass);
     passes--;
     if (pass.files + pass.skippedFiles)
-        BfSummarizeMove("SHREDDING", {}, started, pkGetThreadContext().process,
+        bfSummarizeMove("SHREDDING", {}, started, pkGetThreadContext().process,
                         {pass.files, pass.bytes, pass.skippedFiles, pass.skippedBytes}, rc);
     return rc;
 }
@@ -65,7 +65,7 @@ static void shredAll()
     if (isCancelled || pass.hadConflicts) look();
 }
 
-static int BfShredThread()
+static int bfShredThread()
 {
     static constexpr std::uint32_t oftenMs = 1000; // how often to check whether SETOPT has changed the mode
     static constexpr std::uint64_t restNs = 2 * secondNs, hourNs = 3600 * secondNs;
@@ -92,7 +92,7 @@ int bfStartShredding()
         mustLook = true;
     }
     bfOnShreddable(look);
-    return pkCreateThread("BfShredThread", BfShredThread, &thread);
+    return pkCreateThread("BfShredThread", bfShredThread, &thread);
 }
 
 void bfHaltShredding()

@@ -37,13 +37,13 @@ void TransferWork::add(const TransferWork& other)
     waitedNs += other.waitedNs;
 }
 
-void BfNoteTransfer(Transfer what, std::int32_t pool, TransferStats stats)
+void bfNoteTransfer(Transfer what, std::int32_t pool, TransferStats stats)
 {
     const Locked lock(mutex);
     last[{what, pool}] = std::move(stats);
 }
 
-bool BfGetTransferStats(Transfer what, std::int32_t pool, TransferStats& stats)
+bool bfGetTransferStats(Transfer what, std::int32_t pool, TransferStats& stats)
 {
     const Locked lock(mutex);
     const auto found = last.find({what, pool});

@@ -25,6 +25,6 @@ struct TransferStats : TransferWork {
     Date started{};
     std::uint32_t seconds = 0;
 };
-void BfNoteTransfer(Transfer what, std::int32_t pool, TransferStats stats);
+void bfNoteTransfer(Transfer what, std::int32_t pool, TransferStats stats);
 // The figures of the pool's last transfer of this kind. False: there was none, or nothing was moved.
-bool BfGetTransferStats(Transfer what, std::int32_t pool, TransferStats& stats);
+bool bfGetTransferStats(Transfer what, std::int32_t pool, TransferStats& stats);

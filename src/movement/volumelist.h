@@ -43,4 +43,4 @@ struct VolumeCandidate {
     PoolVolume volume{};
     VolumeStatus status{};
 };
-[[nodiscard]] bool BfFindVolumes(tmTxnDesc* txn, const StoragePool& pool, std::vector<VolumeCandidate>& found);
+[[nodiscard]] bool bfFindVolumes(tmTxnDesc* txn, const StoragePool& pool, std::vector<VolumeCandidate>& found);

@@ -66,7 +66,7 @@ void VolumeMove::tellDamaged(const ImObjectNames& object, std::uint64_t bitfile)
     if (!offsite)
         return outTextLogf(procListener(), BF_MOVEDATA_DAMAGED_BITFILE_SKIPPED, volume.name, object.node, object.kind,
                            object.filespace, object.object);
-    const OffsiteLoss loss = BfExplainLoss(bitfile);
+    const OffsiteLoss loss = bfExplainLoss(bitfile);
     outTextLogf(procListener(), loss.isDamaged ? BF_MOVEDATA_INTEGRITY_ERROR : BF_MOVEDATA_UNAVAIL_ERROR, loss.pool,
                 object.node, object.kind, object.filespace, object.object, static_cast<int>(object.fs));
 }
@@ -74,7 +74,7 @@ void VolumeMove::tellDamaged(const ImObjectNames& object, std::uint64_t bitfile)
 void VolumeMove::tellEnd(BfRc rc) const
 {
     if (offsite && rc == bfNoSpace) outTextLogf(procListener(), BF_MOVEDATA_OFFSITE_NO_SPACE, to.name);
-    outTextLogf(procListener(), rc ? BfMessageOfMove(rc) : BF_MOVEDATA_ENDED, volume.name);
+    outTextLogf(procListener(), rc ? bfMessageOfMove(rc) : BF_MOVEDATA_ENDED, volume.name);
     if (!rc && badFiles) outTextLogf(procListener(), BF_VOL_NOT_MOVEABLE, volume.name);
 }
 
@@ -82,12 +82,12 @@ void VolumeMove::tellEnd(BfRc rc) const
 
 BfRc VolumeMove::run()
 {
-    const Date started = LocalDate();
-    if (!offsite) BfTellSpanningVolumes(procListener(), BF_MOVEDATA_VOL_REQUIRED, volume.id);
+    const Date started = localDate();
+    if (!offsite) bfTellSpanningVolumes(procListener(), BF_MOVEDATA_VOL_REQUIRED, volume.id);
     outTextLogf(procListener(), BF_MOVEDATA_STARTED, volume.name, pkGetThreadContext().process);
     const BfRc rc = restored.resultOf(offsite ? moveOffsite(offsite->plan) : moveAll());
     tellEnd(rc);
-    BfSummarizeMove("MOVE DATA", volume.name + " -> " + to.name, started, pkGetThreadContext().process, figures(), rc);
+    bfSummarizeMove("MOVE DATA", volume.name + " -> " + to.name, started, pkGetThreadContext().process, figures(), rc);
     return rc || !badFiles ? rc : bfDamaged;
 }
 

@@ -75,7 +75,7 @@ public:
 private:
     struct Taken {
         VolumeJob job{};
-        Date started = LocalDate();
+        Date started = localDate();
         std::uint64_t startedNs = clockMonotonicNs();
         TransferWork done{}; // what was moved in one transaction with other volumes
     };
@@ -141,7 +141,7 @@ BfRc VolumeRunProcess::choose(MoveBatch& batch)
 void VolumeRunProcess::tellLoss(const ImObjectNames& object, std::uint64_t bitfile) const
 {
     static constexpr unsigned mostTold = 50;
-    const OffsiteLoss loss = BfExplainLoss(bitfile);
+    const OffsiteLoss loss = bfExplainLoss(bitfile);
     const int fs = static_cast<int>(object.fs);
     if (loss.isDamaged)
         return outTextLogf(shared.listener(), BF_RCLMVOL_INTEGRITY_ERROR, loss.pool, object.node, object.kind,
@@ -184,7 +184,7 @@ void VolumeRunProcess::tellNeeded() const
 {
     const Message<Text> message = job.reclaims ? BF_RCLMVOL_REQUIRED : BF_MIGRVOL_REQUIRED;
     outTextLogf(shared.listener(), message, job.volume.name);
-    BfTellSpanningVolumes(shared.listener(), message, job.volume.id);
+    bfTellSpanningVolumes(shared.listener(), message, job.volume.id);
 }
 
 // Takes the next volume, or several small ones whose data is moved in one transaction.
@@ -226,10 +226,10 @@ BfRc VolumeRunProcess::moveVolume(Taken& taken)
         .files = done.files, .bytes = done.bytes, .badFiles = badFiles - badBefore, .waitedNs = done.waitedNs};
     tellVolumeEnd(rc, own.badFiles == 0);
     if (job.reclaims) {
-        BfSummarizeMove("RECLAMATION", shared.work.pool + " (" + job.volume.name + ")", taken.started,
+        bfSummarizeMove("RECLAMATION", shared.work.pool + " (" + job.volume.name + ")", taken.started,
                         pkGetThreadContext().process, own, rc);
         const std::uint64_t seconds = (clockMonotonicNs() - taken.startedNs) / 1'000'000'000;
-        BfNoteTransfer(Transfer::reclamation, job.volume.pool,
+        bfNoteTransfer(Transfer::reclamation, job.volume.pool,
                        {std::exchange(done, {}), job.volume.name, taken.started, static_cast<std::uint32_t>(seconds)});
     }
     done.add(doneBefore);
@@ -263,11 +263,11 @@ BfRc VolumeRunProcess::work()
 {
     shared.tellStart();
     BfRc result = shared.offsite ? moveOffsiteVolumes() : bfOk;
-    while ((!result || BfConcernsOnlySomeFiles(result)) && !shared.isDone()) {
+    while ((!result || bfConcernsOnlySomeFiles(result)) && !shared.isDone()) {
         std::vector<Taken> volumes = takeVolumes();
         if (volumes.empty()) break;
         for (Taken& taken : volumes)
-            if (const BfRc rc = moveVolume(taken); rc && (!result || BfConcernsOnlySomeFiles(result))) result = rc;
+            if (const BfRc rc = moveVolume(taken); rc && (!result || bfConcernsOnlySomeFiles(result))) result = rc;
     }
     shared.tellEnd(result);
     return result;
@@ -358,10 +358,10 @@ void Reclamation::tellOffsiteEnd(BfRc result) const
     int emptied = 0;
     MoveFigures sum = figures();
     const auto summarize = [this](const std::string& entity, const MoveFigures& of, BfRc rc) {
-        BfSummarizeMove("OFFSITE RECLAMATION", entity, started, first, of, rc);
+        bfSummarizeMove("OFFSITE RECLAMATION", entity, started, first, of, rc);
     };
     for (const PoolVolume& volume : offsite->volumes) {
-        const bool isEmpty = BfIsVolumeEmpty(volume.id);
+        const bool isEmpty = bfIsVolumeEmpty(volume.id);
         outTextLogf(listener(), isEmpty ? BF_RCLMVOL_OFFSITE_ENDED : BF_VOL_NOT_MOVEABLE, volume.name);
         if (isKept && !isEmpty) outTextLogf(listener(), BF_WORM_FILE_VOL_FAILED_RECLAMATION, volume.name);
         emptied += isEmpty;
@@ -375,7 +375,7 @@ void Reclamation::tellOffsiteEnd(BfRc result) const
 
 using Candidate = VolumeCandidate;
 
-bool BfFindVolumes(tmTxnDesc* txn, const StoragePool& pool, std::vector<Candidate>& found)
+bool bfFindVolumes(tmTxnDesc* txn, const StoragePool& pool, std::vector<Candidate>& found)
 {
     int rc;
     for (const PoolContent& row : poolContents.scan(txn, rc, pool.id)) {
@@ -394,7 +394,7 @@ static void treatAsOffsite(tmTxnDesc* txn, std::vector<Candidate>& found)
 {
     for (Candidate& one : found) {
         BfVolumes others;
-        if (one.status.access > VolumeAccess::readOnly || AfGetSpanningVolumes(txn, one.volume.id, others)) continue;
+        if (one.status.access > VolumeAccess::readOnly || afGetSpanningVolumes(txn, one.volume.id, others)) continue;
         if (!std::all_of(others.begin(), others.end(), [txn](std::uint32_t id) { return bfCanReadVolume(txn, id); }))
             one.status.access = VolumeAccess::offsite;
     }
@@ -491,14 +491,14 @@ BfRc bfBeginStgPoolReclamation(const ReclamationRequest& request)
     std::uint32_t deleted = 0;
     std::uint32_t threshold = request.threshold;
     bool isAnyLeft = false;
-    if (const BfRc rc = BfPrepareWormVolumes(request, request.threshold, deleted)) return rc;
+    if (const BfRc rc = bfPrepareWormVolumes(request, request.threshold, deleted)) return rc;
     {
         tmTxn txn(HERE);
         if (!txn) return bfNoMemory;
         if (ssFindPool(txn, pool)) return bfNoPool;
         if (!request.threshold && pool.reclaimPct == 100 && !pool.reclamationType) return bfNotReclaimed;
         if (const BfRc rc = findTarget(txn, pool, target)) return rc;
-        if (!BfFindVolumes(txn, pool, all)) return bfInternal;
+        if (!bfFindVolumes(txn, pool, all)) return bfInternal;
         if (!threshold) threshold = pool.reclaimPct;
         isAnyLeft = ignoreRoomInAggregates(txn, pool, threshold, all);
         if (poolTypeOf(pool.id) != PoolType::primary) treatAsOffsite(txn, all);
@@ -548,17 +548,17 @@ public:
 private:
     Message<> processName() const override { return BF_MIGR_PROC_DESCR; }
     bool isDone() const override { return migratablePct(pool) <= lowMig; }
-    void tellStart() const override { BfTellMigrationStart(*this, given); }
-    void tellEnd(BfRc rc) const override { BfTellMigrationEnd(*this, rc); }
+    void tellStart() const override { bfTellMigrationStart(*this, given); }
+    void tellEnd(BfRc rc) const override { bfTellMigrationEnd(*this, rc); }
     void ended(BfRc result) override
     {
         const MoveFigures sum = figures();
         outTextLogf(listener(), BF_MIGRPOOL_DONE, work.pool, static_cast<unsigned>(sum.files),
                     std::to_string(sum.bytes), static_cast<unsigned>(sum.badFiles));
-        BfSummarizeMove("MIGRATION", work.pool, started, first, sum, result);
+        bfSummarizeMove("MIGRATION", work.pool, started, first, sum, result);
         noteTransfer(Transfer::migration);
     }
-    void gone(BfRc result) override { BfMigrationEnded(*this, result); }
+    void gone(BfRc result) override { bfMigrationEnded(*this, result); }
 
     const std::optional<std::uint32_t> given;
     const std::uint32_t lowMig;
@@ -569,7 +569,7 @@ private:
 static std::vector<VolumeJob> takeOldest(std::vector<Candidate> found, const StoragePool& pool)
 {
     const Date newest =
-        pool.migrationDelayDays ? AddDays(LocalDate(), -static_cast<int>(pool.migrationDelayDays)) : foreverDate;
+        pool.migrationDelayDays ? addDays(localDate(), -static_cast<int>(pool.migrationDelayDays)) : foreverDate;
     const auto isYoung = [&](const Candidate& one) { return one.status.sequential->lastWrite > newest; };
     if (!pool.migrationContinues) found.erase(std::remove_if(found.begin(), found.end(), isYoung), found.end());
     const auto rank = [&](const Candidate& one) {
@@ -579,20 +579,20 @@ static std::vector<VolumeJob> takeOldest(std::vector<Candidate> found, const Sto
                   [&](const Candidate& one, const Candidate& other) { return rank(one) > rank(other); });
 }
 
-BfRc BfMigrateVolumes(const MigrationRequest& request, const StoragePool& pool)
+BfRc bfMigrateVolumes(const MigrationRequest& request, const StoragePool& pool)
 {
     VolumeRun::Targets targets;
     std::vector<Candidate> found;
     std::uint32_t deleted = 0;
     if (migratablePct(pool.id) <= request.lowMig.value_or(pool.lowMig)) return bfNotRequired;
-    if (const BfRc rc = request.reclaims ? BfPrepareWormVolumes(request, 0, deleted) : bfOk) return rc;
+    if (const BfRc rc = request.reclaims ? bfPrepareWormVolumes(request, 0, deleted) : bfOk) return rc;
     {
         tmTxn txn(HERE);
         if (!txn) return bfNoMemory;
         targets.next.name = ssPoolName(txn, pool.next);
         if (ssFindPool(txn, targets.next)) return bfNoNextPool;
         if (const BfRc rc = findTarget(txn, pool, targets.reclaimed)) return rc;
-        if (!BfFindVolumes(txn, pool, found)) return bfInternal;
+        if (!bfFindVolumes(txn, pool, found)) return bfInternal;
         (void)ignoreRoomInAggregates(txn, pool, pool.reclaimPct, found);
         dropUseless(txn, found, request.command.empty());
     }

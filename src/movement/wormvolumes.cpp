@@ -4,7 +4,7 @@
 #include "output/outmsg.h"
 #include "storage/sequential/asretention.h"
 
-BfRc BfPrepareWormVolumes(const PoolWork& work, std::uint32_t threshold, std::uint32_t& deleted)
+BfRc bfPrepareWormVolumes(const PoolWork& work, std::uint32_t threshold, std::uint32_t& deleted)
 {
     StoragePool pool{work.pool};
     {

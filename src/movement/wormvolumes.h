@@ -5,4 +5,4 @@
 #include "movement/poolrun.h"
 
 // Prepares the pool of `work`, if its volumes are under retention. `threshold` 0: as the pool says.
-[[nodiscard]] BfRc BfPrepareWormVolumes(const PoolWork& work, std::uint32_t threshold, std::uint32_t& deleted);
+[[nodiscard]] BfRc bfPrepareWormVolumes(const PoolWork& work, std::uint32_t threshold, std::uint32_t& deleted);

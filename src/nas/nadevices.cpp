@@ -92,9 +92,9 @@ static MmsRc take(const std::string& library, const std::string& drive, std::str
     const auto use = std::make_shared<PathUse>();
     PathPointer path;
     NaRc rc = naGetPathDeviceName({library, drive}, device);
-    if (!rc && drive.empty()) CheckAutoId({library}, device);
+    if (!rc && drive.empty()) checkAutoId({library}, device);
     if (rc == naNoPath && drive.empty()) return takeFrom({}, library, drive, device, held);
-    if (!rc && !drive.empty()) rc = MmsCheckTapeId({library, drive}, device);
+    if (!rc && !drive.empty()) rc = mmsCheckTapeId({library, drive}, device);
     if (!rc) rc = naObtainPathAttr({library, drive}, {}, path);
     if (!rc) rc = use->take(*path);
     if (!rc) held = use;
@@ -156,14 +156,14 @@ static bool reaches(const std::string& agent, const DevClass& devClass, PvrAgent
 {
     if (devClass.type == DeviceType::file) return devClass.isShared && hasPath({agent}, devClass, path);
     if (devClass.type == filerTapes) return hasPath({agent, PathSource::dataMover}, devClass, path);
-    const LibraryPointer library = MmsFindLibDesc(devClass.library);
+    const LibraryPointer library = mmsFindLibDesc(devClass.library);
     if (!library || isOpticalType(devClass.type)) return false; // only this server can have disks turned over
-    if (const auto ask = MmsTypeOf(library->type).isReachedBy) return ask(*library, agent);
+    if (const auto ask = mmsTypeOf(library->type).isReachedBy) return ask(*library, agent);
     bool exists = false;
     return library->isShared.value_or(0) && !naTestAnyDrivePath(library->name, {agent}, exists) && exists;
 }
 
-void naServeLibraries() { MmsSetPaths(&paths); }
+void naServeLibraries() { mmsSetPaths(&paths); }
 
 int naInit()
 {
@@ -188,7 +188,7 @@ void naHalt()
     bfSetCopyRemote(nullptr);
     scsiSetRemote(nullptr);
     pvrSetAgentPaths(nullptr);
-    MmsSetPaths(nullptr);
+    mmsSetPaths(nullptr);
     pathDirectory.clear();
     moverDirectory.clear();
 }

@@ -37,12 +37,12 @@ static NaRc follow(const PathTo& to, const std::string& serial, const std::strin
     return naOk;
 }
 
-static NaRc DiscoverNewPath(const PathTo& to, const std::string& serial, std::string& device)
+static NaRc discoverNewPath(const PathTo& to, const std::string& serial, std::string& device)
 {
     std::string found;
     if (platformOptions.sanDiscovery == sanUnscannedPathOff) naTakePathOffline(to);
     if (platformOptions.sanDiscovery != sanOn) return naNoPath;
-    if (!PvrCheckNewDevicePath(serial, scsiTape, device, found)) return follow(to, serial, found, device);
+    if (!pvrCheckNewDevicePath(serial, scsiTape, device, found)) return follow(to, serial, found, device);
     outMountMsgf(PATH_CAN_NOT_BE_DISCOVERED, to.library);
     naTakePathOffline(to);
     return naNoPath;
@@ -53,16 +53,16 @@ static bool isReplacement(const Drive& drive, const std::string& device, const D
 {
     std::string elsewhere;
     const std::string name = drive.wwn.value_or("");
-    const LibraryPointer library = MmsFindLibDesc(drive.library);
+    const LibraryPointer library = mmsFindLibDesc(drive.library);
     return !name.empty() && name == found.wwn && library && name != library->wwn.value_or("") &&
-           PvrCheckNewDevicePath(*drive.serial, scsiTape, device, elsewhere);
+           pvrCheckNewDevicePath(*drive.serial, scsiTape, device, elsewhere);
 }
 
 static NaRc acceptReplacement(const PathTo& to, const std::string& serial)
 {
     tmTxn txn(HERE);
     Drive drive{to.library, to.drive};
-    if (MmsLockUniverse(txn, LockMode::exclusive) || MmsFetchDrive(txn, drive)) return naLockConflict;
+    if (mmsLockUniverse(txn, LockMode::exclusive) || mmsFetchDrive(txn, drive)) return naLockConflict;
     drive.serial = serial;
     const int rc = drives.update(txn, drive, &Drive::serial);
     TRACE(MMSDRIVE, "Drive %s was replaced; its serial number is %s now: %d.", to.drive.c_str(), serial.c_str(), rc);
@@ -74,11 +74,11 @@ static bool isElsewhere(int error) // the device is missing or cannot be opened
     return error == ENOENT || error == ENXIO || error == ENODEV || error == EBUSY || error == EIO;
 }
 
-NaRc MmsCheckTapeId(const PathTo& to, std::string& device)
+NaRc mmsCheckTapeId(const PathTo& to, std::string& device)
 {
     DriveView view;
     DeviceIdentity identity;
-    if (!MmsFindDriveDesc(to.library, to.drive, view)) return naOk;
+    if (!mmsFindDriveDesc(to.library, to.drive, view)) return naOk;
     const std::string serial = view.drive->serial.value_or("");
     if (serial.empty() || view.drive->deviceType == static_cast<std::uint32_t>(DeviceType::removableFile)) return naOk;
     const int error = scsiIdentify(device, identity, platformOptions.sanDiscovery != sanOff);
@@ -87,21 +87,21 @@ NaRc MmsCheckTapeId(const PathTo& to, std::string& device)
     if (error && (!isElsewhere(error) || platformOptions.sanDiscovery == sanOff)) return naOk;
     if (!error && isReplacement(*view.drive, device, identity)) return acceptReplacement(to, identity.serial);
     if (!error) outMountMsgf(CAN_NOT_FIND_DRIVE_PATH, to.library, to.drive, identity.serial);
-    return DiscoverNewPath(to, serial, device);
+    return discoverNewPath(to, serial, device);
 }
 
 // Finds a changer that has another device name now.
-void CheckAutoId(const PathTo& to, std::string& device)
+void checkAutoId(const PathTo& to, std::string& device)
 {
     DeviceIdentity identity;
-    const LibraryPointer library = MmsFindLibDesc(to.library);
+    const LibraryPointer library = mmsFindLibDesc(to.library);
     const std::string serial = library ? library->serial.value_or("") : "";
     if (serial.empty() || platformOptions.sanDiscovery != sanOn) return;
     if (device.find(',') != device.npos) return;
     const int error = scsiIdentify(device, identity);
     if (error ? !isElsewhere(error) : identity.serial == serial || identity.serial.empty()) return;
     std::string found;
-    if (PvrCheckNewDevicePath(serial, scsiChanger, device, found))
+    if (pvrCheckNewDevicePath(serial, scsiChanger, device, found))
         outMountMsgf(CAN_NOT_FIND_LIB_PATH, to.library);
     else
         (void)follow(to, serial, found, device);

@@ -35,7 +35,7 @@ enum Cipher : std::uint8_t { byDes = 1, byAes = 2 }; // the row does not tell wh
 NaRc naPutPassword(DataMover& mover, const std::string& password)
 {
     StoredPassword stored;
-    if (AdmEncryptPassword(password, admNameSum(mover.name), stored, true)) return naInternal;
+    if (admEncryptPassword(password, admNameSum(mover.name), stored, true)) return naInternal;
     mover.password = stored.bytes;
     mover.clearPassword.clear();
     return naOk;
@@ -44,8 +44,8 @@ NaRc naPutPassword(DataMover& mover, const std::string& password)
 NaRc naReadDmPassword(const DataMover& mover, std::string& password)
 {
     const std::uint32_t seed = admNameSum(mover.name);
-    const bool isRead = !AdmDecryptPassword({mover.password, byAes}, seed, password) ||
-                        !AdmDecryptPassword({mover.password, byDes}, seed, password);
+    const bool isRead = !admDecryptPassword({mover.password, byAes}, seed, password) ||
+                        !admDecryptPassword({mover.password, byDes}, seed, password);
     return isRead ? naOk : naInternal;
 }
 
@@ -119,7 +119,7 @@ static NaRc checkNode(tmTxnDesc* txn, const std::string& name)
 static void stamp(DataMover& mover, const std::string& administrator)
 {
     mover.changedBy = administrator;
-    mover.changed = LocalDate();
+    mover.changed = localDate();
 }
 
 NaRc naDefineDataMover(tmTxnDesc* txn, const std::string& administrator, DataMover mover)

@@ -241,7 +241,7 @@ static bool exists(tmTxnDesc* txn, const PathFrom& source)
 static void stamp(NaPath& path, const std::string& administrator)
 {
     path.changedBy = administrator;
-    path.changed = LocalDate();
+    path.changed = localDate();
 }
 
 NaRc naDefinePath(tmTxnDesc* txn, const std::string& administrator, const PathTo& to, const PathFrom& from,

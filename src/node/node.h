@@ -1,7 +1,7 @@
 // A client node's conversation. Each verb has a handler, which its source file registers:
 //
-//     static int SmDoBackQry(NodeSession& node, const Verb& verb) { ... }
-//     static const NodeVerbs verbs{{VB_BackQry, NodeRule::query, SmDoBackQry}};
+//     static int smDoBackQry(NodeSession& node, const Verb& verb) { ... }
+//     static const NodeVerbs verbs{{VB_BackQry, NodeRule::query, smDoBackQry}};
 //
 // Handlers, or the inventory at the commit, check whether the session may use the objects that a verb names.
 #pragma once
@@ -153,7 +153,7 @@ public:
     NodeVerbs(std::initializer_list<NodeVerb> verbs);
 };
 const NodeVerb* nodeFindVerb(std::uint32_t code); // null: no handler
-void SmNodeSession(SESSDESC& sess, SignOn& signOn);
+void smNodeSession(SESSDESC& sess, SignOn& signOn);
 [[nodiscard]] int nodeHandle(NodeSession& node, const Verb& verb); // for a verb converted from an older form
 
 // ---- Shared by handlers --------------------------------------------------------------------------------------------
@@ -189,7 +189,7 @@ struct NodeAnswer { // the reason and the message for another component's result
 // Whether a backup can be replaced or made inactive now. nodeRestoreRuns: an unfinished restore may need it.
 [[nodiscard]] int nodeAdmitChange(NodeSession& node, const ImObjectDesc& object);
 
-int SmDoEventLog(NodeSession& node, const Verb& verb);
+int smDoEventLog(NodeSession& node, const Verb& verb);
 
 // A binary field of a verb as text, which is how the inventory stores it.
 inline std::string_view nodeTextOf(const Verb& verb, VerbBlock block) { return verb[VerbText{block.offset}]; }
@@ -200,13 +200,13 @@ enum class NodePath { write, read };
 enum class NodeDataPath : std::uint8_t { any = 0, lan = 1, lanFree = 2 }; // fixed: stored
 NodeDataPath nodeDataPathOf(const NodeSession& node, NodePath path);
 // Whether the node's data may pass through this server; if not, a message says so.
-bool SmIsPathAllowed(const NodeSession& node, NodePath path);
+bool smIsPathAllowed(const NodeSession& node, NodePath path);
 
 BfSession& nodeStorage(NodeSession& node);                                        // created at the first call
 inline bool nodeWaitsForMounts(std::uint8_t mountWait) { return mountWait != 2; } // the field mountWait of verbs
 inline constexpr std::uint8_t nodeAsksForMounts = 1; // for mountWait: the client is asked before it has to wait
 // Stores the header, and behind it the object that the client sends now.
-[[nodiscard]] int CreateBitfile(NodeSession& node, const BfNewObject& object, std::span<const std::byte> header);
+[[nodiscard]] int createBitfile(NodeSession& node, const BfNewObject& object, std::span<const std::byte> header);
 
 struct NodeRetrieve {
     std::uint64_t id = 0;
@@ -216,7 +216,7 @@ struct NodeRetrieve {
     bool sendsHeader = false;
 };
 // Sends an object's data, without the verbs around it. The caller has checked that the client may have the object.
-[[nodiscard]] int SmRetrieveBitfile(NodeSession& node, const NodeRetrieve& object);
+[[nodiscard]] int smRetrieveBitfile(NodeSession& node, const NodeRetrieve& object);
 // Reports in the log that the client got an object, if the option REPORTRETRIEVE is on. `shown`: the transaction that
 // sees the object; null: `node.txn`.
-void SmReportObjRestored(const NodeSession& node, std::uint64_t id, tmTxnDesc* shown = nullptr);
+void smReportObjRestored(const NodeSession& node, std::uint64_t id, tmTxnDesc* shown = nullptr);

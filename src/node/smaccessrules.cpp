@@ -45,13 +45,13 @@ static AccessRule ruleOf(const Verb& verb, const RuleFields& fields)
     return rule;
 }
 
-static int SmDoAuthDef(NodeSession& node, const Verb& verb)
+static int smDoAuthDef(NodeSession& node, const Verb& verb)
 {
     using namespace vb::AuthDef;
     return addRule(node, ruleOf(verb, {fsId, ruleType, vb::AuthDef::node, owner, hl, ll}));
 }
 
-static int SmDoAuthDefEnhanced(NodeSession& node, const Verb& verb)
+static int smDoAuthDefEnhanced(NodeSession& node, const Verb& verb)
 {
     using namespace vb::AuthDefEnhanced;
     AccessRule rule = ruleOf(verb, {fsId, ruleType, vb::AuthDefEnhanced::node, owner, hl, ll});
@@ -67,7 +67,7 @@ static int rulesOf(const NodeSession& node, std::vector<AccessRule>& rules)
     return rc ? nodeReasonOf(node, rc) : nodeOk;
 }
 
-static int SmDoAuthDel(NodeSession& node, const Verb& verb)
+static int smDoAuthDel(NodeSession& node, const Verb& verb)
 {
     std::vector<AccessRule> rules;
     if (const int reason = rulesOf(node, rules)) return reason;
@@ -95,10 +95,10 @@ static int sendTolvRule(NodeSession& node, const AccessRule& rule)
 {
     using namespace vb::AuthQryResp1;
     VerbBuilder verb(VB_AuthQryResp1);
-    verb.set(fsId, TolvPutShortId(rule.fs ? rule.fs : tolvAllFs)).set(ruleId, rule.number);
+    verb.set(fsId, tolvPutShortId(rule.fs ? rule.fs : tolvAllFs)).set(ruleId, rule.number);
     verb.set(ruleType, rule.copy == ImCopy::archive ? archiveRule : backupRule);
     verb.set(vb::AuthQryResp1::node, tolvTextOut(rule.accessNode)).set(owner, tolvTextOut(rule.accessOwner));
-    return nodeSend(node, verb.set(hl, TolvWildcardsOut(rule.high)).set(ll, TolvWildcardsOut(rule.low)));
+    return nodeSend(node, verb.set(hl, tolvWildcardsOut(rule.high)).set(ll, tolvWildcardsOut(rule.low)));
 }
 
 static int sendRule(NodeSession& node, const AccessRule& rule)
@@ -120,7 +120,7 @@ static int sendRule(NodeSession& node, const AccessRule& rule)
     return nodeSend(node, verb);
 }
 
-static int SmDoAuthQry(NodeSession& node, const Verb&)
+static int smDoAuthQry(NodeSession& node, const Verb&)
 {
     std::vector<AccessRule> rules;
     if (const int reason = rulesOf(node, rules)) return reason;
@@ -130,8 +130,8 @@ static int SmDoAuthQry(NodeSession& node, const Verb&)
 }
 
 static const NodeVerbs verbs{
-    {VB_AuthDef, NodeRule::update, SmDoAuthDef},
-    {VB_AuthDefEnhanced, NodeRule::update, SmDoAuthDefEnhanced},
-    {VB_AuthDel, NodeRule::update, SmDoAuthDel},
-    {VB_AuthQry, NodeRule::query, SmDoAuthQry},
+    {VB_AuthDef, NodeRule::update, smDoAuthDef},
+    {VB_AuthDefEnhanced, NodeRule::update, smDoAuthDefEnhanced},
+    {VB_AuthDel, NodeRule::update, smDoAuthDel},
+    {VB_AuthQry, NodeRule::query, smDoAuthQry},
 };

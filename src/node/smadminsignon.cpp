@@ -94,7 +94,7 @@ SignOnCode AdminSignOn::checkToken(std::span<const std::byte> enciphered)
     const std::string_view token(reinterpret_cast<const char*>(clear.data()), clear.size());
     Date made;
     if (!secCheckToken(token, name, admin.password, made)) return signOnUnknown;
-    const std::int64_t longest = admGetSettings().webAuthTimeoutMinutes * 60, age = SecondsBetween(GmtDate(), made);
+    const std::int64_t longest = admGetSettings().webAuthTimeoutMinutes * 60, age = secondsBetween(gmtDate(), made);
     return admIsAuthenticationOn() && longest && (age < 0 || age > longest) ? signOnOldToken : signOnAccepted;
 }
 
@@ -115,7 +115,7 @@ int AdminSignOn::authenticateBoth()
         admCloseNode(ownerName, sess.sessNum);
     }
     const Claim user{hasUser ? std::string_view(name) : std::string_view(), admin.password};
-    return SmDualAuthenticate(sess, {ownerName, owner.password}, user, results, true);
+    return smDualAuthenticate(sess, {ownerName, owner.password}, user, results, true);
 }
 
 // Demands a password even if the session's own sign-on needed none.
@@ -123,7 +123,7 @@ int AdminSignOn::authenticate()
 {
     const bool before = std::exchange(sess.authRequired, true);
     const bool knowsBoth = sess.funcMap.has(canUserId);
-    const int rc = knowsBoth ? authenticateBoth() : SmAuthenticate(sess, name, ClientType::admin, admin.password);
+    const int rc = knowsBoth ? authenticateBoth() : smAuthenticate(sess, name, ClientType::admin, admin.password);
     sess.authRequired = before;
     if (!knowsBoth) results.user = rc;
     if (results.user == authOk && found == signOnExpired) results.user = authExpired;
@@ -189,10 +189,10 @@ int AdminSignOn::run(std::span<const std::byte> token)
 
 // ---- The verb ------------------------------------------------------------------------------------------------------
 
-static int SmDoSignOnAsAdmin(NodeSession& node, const Verb& verb)
+static int smDoSignOnAsAdmin(NodeSession& node, const Verb& verb)
 {
     const std::string name = strUpper(verb[vb::SignAsAdmin::adminName]);
     return name.empty() ? nodeNotFound : AdminSignOn(node, name).run(verb[vb::SignAsAdmin::adminToken]);
 }
 
-static const NodeVerbs verbs{{VB_SignAsAdmin, NodeRule::query, SmDoSignOnAsAdmin}};
+static const NodeVerbs verbs{{VB_SignAsAdmin, NodeRule::query, smDoSignOnAsAdmin}};

@@ -24,7 +24,7 @@ static bool order(SESSDESC& sess, const AgentSend& how, const BfPlace& place, co
     for (const AgentVolume& volume : volumes) {
         VerbBuilder verb = agentMediaVerb(AgentMedia::useVolume);
         agentPutVolume(verb, volume);
-        if (SmSendVerb(sess, verb) != 0) return false;
+        if (smSendVerb(sess, verb) != 0) return false;
     }
     VerbBuilder verb = agentMediaVerb(AgentMedia::sendData);
     verb.set(vb::LFStoreMgr::bfId, place.stored.writtenAs.value_or(place.bitfile))
@@ -36,13 +36,13 @@ static bool order(SESSDESC& sess, const AgentSend& how, const BfPlace& place, co
                            .second = place.length,
                            .count = how.confirmAt,
                            .format = static_cast<std::uint32_t>(place.stored.format)});
-    return SmSendVerb(sess, verb) == 0;
+    return smSendVerb(sess, verb) == 0;
 }
 
 static BfRc awaitEnd(SESSDESC& sess, std::uint64_t& sent)
 {
     for (;;) {
-        const Verb verb = SmRecvVerb(sess);
+        const Verb verb = smRecvVerb(sess);
         if (!verb) return bfSinkFailed;
         admResUpdateSess(sess.sessNum, sess.id);
         if (verb.code() == VB_LFPing) {
@@ -73,7 +73,7 @@ std::optional<BfRc> smSendByAgent(SESSDESC& sess, const AgentSend& how, const Bf
     const std::uint64_t before = sent;
     const BfRc rc = awaitEnd(sess, sent);
     if (sent != before)
-        SmBeginDataSend(sess, {.isPartial = how.isPartial, .confirmAt = how.confirmAt, .isBegun = true});
+        smBeginDataSend(sess, {.isPartial = how.isPartial, .confirmAt = how.confirmAt, .isBegun = true});
     const bool isUnreadable = rc == bfDamaged || rc == bfReadFailed;
     return rc == bfUnavailable || (isUnreadable && !how.isOnlyWay) ? std::nullopt : std::optional(rc);
 }

@@ -35,7 +35,7 @@ static int sortArchives(NodeSession& node, const AskedNode& asked, bool& areSort
 {
     if (const ImRc rc = imIsArchConverted(*node.txn, asked.id, areSorted)) return nodeEndQuery(node, rc, false);
     if (areSorted) return nodeOk;
-    if (SmSendConfirm(node.sess) != 0) return smHasEnded(node.sess) ? nodeSessionLost : nodeOk;
+    if (smSendConfirm(node.sess) != 0) return smHasEnded(node.sess) ? nodeSessionLost : nodeOk;
     const ImRc rc = imStartArchiveConversion(asked.id);
     areSorted = rc == imOk;
     return rc ? nodeEndQuery(node, rc, false) : nodeOk;
@@ -57,14 +57,14 @@ static std::optional<VerbBuilder> describe(NodeSession& node, const ImFoundDescr
     return answer;
 }
 
-static int SmDoArchDescQry(NodeSession& node, const Verb& verb)
+static int smDoArchDescQry(NodeSession& node, const Verb& verb)
 {
     AskedNode asked;
     if (const int reason = nodeFindAsked(node, verb[vb::ArchDescQry::node], asked, nodeNoNode)) return reason;
     ImDescriptionWanted wanted{asked.id, std::string(verb[vb::ArchDescQry::description]),
                                std::string(verb[vb::ArchDescQry::owner]), verb[vb::ArchDescQry::dateFrom],
                                verb[vb::ArchDescQry::dateTo]};
-    wanted.eachFs = !PatternHasWildcards(wanted.text);
+    wanted.eachFs = !patternHasWildcards(wanted.text);
     bool areSorted = false;
     const int reason = sortArchives(node, asked, areSorted);
     if (reason || !areSorted) return reason;
@@ -82,7 +82,7 @@ static std::vector<ImObject> setsOf(std::uint8_t type)
     return imIsObjectSet(one) ? std::vector{one} : std::vector<ImObject>{};
 }
 
-static int SmDoObjectDescQry(NodeSession& node, const Verb& verb)
+static int smDoObjectDescQry(NodeSession& node, const Verb& verb)
 {
     static constexpr std::uint8_t anyData = 128;
     AskedNode asked;
@@ -106,5 +106,5 @@ static int SmDoObjectDescQry(NodeSession& node, const Verb& verb)
     });
 }
 
-static const NodeVerbs verbs{{VB_ArchDescQry, NodeRule::query, SmDoArchDescQry},
-                             {VB_ObjectDescQry, NodeRule::query, SmDoObjectDescQry}};
+static const NodeVerbs verbs{{VB_ArchDescQry, NodeRule::query, smDoArchDescQry},
+                             {VB_ObjectDescQry, NodeRule::query, smDoObjectDescQry}};

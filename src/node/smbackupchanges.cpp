@@ -63,7 +63,7 @@ int nodeCheckOwner(const NodeSession& node, const ImObjectDesc& object)
 {
     if (node.sess.owner.empty()) return nodeOk;
     StoredNames names{object.high, object.low};
-    const ImRc found = ImResolveLongName(*node.txn, object.node, object.fs, names.high, names.low);
+    const ImRc found = imResolveLongName(*node.txn, object.node, object.fs, names.high, names.low);
     if (found) return found == imNotFound ? nodeOk : nodeReasonOf(node, found);
     const bool isAny = object.type == ImObject::any;
     const bool isFile = isAny || object.type == ImObject::fileDelta || object.type == ImObject::fileBase;
@@ -79,14 +79,14 @@ static int changeOwn(NodeSession& node, const ImObjectDesc& object, ImChange wan
 
 // ---- Deactivating and rebinding ------------------------------------------------------------------------------------
 
-static int SmDoBackDel(NodeSession& node, const Verb& verb)
+static int smDoBackDel(NodeSession& node, const Verb& verb)
 {
     const ImObjectDesc object = objectInGroup(node, verb);
     if (const int reason = nodeAdmitChange(node, object)) return reason;
     return changeOwn(node, object, ImBackupDeactivate{object});
 }
 
-static int SmDoBackRebind(NodeSession& node, const Verb& verb)
+static int smDoBackRebind(NodeSession& node, const Verb& verb)
 {
     const ImObjectDesc object = objectInGroup(node, verb);
     return changeOwn(node, object, ImBackupRebind{object, verb[vb::BackRebind::mgmtClassId]});
@@ -94,13 +94,13 @@ static int SmDoBackRebind(NodeSession& node, const Verb& verb)
 
 // ---- Renaming ------------------------------------------------------------------------------------------------------
 
-static int SmDoBackRename(NodeSession& node, const Verb& verb)
+static int smDoBackRename(NodeSession& node, const Verb& verb)
 {
     using namespace vb::BackRename;
     return change(node, ImBackupRename{objectOf(node, verb), std::string(verb[newHl]), std::string(verb[newLl])});
 }
 
-static int SmDoBackRenameEnhanced(NodeSession& node, const Verb& verb)
+static int smDoBackRenameEnhanced(NodeSession& node, const Verb& verb)
 {
     using namespace vb::BackRenameEnhanced;
     const ImObjectDesc from = objectOf(node, verb, {fsId, objType, hl, ll});
@@ -123,7 +123,7 @@ static int changeUpdate(NodeSession& node, const ImBackupUpdate& update)
 
 enum UpdateFlag : std::uint16_t { newOwner = 1, newInfo = 2, newAttributeSize = 4, newId = 8, newToken = 16 }; // fixed
 
-static int SmDoBackUpd(NodeSession& node, const Verb& verb)
+static int smDoBackUpd(NodeSession& node, const Verb& verb)
 {
     using namespace vb::BackUpd;
     ImBackupUpdate update{objectInGroup(node, verb)};
@@ -133,7 +133,7 @@ static int SmDoBackUpd(NodeSession& node, const Verb& verb)
     return update.owner || update.info ? changeUpdate(node, update) : nodeOk;
 }
 
-static int SmDoBackUpdAttr(NodeSession& node, const Verb& verb)
+static int smDoBackUpdAttr(NodeSession& node, const Verb& verb)
 {
     using namespace vb::BackUpdAttr;
     ImBackupUpdate update{objectInGroup(node, verb)};
@@ -147,10 +147,10 @@ static int SmDoBackUpdAttr(NodeSession& node, const Verb& verb)
 }
 
 static const NodeVerbs verbs{
-    {VB_BackDel, NodeRule::update, SmDoBackDel},
-    {VB_BackRebind, NodeRule::update, SmDoBackRebind},
-    {VB_BackRename, NodeRule::update, SmDoBackRename},
-    {VB_BackRenameEnhanced, NodeRule::update, SmDoBackRenameEnhanced},
-    {VB_BackUpd, NodeRule::update, SmDoBackUpd},
-    {VB_BackUpdAttr, NodeRule::update, SmDoBackUpdAttr},
+    {VB_BackDel, NodeRule::update, smDoBackDel},
+    {VB_BackRebind, NodeRule::update, smDoBackRebind},
+    {VB_BackRename, NodeRule::update, smDoBackRename},
+    {VB_BackRenameEnhanced, NodeRule::update, smDoBackRenameEnhanced},
+    {VB_BackUpd, NodeRule::update, smDoBackUpd},
+    {VB_BackUpdAttr, NodeRule::update, smDoBackUpdAttr},
 };

@@ -24,7 +24,7 @@ static int sendActive(NodeSession& node, const BackupObject& backup)
     return nodeSend(node, answer);
 }
 
-static int SmDoBackActiveQry(NodeSession& node, const Verb& verb)
+static int smDoBackActiveQry(NodeSession& node, const Verb& verb)
 {
     using namespace vb::BackActiveQry;
     std::uint32_t own;
@@ -86,7 +86,7 @@ static int sendChange(NodeSession& node, const ImBackupScan& scan)
     return nodeSend(node, answer);
 }
 
-static int SmDoPITReconQry(NodeSession& node, const Verb& verb)
+static int smDoPITReconQry(NodeSession& node, const Verb& verb)
 {
     using namespace vb::PITReconQry;
     ImChangesWanted wanted{.fs = verb[fsId]};
@@ -102,5 +102,5 @@ static int SmDoPITReconQry(NodeSession& node, const Verb& verb)
     return rc == nodeNotAuthorized ? int{nodeNotFound} : rc;
 }
 
-static const NodeVerbs verbs{{VB_BackActiveQry, NodeRule::query, SmDoBackActiveQry},
-                             {VB_PITReconQry, NodeRule::query, SmDoPITReconQry}};
+static const NodeVerbs verbs{{VB_BackActiveQry, NodeRule::query, smDoBackActiveQry},
+                             {VB_PITReconQry, NodeRule::query, smDoPITReconQry}};

@@ -32,7 +32,7 @@ static std::string inAscii(const Verb& verb, std::string_view text)
 {
     constexpr std::uint8_t ebcdic = 22; // fixed: sent
     std::string result(text);
-    if (verb[vb::EventLog::charset] == ebcdic) CvtEbcdicToAscii(result);
+    if (verb[vb::EventLog::charset] == ebcdic) cvtEbcdicToAscii(result);
     return result;
 }
 
@@ -113,7 +113,7 @@ static void issue(const NodeSession& node, const Verb& verb, const ClientEvent& 
     event.number = client.number;
     event.severity = client.severity;
     event.origin = EventOrigin::client;
-    event.date = LocalDate();
+    event.date = localDate();
     event.session = sess.sessNum;
     event.text = admElInOneLine(composed(client));
     event.node = sess.id;
@@ -166,7 +166,7 @@ static void count(NodeSession& node, const ClientEvent& event)
     }
 }
 
-int SmDoEventLog(NodeSession& node, const Verb& verb)
+int smDoEventLog(NodeSession& node, const Verb& verb)
 {
     ClientEvent event;
     if (read(verb, event)) {
@@ -179,4 +179,4 @@ int SmDoEventLog(NodeSession& node, const Verb& verb)
     return nodeOk;
 }
 
-static const NodeVerbs verbs{{VB_EventLog, NodeRule::always, SmDoEventLog}};
+static const NodeVerbs verbs{{VB_EventLog, NodeRule::always, smDoEventLog}};

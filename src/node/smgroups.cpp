@@ -31,7 +31,7 @@ static int openNew(NodeSession& node, bool isReported)
 static bool isOwn(const NodeSession& node, std::uint64_t leader, std::uint32_t& fs)
 {
     BackupObject backup;
-    if (ImGetBackupRow(*node.txn, leader, backup) || backup.node != node.sess.nodeId) return false;
+    if (imGetBackupRow(*node.txn, leader, backup) || backup.node != node.sess.nodeId) return false;
     fs = backup.fs;
     return backup.state == ImState::active && (node.sess.owner.empty() || backup.owner == node.sess.owner);
 }
@@ -78,7 +78,7 @@ static bool fits(const NodeSession& node, const Verb& verb)
     return action != endGroup || node.group.isOpen;
 }
 
-static int SmDoGroupHandler(NodeSession& node, const Verb& verb)
+static int smDoGroupHandler(NodeSession& node, const Verb& verb)
 {
     if (!fits(node, verb)) return nodeRefuse(node, verb);
     switch (const std::uint16_t action = verb[vb::GroupHandler::action]) {
@@ -95,4 +95,4 @@ static int SmDoGroupHandler(NodeSession& node, const Verb& verb)
     }
 }
 
-static const NodeVerbs verbs{{VB_GroupHandler, NodeRule::uncounted, SmDoGroupHandler}};
+static const NodeVerbs verbs{{VB_GroupHandler, NodeRule::uncounted, smDoGroupHandler}};

@@ -148,7 +148,7 @@ static int storeData(NodeSession& node, const NewObject& insert)
     BfNewObject object{insert.id, insert.size, node.sess.nodeId, group, insert.pool, node.signOn.node.aggregates};
     if (insert.copy == ImCopy::backup) object.activePools = node.policy->activePools;
     node.sess.waitsForMounts = insert.waitsForMounts;
-    return CreateBitfile(node, object, insert.header);
+    return createBitfile(node, object, insert.header);
 }
 
 static void useHeader(NewObject& insert, std::span<std::byte> header, VerbDate insertDate,
@@ -202,7 +202,7 @@ static int takeKey(NodeSession& node, std::span<std::byte> sent, std::string& ke
     constexpr std::size_t longest = 64;
     if (sent.empty()) return nodeOk;
     std::vector<std::byte> clear;
-    const bool isGood = sent.size() <= longest && SmCryptKey(node.sess, KeyWrap::decipher, sent, clear) == 0;
+    const bool isGood = sent.size() <= longest && smCryptKey(node.sess, KeyWrap::decipher, sent, clear) == 0;
     std::fill(sent.begin(), sent.end(), std::byte{0});
     std::memcpy(sent.data(), mask.data(), std::min(sent.size(), mask.size()));
     if (!isGood) {
@@ -299,7 +299,7 @@ static ImObjectDesc describe(const NodeSession& node, std::uint32_t fs, std::uin
     return {node.sess.nodeId, fs, static_cast<ImObject>(smObjTypeFromWire(type)), std::string(high), std::string(low)};
 }
 
-static int SmDoBackInsNormEnhanced(NodeSession& node, const Verb& verb)
+static int smDoBackInsNormEnhanced(NodeSession& node, const Verb& verb)
 {
     namespace V = vb::BackInsNormEnhanced;
     if (const int rc = admit(node, verb, false)) return rc;
@@ -317,7 +317,7 @@ static int SmDoBackInsNormEnhanced(NodeSession& node, const Verb& verb)
     return storeBackup(node, backup);
 }
 
-static int SmDoBackInsNorm(NodeSession& node, const Verb& verb)
+static int smDoBackInsNorm(NodeSession& node, const Verb& verb)
 {
     namespace V = vb::BackInsNorm;
     if (node.group.isOpen) return nodeRefuse(node, verb);
@@ -347,7 +347,7 @@ static int putNames(NodeSession& node, const NewObject& insert, VerbBuilder& hea
     return nodeOk;
 }
 
-static int SmDoBackIns(NodeSession& node, const Verb& verb)
+static int smDoBackIns(NodeSession& node, const Verb& verb)
 {
     namespace V = vb::BackIns;
     namespace H = vb::BackInsNorm;
@@ -368,7 +368,7 @@ static int SmDoBackIns(NodeSession& node, const Verb& verb)
     return storeBackup(node, backup);
 }
 
-static int SmDoBackInsEnhanced(NodeSession& node, const Verb& verb)
+static int smDoBackInsEnhanced(NodeSession& node, const Verb& verb)
 {
     namespace V = vb::BackInsEnhanced;
     namespace H = vb::BackInsNormEnhanced;
@@ -408,14 +408,14 @@ static int storeArchive(NodeSession& node, NewObject& insert, std::string_view o
     return nodeOk;
 }
 
-static int SmDoArchInsNorm(NodeSession& node, const Verb& received)
+static int smDoArchInsNorm(NodeSession& node, const Verb& received)
 {
     namespace V = vb::ArchInsNorm;
     Verb verb = received;
     const std::uint8_t version = verb[V::version];
     if (version != 0 && version != 2) {
         (void)nodeRefuse(node, verb.name(), "version", V::version.offset);
-        SmAbortSession(node.sess, TermReason::protocol);
+        smAbortSession(node.sess, TermReason::protocol);
         return nodeSessionLost;
     }
     if (const int rc = admit(node, verb, true)) return rc;
@@ -432,7 +432,7 @@ static int SmDoArchInsNorm(NodeSession& node, const Verb& received)
     return storeArchive(node, insert, verb[V::owner], verb[V::description], verb[V::objInfo], verb[V::objAttr]);
 }
 
-static int SmDoArchIns(NodeSession& node, const Verb& verb)
+static int smDoArchIns(NodeSession& node, const Verb& verb)
 {
     namespace V = vb::ArchIns;
     namespace H = vb::ArchInsNorm;
@@ -456,7 +456,7 @@ static int SmDoArchIns(NodeSession& node, const Verb& verb)
 
 // ---- Files that migrate --------------------------------------------------------------------------------------------
 
-static int SmDoMigrIns(NodeSession& node, const Verb& verb)
+static int smDoMigrIns(NodeSession& node, const Verb& verb)
 {
     namespace V = vb::MigrIns;
     namespace H = vb::MigrInsNorm;
@@ -497,10 +497,10 @@ static int SmDoMigrIns(NodeSession& node, const Verb& verb)
     return nodeOk;
 }
 
-static const NodeVerbs verbs{{VB_BackInsNormEnhanced, NodeRule::insert, SmDoBackInsNormEnhanced},
-                             {VB_BackInsEnhanced, NodeRule::insert, SmDoBackInsEnhanced},
-                             {VB_BackInsNorm, NodeRule::insert, SmDoBackInsNorm},
-                             {VB_BackIns, NodeRule::insert, SmDoBackIns},
-                             {VB_ArchInsNorm, NodeRule::insert, SmDoArchInsNorm},
-                             {VB_ArchIns, NodeRule::insert, SmDoArchIns},
-                             {VB_MigrIns, NodeRule::insert, SmDoMigrIns}};
+static const NodeVerbs verbs{{VB_BackInsNormEnhanced, NodeRule::insert, smDoBackInsNormEnhanced},
+                             {VB_BackInsEnhanced, NodeRule::insert, smDoBackInsEnhanced},
+                             {VB_BackInsNorm, NodeRule::insert, smDoBackInsNorm},
+                             {VB_BackIns, NodeRule::insert, smDoBackIns},
+                             {VB_ArchInsNorm, NodeRule::insert, smDoArchInsNorm},
+                             {VB_ArchIns, NodeRule::insert, smDoArchIns},
+                             {VB_MigrIns, NodeRule::insert, smDoMigrIns}};

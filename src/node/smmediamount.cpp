@@ -53,9 +53,9 @@ PvrRc NodeMediaQuestion::send(const Media& what, const DevClass& devClass)
         .set(vb::MediaMount::ll, object.low)
         .set(vb::MediaMount::objId, id);
     if (nodeSend(node, verb) < 0) return pvrCancelled;
-    if (node.getsMountNotesOnly) return SmFlushVerb(node.sess) ? pvrCancelled : pvrOk;
+    if (node.getsMountNotesOnly) return smFlushVerb(node.sess) ? pvrCancelled : pvrOk;
     const bool before = node.sess.inTxn.exchange(false); // the session counts as idle while the user decides
-    const Verb reply = SmRecvVerb(node.sess);
+    const Verb reply = smRecvVerb(node.sess);
     node.sess.inTxn = before;
     if (!reply) return pvrCancelled;
     if (reply.code() != VB_MediaMountResp) {

@@ -56,7 +56,7 @@ int nodeSend(NodeSession& node, VerbBuilder& verb)
         node.answers->add(verb.finish());
         return nodeOk;
     }
-    return SmSendVerb(node.sess, verb) == 0 ? nodeOk : nodeSessionLost;
+    return smSendVerb(node.sess, verb) == 0 ? nodeOk : nodeSessionLost;
 }
 
 int nodeRefuse(NodeSession& node, const Verb& verb)
@@ -122,12 +122,12 @@ int nodeReasonOf(const NodeSession& node, AdmAnswer answer)
 
 // ---- Transactions --------------------------------------------------------------------------------------------------
 
-static int SmDoBeginTxn(NodeSession& node, const Verb& verb)
+static int smDoBeginTxn(NodeSession& node, const Verb& verb)
 {
     node.txn = std::make_unique<tmTxn>(HERE);
     if (!*node.txn) {
         outDiagf(HERE, "Error beginning transaction for session %u.", node.sess.sessNum);
-        SmAbortSession(node.sess, TermReason::internal);
+        smAbortSession(node.sess, TermReason::internal);
         return nodeSessionLost;
     }
     smSetSessInTxn(node.sess);
@@ -136,7 +136,7 @@ static int SmDoBeginTxn(NodeSession& node, const Verb& verb)
     node.counted = 0;
     node.groupedBytes = 0;
     node.hasDelta = false;
-    node.date = LatestDate();
+    node.date = latestDate();
     node.fsName.clear();
     if (!node.policy) node.policy = pmOpenDomain(node.sess.nodeId);
     if (!node.policy) node.reason = nodeNoMemory;
@@ -164,7 +164,7 @@ static int beginDeletions(const NodeSession& node)
 static int commit(NodeSession& node)
 {
     if (node.storage) {
-        const BfRc rc = BfEndObject(*node.storage, *node.txn);
+        const BfRc rc = bfEndObject(*node.storage, *node.txn);
         if (rc) return nodeStoreReason(node, rc, node.pool);
     }
     if (const int reason = nodeReasonOf(node, node.changes->apply(*node.txn))) return reason;
@@ -254,7 +254,7 @@ static int endTxn(NodeSession& node, bool isEnhanced)
     return sent ? sent : endIfNoMemory(node);
 }
 
-static int SmDoEndTxn(NodeSession& node, const Verb& verb)
+static int smDoEndTxn(NodeSession& node, const Verb& verb)
 {
     static constexpr std::uint8_t undo = 2;
     if (node.state == NodeState::idle) return nodeRefuse(node, verb);
@@ -273,7 +273,7 @@ static int doPing(NodeSession& node, const Verb&)
 static int doTimeQry(NodeSession& node, const Verb&)
 {
     VerbBuilder answer(VB_TimeQryResp);
-    answer.set(vb::TimeQryResp::localDate, LocalDate()).set(vb::TimeQryResp::gmtDate, GmtDate());
+    answer.set(vb::TimeQryResp::localDate, localDate()).set(vb::TimeQryResp::gmtDate, gmtDate());
     return nodeSend(node, answer);
 }
 
@@ -282,13 +282,13 @@ static int doSignOff(NodeSession& node, const Verb& verb)
     if (verb.code() != VB_SignOffEnhanced) return nodeSessionLost;
     VerbBuilder answer(VB_SignOffEnhanced);
     answer.set(vb::SignOffEnhanced::answer, 1).set(vb::SignOffEnhanced::answerReason, 2);
-    if (nodeSend(node, answer) == nodeOk && SmFlushVerb(node.sess) == 0) pkDelayThread(500); // time to read the answer
+    if (nodeSend(node, answer) == nodeOk && smFlushVerb(node.sess) == 0) pkDelayThread(500); // time to read the answer
     return nodeSessionLost;
 }
 
 static const NodeVerbs verbs{
-    {VB_BeginTxn, NodeRule::idle, SmDoBeginTxn}, {VB_BeginTxnEnhanced, NodeRule::idle, SmDoBeginTxn},
-    {VB_EndTxn, NodeRule::always, SmDoEndTxn},   {VB_EndTxnEnhanced, NodeRule::always, SmDoEndTxn},
+    {VB_BeginTxn, NodeRule::idle, smDoBeginTxn}, {VB_BeginTxnEnhanced, NodeRule::idle, smDoBeginTxn},
+    {VB_EndTxn, NodeRule::always, smDoEndTxn},   {VB_EndTxnEnhanced, NodeRule::always, smDoEndTxn},
     {VB_Ping, NodeRule::idle, doPing, VB_Ping},  {VB_TimeQry, NodeRule::idle, doTimeQry, VB_TimeQryResp},
     {VB_SignOff, NodeRule::always, doSignOff},   {VB_SignOffEnhanced, NodeRule::always, doSignOff, VB_SignOffEnhanced}};
 
@@ -331,7 +331,7 @@ static int admitNumber(NodeSession& node, NodeRule rule, const Verb& verb)
     }
     if (++node.counted <= node.sess.txnGroupMax) return nodeOk;
     nodeTell(node, SESS_PROTO_GROUPEX);
-    SmAbortSession(node.sess, TermReason::protocol);
+    smAbortSession(node.sess, TermReason::protocol);
     return nodeSessionLost;
 }
 
@@ -339,8 +339,8 @@ static int dropObject(NodeSession& node)
 {
     if (node.awaitsData && node.signOn.agent)
         return smReportAgentOperation(node.sess, AgentOp::refused, node.reason) ? nodeSessionLost : nodeOk;
-    if (node.awaitsData && SmBeginDataRecv(node.sess) != 0) return nodeSessionLost;
-    return SmAbsorbData(node.sess, 2) == 0 ? nodeOk : nodeSessionLost;
+    if (node.awaitsData && smBeginDataRecv(node.sess) != 0) return nodeSessionLost;
+    return smAbsorbData(node.sess, 2) == 0 ? nodeOk : nodeSessionLost;
 }
 
 // Refuses changes by a session that may only read.
@@ -374,7 +374,7 @@ static int serveInTxn(NodeSession& node, const NodeVerb& row, const Verb& verb)
 static int serveRestore(NodeSession& node, const NodeVerb& row, const Verb& verb)
 {
     const bool isFromSet = verb.code() == VB_ObjectNoQueryRestore; // read now, as the verb's buffer is used again
-    if (SmDoBeginTxn(node, verb) < 0) return nodeSessionLost;
+    if (smDoBeginTxn(node, verb) < 0) return nodeSessionLost;
     noteCrcFailure(node);
     if (!node.reason) node.reason = row.handler(node, verb);
     if (node.reason < 0) return nodeSessionLost;
@@ -404,22 +404,22 @@ static int serve(NodeSession& node, const Verb& verb)
                                                              : serveInTxn(node, row, verb);
 }
 
-void SmNodeSession(SESSDESC& sess, SignOn& signOn)
+void smNodeSession(SESSDESC& sess, SignOn& signOn)
 {
     if (const TermReason refused = smJoinRun(sess); refused != TermReason::none) {
-        SmAbortSession(sess, refused);
+        smAbortSession(sess, refused);
         return;
     }
     const PvrKeep keep(signOn.node.keepsMountPoint);
     NodeSession node(sess, signOn);
-    for (Verb verb = SmRecvVerb(sess); verb && serve(node, verb) >= 0;) {
+    for (Verb verb = smRecvVerb(sess); verb && serve(node, verb) >= 0;) {
         if (!sess.agentName.empty()) admResUpdateSess(sess.sessNum);
-        verb = SmRecvVerb(sess);
+        verb = smRecvVerb(sess);
     }
     node.txn.reset();
     node.changes.reset();
     node.storage.reset();
     sess.state = SessState::end;
     nodeEndProxy(node);
-    SmWriteSessionSummary(sess);
+    smWriteSessionSummary(sess);
 }

@@ -41,12 +41,12 @@ static int sendPieces(SESSDESC& sess, std::vector<std::string>& pieces)
     for (const std::string& piece : pieces) {
         VerbBuilder answer(VB_PSQryResp);
         answer.set(vb::PSQryResp::policySet, std::as_bytes(std::span(piece)));
-        if (SmSendVerb(sess, answer) != 0) return queryLost;
+        if (smSendVerb(sess, answer) != 0) return queryLost;
     }
     return queryAnswered;
 }
 
-int SmSendPSQryResp(SESSDESC& sess, const Verb& question)
+int smSendPSQryResp(SESSDESC& sess, const Verb& question)
 {
     const bool isShort = question.code() == VB_PSQry;
     const auto node = nodeDirectory.find(isShort ? question[vb::PSQry::node] : question[vb::PSQryEnhanced::node]);
@@ -62,14 +62,14 @@ int SmSendPSQryResp(SESSDESC& sess, const Verb& question)
     return queryFailed;
 }
 
-static int SmDoPSQry(NodeSession& node, const Verb& verb)
+static int smDoPSQry(NodeSession& node, const Verb& verb)
 {
     const bool isShort = verb.code() == VB_PSQry;
     AskedNode asked;
     if (const int reason = nodeFindAsked(node, verb[isShort ? vb::PSQry::node : vb::PSQryEnhanced::node], asked))
         return reason;
     if (asked.isOwn) node.policy = pmOpenDomain(asked.id); // this policy also binds the client's next files
-    return SmSendPSQryResp(node.sess, verb);
+    return smSendPSQryResp(node.sess, verb);
 }
 
 // ---- Nodes ---------------------------------------------------------------------------------------------------------
@@ -83,8 +83,8 @@ static std::uint8_t kindOf(NodeType type)
 static std::uint32_t daysSince(const std::optional<Date>& date)
 {
     constexpr std::int32_t never = -9999;
-    const Date now = LocalDate();
-    return static_cast<std::uint32_t>(!date ? never : now < *date ? 0 : DaysBetween(now, *date));
+    const Date now = localDate();
+    return static_cast<std::uint32_t>(!date ? never : now < *date ? 0 : daysBetween(now, *date));
 }
 
 static int sendNode(NodeSession& asking, const Node& node)
@@ -111,7 +111,7 @@ static bool mayKnow(const NodeSession& asking, const Node& node)
     return nodeFindAsked(asking, node.name, asked) == nodeOk;
 }
 
-static int SmDoQryNodes(NodeSession& node, const Verb& verb)
+static int smDoQryNodes(NodeSession& node, const Verb& verb)
 {
     const std::uint8_t kind = verb[vb::QryNodes::nodeKind];
     const bool isAnyKind = kind < kindOf(NodeType::nas) || kind > kindOf(NodeType::server);
@@ -125,7 +125,7 @@ static int SmDoQryNodes(NodeSession& node, const Verb& verb)
 }
 
 // Tells another server, which stores data here, the id of its node.
-static int SmDoServerQry(NodeSession& node, const Verb& verb)
+static int smDoServerQry(NodeSession& node, const Verb& verb)
 {
     const SESSDESC& sess = node.sess;
     if (sess.clientType != ClientType::serverNode) return nodeRefuse(node, verb);
@@ -208,7 +208,7 @@ static int sendRestore(NodeSession& node, const RestoreSession& restore)
     return nodeSend(node, verb);
 }
 
-static int SmDoRestoreQry(NodeSession& node, const Verb& verb)
+static int smDoRestoreQry(NodeSession& node, const Verb& verb)
 {
     const SESSDESC& sess = node.sess;
     const std::string_view pattern = verb[vb::RestoreQry::owner];
@@ -216,7 +216,7 @@ static int SmDoRestoreQry(NodeSession& node, const Verb& verb)
     int rc;
     for (const RestoreSession& restore : restoreSessions.scan(*node.txn, rc)) {
         const bool isOwn = sess.owner.empty() || restore.sessionOwner == sess.owner;
-        const bool fits = pattern.empty() || MatchPattern(restore.sessionOwner, pattern);
+        const bool fits = pattern.empty() || matchPattern(restore.sessionOwner, pattern);
         if (restore.sessionNode == sess.nodeId && isOwn && fits) found.push_back(restore);
     }
     if (rc) return nodeReasonOf(node, imInternal);
@@ -234,7 +234,7 @@ static int SmDoRestoreQry(NodeSession& node, const Verb& verb)
 }
 
 static const NodeVerbs verbs{
-    {VB_PSQry, NodeRule::query, SmDoPSQry},           {VB_PSQryEnhanced, NodeRule::query, SmDoPSQry},
-    {VB_QryNodes, NodeRule::query, SmDoQryNodes},     {VB_ServerQry, NodeRule::query, SmDoServerQry},
-    {VB_RestoreQry, NodeRule::query, SmDoRestoreQry},
+    {VB_PSQry, NodeRule::query, smDoPSQry},           {VB_PSQryEnhanced, NodeRule::query, smDoPSQry},
+    {VB_QryNodes, NodeRule::query, smDoQryNodes},     {VB_ServerQry, NodeRule::query, smDoServerQry},
+    {VB_RestoreQry, NodeRule::query, smDoRestoreQry},
 };

@@ -146,13 +146,13 @@ static int end(NodeSession& node, const RestoreSession& restore)
     return reasonOfRegistration(node, rc);
 }
 
-static int DoNoQueryRestore(NodeSession& node, const Verb& verb)
+static int doNoQueryRestore(NodeSession& node, const Verb& verb)
 {
     static constexpr std::uint8_t endsRestore = 2;
     const RequestFields& fields = verb.code() == VB_NoQueryRestore ? shortRequest : longRequest;
     const bool isEnd = verb[fields.restartMode] == endsRestore;
     RestoreSession restore; // a copy, as the client's answers use the verb's buffer
-    const bool isAllowed = node.signOn.agent || SmIsPathAllowed(node, NodePath::read); // agents: checked per object
+    const bool isAllowed = node.signOn.agent || smIsPathAllowed(node, NodePath::read); // agents: checked per object
     int reason = isAllowed ? read(node, verb, fields, restore) : int{nodePathNotAllowed};
     if (!reason) reason = isEnd ? end(node, restore) : run(node, restore);
     smRestoreOf(node.sess) = {};
@@ -161,7 +161,7 @@ static int DoNoQueryRestore(NodeSession& node, const Verb& verb)
 
 // ---- Interrupted restores ------------------------------------------------------------------------------------------
 
-static int SmDoCancelRestore(NodeSession& node, const Verb& verb)
+static int smDoCancelRestore(NodeSession& node, const Verb& verb)
 {
     const auto number = static_cast<std::int32_t>(verb[vb::CancelRestore::sessNum]);
     const ImRc rc =
@@ -171,6 +171,6 @@ static int SmDoCancelRestore(NodeSession& node, const Verb& verb)
 }
 
 static const bool wakesRestores = (smAtAbort([](SESSDESC&) { imWakeRestores(); }), true);
-static const NodeVerbs verbs{{VB_NoQueryRestore, NodeRule::restore, DoNoQueryRestore},
-                             {VB_NoQueryRestoreEnh, NodeRule::restore, DoNoQueryRestore},
-                             {VB_CancelRestore, NodeRule::query, SmDoCancelRestore}};
+static const NodeVerbs verbs{{VB_NoQueryRestore, NodeRule::restore, doNoQueryRestore},
+                             {VB_NoQueryRestoreEnh, NodeRule::restore, doNoQueryRestore},
+                             {VB_CancelRestore, NodeRule::query, smDoCancelRestore}};

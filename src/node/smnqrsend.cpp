@@ -19,9 +19,9 @@ int nodeEndRestored(NodeSession& node)
     static constexpr std::uint8_t committed = 1;
     VerbBuilder end(VB_EndTxn);
     if (const int rc = nodeSend(node, end.set(vb::EndTxn::vote, committed))) return rc;
-    Verb answer = SmRecvVerb(node.sess);
-    for (; answer.code() == VB_EventLog; answer = SmRecvVerb(node.sess))
-        if (SmDoEventLog(node, answer) < 0) return nodeSessionLost;
+    Verb answer = smRecvVerb(node.sess);
+    for (; answer.code() == VB_EventLog; answer = smRecvVerb(node.sess))
+        if (smDoEventLog(node, answer) < 0) return nodeSessionLost;
     if (!answer) return nodeSessionLost;
     if (answer.code() != VB_EndTxnResp) return nodeRefuse(node, answer);
     smRestoreOf(node.sess).confirm =
@@ -120,7 +120,7 @@ int RestoreTransfer::sendBackupVerb()
     std::string fsName;
     std::vector<std::byte> wrapped;
     if (imGetFsName(*node.txn, backup.node, backup.fs, fsName)) return -1;
-    if (!key.empty() && SmCryptKey(node.sess, KeyWrap::encipher, std::as_bytes(std::span(key)), wrapped)) return -1;
+    if (!key.empty() && smCryptKey(node.sess, KeyWrap::encipher, std::as_bytes(std::span(key)), wrapped)) return -1;
 
     VerbBuilder verb(isEnhanced ? VB_BackInsNormEnhanced : VB_BackInsNorm);
     verb.set(V::version, wrapped.empty() ? 1 : 2)
@@ -144,7 +144,7 @@ int RestoreTransfer::sendBackupVerb()
             .set(V::state, static_cast<std::uint8_t>(backup.state))
             .set(V::bypassToken, backup.bypassesToken.value_or(0))
             .set(V::key, wrapped);
-    return SmSendVerb(node.sess, verb);
+    return smSendVerb(node.sess, verb);
 }
 
 ImRc RestoreTransfer::findMigrated()
@@ -178,7 +178,7 @@ int RestoreTransfer::sendMigratedVerb()
         .set(V::insertDate, file.inserted)
         .set(V::objAttr, 1)
         .set(V::mountWait, limits.mountWait);
-    return SmSendVerb(node.sess, verb);
+    return smSendVerb(node.sess, verb);
 }
 
 // ---- Transactions with the client ----------------------------------------------------------------------------------
@@ -229,7 +229,7 @@ ImRc RestoreTransfer::isAvailable()
     return rc ? rc : imTestRetrieve(*node.txn, {node.sess.nodeId, node.sess.owner}, object->backup, granted);
 }
 
-// Describes the object, unless SmSendData does. Asks whether the client wants the data, if it demanded that.
+// Describes the object, unless smSendData does. Asks whether the client wants the data, if it demanded that.
 int RestoreTransfer::announce()
 {
     const bool isAsked = state.confirm != ConfirmMode::largeObjects || stored.size >= limits.confirmSize;
@@ -238,14 +238,14 @@ int RestoreTransfer::announce()
         return smHasEnded(node.sess) ? nodeSessionLost : nodeInternal;
     state.state = NqrState::announced;
     if (state.confirm == ConfirmMode::nextObject) state.confirm = ConfirmMode::largeObjects;
-    if (!isAsked || SmSendConfirm(node.sess) == 0) return nodeOk;
+    if (!isAsked || smSendConfirm(node.sess) == 0) return nodeOk;
     return smHasEnded(node.sess) ? nodeSessionLost : int{nodeByClient};
 }
 
 int RestoreTransfer::sendData()
 {
     if (!stored.size || isWithoutData) return nodeOk;
-    const int reason = SmRetrieveBitfile(node, {.id = object->backup.id, .mountWait = limits.mountWait});
+    const int reason = smRetrieveBitfile(node, {.id = object->backup.id, .mountWait = limits.mountWait});
     return reason == nodeByClient && isWithoutData ? nodeOk : reason;
 }
 
@@ -289,7 +289,7 @@ int RestoreTransfer::send()
     if (reason == nodeDataUnavailable || reason == nodeReadFailed) return passOver(reason);
     if (state.state != NqrState::begun && endObject(reason) < 0) return nodeSessionLost;
     if (reason == nodeByClient) return nodeOk;
-    if (!reason) SmReportObjRestored(node, object->backup.id);
+    if (!reason) smReportObjRestored(node, object->backup.id);
     const std::uint64_t bytes = node.sess.objectBytes - before;
     groupBytes += bytes;
     const Locked lock(node.sess.mutex);

@@ -58,7 +58,7 @@ static int answer(NodeSession& node, std::string_view name, SetsWanted wanted)
     if (!owner) return nodeNoNode;
     wanted.sets.node = owner->id;
     wanted.sets.fs = imObjectSetFs;
-    wanted.sets.low = EncodePattern("*");
+    wanted.sets.low = encodePattern("*");
     ImArchiveQuery query(*node.txn, {node.sess.nodeId, node.sess.owner}, wanted.sets);
     bool hasAnswered = false;
     ImFoundArchive set;
@@ -80,7 +80,7 @@ static std::vector<ImObject> typesOf(std::uint8_t wire)
     return {ImObject::objectSet, ImObject::objectSetDifference};
 }
 
-static int SmDoObjectSetQuery(NodeSession& node, const Verb& verb)
+static int smDoObjectSetQuery(NodeSession& node, const Verb& verb)
 {
     using namespace vb::ObjectSetQuery;
     SetsWanted wanted;
@@ -99,11 +99,11 @@ static int SmDoObjectSetQuery(NodeSession& node, const Verb& verb)
     return answer(node, verb[vb::ObjectSetQuery::node], std::move(wanted));
 }
 
-static int SmDoObjectSetforFSQuery(NodeSession& node, const Verb& verb)
+static int smDoObjectSetforFSQuery(NodeSession& node, const Verb& verb)
 {
     using namespace vb::ObjectSetforFSQuery;
     SetsWanted wanted;
-    const std::string any = EncodePattern("*");
+    const std::string any = encodePattern("*");
     wanted.sets.types = typesOf(0);
     wanted.sets.high = wanted.sets.owner = wanted.sets.description = any;
     wanted.data = anyData;
@@ -111,5 +111,5 @@ static int SmDoObjectSetforFSQuery(NodeSession& node, const Verb& verb)
     return wanted.filespace.empty() ? int{nodeNoFs} : answer(node, verb[vb::ObjectSetforFSQuery::node], wanted);
 }
 
-static const NodeVerbs verbs{{VB_ObjectSetQuery, NodeRule::query, SmDoObjectSetQuery},
-                             {VB_ObjectSetforFSQuery, NodeRule::query, SmDoObjectSetforFSQuery}};
+static const NodeVerbs verbs{{VB_ObjectSetQuery, NodeRule::query, smDoObjectSetQuery},
+                             {VB_ObjectSetforFSQuery, NodeRule::query, smDoObjectSetforFSQuery}};

@@ -119,7 +119,7 @@ static ProxyResult begin(NodeSession& node, const std::string& target, std::uint
     return policy ? proxyNotAllowed : proxyFailed;
 }
 
-static int SmDoPNBegin(NodeSession& node, const Verb& verb)
+static int smDoPNBegin(NodeSession& node, const Verb& verb)
 {
     SESSDESC& sess = node.sess;
     if (node.proxy) return nodeRefuse(node, verb);
@@ -147,7 +147,7 @@ void nodeEndProxy(NodeSession& node)
     outMsgf(SESS_PROXY_ENDED, static_cast<int>(sess.sessNum), sess.signedOnAs, target);
     node.storage.reset();
     smRemoveSessMountCount(sess);
-    SmWriteSessionSummary(sess);
+    smWriteSessionSummary(sess);
     smLeaveAffinityCluster(sess);
     changeNode(node);
     node.proxy.reset();
@@ -155,17 +155,17 @@ void nodeEndProxy(NodeSession& node)
     node.policy = pmOpenDomain(sess.nodeId);
 }
 
-static int SmDoPNEnd(NodeSession& node, const Verb& verb)
+static int smDoPNEnd(NodeSession& node, const Verb& verb)
 {
     SESSDESC& sess = node.sess;
     if (!node.proxy) return nodeRefuse(node, verb);
-    if (smSendProxyResp(sess, {ProxyOp::end, proxyDone, sess.id}, &node.signOn.node) != 0 || SmFlushVerb(sess) != 0)
+    if (smSendProxyResp(sess, {ProxyOp::end, proxyDone, sess.id}, &node.signOn.node) != 0 || smFlushVerb(sess) != 0)
         return nodeSessionLost;
     nodeEndProxy(node);
     return nodeOk;
 }
 
 static const NodeVerbs verbs{
-    {VB_PNBegin, NodeRule::idle, SmDoPNBegin, VB_PNOpResp},
-    {VB_PNEnd, NodeRule::idle, SmDoPNEnd, VB_PNOpResp},
+    {VB_PNBegin, NodeRule::idle, smDoPNBegin, VB_PNOpResp},
+    {VB_PNEnd, NodeRule::idle, smDoPNEnd, VB_PNOpResp},
 };

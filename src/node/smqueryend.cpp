@@ -23,7 +23,7 @@ static int sendAll(SESSDESC& sess, std::span<std::byte> verbs)
 {
     while (!verbs.empty()) {
         const std::span<std::byte> verb = Verb(verbs).bytes();
-        if (SmSendVerb(sess, verb)) return nodeSessionLost;
+        if (smSendVerb(sess, verb)) return nodeSessionLost;
         verbs = verbs.subspan(verb.size());
     }
     return nodeOk;
@@ -39,7 +39,7 @@ int NodeAnswers::send(SESSDESC& sess)
         if (const int error = file.readAt(place, piece, got); error || got != size) {
             outDiagf(HERE, "Session %u: the answers cannot be read again: %s.", sess.sessNum,
                      fileErrorText(error).c_str());
-            SmAbortSession(sess, TermReason::internal);
+            smAbortSession(sess, TermReason::internal);
             return nodeSessionLost;
         }
         if (const int rc = sendAll(sess, piece)) return rc;

@@ -16,11 +16,11 @@ static void countRecall(SESSDESC& sess, std::uint64_t bytes)
     sess.spaceManaged.bytesOut += bytes;
 }
 
-static int SmDoMigrRtrv(NodeSession& node, const Verb& verb)
+static int smDoMigrRtrv(NodeSession& node, const Verb& verb)
 {
     if (verb.code() == VB_MigrRtrvPartial && !node.sess.funcMap.has(takesParts)) {
         nodeTell(node, SESS_RTRV_DLCLIENT);
-        SmAbortSession(node.sess, TermReason::protocol);
+        smAbortSession(node.sess, TermReason::protocol);
         return nodeSessionLost;
     }
     const std::string externalId(nodeTextOf(verb, vb::MigrRtrv::extObjId));
@@ -37,7 +37,7 @@ static int SmDoMigrRtrv(NodeSession& node, const Verb& verb)
     const std::uint64_t before = node.sess.objectBytes;
     int result = findFile(node, externalId, file);
     wanted.id = file.id;
-    if (!result) result = SmRetrieveBitfile(node, wanted);
+    if (!result) result = smRetrieveBitfile(node, wanted);
     if (result < 0) return result;
 
     VerbBuilder end(VB_MigrEndData);
@@ -48,5 +48,5 @@ static int SmDoMigrRtrv(NodeSession& node, const Verb& verb)
     return nodeOk;
 }
 
-static const NodeVerbs verbs{{VB_MigrRtrv, NodeRule::query, SmDoMigrRtrv},
-                             {VB_MigrRtrvPartial, NodeRule::query, SmDoMigrRtrv}};
+static const NodeVerbs verbs{{VB_MigrRtrv, NodeRule::query, smDoMigrRtrv},
+                             {VB_MigrRtrvPartial, NodeRule::query, smDoMigrRtrv}};

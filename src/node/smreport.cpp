@@ -27,7 +27,7 @@ static void reportArchive(const NodeSession& node, const ImObjectNames& names)
                 names.object, names.kind);
 }
 
-void SmReportObjRestored(const NodeSession& node, std::uint64_t id, tmTxnDesc* shown)
+void smReportObjRestored(const NodeSession& node, std::uint64_t id, tmTxnDesc* shown)
 {
     if (!options.reportRetrieve) return;
     tmTxnDesc* const txn = shown ? shown : static_cast<tmTxnDesc*>(*node.txn);

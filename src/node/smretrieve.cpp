@@ -67,7 +67,7 @@ static std::optional<AgentSend> orderForAgent(const NodeSession& node, const Nod
                      isOnlyWay};
 }
 
-int SmRetrieveBitfile(NodeSession& node, const NodeRetrieve& object)
+int smRetrieveBitfile(NodeSession& node, const NodeRetrieve& object)
 {
     StoredObject row;
     if (const ImRc rc = imGetObject(*node.txn, object.id, row)) return nodeReasonOf(node, rc);
@@ -75,7 +75,7 @@ int SmRetrieveBitfile(NodeSession& node, const NodeRetrieve& object)
     BfRange range = object.range;
     if (object.isPartial && headerSize != 0xFFFF) range.offset += headerSize; // clients count from behind the header
     const std::uint32_t confirmAt = node.sess.funcMap.has(canDecline) && !smRestoreOf(node.sess).isRunning ? 65528 : 0;
-    SmBeginDataSend(node.sess, {object.isPartial ? 0 : static_cast<std::int16_t>(headerSize), object.sendsHeader,
+    smBeginDataSend(node.sess, {object.isPartial ? 0 : static_cast<std::int16_t>(headerSize), object.sendsHeader,
                                 object.isPartial, confirmAt});
     node.sess.waitsForMounts = nodeWaitsForMounts(object.mountWait);
     std::optional<NodeMediaQuestion> question;
@@ -83,15 +83,15 @@ int SmRetrieveBitfile(NodeSession& node, const NodeRetrieve& object)
     int sent = sendDataOk;
     BfSink sink{[&](std::span<const std::byte> piece) {
                     question.reset();
-                    return sent = SmSendData(node.sess, piece);
+                    return sent = smSendData(node.sess, piece);
                 },
-                [&](std::uint64_t size) { return SmSetRetrieveLength(node.sess, size); }};
+                [&](std::uint64_t size) { return smSetRetrieveLength(node.sess, size); }};
     const std::optional<AgentSend> order = orderForAgent(node, object, headerSize, confirmAt);
     bool isRefused = false; // this server may not send the data
     sink.fetch = [&](const BfPlace& place, std::uint64_t& taken) -> std::optional<BfRc> {
         if (order)
             if (const std::optional<BfRc> rc = smSendByAgent(node.sess, *order, place, taken)) return rc;
-        isRefused = isRefused || !SmIsPathAllowed(node, NodePath::read);
+        isRefused = isRefused || !smIsPathAllowed(node, NodePath::read);
         return isRefused ? std::optional(bfUnavailable) : std::nullopt;
     };
     const BfRc rc = bfRtrv(nodeStorage(node), object.id, range, sink);
@@ -119,7 +119,7 @@ static int check(NodeSession& node, const NodeObjectRequest& request, std::uint6
     case ofSpaceManaged: {
         if (!reader.owner.empty()) return nodeNotAuthorized;
         SpaceManagedObject file;
-        const ImRc rc = ImGetSpaceMgRow(*node.txn, id, file);
+        const ImRc rc = imGetSpaceMgRow(*node.txn, id, file);
         return rc ? nodeReasonOf(node, rc) : file.node == reader.node ? nodeOk : nodeNotFound;
     }
     default:
@@ -134,7 +134,7 @@ static int findKey(NodeSession& node, const NodeObjectRequest& request, std::uin
     if (imGetObjectEncryptionKey(*node.txn, id, clear)) return nodeInternal;
     if (clear.empty()) return nodeOk;
     if (request.isPartial || !node.sess.funcMap.has(knowsKeys)) return nodeBadRequest;
-    const int rc = SmCryptKey(node.sess, KeyWrap::encipher, std::as_bytes(std::span(clear)), key);
+    const int rc = smCryptKey(node.sess, KeyWrap::encipher, std::as_bytes(std::span(clear)), key);
     smForget(clear);
     return rc ? nodeSessionLost : nodeOk;
 }
@@ -177,15 +177,15 @@ int nodeSendObject(NodeSession& node, const NodeObjectRequest& request, std::uin
     if (isFramed && sendBegin(node, id, reason ? std::span<const std::byte>() : key) < 0) return nodeSessionLost;
     const std::uint64_t before = node.sess.objectBytes;
     const bool isPart = request.isPartial && (range.offset || range.length);
-    if (!reason) reason = SmRetrieveBitfile(node, {id, range, isPart, request.mountWait});
+    if (!reason) reason = smRetrieveBitfile(node, {id, range, isPart, request.mountWait});
     if (reason < 0 || (isFramed && sendEnd(node, id, reason) < 0)) return nodeSessionLost;
     count(node, request, !reason, node.sess.objectBytes - before);
     if (reason && !isFramed) return reason;
-    if (!reason) SmReportObjRestored(node, id);
+    if (!reason) smReportObjRestored(node, id);
     return nodeOk;
 }
 
-static int SmDoObjRtrv(NodeSession& node, const Verb& verb)
+static int smDoObjRtrv(NodeSession& node, const Verb& verb)
 {
     const NodeObjectRequest request{verb[vb::ObjRtrv::repository], verb.code() == VB_ObjRtrvPartial,
                                     verb[vb::ObjRtrv::mountWait]};
@@ -202,7 +202,7 @@ static int SmDoObjRtrv(NodeSession& node, const Verb& verb)
 
 static int ignore(NodeSession&, const Verb&) { return nodeOk; }
 
-static const NodeVerbs verbs{{VB_ObjRtrv, NodeRule::query, SmDoObjRtrv},
-                             {VB_ObjRtrvPartial, NodeRule::query, SmDoObjRtrv},
+static const NodeVerbs verbs{{VB_ObjRtrv, NodeRule::query, smDoObjRtrv},
+                             {VB_ObjRtrvPartial, NodeRule::query, smDoObjRtrv},
                              {VB_ObjectRtrv, NodeRule::always, ignore},
                              {VB_ObjectRtrvPartial, NodeRule::always, ignore}};

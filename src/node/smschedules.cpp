@@ -62,7 +62,7 @@ static int smDoQueryPendingSched(NodeSession& node, const Verb& verb)
     const std::string name = strUpper(verb[vb::CSQryPending::node]);
     if (name != node.sess.id) {
         outMsgf(CS_NODE_MISMATCH_START, node.sess.id, name);
-        SmAbortSession(node.sess, TermReason::internal);
+        smAbortSession(node.sess, TermReason::internal);
         return nodeSessionLost;
     }
     const SchedulerSettings settings = csGetSettings();
@@ -86,10 +86,10 @@ static int smDoQueryPendingSched(NodeSession& node, const Verb& verb)
 static bool startOperation(NodeSession& node, const Verb& verb)
 {
     const std::string name = strUpper(verb[vb::CSStartOp::node]), schedule = strUpper(verb[vb::CSStartOp::schedule]);
-    const Date token = verb[vb::CSStartOp::token], now = LatestDate();
+    const Date token = verb[vb::CSStartOp::token], now = latestDate();
     if (name != node.sess.id) return outMsgf(CS_NODE_MISMATCH_STARTED, node.sess.id, name), false;
     if (now < token)
-        return outMsgf(CS_EVENT_TOKEN_FUTURE_START, name, schedule, DateTimeStr(token), DateTimeStr(now)), false;
+        return outMsgf(CS_EVENT_TOKEN_FUTURE_START, name, schedule, dateTimeStr(token), dateTimeStr(now)), false;
     if (csStartScheduledOp(node.sess, schedule, token)) return false;
     {
         const Locked locked(node.sess.mutex);
@@ -115,7 +115,7 @@ static bool takeResults(NodeSession& node, const Verb& verb)
     const std::string name = strUpper(verb[field::node]);
     ScheduleResult result{node.sess.nodeId, strUpper(verb[field::schedule]), verb[field::token],
                           verb[field::success] != 0, static_cast<std::int32_t>(verb[field::rc])};
-    const Date now = LatestDate();
+    const Date now = latestDate();
     if (name != node.sess.id) {
         const auto agent = nodeDirectory.find(name);
         if (!agent || name != node.sess.signedOnAs) return outMsgf(CS_NODE_MISMATCH_ENDED, node.sess.id, name), false;
@@ -124,7 +124,7 @@ static bool takeResults(NodeSession& node, const Verb& verb)
     if (now < result.token)
         return outMsgf(CS_EVENT_TOKEN_FUTURE_END, name,
                        outGetMsgText(result.isSuccess ? RESP_PROC_SUCCESS : RESP_PROC_FAILURE), result.rc,
-                       result.schedule, DateTimeStr(result.token), DateTimeStr(now)),
+                       result.schedule, dateTimeStr(result.token), dateTimeStr(now)),
                false;
     if (!result.isSuccess) node.sess.scheduleRc = result.rc;
     {
@@ -137,7 +137,7 @@ static bool takeResults(NodeSession& node, const Verb& verb)
 static int smDoSchedResults(NodeSession& node, const Verb& verb)
 {
     if (takeResults(node, verb)) return confirm(node, true);
-    SmAbortSession(node.sess, TermReason::internal);
+    smAbortSession(node.sess, TermReason::internal);
     return nodeSessionLost;
 }
 
@@ -147,8 +147,8 @@ static int smDoSchedResults(NodeSession& node, const Verb& verb)
 static void describe(VerbBuilder& answer, const NodeSession& node, const PendingEntry& entry, const Schedule& schedule)
 {
     namespace field = vb::CSQrySchedResp;
-    const Date now = LocalDate();
-    const std::int64_t seconds = now < entry.start ? SecondsBetween(entry.start, now) : 0;
+    const Date now = localDate();
+    const std::int64_t seconds = now < entry.start ? secondsBetween(entry.start, now) : 0;
     answer.set(field::node, node.sess.id)
         .set(field::schedule, schedule.name)
         .set(field::description, schedule.description)
@@ -191,7 +191,7 @@ static int sendScheduleWithSets(NodeSession& node, const PendingEntry& entry, co
     return nodeSend(node, answer);
 }
 
-static int SmDoCSQrySchedules(NodeSession& node, const Verb& verb)
+static int smDoCSQrySchedules(NodeSession& node, const Verb& verb)
 {
     if (strUpper(verb[vb::CSQrySchedules::node]) != node.sess.id) return nodeInternal;
     const auto send = node.sess.funcMap.has(canDaySets) ? sendScheduleWithSets : sendSchedule;
@@ -220,5 +220,5 @@ static const NodeVerbs verbs{
     {VB_CSQryPending, NodeRule::always, smDoQueryPendingSched, VB_CSQryPendResp},
     {VB_CSStartOp, NodeRule::always, smDoSchedOpBegin, VB_ConfirmResp},
     {VB_CSResults, NodeRule::idle, smDoSchedResults, VB_ConfirmResp},
-    {VB_CSQrySchedules, NodeRule::query, SmDoCSQrySchedules},
+    {VB_CSQrySchedules, NodeRule::query, smDoCSQrySchedules},
 };

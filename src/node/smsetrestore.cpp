@@ -19,7 +19,7 @@
 
 namespace
 {
-struct Wanted { // patterns for the names of wanted objects, encoded for MatchPattern
+struct Wanted { // patterns for the names of wanted objects, encoded for matchPattern
     std::string filespace{}, high{}, low{};
     std::size_t size() const { return sizeof(Wanted) + filespace.size() + high.size() + low.size(); }
 };
@@ -74,7 +74,7 @@ static int read(NodeSession& node, Verb verb, SetRestore& restore)
         size += one.size();
         if (size <= mostBytes) restore.wanted.push_back(std::move(one));
         if (!isNew || verb[last]) return size <= mostBytes ? nodeOk : nodeTooMany;
-        verb = SmRecvVerb(node.sess);
+        verb = smRecvVerb(node.sess);
         if (!verb) return nodeSessionLost;
         if (verb.code() != VB_ObjectNoQueryRestore) return nodeRefuse(node, verb);
     }
@@ -87,7 +87,7 @@ static int findByContents(NodeSession& node, SetRestore& restore)
     if (rc) return rc == tocNoSession ? int{nodeNoSet} : nodeReasonOfToc(node, rc);
     if (sets.size() != 1) return nodeInvalidVerb;
     ArchiveObject set;
-    if (ImGetArchiveRow(*node.txn, sets.begin()->first, set)) return nodeNoSet;
+    if (imGetArchiveRow(*node.txn, sets.begin()->first, set)) return nodeNoSet;
     restore.node = node.sess.id;
     restore.name = set.high;
     restore.type = set.type;
@@ -101,7 +101,7 @@ static int find(NodeSession& node, SetRestore& restore)
 {
     const auto owner = admGetNodeId(restore.node);
     if (!owner) return nodeNoSetNode;
-    ImRc rc = ImLockObjSet(*node.txn, restore.name, LockMode::shared);
+    ImRc rc = imLockObjSet(*node.txn, restore.name, LockMode::shared);
     if (!rc) rc = imGetObjectSetAttrs(*node.txn, *owner, restore.type, restore.name, restore.data, restore.set);
     ImFoundArchive seen;
     if (!rc) rc = imTestArchiveObject(*node.txn, {node.sess.nodeId, node.sess.owner}, restore.set.id, seen);
@@ -132,19 +132,19 @@ static bool fits(const SetRestore& restore, const Wanted& wanted, const Verb& ob
 {
     namespace V = vb::ObjectInsNorm;
     const std::string_view name = object[V::hl], low = object[V::ll], high = forNameLike(name, wanted.high);
-    if (!MatchPattern(object[V::filespace], wanted.filespace)) return false;
-    if (MatchPattern(name, high) && MatchPattern(low, forNameLike(low, wanted.low)))
+    if (!matchPattern(object[V::filespace], wanted.filespace)) return false;
+    if (matchPattern(name, high) && matchPattern(low, forNameLike(low, wanted.low)))
         return isOfType(object, restore.objType);
     if (!restore.withFoldersAbove || object[V::objType] != directory) return false;
     const auto delimiter = static_cast<char>(object[V::dirDelimiter]); // 0: unknown
-    return delimiter ? MatchUniPathPattern(name, low, high, delimiter) : MatchPathPattern(name, low, high);
+    return delimiter ? matchUniPathPattern(name, low, high, delimiter) : matchPathPattern(name, low, high);
 }
 
 static bool isWanted(const NodeSession& node, const SetRestore& restore, const Verb& object, std::string& hlFilter)
 {
     const std::string_view owner = object[vb::ObjectInsNorm::owner];
     const bool isOwn = (node.sess.owner.empty() || owner == node.sess.owner) &&
-                       (restore.owner.empty() || MatchPattern(owner, restore.owner));
+                       (restore.owner.empty() || matchPattern(owner, restore.owner));
     if (!isOwn) return false;
     for (const Wanted& one : restore.wanted) {
         if (!fits(restore, one, object)) continue;
@@ -159,7 +159,7 @@ static void renameAsRequested(const SetRestore& restore, ImSetNames& names)
 {
     const auto asksFor = [&restore](const std::string& name) {
         return std::any_of(restore.wanted.begin(), restore.wanted.end(),
-                           [&name](const Wanted& one) { return MatchPattern(name, one.filespace); });
+                           [&name](const Wanted& one) { return matchPattern(name, one.filespace); });
     };
     std::set<std::string> taken;
     for (const auto& [then, today] : names) taken.insert(today);
@@ -192,7 +192,7 @@ static int sendAll(NodeSession& node, const SetRestore& restore, BfSetInput& inp
     SsRc missing = ssOk;
     SsRc rc = input.find(imStreamOf(restore.set).part, verb);
     while (!rc) {
-        const int sent = SmSendObject(node.sess, send, verb);
+        const int sent = smSendObject(node.sess, send, verb);
         if (sent == objectSetEnd) break;
         if (sent)
             return smHasEnded(node.sess) ? int{nodeSessionLost} : send.status ? int{send.status} : int{nodeByClient};
@@ -261,7 +261,7 @@ static void report(const NodeSession& node, const SetRestore& restore)
         outMsgf(SESS_RETR_OBJSET_ADMIN, session, node.sess.userId, node.sess.id, restore.node, restore.name);
 }
 
-static int SmDoObjectNoQueryRestore(NodeSession& node, const Verb& verb)
+static int smDoObjectNoQueryRestore(NodeSession& node, const Verb& verb)
 {
     SetRestore restore;
     int reason = read(node, verb, restore);
@@ -274,7 +274,7 @@ static int SmDoObjectNoQueryRestore(NodeSession& node, const Verb& verb)
     return reason;
 }
 
-static int SmDoFSObjectSetQry(NodeSession& node, const Verb& verb)
+static int smDoFSObjectSetQry(NodeSession& node, const Verb& verb)
 {
     namespace V = vb::FSObjectSetQry;
     SetRestore restore;
@@ -286,5 +286,5 @@ static int SmDoFSObjectSetQry(NodeSession& node, const Verb& verb)
     return reason ? reason : run(node, restore, ObjectSetMode::filespaceQuery);
 }
 
-static const NodeVerbs verbs{{VB_FSObjectSetQry, NodeRule::query, SmDoFSObjectSetQry},
-                             {VB_ObjectNoQueryRestore, NodeRule::restore, SmDoObjectNoQueryRestore}};
+static const NodeVerbs verbs{{VB_FSObjectSetQry, NodeRule::query, smDoFSObjectSetQry},
+                             {VB_ObjectNoQueryRestore, NodeRule::restore, smDoObjectNoQueryRestore}};

@@ -18,7 +18,7 @@ NodeDataPath nodeDataPathOf(const NodeSession& node, NodePath path)
     return way == NodeDataPath::lanFree && !node.sess.funcMap.has(knowsDataPaths) ? NodeDataPath::any : way;
 }
 
-bool SmIsPathAllowed(const NodeSession& node, NodePath path)
+bool smIsPathAllowed(const NodeSession& node, NodePath path)
 {
     if (nodeDataPathOf(node, path) != NodeDataPath::lanFree) return true;
     outMsgf(SESS_PATH_NOT_ALLOWED, static_cast<int>(node.sess.sessNum), node.sess.id,
@@ -95,18 +95,18 @@ static std::optional<int> storeByAgent(NodeSession& node, const BfNewObject& obj
     return *rc == bfSourceFailed ? int{nodeSessionLost} : nodeStoreReason(node, *rc, object.pool);
 }
 
-int CreateBitfile(NodeSession& node, const BfNewObject& object, std::span<const std::byte> header)
+int createBitfile(NodeSession& node, const BfNewObject& object, std::span<const std::byte> header)
 {
     node.pool = object.pool;
     BfNewObject whole = object;
     whole.size += header.size();
     if (const std::optional<int> reason = storeByAgent(node, whole, header)) return *reason;
-    if (!SmIsPathAllowed(node, NodePath::write)) return nodePathNotAllowed;
+    if (!smIsPathAllowed(node, NodePath::write)) return nodePathNotAllowed;
     if (node.signOn.agent && smReportAgentOperation(node.sess, AgentOp::byServer)) return nodeSessionLost;
-    if (SmBeginDataRecv(node.sess, header) != 0) return nodeSessionLost;
+    if (smBeginDataRecv(node.sess, header) != 0) return nodeSessionLost;
     node.awaitsData = false;
     const BfRc rc = bfCreate(nodeStorage(node), *node.txn, whole, [&](auto buffer, std::size_t& received) {
-        return SmRecvNextData(node.sess, buffer, received);
+        return smRecvNextData(node.sess, buffer, received);
     });
     if (rc == bfSourceFailed) return smHasEnded(node.sess) ? nodeSessionLost : nodeByClient;
     return nodeStoreReason(node, rc, object.pool);

@@ -18,7 +18,7 @@ using namespace vb::LFStoreMgr;
 
 // ---- Short exchanges -----------------------------------------------------------------------------------------------
 
-static int send(SESSDESC& sess, VerbBuilder& verb) { return SmSendVerb(sess, verb) || SmFlushVerb(sess) ? -1 : 0; }
+static int send(SESSDESC& sess, VerbBuilder& verb) { return smSendVerb(sess, verb) || smFlushVerb(sess) ? -1 : 0; }
 
 int smAnswerPing(SESSDESC& sess)
 {
@@ -181,10 +181,10 @@ bool Agent::answer(const Verb& verb, AsAgentStore& store)
 Verb Agent::await(VerbBuilder& order, AsAgentStore& store)
 {
     if (send(sess, order)) return {};
-    Verb verb = SmRecvVerb(sess);
+    Verb verb = smRecvVerb(sess);
     while (verb && mediaOf(verb) != AgentMedia::endOfData) {
         admResUpdateSess(sess.sessNum);
-        verb = answer(verb, store) ? SmRecvVerb(sess) : Verb();
+        verb = answer(verb, store) ? smRecvVerb(sess) : Verb();
     }
     return verb;
 }

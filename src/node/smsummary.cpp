@@ -149,7 +149,7 @@ static std::vector<ActivitySummary> rowsOf(const SESSDESC& sess, const SessionTo
 TermReason smJoinRun(SESSDESC& sess)
 {
     if (!options.activitySummary) return TermReason::none;
-    if (sess.affinityId || SmNewAffinityId(sess) == 0) return SmAddSessionToAffinityCluster(sess);
+    if (sess.affinityId || smNewAffinityId(sess) == 0) return smAddSessionToAffinityCluster(sess);
     outDiagf(HERE, "Session %u: too many runs of clients are summed up now; this one is not.~", sess.sessNum);
     return TermReason::none;
 }
@@ -177,10 +177,10 @@ static void reportAll(SESSDESC& sess, const SessionTotals& totals)
     for (const WorkKind& kind : clientWork) reportWork(sess, kind, workIn(totals.*kind.ofAll, kind));
 }
 
-void SmWriteSessionSummary(SESSDESC& sess)
+void smWriteSessionSummary(SESSDESC& sess)
 {
     if (admIsAccountingOn()) psWriteAccountingRecord(sess, entityOf(sess));
-    if (!options.activitySummary || SmAddSessionStatsToCluster(sess) != 0) return;
+    if (!options.activitySummary || smAddSessionStatsToCluster(sess) != 0) return;
     if (countsAreItsReport(sess)) {
         for (const WorkKind& kind : clientWork) reportWork(sess, kind, workIn(sess.*kind.ofSession, kind));
         for (const WorkKind& kind : spaceWork) reportWork(sess, kind, workIn(sess.*kind.ofSession, kind));
@@ -195,5 +195,5 @@ void SmWriteSessionSummary(SESSDESC& sess)
         return smReturnAffinityTotals(sess, totals, rowsOf(sess, totals));
     }
     for (ActivitySummary& row : rows) admInsertActivitySummary(std::move(row));
-    SmDeleteAffinityCluster(sess);
+    smDeleteAffinityCluster(sess);
 }

@@ -8,4 +8,4 @@
 [[nodiscard]] TermReason smJoinRun(SESSDESC& sess);
 // Writes the records about a session when its work for a node ends. One session of a run waits here for the others, and
 // writes the summary of all.
-void SmWriteSessionSummary(SESSDESC& sess);
+void smWriteSessionSummary(SESSDESC& sess);

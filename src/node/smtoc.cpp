@@ -127,7 +127,7 @@ static int act(NodeSession& node, const Verb& verb, LoadAnswer& answer)
     }
 }
 
-static int SmDoLoadToc(NodeSession& node, const Verb& verb)
+static int smDoLoadToc(NodeSession& node, const Verb& verb)
 {
     using namespace vb::LoadTocResp;
     LoadAnswer answer;
@@ -201,8 +201,8 @@ int ChosenObjects::openSet(const ObjectPosition& at)
     if (input && set.id == at.set && isSame(input->place().at, place.at)) return nodeOk;
     input.reset();
     ImSetVolumes volumes;
-    ImRc rc = set.id == at.set ? imOk : ImGetArchiveRow(*node.txn, at.set, set);
-    if (!rc) rc = ImLockObjSet(*node.txn, set.high, LockMode::shared);
+    ImRc rc = set.id == at.set ? imOk : imGetArchiveRow(*node.txn, at.set, set);
+    if (!rc) rc = imLockObjSet(*node.txn, set.high, LockMode::shared);
     if (!rc) rc = imGetObjectSetVolumes(*node.txn, set, volumes);
     if (rc) return rc == imNotFound ? int{nodeNoSet} : nodeReasonOf(node, rc);
     const DevClassPointer devClass = pvrFindDevClass(volumes.deviceClass);
@@ -225,13 +225,13 @@ int ChosenObjects::sendFromSet(const ObjectPosition& at)
     const std::uint64_t before = node.sess.objectBytes;
     for (;;) {
         if (const SsRc rc = input->next(verb)) return tell(rc);
-        const int sent = SmSendObject(node.sess, send, verb);
+        const int sent = smSendObject(node.sess, send, verb);
         if (sent == objectSetEnd) break;
         if (sent == objectSetOk) continue;
         input.reset();
         return smHasEnded(node.sess) ? int{nodeSessionLost} : send.status ? int{send.status} : int{nodeByClient};
     }
-    SmReportObjRestored(node, at.id, loaded);
+    smReportObjRestored(node, at.id, loaded);
     const Locked lock(node.sess.mutex);
     node.sess.backup.out++;
     node.sess.backup.bytesOut += node.sess.objectBytes - before;
@@ -247,7 +247,7 @@ int ChosenObjects::send(std::uint64_t id)
     return rc ? nodeReasonOf(node, rc) : sendFromSet(at);
 }
 
-static int SmDoObjRtrvEnhanced(NodeSession& node, const Verb& verb)
+static int smDoObjRtrvEnhanced(NodeSession& node, const Verb& verb)
 {
     using namespace vb::ObjRtrvEnhanced;
     ChosenObjects chosen(node, verb[repository], verb[mountWait]);
@@ -262,5 +262,5 @@ static int SmDoObjRtrvEnhanced(NodeSession& node, const Verb& verb)
     return nodeOk;
 }
 
-static const NodeVerbs verbs{{VB_LoadToc, NodeRule::always, SmDoLoadToc, VB_LoadTocResp},
-                             {VB_ObjRtrvEnhanced, NodeRule::query, SmDoObjRtrvEnhanced}};
+static const NodeVerbs verbs{{VB_LoadToc, NodeRule::always, smDoLoadToc, VB_LoadTocResp},
+                             {VB_ObjRtrvEnhanced, NodeRule::query, smDoObjRtrvEnhanced}};

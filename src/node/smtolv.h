@@ -12,13 +12,13 @@
 
 inline bool isTolv(const NodeSession& node) { return node.signOn.protocolLevel == tolvLevel; }
 
-std::uint32_t TolvGetShortId(std::span<const std::byte> id); // 0: none
-std::array<std::byte, 2> TolvPutShortId(std::uint32_t id);   // up to tolvHighestFs
+std::uint32_t tolvGetShortId(std::span<const std::byte> id); // 0: none
+std::array<std::byte, 2> tolvPutShortId(std::uint32_t id);   // up to tolvHighestFs
 inline constexpr std::uint32_t tolvHighestFs = 0xFFFF, tolvAllFs = 250;
 inline constexpr std::uint32_t tolvCopyGroup = 1; // the copy group of all objects
 
-std::string TolvWildcardsIn(std::string_view pattern); // encodes wildcards as EncodePattern does
-std::string TolvWildcardsOut(std::string_view pattern);
+std::string tolvWildcardsIn(std::string_view pattern); // encodes wildcards as encodePattern does
+std::string tolvWildcardsOut(std::string_view pattern);
 std::string tolvTextIn(std::string_view text); // also for patterns
 std::string tolvTextOut(std::string_view text);
 

@@ -12,7 +12,7 @@ static constexpr std::uint8_t filespaceRecord = 4; // a type of objects; fixed: 
 
 // ---- Fields --------------------------------------------------------------------------------------------------------
 
-std::uint32_t TolvGetShortId(std::span<const std::byte> id)
+std::uint32_t tolvGetShortId(std::span<const std::byte> id)
 {
     if (id.empty() || id.size() > 2) return 0;
     const auto first = std::to_integer<std::uint32_t>(id[0]);
@@ -20,7 +20,7 @@ std::uint32_t TolvGetShortId(std::span<const std::byte> id)
     return second ? first << 8 | second : first;
 }
 
-std::array<std::byte, 2> TolvPutShortId(std::uint32_t id)
+std::array<std::byte, 2> tolvPutShortId(std::uint32_t id)
 {
     if (id <= UINT8_MAX) return {static_cast<std::byte>(id), std::byte{0}};
     return {static_cast<std::byte>(id >> 8), static_cast<std::byte>(id)};
@@ -28,7 +28,7 @@ std::array<std::byte, 2> TolvPutShortId(std::uint32_t id)
 
 static constexpr char sentAny = '\xFA', sentOne = '\xFE';
 
-std::string TolvWildcardsIn(std::string_view pattern)
+std::string tolvWildcardsIn(std::string_view pattern)
 {
     std::string encoded(pattern);
     std::replace(encoded.begin(), encoded.end(), sentAny, anyCharacters);
@@ -36,7 +36,7 @@ std::string TolvWildcardsIn(std::string_view pattern)
     return encoded;
 }
 
-std::string TolvWildcardsOut(std::string_view pattern)
+std::string tolvWildcardsOut(std::string_view pattern)
 {
     std::string sent(pattern);
     std::replace(sent.begin(), sent.end(), anyCharacters, sentAny);
@@ -46,16 +46,16 @@ std::string TolvWildcardsOut(std::string_view pattern)
 
 std::string tolvTextIn(std::string_view text)
 {
-    std::string ascii = TolvWildcardsIn(text);
-    CvtEbcdicToAscii(ascii);
+    std::string ascii = tolvWildcardsIn(text);
+    cvtEbcdicToAscii(ascii);
     return ascii;
 }
 
 std::string tolvTextOut(std::string_view text)
 {
     std::string ebcdic(text);
-    CvtAsciiToEbcdic(ebcdic);
-    return TolvWildcardsOut(ebcdic);
+    cvtAsciiToEbcdic(ebcdic);
+    return tolvWildcardsOut(ebcdic);
 }
 
 // ---- Filespaces ----------------------------------------------------------------------------------------------------
@@ -79,14 +79,14 @@ static ImRc updateFs(NodeSession& node, std::uint32_t id, std::string_view info)
     return hasEnded ? imUpdateFsBackupComplete(*node.txn, node.sess.nodeId, id) : imOk;
 }
 
-static int TolvFilespaceInsert(NodeSession& node, const Verb& verb)
+static int tolvFilespaceInsert(NodeSession& node, const Verb& verb)
 {
     using namespace vb::BackIns1;
     if (nodeTextOf(verb, fsId) == "corrname")
-        return nodeReasonOf(node, imSetNextFsId(*node.txn, node.sess.nodeId, TolvGetShortId(verb[objInfo])));
+        return nodeReasonOf(node, imSetNextFsId(*node.txn, node.sess.nodeId, tolvGetShortId(verb[objInfo])));
     const std::string name(verb[hl]);
     const std::string_view info = nodeTextOf(verb, objInfo);
-    const std::uint32_t id = TolvGetShortId(std::as_bytes(std::span(verb[ll])));
+    const std::uint32_t id = tolvGetShortId(std::as_bytes(std::span(verb[ll])));
     std::uint32_t known = id;
     const ImRc found = imGetFsId(*node.txn, node.sess.nodeId, name, known);
     if (id == 0 || name.empty() || (!found && known != id)) {
@@ -110,12 +110,12 @@ static int noteBegin(NodeSession& node, std::uint32_t fs)
     return nodeReasonOf(node, rc);
 }
 
-static int TolvBackupInsert(NodeSession& node, const Verb& verb)
+static int tolvBackupInsert(NodeSession& node, const Verb& verb)
 {
     namespace From = vb::BackIns1;
     namespace To = vb::BackIns;
-    if (verb[From::objType] == filespaceRecord) return TolvFilespaceInsert(node, verb);
-    const std::uint32_t fs = TolvGetShortId(verb[From::fsId]);
+    if (verb[From::objType] == filespaceRecord) return tolvFilespaceInsert(node, verb);
+    const std::uint32_t fs = tolvGetShortId(verb[From::fsId]);
     if (const int reason = noteBegin(node, fs)) return reason;
     VerbBuilder insert(VB_BackIns);
     insert.set(To::fsId, fs).set(To::objType, verb[From::objType]).set(To::hl, verb[From::hl]);
@@ -126,32 +126,32 @@ static int TolvBackupInsert(NodeSession& node, const Verb& verb)
     return nodeHandle(node, Verb(insert.finish()));
 }
 
-static int TolvArchiveInsert(NodeSession& node, const Verb& verb)
+static int tolvArchiveInsert(NodeSession& node, const Verb& verb)
 {
     namespace From = vb::ArchIns1;
     namespace To = vb::ArchIns;
     VerbBuilder insert(VB_ArchIns);
-    insert.set(To::fsId, TolvGetShortId(verb[From::fsId])).set(To::objType, verb[From::objType]);
+    insert.set(To::fsId, tolvGetShortId(verb[From::fsId])).set(To::objType, verb[From::objType]);
     insert.set(To::hl, verb[From::hl]).set(To::ll, verb[From::ll]).set(To::owner, tolvTextIn(verb[From::owner]));
     insert.set(To::description, verb[From::description]).set(To::objInfo, verb[From::objInfo]);
     insert.set(To::size, verb[From::size]).set(To::copyGroupId, tolvCopyGroup).set(To::mgmtClassId, pmDefaultClass);
     return nodeHandle(node, Verb(insert.finish()));
 }
 
-static int TolvBackupDelete(NodeSession& node, const Verb& verb)
+static int tolvBackupDelete(NodeSession& node, const Verb& verb)
 {
     namespace From = vb::BackDel1;
     namespace To = vb::BackDel;
     VerbBuilder remove(VB_BackDel);
-    remove.set(To::fsId, TolvGetShortId(verb[From::fsId])).set(To::objType, verb[From::objType]);
+    remove.set(To::fsId, tolvGetShortId(verb[From::fsId])).set(To::objType, verb[From::objType]);
     remove.set(To::hl, verb[From::hl]).set(To::ll, verb[From::ll]).set(To::copyGroupId, tolvCopyGroup);
     return nodeHandle(node, Verb(remove.finish()));
 }
 
-static int TolvArchiveDelete(NodeSession& node, const Verb& verb)
+static int tolvArchiveDelete(NodeSession& node, const Verb& verb)
 {
     using namespace vb::ArchDel1;
-    ArchiveObject like{node.sess.nodeId, TolvGetShortId(verb[fsId])};
+    ArchiveObject like{node.sess.nodeId, tolvGetShortId(verb[fsId])};
     like.type = static_cast<ImObject>(smObjTypeFromWire(verb[objType]));
     like.high = verb[hl];
     like.low = verb[ll];
@@ -164,15 +164,15 @@ static int TolvArchiveDelete(NodeSession& node, const Verb& verb)
 
 // ---- Access rules and functions ------------------------------------------------------------------------------------
 
-static int TolvAuthDefine(NodeSession& node, const Verb& verb)
+static int tolvAuthDefine(NodeSession& node, const Verb& verb)
 {
     namespace From = vb::AuthDef1;
     namespace To = vb::AuthDef;
-    const std::uint32_t fs = TolvGetShortId(verb[From::fsId]);
+    const std::uint32_t fs = tolvGetShortId(verb[From::fsId]);
     VerbBuilder rule(VB_AuthDef);
     rule.set(To::ruleType, verb[From::ruleType]).set(To::fsId, fs == tolvAllFs ? 0 : fs);
     rule.set(To::node, tolvTextIn(verb[From::node])).set(To::owner, tolvTextIn(verb[From::owner]));
-    rule.set(To::hl, TolvWildcardsIn(verb[From::hl])).set(To::ll, TolvWildcardsIn(verb[From::ll]));
+    rule.set(To::hl, tolvWildcardsIn(verb[From::hl])).set(To::ll, tolvWildcardsIn(verb[From::ll]));
     return nodeHandle(node, Verb(rule.finish()));
 }
 
@@ -183,8 +183,8 @@ static int takeFunctions(NodeSession& node, const Verb& verb)
 }
 
 static const NodeVerbs verbs{{VB_ClientFuncMap1, NodeRule::idle, tolvOnly<takeFunctions>},
-                             {VB_BackIns1, NodeRule::insert, tolvOnly<TolvBackupInsert>},
-                             {VB_ArchIns1, NodeRule::insert, tolvOnly<TolvArchiveInsert>},
-                             {VB_BackDel1, NodeRule::update, tolvOnly<TolvBackupDelete>},
-                             {VB_ArchDel1, NodeRule::update, tolvOnly<TolvArchiveDelete>},
-                             {VB_AuthDef1, NodeRule::update, tolvOnly<TolvAuthDefine>}};
+                             {VB_BackIns1, NodeRule::insert, tolvOnly<tolvBackupInsert>},
+                             {VB_ArchIns1, NodeRule::insert, tolvOnly<tolvArchiveInsert>},
+                             {VB_BackDel1, NodeRule::update, tolvOnly<tolvBackupDelete>},
+                             {VB_ArchDel1, NodeRule::update, tolvOnly<tolvArchiveDelete>},
+                             {VB_AuthDef1, NodeRule::update, tolvOnly<tolvAuthDefine>}};

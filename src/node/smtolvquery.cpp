@@ -41,7 +41,7 @@ static VerbBuilder begin(VerbCode code, const Object& object)
 {
     using namespace vb::BackQryResp1;
     VerbBuilder answer(code);
-    answer.set(fsId, TolvPutShortId(object.fs)).set(objType, smObjTypeToWire(static_cast<std::uint8_t>(object.type)));
+    answer.set(fsId, tolvPutShortId(object.fs)).set(objType, smObjTypeToWire(static_cast<std::uint8_t>(object.type)));
     answer.set(hl, object.high).set(ll, object.low).set(owner, tolvTextOut(object.owner));
     return answer.set(objIdLow, static_cast<std::uint32_t>(object.id));
 }
@@ -64,18 +64,18 @@ static int sendArchive(NodeSession& node, const ImFoundArchive& archive, const P
     return nodeSend(node, answer.set(description, archive.description).set(objInfo, bytesOf(object.info)));
 }
 
-static int TolvArchiveQuery(NodeSession& node, const Verb& verb)
+static int tolvArchiveQuery(NodeSession& node, const Verb& verb)
 {
     using namespace vb::ArchQry1;
     AskedNode asked;
     if (const int reason = nodeFindAsked(node, tolvTextIn(verb[vb::ArchQry1::node]), asked)) return reason;
-    ImArchiveWanted wanted{asked.id, TolvGetShortId(verb[fsId])};
+    ImArchiveWanted wanted{asked.id, tolvGetShortId(verb[fsId])};
     if (const auto type = static_cast<ImObject>(smObjTypeFromWire(verb[objType])); type != ImObject::any)
         wanted.types = {type};
-    wanted.high = TolvWildcardsIn(verb[hl]);
-    wanted.low = TolvWildcardsIn(verb[ll]);
+    wanted.high = tolvWildcardsIn(verb[hl]);
+    wanted.low = tolvWildcardsIn(verb[ll]);
     wanted.owner = tolvTextIn(verb[owner]);
-    wanted.description = TolvWildcardsIn(verb[description]);
+    wanted.description = tolvWildcardsIn(verb[description]);
     wanted.insertedFrom = verb[insertFrom];
     wanted.insertedTo = verb[insertTo];
     wanted.expiresFrom = verb[expireFrom];
@@ -128,11 +128,11 @@ static int sendNote(NodeSession& node, std::string_view kind, const Object& note
 
 static std::string shortId(std::uint32_t id)
 {
-    const std::array<std::byte, 2> sent = TolvPutShortId(id);
+    const std::array<std::byte, 2> sent = tolvPutShortId(id);
     return {reinterpret_cast<const char*>(sent.data()), sent.size()};
 }
 
-static int TolvFilespaceQuery(NodeSession& node, const Verb& verb, const AskedNode& asked)
+static int tolvFilespaceQuery(NodeSession& node, const Verb& verb, const AskedNode& asked)
 {
     using namespace vb::BackQry1;
     if (nodeTextOf(verb, fsId) == "corrname") {
@@ -144,7 +144,7 @@ static int TolvFilespaceQuery(NodeSession& node, const Verb& verb, const AskedNo
     }
     bool hasAnswered = false;
     int failed = nodeOk;
-    const ImRc rc = imForEachFs(*node.txn, asked.id, TolvWildcardsIn(verb[hl]), [&](const Filespace& fs) {
+    const ImRc rc = imForEachFs(*node.txn, asked.id, tolvWildcardsIn(verb[hl]), [&](const Filespace& fs) {
         if (!asked.shows(fs.id) || fs.id > tolvHighestFs) return true;
         const std::string id = shortId(fs.id);
         failed = sendNote(node, "fsinfo", {.high = fs.name, .low = id, .info = fs.info});
@@ -155,16 +155,16 @@ static int TolvFilespaceQuery(NodeSession& node, const Verb& verb, const AskedNo
     return rc ? nodeReasonOf(node, rc) : hasAnswered ? nodeOk : nodeNotFound;
 }
 
-static int TolvBackupQuery(NodeSession& node, const Verb& verb)
+static int tolvBackupQuery(NodeSession& node, const Verb& verb)
 {
     using namespace vb::BackQry1;
     AskedNode asked;
     if (const int reason = nodeFindAsked(node, tolvTextIn(verb[vb::BackQry1::node]), asked)) return reason;
-    if (verb[objType] == filespaceNotes) return TolvFilespaceQuery(node, verb, asked);
-    ImBackupsWanted wanted{asked.id, TolvGetShortId(verb[fsId])};
+    if (verb[objType] == filespaceNotes) return tolvFilespaceQuery(node, verb, asked);
+    ImBackupsWanted wanted{asked.id, tolvGetShortId(verb[fsId])};
     wanted.types = static_cast<ImBackupTypes>(smObjTypeFromWire(verb[objType]));
-    wanted.high = TolvWildcardsIn(verb[hl]);
-    wanted.low = TolvWildcardsIn(verb[ll]);
+    wanted.high = tolvWildcardsIn(verb[hl]);
+    wanted.low = tolvWildcardsIn(verb[ll]);
     wanted.owner = tolvTextIn(verb[owner]);
     if (const std::uint8_t only = verb[state]; only == 1 || only == 2) wanted.state = static_cast<ImState>(only);
     Place place(node, verb[wantOrder] == 1);
@@ -179,11 +179,11 @@ static int TolvBackupQuery(NodeSession& node, const Verb& verb)
 
 // ---- Objects -------------------------------------------------------------------------------------------------------
 
-static int TolvSendObjectData(NodeSession& node, std::uint64_t id, ObjectCounts SESSDESC::*counts)
+static int tolvSendObjectData(NodeSession& node, std::uint64_t id, ObjectCounts SESSDESC::*counts)
 {
     const std::uint64_t before = node.sess.objectBytes;
-    if (const int reason = SmRetrieveBitfile(node, {.id = id})) return reason;
-    SmReportObjRestored(node, id);
+    if (const int reason = smRetrieveBitfile(node, {.id = id})) return reason;
+    smReportObjRestored(node, id);
     const Locked lock(node.sess.mutex);
     (node.sess.*counts).out++;
     (node.sess.*counts).bytesOut += node.sess.objectBytes - before;
@@ -197,7 +197,7 @@ template <typename Row> static int describe(NodeSession& node, const Verb& verb,
     AskedNode asked;
     if (const int reason = nodeFindAsked(node, tolvTextIn(verb[vb::ArchRtrv1::node]), asked)) return reason;
     like.node = asked.id;
-    like.fs = TolvGetShortId(verb[fsId]);
+    like.fs = tolvGetShortId(verb[fsId]);
     like.type = static_cast<ImObject>(smObjTypeFromWire(verb[objType]));
     like.high = verb[hl];
     like.low = verb[ll];
@@ -205,7 +205,7 @@ template <typename Row> static int describe(NodeSession& node, const Verb& verb,
     return nodeOk;
 }
 
-static int TolvArchiveRetrieve(NodeSession& node, const Verb& verb)
+static int tolvArchiveRetrieve(NodeSession& node, const Verb& verb)
 {
     ArchiveObject like;
     if (const int reason = describe(node, verb, like)) return reason;
@@ -213,20 +213,20 @@ static int TolvArchiveRetrieve(NodeSession& node, const Verb& verb)
     ImRc rc = imFindImportArchive(*node.txn, like, verb[vb::ArchRtrv1::objIdLow], id);
     ImFoundArchive found;
     if (!rc) rc = imTestArchiveObject(*node.txn, {node.sess.nodeId, node.sess.owner}, id, found);
-    return rc ? nodeReasonOf(node, rc) : TolvSendObjectData(node, id, &SESSDESC::archive);
+    return rc ? nodeReasonOf(node, rc) : tolvSendObjectData(node, id, &SESSDESC::archive);
 }
 
-static int TolvBackupRetrieve(NodeSession& node, const Verb& verb)
+static int tolvBackupRetrieve(NodeSession& node, const Verb& verb)
 {
     BackupObject like;
     if (const int reason = describe(node, verb, like)) return reason;
     std::uint64_t id = 0;
     ImRc rc = imFindImportBackup(*node.txn, like, verb[vb::BackRtrv1::objIdLow], id);
     if (!rc) rc = imRtrv(*node.txn, {node.sess.nodeId, node.sess.owner}, id);
-    return rc ? nodeReasonOf(node, rc) : TolvSendObjectData(node, id, &SESSDESC::backup);
+    return rc ? nodeReasonOf(node, rc) : tolvSendObjectData(node, id, &SESSDESC::backup);
 }
 
-static const NodeVerbs verbs{{VB_ArchQry1, NodeRule::query, tolvOnly<TolvArchiveQuery>},
-                             {VB_BackQry1, NodeRule::query, tolvOnly<TolvBackupQuery>},
-                             {VB_ArchRtrv1, NodeRule::query, tolvOnly<TolvArchiveRetrieve>},
-                             {VB_BackRtrv1, NodeRule::query, tolvOnly<TolvBackupRetrieve>}};
+static const NodeVerbs verbs{{VB_ArchQry1, NodeRule::query, tolvOnly<tolvArchiveQuery>},
+                             {VB_BackQry1, NodeRule::query, tolvOnly<tolvBackupQuery>},
+                             {VB_ArchRtrv1, NodeRule::query, tolvOnly<tolvArchiveRetrieve>},
+                             {VB_BackRtrv1, NodeRule::query, tolvOnly<tolvBackupRetrieve>}};

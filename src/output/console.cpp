@@ -67,7 +67,7 @@ static std::string layOut(std::string_view text)
     const int width = terminalWidth();
     if (width == 0) return lines;
     std::string wrapped;
-    for (const std::string& line : FormatWrapText(lines, width)) wrapped += line + '\n';
+    for (const std::string& line : formatWrapText(lines, width)) wrapped += line + '\n';
     return wrapped;
 }
 
@@ -106,7 +106,7 @@ void consoleShow(const ServerMessage& message)
 {
     static constexpr std::size_t keptForSlowTerminal = 100'000;
     std::string lines = message.text + '\n';
-    const std::string withTime = DateTimeStr(message.date) + ' ' + lines;
+    const std::string withTime = dateTimeStr(message.date) + ' ' + lines;
     writeLog(withTime);
     if (options.consoleMessageTime) lines = withTime;
     if (queue.size() >= keptForSlowTerminal)

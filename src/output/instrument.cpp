@@ -175,7 +175,7 @@ static double seconds(std::uint64_t ns) { return static_cast<double>(ns) / 1e9; 
 static std::string describe(const char* name, const Operations& operations)
 {
     const std::uint64_t count = operations.count;
-    const double time = seconds(operations.ns), megabytes = Int64ToMB(operations.bytes);
+    const double time = seconds(operations.ns), megabytes = int64ToMB(operations.bytes);
     char line[120];
     std::snprintf(line, sizeof line, "  %-20s %10llu %12.3f %12.3f %10.1f\n", name,
                   static_cast<unsigned long long>(count), time, time * 1000 / static_cast<double>(count),

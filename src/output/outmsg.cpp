@@ -139,7 +139,7 @@ static ServerMessage makeText(std::string text)
     if (text.ends_with('\n')) text.pop_back();
     ServerMessage message;
     message.text = std::move(text);
-    message.date = LocalDate();
+    message.date = localDate();
     message.context = pkGetThreadContext();
     return message;
 }
@@ -295,7 +295,7 @@ static const bool isReporter =
     (pkSetReporter({outPutMsg, [](SourceLine place, const std::string& text) { outDiagf(place, "%s", text.c_str()); },
                     [](const std::string& text) { outConsolef("%s", text.c_str()); },
                     [](SourceLine place, const std::string& text) {
-                        if (isTraced(TraceClass::THREADS)) TrPrintf(place, "%s", text.c_str());
+                        if (isTraced(TraceClass::THREADS)) trPrintf(place, "%s", text.c_str());
                     }}),
      true);
 

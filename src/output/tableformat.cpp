@@ -43,7 +43,7 @@ static std::string_view takePiece(std::string_view& line, std::size_t width)
     return piece;
 }
 
-std::vector<std::string> FormatWrapText(std::string_view text, int width)
+std::vector<std::string> formatWrapText(std::string_view text, int width)
 {
     static constexpr std::string_view continued = "-   ";
     const std::size_t room = static_cast<std::size_t>(std::max(width, narrowest));

@@ -11,7 +11,7 @@
 class outStreamDesc;
 
 // The lines of a text, wrapped at blanks. A continued line is marked: "-   and so on".
-std::vector<std::string> FormatWrapText(std::string_view text, int width);
+std::vector<std::string> formatWrapText(std::string_view text, int width);
 
 // Gets whole lines with their line ends.
 using ShowLines = std::function<void(std::string_view lines)>;

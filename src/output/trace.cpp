@@ -28,8 +28,8 @@ static void setName(WorkName& place, std::string_view name)
     place[strUpper(name).copy(place, sizeof place - 1)] = '\0';
 }
 
-void TrSetThreadNode(std::string_view name) { setName(threadNode, name); }
-void TrSetThreadProcess(std::string_view name) { setName(threadProcess, name); }
+void trSetThreadNode(std::string_view name) { setName(threadNode, name); }
+void trSetThreadProcess(std::string_view name) { setName(threadProcess, name); }
 
 static bool isMine(const Focus& focus)
 {
@@ -52,7 +52,7 @@ std::string Trace::timeText()
     char text[32];
     if (now / 1000 != second) {
         second = now / 1000;
-        const Date date = ApplyServerTimeOffset(TimeToDate(second));
+        const Date date = applyServerTimeOffset(timeToDate(second));
         std::snprintf(text, sizeof text, "%04d-%02d-%02d %02d:%02d:%02d", date.fullYear(), date.month, date.day,
                       date.hour, date.minute, date.second);
         secondText = text;
@@ -86,11 +86,11 @@ static void write(SourceLine place, std::string_view text)
         file = trace.file;
         if (file) error = trace.writeToFile(std::move(record));
     }
-    if (!file) return consoleShow({.text = std::move(record), .date = LocalDate(), .context = {}});
+    if (!file) return consoleShow({.text = std::move(record), .date = localDate(), .context = {}});
     if (error) outMsgf(OUT_TRACE_FAILED, file->path(), fileErrorText(error));
 }
 
-void TrPrintf(SourceLine place, const char* format, ...)
+void trPrintf(SourceLine place, const char* format, ...)
 {
     if (!isWanted()) return;
     std::va_list arguments;

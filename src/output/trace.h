@@ -28,10 +28,10 @@ inline bool isTraced(TraceClass traceClass)
 #define TRACE(traceClass, ...)                                                                                         \
     do {                                                                                                               \
         if (isTraced(TraceClass::traceClass)) [[unlikely]]                                                             \
-            TrPrintf(HERE, __VA_ARGS__);                                                                               \
+            trPrintf(HERE, __VA_ARGS__);                                                                               \
     } while (0)
 
-void TrPrintf(SourceLine place, const char* format, ...) __attribute__((format(printf, 2, 3)));
+void trPrintf(SourceLine place, const char* format, ...) __attribute__((format(printf, 2, 3)));
 
 // One record that is composed in several calls.
 class TraceRecord
@@ -50,5 +50,5 @@ private:
 };
 
 // Sets the node and the background process that the calling thread works for; empty: none.
-void TrSetThreadNode(std::string_view name);
-void TrSetThreadProcess(std::string_view name);
+void trSetThreadNode(std::string_view name);
+void trSetThreadProcess(std::string_view name);

@@ -15,14 +15,14 @@ static std::shared_ptr<TraceFile> openFile(outStreamDesc* out, const std::string
 {
     auto file = std::make_shared<TraceFile>();
     int error = file->open(psInInstance(name), std::uint64_t{maxMegabytes} << 20);
-    if (!error) error = file->append(std::string(traceTitle) + ' ' + DateTimeStr(LocalDate()) + ".\n");
+    if (!error) error = file->append(std::string(traceTitle) + ' ' + dateTimeStr(localDate()) + ".\n");
     if (!error) return file;
     const std::string reason = error == EEXIST ? "it exists and is no trace" : fileErrorText(error);
     outPrintf(out, "The trace cannot be written to %s: %s.~", name.c_str(), reason.c_str());
     return nullptr;
 }
 
-int TrBeginTrace(outStreamDesc* out, const std::string& file, unsigned maxMegabytes, TraceForm form)
+int trBeginTrace(outStreamDesc* out, const std::string& file, unsigned maxMegabytes, TraceForm form)
 {
     if (trace.isBegun.exchange(true)) {
         outPrintf(out, "A trace is active already. TRACE END ends it.~");
@@ -44,7 +44,7 @@ int TrBeginTrace(outStreamDesc* out, const std::string& file, unsigned maxMegaby
     return 0;
 }
 
-int TrFlush(outStreamDesc* out)
+int trFlush(outStreamDesc* out)
 {
     std::shared_ptr<TraceFile> file;
     {
@@ -57,7 +57,7 @@ int TrFlush(outStreamDesc* out)
     return error;
 }
 
-void TrEndTrace(outStreamDesc* out)
+void trEndTrace(outStreamDesc* out)
 {
     if (!trace.isActive.exchange(false)) return outPrintf(out, "No trace is active.~");
     std::shared_ptr<TraceFile> file;
@@ -75,7 +75,7 @@ void TrEndTrace(outStreamDesc* out)
     outPrintf(out, "The trace has ended.~");
 }
 
-bool TrIsActive() { return trace.isActive; }
+bool trIsActive() { return trace.isActive; }
 
 struct ClassName {
     std::string_view name, group;
@@ -99,10 +99,10 @@ static void setClasses(outStreamDesc* out, std::string_view typed, bool enabled)
     if (!found) outPrintf(out, "Unknown trace class %s.~", wanted.c_str());
 }
 
-void TrEnableClasses(outStreamDesc* out, std::string_view name) { setClasses(out, name, true); }
-void TrDisableClasses(outStreamDesc* out, std::string_view name) { setClasses(out, name, false); }
+void trEnableClasses(outStreamDesc* out, std::string_view name) { setClasses(out, name, true); }
+void trDisableClasses(outStreamDesc* out, std::string_view name) { setClasses(out, name, false); }
 
-void TrListClasses(outStreamDesc* out)
+void trListClasses(outStreamDesc* out)
 {
     std::string_view group;
     std::string text;
@@ -128,7 +128,7 @@ static std::string describe(const Focus& focus)
     return kinds[static_cast<int>(focus.kind)] + focus.value;
 }
 
-void TrFocusAdd(TraceFocus kind, std::string_view value)
+void trFocusAdd(TraceFocus kind, std::string_view value)
 {
     const Focus focus{kind, strUpper(value)};
     const Locked lock(trace.mutex);
@@ -136,7 +136,7 @@ void TrFocusAdd(TraceFocus kind, std::string_view value)
     trace.isFocused = true;
 }
 
-void TrFocusEnd(TraceFocus kind, std::string_view value)
+void trFocusEnd(TraceFocus kind, std::string_view value)
 {
     const Focus focus{kind, strUpper(value)};
     const Locked lock(trace.mutex);
@@ -144,14 +144,14 @@ void TrFocusEnd(TraceFocus kind, std::string_view value)
     trace.isFocused = !trace.focuses.empty();
 }
 
-void TrFocusClear()
+void trFocusClear()
 {
     const Locked lock(trace.mutex);
     trace.focuses.clear();
     trace.isFocused = false;
 }
 
-void TrQuery(outStreamDesc* out)
+void trQuery(outStreamDesc* out)
 {
     std::string state = "No trace is active.", focuses;
     {

@@ -10,19 +10,19 @@ enum class TraceForm { plain = 0, tagged = 1 }; // tagged: for programs, each re
 
 // Begins a trace; without a file it goes to the console. An existing file is replaced only if it is a trace. 0, or -1:
 // no trace was begun.
-int TrBeginTrace(outStreamDesc* out, const std::string& file, unsigned maxMegabytes, TraceForm form);
-int TrFlush(outStreamDesc* out); // 0: all lines so far are on the disk
-void TrEndTrace(outStreamDesc* out);
-bool TrIsActive();
+int trBeginTrace(outStreamDesc* out, const std::string& file, unsigned maxMegabytes, TraceForm form);
+int trFlush(outStreamDesc* out); // 0: all lines so far are on the disk
+void trEndTrace(outStreamDesc* out);
+bool trIsActive();
 
 // Enable and disable a class, a group of classes, or "*" for all.
-void TrEnableClasses(outStreamDesc* out, std::string_view name);
-void TrDisableClasses(outStreamDesc* out, std::string_view name = "*");
-void TrListClasses(outStreamDesc* out);
-void TrQuery(outStreamDesc* out);
+void trEnableClasses(outStreamDesc* out, std::string_view name);
+void trDisableClasses(outStreamDesc* out, std::string_view name = "*");
+void trListClasses(outStreamDesc* out);
+void trQuery(outStreamDesc* out);
 
 // With a focus, only threads that work for one of the given nodes, sessions or processes write to the trace.
 enum class TraceFocus { node = 1, session = 2, process = 3 };
-void TrFocusAdd(TraceFocus kind, std::string_view value);
-void TrFocusEnd(TraceFocus kind, std::string_view value);
-void TrFocusClear();
+void trFocusAdd(TraceFocus kind, std::string_view value);
+void trFocusEnd(TraceFocus kind, std::string_view value);
+void trFocusClear();

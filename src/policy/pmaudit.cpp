@@ -73,7 +73,7 @@ private:
 
     AuditControl& control;
     tmTxnDesc* const txn;
-    const Date today = LocalDate();
+    const Date today = localDate();
     int rc = tbOk;
 
     std::map<std::string, PolicyDomain> domains;
@@ -199,7 +199,7 @@ template <typename Row, typename... I>
 bool PolicyAudit::correctStamp(Row& row, Message<Text, I...> fault, Message<Text, I...> corrected,
                                const std::type_identity_t<I>&... inserts)
 {
-    if (!control.detail || (!row.changedBy.empty() && IsValidDate(row.changed))) return false;
+    if (!control.detail || (!row.changedBy.empty() && isValidDate(row.changed))) return false;
     if (!control.found(fault, corrected, inserts...)) return false;
     row.changed = today;
     row.changedBy = serverConsole;
@@ -404,7 +404,7 @@ bool PolicyAudit::correctActivation(PolicyDomain& domain)
     const ManagementClass& standard = classes[{domain.name, pmActiveSet, active->second.defaultClass}];
     if (domain.defaultClass != standard.name || domain.defaultClassId != standard.id)
         control.found(PM_AUD_ACT_BADDEFMC, domain.name);
-    else if (!IsValidDate(*domain.activated) &&
+    else if (!isValidDate(*domain.activated) &&
              control.found(PM_AUDIT_INV_UPDATE, PM_AUDIT_INV_UPDATE_FIX, domain.name))
         return correct(domain.activated, false, today);
     return false;

@@ -48,7 +48,7 @@ static int insertSet(tmTxnDesc* txn, const char* name, const Date& today)
 
 int pmInstall(tmTxnDesc* txn)
 {
-    const Date today = LocalDate();
+    const Date today = localDate();
     int rc = policyAttributes.insert(txn, {});
     if (!rc) rc = classIds.insert(txn, {standard, standardId});
     if (!rc) rc = policyDomains.insert(txn, makeDomain(today));

@@ -96,7 +96,7 @@ static AdmAnswer makeRoom(tmTxnDesc* txn, PolicyDomain& domain)
 
 template <typename Row> static AdmAnswer insert(tmTxnDesc* txn, const Table<Row>& table, Row& row)
 {
-    row.changed = LocalDate();
+    row.changed = localDate();
     row.changedBy = admConfigManager;
     return admAnswerOfTable(table.insert(txn, row));
 }

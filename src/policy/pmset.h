@@ -21,7 +21,7 @@ std::string pmGetMcName(tmTxnDesc* txn, std::uint32_t classId);
 
 struct PmStamp {
     std::string by{};
-    Date date = LocalDate();
+    Date date = localDate();
 };
 // Copy what belongs to the row, not the row itself.
 [[nodiscard]] AdmAnswer pmCopyInside(tmTxnDesc* txn, const PolicyDomain& from, const PolicyDomain& to,

@@ -64,12 +64,12 @@ static int sendDomain(SESSDESC& sess, const PolicyDomain& domain, const std::vec
         .set(description, domain.description)
         .set(backupRetention, domain.backupGraceDays)
         .set(archiveRetention, archiveDaysFor(sess, domain));
-    if (!isNew || activePools.empty()) return SmSendVerb(sess, verb);
+    if (!isNew || activePools.empty()) return smSendVerb(sess, verb);
     std::string names;
     for (const std::string& name : activePools) names.append(name).push_back('\0');
     verb.set(activePoolCount, static_cast<std::uint32_t>(activePools.size()))
         .set(vb::DomainDefV3::activePools, std::as_bytes(std::span(names)));
-    return SmSendVerb(sess, verb);
+    return smSendVerb(sess, verb);
 }
 
 static void putSet(VerbBuilder& verb, const PolicySet& set)
@@ -131,7 +131,7 @@ static int sendGroup(SESSDESC& sess, const CopyGroup& group)
             .set(tocDestination, group.tocPool)
             .set(retInit, group.beginsWithEvent)
             .set(retMin, group.leastDays.value_or(noLeastDays));
-    return SmSendVerb(sess, verb);
+    return smSendVerb(sess, verb);
 }
 
 int pmSendPolicy(SESSDESC& sess, const Policy& policy)
@@ -146,13 +146,13 @@ int pmSendPolicy(SESSDESC& sess, const Policy& policy)
     putSet(set, {policy.name, policy.activatedSet, " ", standard ? standard->name : ""});
     set.set(vb::PolicySetDefEx::defaultClassId, policy.defaultClassId)
         .set(vb::PolicySetDefEx::activated, policy.activated);
-    if (SmSendVerb(sess, set)) return -1;
+    if (smSendVerb(sess, set)) return -1;
 
     for (const auto& [id, one] : policy.classes) {
         VerbBuilder verb(VB_MgmtClassDefEx);
         putClass(verb, one);
         verb.set(vb::MgmtClassDefEx::mgmtClassId, id);
-        if (SmSendVerb(sess, verb)) return -1;
+        if (smSendVerb(sess, verb)) return -1;
         if (one.backup && sendGroup(sess, *one.backup)) return -1;
         if (one.archive && sendGroup(sess, *one.archive)) return -1;
     }
@@ -165,12 +165,12 @@ int pmSendRows(SESSDESC& sess, const PolicyRows& rows)
     for (const PolicySet& set : rows.sets) {
         VerbBuilder verb(VB_PolicySetDef);
         putSet(verb, set);
-        if (SmSendVerb(sess, verb)) return -1;
+        if (smSendVerb(sess, verb)) return -1;
     }
     for (const ManagementClass& one : rows.classes) {
         VerbBuilder verb(VB_MgmtClassDef);
         putClass(verb, one);
-        if (SmSendVerb(sess, verb)) return -1;
+        if (smSendVerb(sess, verb)) return -1;
     }
     for (const CopyGroup& group : rows.groups)
         if (sendGroup(sess, group)) return -1;

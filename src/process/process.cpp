@@ -35,7 +35,7 @@ struct Process {
     const std::shared_ptr<procStatus> status;
     outStreamDesc* const foreground;
     const std::shared_ptr<BegunWork> work = Scheduled::by().work; // null: no command waits for the process
-    const Date started = LocalDate();
+    const Date started = localDate();
     ProcessNumber number = 0;
     std::atomic<ThreadIndex> thread = -1;
 
@@ -116,7 +116,7 @@ static ProcessPointer findProcess(ProcessNumber number)
 static void tellStart(const Process& process)
 {
     outTextLogf(process.foreground, PROC_STARTED, process.number, process.name, process.ground(),
-                FmtTimeStr(process.started));
+                fmtTimeStr(process.started));
 }
 
 static thread_local std::string outcome; // empty: success or failure, by the result of the work
@@ -129,7 +129,7 @@ static void tellEnd(const Process& process, bool success)
     const Message<> ground = process.ground();
     std::string state = std::exchange(outcome, {});
     if (state.empty()) state = outGetMsgText(success ? RESP_PROC_SUCCESS : RESP_PROC_FAILURE);
-    const std::string time = FmtTimeStr(LocalDate()), bytes = outFmtNumber64(status.bytes);
+    const std::string time = fmtTimeStr(localDate()), bytes = outFmtNumber64(status.bytes);
     outStreamDesc* const out = process.foreground;
     if (!success)
         outTextLogf(out, PROC_COMPLETED_ERROR, number, process.name, ground, state, time);
@@ -157,13 +157,13 @@ public:
     {
         this->process->thread = pkGetThreadIndex();
         pkSetThreadProcess(this->process->number);
-        TrSetThreadProcess(this->process->name);
+        trSetThreadProcess(this->process->name);
     }
     ~ProcessRun()
     {
         mediaForget({.process = process->number});
         tellEnd(*process, success);
-        TrSetThreadProcess({});
+        trSetThreadProcess({});
         pkSetThreadProcess(before);
         listener = listenerBefore;
         table.remove(process, success);

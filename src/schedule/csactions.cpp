@@ -28,7 +28,7 @@ Schedule csMakeAction(const std::string& domain)
     const std::uint16_t days = csGetSettings().clientActionDays;
     Schedule action{domain};
     action.priority = 1;
-    action.start = action.changed = LocalDate();
+    action.start = action.changed = localDate();
     action.period = 0;
     action.periodUnits = TimeUnit::once;
     action.duration = days;
@@ -49,8 +49,8 @@ static std::optional<std::int32_t> resultOf(const AwaitedEvent& awaited, std::ui
     if (rc || smIsSchedOpRunning(event))
         leftSince = {};
     else if (leftSince.isNone())
-        leftSince = LocalDate();
-    else if (AddSeconds(leftSince, patienceSeconds) < LocalDate())
+        leftSince = localDate();
+    else if (addSeconds(leftSince, patienceSeconds) < localDate())
         return csMissed;
     if (associations.fetch(txn, association) == tbNotFound) return csMissed;
     return {};
@@ -100,7 +100,7 @@ static AdmAnswer deleteAction(const Schedule& schedule)
     return answer;
 }
 
-AdmAnswer CsDelGenSchedules(std::uint32_t& count)
+AdmAnswer csDelGenSchedules(std::uint32_t& count)
 {
     const int days = csGetSettings().clientActionDays;
     std::vector<Schedule> old;

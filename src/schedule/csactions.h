@@ -18,4 +18,4 @@ struct AwaitedEvent {
 // highest return code that a node has reported.
 int csWaitForScheduleEvents(const std::vector<AwaitedEvent>& events, class outStreamDesc* out);
 
-[[nodiscard]] AdmAnswer CsDelGenSchedules(std::uint32_t& count); // deletes actions older than clientActionDays
+[[nodiscard]] AdmAnswer csDelGenSchedules(std::uint32_t& count); // deletes actions older than clientActionDays

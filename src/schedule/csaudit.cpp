@@ -57,7 +57,7 @@ static bool correctSettings(SchedulerSettings& row)
     isChanged |= correct(row.retries, orClients(row.retries, 0), standard.retries);
     isChanged |= correct(row.retryMinutes, orClients(row.retryMinutes, 1), standard.retryMinutes);
     isChanged |= correct(row.mode, row.mode <= SchedulingMode::prompted, standard.mode);
-    isChanged |= correct(row.eventsDeletedBefore, IsValidDate(row.eventsDeletedBefore, true), Date());
+    isChanged |= correct(row.eventsDeletedBefore, isValidDate(row.eventsDeletedBefore, true), Date());
     isChanged |= correct(row.nextActionNumber, row.nextActionNumber >= 1, standard.nextActionNumber);
     isChanged |= correct(row.clientActionDays, row.clientActionDays <= 999, standard.clientActionDays);
     return isChanged;
@@ -110,12 +110,12 @@ static bool correctTimes(Schedule& row)
 static bool correctValues(Schedule& row)
 {
     const Schedule standard;
-    const Date now = LocalDate();
+    const Date now = localDate();
     bool isChanged = correct(row.priority, isWithin(row.priority, 1, 10), standard.priority);
-    isChanged |= correct(row.start, IsValidDate(row.start), now);
-    isChanged |= correct(row.expiration, IsValidDate(row.expiration, false, true), foreverDate);
+    isChanged |= correct(row.start, isValidDate(row.start), now);
+    isChanged |= correct(row.expiration, isValidDate(row.expiration, false, true), foreverDate);
     isChanged |= correct(row.action, row.action <= ScheduleAction::imageRestore, standard.action);
-    if (correct(row.changed, IsValidDate(row.changed) && !row.changedBy.empty(), now)) {
+    if (correct(row.changed, isValidDate(row.changed) && !row.changedBy.empty(), now)) {
         row.changedBy = serverConsole;
         isChanged = true;
     }
@@ -155,21 +155,21 @@ void ScheduleAudit::checkAssociation(const Association& row)
         if (control.fix) tables.remove(associations, row);
     } else if (!isOfServer && !nodeDirectory.find(row.node)) {
         goes(CS_AUD_NO_NODE_ASSOC, CS_AUD_NO_NODE_ASSOC_FIX);
-    } else if (!IsValidDate(row.since) &&
+    } else if (!isValidDate(row.since) &&
                control.found(CS_AUDIT_INV_ASSOCUPDATE, CS_AUDIT_INV_ASSOCUPDATE_FIX, row.schedule, row.domain)) {
-        tables.replace(associations, {row.domain, row.schedule, row.node, LocalDate(), serverConsole});
+        tables.replace(associations, {row.domain, row.schedule, row.node, localDate(), serverConsole});
     }
 }
 
 void ScheduleAudit::checkEvent(const ScheduleEvent& event)
 {
-    const auto isGood = [](const std::optional<Date>& date) { return !date || IsValidDate(*date, true, true); };
+    const auto isGood = [](const std::optional<Date>& date) { return !date || isValidDate(*date, true, true); };
     const std::string node = event.node == csServerNode ? "(ADMIN)" : admNodeNameForId(event.node);
     if (node.empty()) { // older releases kept the events of removed nodes
         if (control.fix) tables.remove(scheduleEvents, event);
         return;
     }
-    if (IsValidDate(event.start) && isGood(event.begun) && isGood(event.completed) && isGood(event.deadline)) return;
+    if (isValidDate(event.start) && isGood(event.begun) && isGood(event.completed) && isGood(event.deadline)) return;
     outMsgf(control.fix ? CS_AUDIT_BAD_SCHED_EVENT_FIX : CS_AUDIT_BAD_SCHED_EVENT, node, event.domain, event.schedule);
     (control.fix ? control.corrections : control.faults)++;
     if (control.fix) tables.remove(scheduleEvents, event);

@@ -105,7 +105,7 @@ static int readEvents(tmTxnDesc* txn, const ScheduleEvent& group, std::vector<Sc
 // ---- The walk ------------------------------------------------------------------------------------------------------
 
 CsEventWalk::CsEventWalk(tmTxnDesc* txn, EventQuestion question)
-    : txn(txn), question(std::move(question)), now(LocalDate()), deletedBefore(csGetSettings().eventsDeletedBefore)
+    : txn(txn), question(std::move(question)), now(localDate()), deletedBefore(csGetSettings().eventsDeletedBefore)
 {
 }
 
@@ -133,7 +133,7 @@ bool CsEventWalk::fits(const std::string& domain, const std::string& schedule, s
     const bool isOfServer = node == csServerNode;
     if (isOfServer ? !question.ofServer : !question.ofClients) return false;
     if (!isOfServer && !question.nodes.empty() && !question.nodes.contains(node)) return false;
-    return MatchPattern(domain, question.domains) && MatchPattern(schedule, question.schedules);
+    return matchPattern(domain, question.domains) && matchPattern(schedule, question.schedules);
 }
 
 static EventStatus statusOf(const ShownEvent& event, Date now, Date deletedBefore)
@@ -174,8 +174,8 @@ int CsEventWalk::readGroup()
 // Adds the schedule's next window that closes after the date, if it begins within the time that is asked for.
 void CsEventWalk::plan(const Schedule& schedule, Date after)
 {
-    ScheduleWindow window = CsComputeNextExecution(schedule, after);
-    if (!window.isNone() && window.start < question.begin) window = CsComputeNextExecution(schedule, window.deadline);
+    ScheduleWindow window = csComputeNextExecution(schedule, after);
+    if (!window.isNone() && window.start < question.begin) window = csComputeNextExecution(schedule, window.deadline);
     if (!window.isNone() && window.start <= question.end)
         plans.emplace(std::tuple(window.start, schedule.domain, schedule.name), Plan{schedule, window.deadline});
 }
@@ -186,8 +186,8 @@ int CsEventWalk::readSchedules()
     int rc;
     for (const Schedule& schedule : schedules.scan(txn, rc)) {
         const bool isWanted = schedule.isServerCommand() ? question.ofServer : question.ofClients;
-        if (isWanted && MatchPattern(schedule.domain, question.domains) &&
-            MatchPattern(schedule.name, question.schedules))
+        if (isWanted && matchPattern(schedule.domain, question.domains) &&
+            matchPattern(schedule.name, question.schedules))
             plan(schedule, std::max(question.begin, schedule.changed));
     }
     return rc;
@@ -224,7 +224,7 @@ bool csIsDeletingEvents() { return isDeleting; }
 // Deletes the old events of one node and schedule. If these are locked, they stay.
 static AdmAnswer deleteGroup(const ScheduleEvent& group, Date before, std::uint32_t& count)
 {
-    const Date now = LocalDate();
+    const Date now = localDate();
     tmTxn txn(HERE);
     if (!txn) return admNoMemory;
     if (csLockWindow(txn, group.domain, group.schedule, group.node, false)) return admOk;
@@ -250,7 +250,7 @@ static AdmAnswer noteDeletion(Date before)
     SchedulerSettings settings;
     if (!txn) return admNoMemory;
     if (const AdmAnswer answer = csGetSettingsForChange(txn, settings)) return answer;
-    const Date now = LocalDate();
+    const Date now = localDate();
     Date& last = settings.eventsDeletedBefore; // a date after now is from a clock that was ahead
     last = last > now ? now : std::max(last, before);
     const int rc = schedulerSettings.update(txn, settings, &SchedulerSettings::eventsDeletedBefore);
@@ -273,7 +273,7 @@ static AdmAnswer deleteEvents(Date before, unsigned kinds, std::uint32_t& count)
     }
 }
 
-AdmAnswer CsDelEventRecords(Date before, unsigned kinds, std::uint32_t& count)
+AdmAnswer csDelEventRecords(Date before, unsigned kinds, std::uint32_t& count)
 {
     if (isDeleting.exchange(true)) return admInternal;
     const AdmAnswer answer = deleteEvents(before, kinds, count);

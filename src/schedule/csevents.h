@@ -23,7 +23,7 @@ inline Message<> csStatusWord(EventStatus status) { return csStatusRow(status).w
 Message<> csReason(const ScheduleEvent& event);
 
 struct EventQuestion {
-    std::string domains = "*", schedules = "*"; // from EncodePattern
+    std::string domains = "*", schedules = "*"; // from encodePattern
     Date begin{}, end{};                        // a window must start between these dates
     std::set<std::uint32_t> nodes{};            // empty: all
     bool ofClients = true, ofServer = true;
@@ -64,5 +64,5 @@ private:
 
 enum CsEventKinds : unsigned { csClientEvents = 1, csServerEvents = 2, csAllEvents = 3 };
 // Deletes the events of past windows begun before the date, in its own transactions. admInternal: a deletion runs.
-[[nodiscard]] AdmAnswer CsDelEventRecords(Date before, unsigned kinds, std::uint32_t& count);
+[[nodiscard]] AdmAnswer csDelEventRecords(Date before, unsigned kinds, std::uint32_t& count);
 bool csIsDeletingEvents();

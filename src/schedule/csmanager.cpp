@@ -179,14 +179,14 @@ static int rollForward(tmTxnDesc* txn, const PendingEntry& entry)
 
 static int noteBegin(tmTxnDesc* txn, const PendingEntry& entry, bool& hasRun)
 {
-    ScheduleEvent event{entry.node, entry.domain, entry.schedule, entry.start, LocalDate()};
+    ScheduleEvent event{entry.node, entry.domain, entry.schedule, entry.start, localDate()};
     event.deadline = entry.deadline;
     int rc = scheduleEvents.insert(txn, event);
     if (rc != tbExists || (rc = scheduleEvents.fetch(txn, event))) return rc;
     hasRun = event.status != EventStatus::started; // the command ended before a clock change, or was interrupted twice
     if (hasRun) return rollForward(txn, entry);
     event.status = EventStatus::restarted;
-    event.begun = LocalDate();
+    event.begun = localDate();
     return scheduleEvents.update(txn, event, &ScheduleEvent::status, &ScheduleEvent::begun);
 }
 
@@ -223,7 +223,7 @@ static int endCommand(const PendingEntry& entry, std::optional<int> result, bool
     tmTxn txn(HERE);
     if (!txn || csLockWindow(txn, entry.domain, entry.schedule, entry.node)) return tbNoMemory;
     ScheduleEvent event{entry.node, entry.domain, entry.schedule, entry.start};
-    event.completed = LocalDate();
+    event.completed = localDate();
     event.result = result.value_or(RC_OK);
     event.status = hasFailed ? EventStatus::failed : EventStatus::completed;
     int rc = tbOk;
@@ -247,10 +247,10 @@ static void keepEnd(const PendingEntry& entry, std::optional<int> result, bool h
 static int runCommand(const Schedule& schedule, const std::shared_ptr<BegunWork>& work, bool& hasFailed)
 {
     const Scheduled scheduled({schedule.name, schedule.changed, work});
-    return SmRunSchedCommand({schedule.name, schedule.changedBy, schedule.objects}, hasFailed);
+    return smRunSchedCommand({schedule.name, schedule.changedBy, schedule.objects}, hasFailed);
 }
 
-static void CsRunCmdThread(const PendingEntry& entry, const Schedule& schedule)
+static void csRunCmdThread(const PendingEntry& entry, const Schedule& schedule)
 {
     RunningCommand runs(entry.schedule);
     const auto work = std::make_shared<BegunWork>();
@@ -280,7 +280,7 @@ static bool startCommand(const PendingEntry& entry)
         if (halts || admIsHalting() || !running.insert(entry.schedule).second) return true;
     }
     if (beginCommand(entry, schedule)) {
-        if (csBeginThread("CsRunCmdThread", [entry, schedule] { CsRunCmdThread(entry, schedule); })) return true;
+        if (csBeginThread("CsRunCmdThread", [entry, schedule] { csRunCmdThread(entry, schedule); })) return true;
         outDiagf(HERE, "Scheduled command thread not started.~");
     }
     const Locked locked(mutex);
@@ -315,9 +315,9 @@ static int noteMissed(tmTxnDesc* txn, const PendingEntry& entry, bool& isMissed)
     return rc == tbExists ? int{tbOk} : rc;
 }
 
-static void CsReportNoResult(const PendingEntry& entry, const ScheduleEvent& event)
+static void csReportNoResult(const PendingEntry& entry, const ScheduleEvent& event)
 {
-    const std::string before = FmtDateStr(event.start), now = FmtDateStr(entry.start);
+    const std::string before = fmtDateStr(event.start), now = fmtDateStr(entry.start);
     const std::string status = outGetMsgText(csStatusWord(event.status));
     if (entry.node == csServerNode)
         outMsgf(CS_SCHED_ADMINCMD_NOREPORT, entry.schedule, before, status, now);
@@ -326,12 +326,12 @@ static void CsReportNoResult(const PendingEntry& entry, const ScheduleEvent& eve
 }
 
 // Logs once that the work of the previous window has begun but not reported its end.
-static int CsCheckEventIssue(tmTxnDesc* txn, PendingEntry& entry)
+static int csCheckEventIssue(tmTxnDesc* txn, PendingEntry& entry)
 {
     ScheduleEvent event{entry.node, entry.domain, entry.schedule, *entry.unreported};
     int rc = scheduleEvents.fetch(txn, event);
     if (rc == tbOk && event.isOpen()) {
-        CsReportNoResult(entry, event);
+        csReportNoResult(entry, event);
         event.isNoted = 1;
         rc = scheduleEvents.update(txn, event, &ScheduleEvent::isNoted);
     }
@@ -355,7 +355,7 @@ static bool treat(PendingEntry entry, Date now)
     if (!txn || csLockWindow(txn, entry.domain, entry.schedule, entry.node, false)) return false;
     int rc = pendingEntries.fetch(txn, entry);
     if (rc == tbNotFound) return true;
-    if (!rc && entry.unreported) rc = CsCheckEventIssue(txn, entry);
+    if (!rc && entry.unreported) rc = csCheckEventIssue(txn, entry);
     bool isMissed = false;
     if (!rc && entry.deadline <= now) {
         rc = noteMissed(txn, entry, isMissed);
@@ -371,13 +371,13 @@ static bool treat(PendingEntry entry, Date now)
 static Date handleDueEntries()
 {
     static constexpr int oftenSeconds = 600, soonSeconds = 1;
-    const Date now = LocalDate();
-    Date next = AddSeconds(now, oftenSeconds);
+    const Date now = localDate();
+    Date next = addSeconds(now, oftenSeconds);
     std::vector<PendingEntry> due;
     {
         tmTxn txn(HERE);
         int rc = tbOk;
-        if (!txn) return AddSeconds(now, soonSeconds);
+        if (!txn) return addSeconds(now, soonSeconds);
         for (const PendingEntry& entry : pendingEntries.scan(txn, rc))
             if (const Date step = nextStep(entry); step > now)
                 next = std::min(next, step);
@@ -386,7 +386,7 @@ static Date handleDueEntries()
         if (rc) outDiagf(HERE, "The plan of the schedules cannot be read, result %d.", rc);
     }
     for (const PendingEntry& entry : due)
-        if ((waitsForRoom() && !backsUpDatabase(entry)) || !treat(entry, now)) next = AddSeconds(now, soonSeconds);
+        if ((waitsForRoom() && !backsUpDatabase(entry)) || !treat(entry, now)) next = addSeconds(now, soonSeconds);
     return next;
 }
 
@@ -402,10 +402,10 @@ bool csWaitUntil(Date next, std::uint64_t& lastChange)
 {
     static constexpr std::int64_t longestSeconds = 30;
     const Locked locked(mutex);
-    const Date now = LocalDate();
+    const Date now = localDate();
     if (!halts && changeCount == lastChange && now < next) {
         const std::int64_t seconds =
-            next.isForever() ? longestSeconds : std::min(SecondsBetween(next, now), longestSeconds);
+            next.isForever() ? longestSeconds : std::min(secondsBetween(next, now), longestSeconds);
         (void)changes.waitFor(mutex, static_cast<std::uint32_t>(seconds * 1000));
     }
     lastChange = changeCount;
@@ -414,17 +414,17 @@ bool csWaitUntil(Date next, std::uint64_t& lastChange)
 
 // ---- Old events ----------------------------------------------------------------------------------------------------
 
-static void CsEventDeletionThread(Date before)
+static void csEventDeletionThread(Date before)
 {
     std::uint32_t count = 0;
     outMsgf(CS_DELEVENT_STARTED);
-    if (CsDelGenSchedules(count))
+    if (csDelGenSchedules(count))
         outMsgf(CS_DELGENSCHED_FAILED);
     else if (count)
         outMsgf(CS_DELGENSCHED_ENDED, count);
     count = 0;
-    outMsgf(CS_DELEVENT_DATE, FmtDateStr(before));
-    if (const AdmAnswer answer = CsDelEventRecords(before, csAllEvents, count))
+    outMsgf(CS_DELEVENT_DATE, fmtDateStr(before));
+    if (const AdmAnswer answer = csDelEventRecords(before, csAllEvents, count))
         outDiagf(HERE, "CsDelEventRecords failed, rc=%d~", answer);
     else
         outMsgf(CS_DELEVENT_ENDED, count);
@@ -434,20 +434,20 @@ static void deleteOldEvents(Date& lastTry)
 {
     const SchedulerSettings settings = csGetSettings();
     const bool isDateRight = admCheckServerDate();
-    const Date now = LocalDate(), deletedBefore = settings.eventsDeletedBefore;
-    Date before = AddDays(now, -int{settings.eventDays});
+    const Date now = localDate(), deletedBefore = settings.eventsDeletedBefore;
+    Date before = addDays(now, -int{settings.eventDays});
     before.hour = before.minute = before.second = 0;
     const bool isDone = before <= deletedBefore && deletedBefore <= now; // a date after `now`: the clock was ahead
     if (before == lastTry || isDone) return;
     lastTry = before;
     if (!isDateRight) return outMsgf(ADM_BAD_DATE);
-    if (!csBeginThread("CsEventDeletionThread", [before] { CsEventDeletionThread(before); }))
+    if (!csBeginThread("CsEventDeletionThread", [before] { csEventDeletionThread(before); }))
         outMsgf(CS_DELEVENT_THREAD);
 }
 
 // ---- The thread ----------------------------------------------------------------------------------------------------
 
-static void CsGeneratePendingTable()
+static void csGeneratePendingTable()
 {
     std::vector<Schedule> all;
     {
@@ -465,7 +465,7 @@ static void CsGeneratePendingTable()
     }
 }
 
-static void CsScheduleManagerThread()
+static void csScheduleManagerThread()
 {
     outMsgf(CS_MGR_STARTING);
     if (csStartPrompter()) outMsgf(CS_PROMPT_NOT_STARTED, -1);
@@ -476,11 +476,11 @@ static void CsScheduleManagerThread()
         const CsPace pace;
         if (admIsDateBehind()) { // nothing could be stored
             planned = foreverDate;
-            next = AddSeconds(LocalDate(), 1);
+            next = addSeconds(localDate(), 1);
             continue;
         }
-        const Date before = std::exchange(planned, LocalDate());
-        if (planned < before) CsGeneratePendingTable();
+        const Date before = std::exchange(planned, localDate());
+        if (planned < before) csGeneratePendingTable();
         deleteOldEvents(lastDeletion);
         next = handleDueEntries();
     } while (csWaitUntil(next, lastChange));
@@ -497,7 +497,7 @@ int csStartManager()
         outMsgf(CS_MGR_DISABLED);
         return 0;
     }
-    return csBeginThread("CsScheduleManagerThread", CsScheduleManagerThread) ? 0 : -1;
+    return csBeginThread("CsScheduleManagerThread", csScheduleManagerThread) ? 0 : -1;
 }
 
 // Commands get 20 seconds to end. Then all sessions are ended each second, as scripts go on with their next command.

@@ -50,7 +50,7 @@ static bool isVoid(const Schedule& schedule, const ScheduleEvent& event, Date no
     static constexpr std::int64_t unnoticedSeconds = 2 * 3600;
     if (event.status == EventStatus::missed) return true;
     if (schedule.periodUnits == TimeUnit::once || (event.node != csServerNode && !event.hasEnded())) return false;
-    return event.start > (csRunsSeveralTimesADay(schedule) ? now : AddSeconds(now, unnoticedSeconds));
+    return event.start > (csRunsSeveralTimesADay(schedule) ? now : addSeconds(now, unnoticedSeconds));
 }
 
 static int fetchUnlessVoid(tmTxnDesc* txn, const Schedule& schedule, ScheduleEvent& event, Date now)
@@ -63,10 +63,10 @@ static int fetchUnlessVoid(tmTxnDesc* txn, const Schedule& schedule, ScheduleEve
 
 int csAddPendingEntry(tmTxnDesc* txn, const Schedule& schedule, std::uint32_t node, Date last)
 {
-    const Date now = LocalDate();
+    const Date now = localDate();
     ScheduleEvent event{node, schedule.domain, schedule.name};
-    ScheduleWindow window = now > schedule.expiration ? ScheduleWindow{} : CsComputeNextExecution(schedule, now);
-    for (; !window.isNone(); window = CsComputeNextExecution(schedule, window.deadline)) {
+    ScheduleWindow window = now > schedule.expiration ? ScheduleWindow{} : csComputeNextExecution(schedule, now);
+    for (; !window.isNone(); window = csComputeNextExecution(schedule, window.deadline)) {
         event.start = window.start;
         const int rc = fetchUnlessVoid(txn, schedule, event, now);
         if (rc == tbNotFound || (!rc && !isUsed(event))) break;
@@ -118,7 +118,7 @@ int csPlanAnew(tmTxnDesc* txn, const Schedule& schedule)
 int csAddAssociations(tmTxnDesc* txn, const Schedule& schedule, const std::vector<std::uint32_t>& nodes,
                       const std::string& by, std::vector<std::uint32_t>& added)
 {
-    const Date now = LocalDate();
+    const Date now = localDate();
     for (const std::uint32_t node : nodes) {
         int rc = associations.insert(txn, {schedule.domain, schedule.name, node, now, by});
         if (rc == tbOk) added.push_back(node);

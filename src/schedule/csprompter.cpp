@@ -57,11 +57,11 @@ static void call(const PromptAddress& to, const std::string& name)
         VerbBuilder ping(VB_CSSchedPing);
         ping.set(vb::CSSchedPing::node, name);
         outMsgf(CS_PROMPT_PING_NODE, name, static_cast<int>(sess.sessNum));
-        return SmSendVerb(sess, ping) == 0 && SmFlushVerb(sess) == 0;
+        return smSendVerb(sess, ping) == 0 && smFlushVerb(sess) == 0;
     });
 }
 
-static void CsPromptNode(const PromptAddress& to, const std::string& name)
+static void csPromptNode(const PromptAddress& to, const std::string& name)
 {
     {
         const Locked locked(mutex);
@@ -109,7 +109,7 @@ static bool isBusy(std::uint32_t node)
 // Adds the node to `due` if one of its windows is open and has no event yet.
 static int lookAtNode(tmTxnDesc* txn, const PromptAddress& address, Date& next, std::vector<DueNode>& due)
 {
-    const Date now = LocalDate();
+    const Date now = localDate();
     int rc;
     for (const PendingEntry& entry : pendingEntries.scan(txn, rc, address.node)) {
         if (entry.start > now) {
@@ -149,13 +149,13 @@ static bool isLocked(const Node& node)
 static Date callDueNodes() // returns the time of the next look
 {
     static constexpr int soonSeconds = 5, oftenSeconds = 30, idleSeconds = 60;
-    const Date now = LocalDate();
-    Date next = AddSeconds(now, idleSeconds);
+    const Date now = localDate();
+    Date next = addSeconds(now, idleSeconds);
     std::vector<DueNode> due;
     {
         tmTxn txn(HERE);
         Addresses addresses;
-        if (!txn) return AddSeconds(now, oftenSeconds);
+        if (!txn) return addSeconds(now, oftenSeconds);
         int rc = readAddresses(txn, addresses);
         for (const auto& [node, address] : addresses)
             if (!rc) rc = lookAtNode(txn, address, next, due);
@@ -171,13 +171,13 @@ static Date callDueNodes() // returns the time of the next look
             restSeconds = soonSeconds;
             continue;
         }
-        CsPromptNode(one.address, node->name);
+        csPromptNode(one.address, node->name);
         room--;
     }
-    return due.empty() ? next : std::min(next, AddSeconds(now, restSeconds));
+    return due.empty() ? next : std::min(next, addSeconds(now, restSeconds));
 }
 
-static void CsSchedulePrompter()
+static void csSchedulePrompter()
 {
     std::uint64_t lastChange = 0;
     Date next;
@@ -187,7 +187,7 @@ static void CsSchedulePrompter()
     } while (csWaitUntil(next, lastChange));
 }
 
-int csStartPrompter() { return csBeginThread("CsSchedulePrompter", CsSchedulePrompter) ? 0 : -1; }
+int csStartPrompter() { return csBeginThread("CsSchedulePrompter", csSchedulePrompter) ? 0 : -1; }
 
 // ---- Further sessions of a called client ----------------------------------------------------------------------------
 
@@ -203,7 +203,7 @@ bool csCallAgain(std::uint32_t node)
         if (!connection) return -1;
         return smCallClient(connection, to.node, [](SESSDESC& further) {
             VerbBuilder greeting(VB_NewClientSession);
-            return SmSendVerb(further, greeting) == 0 && SmFlushVerb(further) == 0;
+            return smSendVerb(further, greeting) == 0 && smFlushVerb(further) == 0;
         });
     };
     return pkCreateThread("SchedulerSessionThread", run) == 0;

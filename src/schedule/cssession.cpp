@@ -57,12 +57,12 @@ bool smIsSchedOpRunning(const ScheduleEvent& event)
 std::uint32_t csRandomStartDelay(Date now, const PendingEntry& entry, std::uint16_t percent)
 {
     static constexpr std::int64_t dayMinutes = 1440;
-    static std::atomic<std::int32_t> seed{static_cast<std::int32_t>(DateToTime(LocalDate()))};
-    const std::int64_t toStart = now < entry.start ? SecondsBetween(entry.start, now) : 0;
-    const std::int64_t toEnd = entry.deadline.isForever() ? INT64_MAX : SecondsBetween(entry.deadline, now);
+    static std::atomic<std::int32_t> seed{static_cast<std::int32_t>(dateToTime(localDate()))};
+    const std::int64_t toStart = now < entry.start ? secondsBetween(entry.start, now) : 0;
+    const std::int64_t toEnd = entry.deadline.isForever() ? INT64_MAX : secondsBetween(entry.deadline, now);
     const std::int64_t window = entry.deadline.isForever() ? dayMinutes : (toEnd - toStart) / 60;
     std::int32_t random = seed;
-    const std::int64_t spread = RandInt(random) % (percent * window / 100 + 1);
+    const std::int64_t spread = randInt(random) % (percent * window / 100 + 1);
     seed = random;
     const std::int64_t delay = (toStart + 59) / 60 + spread;
     return static_cast<std::uint32_t>(delay && delay * 60 >= toEnd ? delay - 1 : delay);
@@ -70,7 +70,7 @@ std::uint32_t csRandomStartDelay(Date now, const PendingEntry& entry, std::uint1
 
 int csGetPendingSchedule(std::uint32_t node, PendingSchedule& next)
 {
-    const Date now = LocalDate();
+    const Date now = localDate();
     tmTxn txn(HERE);
     if (!txn) return tbNoMemory;
     PendingEntry first;
@@ -89,7 +89,7 @@ int csGetPendingSchedule(std::uint32_t node, PendingSchedule& next)
         next.schedule.isGenerated() ? 0 : csRandomStartDelay(now, first, csGetSettings().randomizePercent);
     next.minutesToEnd = first.deadline.isForever()
                             ? csWithoutEnd
-                            : static_cast<std::uint32_t>(SecondsBetween(first.deadline, now) / 60);
+                            : static_cast<std::uint32_t>(secondsBetween(first.deadline, now) / 60);
     return schedules.fetch(txn, next.schedule);
 }
 
@@ -99,7 +99,7 @@ static int begin(tmTxnDesc* txn, PendingEntry& entry, std::uint16_t affinity)
 {
     int rc = pendingEntries.fetch(txn, entry);
     if (rc) return rc;
-    ScheduleEvent event{entry.node, entry.domain, entry.schedule, entry.start, LocalDate()};
+    ScheduleEvent event{entry.node, entry.domain, entry.schedule, entry.start, localDate()};
     event.deadline = entry.deadline;
     rc = scheduleEvents.insert(txn, event);
     if (rc == tbExists) {
@@ -139,7 +139,7 @@ static int end(tmTxnDesc* txn, ScheduleEvent& event, const ScheduleResult& resul
 {
     if (const int rc = scheduleEvents.fetch(txn, event)) return rc;
     if (event.hasEnded()) return tbExists;
-    event.completed = LocalDate();
+    event.completed = localDate();
     event.status = result.isSuccess ? EventStatus::completed : EventStatus::failed;
     event.result = result.rc;
     const int rc =
@@ -177,7 +177,7 @@ static void csRecordEventResult(SESSDESC& sess)
     tmTxn txn(HERE);
     if (!txn || csLockWindow(txn, event.domain, event.schedule, event.node)) return;
     if (scheduleEvents.fetch(txn, event) || !event.isOpen()) return;
-    event.completed = LocalDate();
+    event.completed = localDate();
     event.status = EventStatus::severed;
     event.result = csMissed;
     const int rc =

@@ -75,7 +75,7 @@ static int load(tmTxnDesc* txn)
     SchedulerSettings stored;
     int rc = schedulerSettings.fetch(txn, stored);
     if (rc == tbNotFound) {
-        stored.eventsDeletedBefore = LocalDate();
+        stored.eventsDeletedBefore = localDate();
         rc = schedulerSettings.insert(txn, stored);
     }
     const Locked locked(mutex);

@@ -15,15 +15,15 @@ static std::int64_t secondsOf(TimeUnit unit) // 0: the unit has no fixed length
 
 Date csAddTime(Date date, std::uint32_t count, TimeUnit unit)
 {
-    if (const std::int64_t seconds = secondsOf(unit)) return AddSeconds(date, seconds * count);
+    if (const std::int64_t seconds = secondsOf(unit)) return addSeconds(date, seconds * count);
     KORB_CHECK(unit == TimeUnit::months || unit == TimeUnit::years, "CSDT002");
-    return AddMonths(date, static_cast<int>(unit == TimeUnit::years ? 12 * count : count));
+    return addMonths(date, static_cast<int>(unit == TimeUnit::years ? 12 * count : count));
 }
 
 std::uint32_t csDayOfWeek(Date date)
 {
     static constexpr Date sunday{60, 5, 1};
-    const int days = date >= sunday ? DaysBetween(date, sunday) : 7 - DaysBetween(sunday, date) % 7;
+    const int days = date >= sunday ? daysBetween(date, sunday) : 7 - daysBetween(sunday, date) % 7;
     return static_cast<std::uint32_t>(days % 7);
 }
 
@@ -62,8 +62,8 @@ static bool isOn(Date date, std::uint32_t wanted)
 static Date onClocks(Date date)
 {
     if (date.isForever()) return date;
-    const Date shown = TimeToDate(DateToTime(date));
-    return shown < date ? AddSeconds(date, SecondsBetween(date, shown)) : shown;
+    const Date shown = timeToDate(dateToTime(date));
+    return shown < date ? addSeconds(date, secondsBetween(date, shown)) : shown;
 }
 
 // The window that begins at `planned`, cut short if it would reach into the next one, which begins at `following`.
@@ -73,7 +73,7 @@ static ScheduleWindow windowUntil(const Schedule& schedule, Date planned, Date f
     ScheduleWindow window{start, onClocks(csAddTime(start, schedule.duration, schedule.durationUnits))};
     if (start >= following) return {};
     if (window.deadline <= following) return window;
-    window.deadline = SecondsBetween(following, start) > 60 ? AddSeconds(following, -60) : following;
+    window.deadline = secondsBetween(following, start) > 60 ? addSeconds(following, -60) : following;
     return window;
 }
 
@@ -84,15 +84,15 @@ static Date passElapsed(const Schedule& schedule, Date start, std::int64_t stepS
     const bool isAligned = schedule.dayOfWeek != csAnyDay;
     const std::int64_t alignedSeconds = secondsOf(schedule.durationUnits) * schedule.duration + 8 * daySeconds;
     const std::int64_t windowSeconds = isAligned ? alignedSeconds : stepSeconds;
-    const std::int64_t elapsed = SecondsBetween(now, start) - windowSeconds;
-    return elapsed > 0 ? AddSeconds(start, elapsed / stepSeconds * stepSeconds) : start;
+    const std::int64_t elapsed = secondsBetween(now, start) - windowSeconds;
+    return elapsed > 0 ? addSeconds(start, elapsed / stepSeconds * stepSeconds) : start;
 }
 
 // ---- The classic style: a period and a day of the week -------------------------------------------------------------
 
 static Date aligned(Date date, std::uint32_t dayOfWeek)
 {
-    for (int days = 0; days < 7 && !isOn(date, dayOfWeek); days++) date = AddDays(date, 1);
+    for (int days = 0; days < 7 && !isOn(date, dayOfWeek); days++) date = addDays(date, 1);
     return date;
 }
 
@@ -102,7 +102,7 @@ static std::uint32_t passedOnDay(Date base, Date deadline, Date now, std::int64_
     static constexpr std::int64_t hourSeconds = 3600;
     if (!stepSeconds || stepSeconds >= hourSeconds) return 0;
     const std::int64_t leftOfDay = daySeconds - (base.hour * 3600 + base.minute * 60 + base.second);
-    const std::int64_t passed = SecondsBetween(now, deadline) / stepSeconds, left = leftOfDay / stepSeconds - 1;
+    const std::int64_t passed = secondsBetween(now, deadline) / stepSeconds, left = leftOfDay / stepSeconds - 1;
     return static_cast<std::uint32_t>(std::max<std::int64_t>(std::min(passed, left), 0));
 }
 
@@ -131,9 +131,9 @@ static ScheduleWindow classicWindow(const Schedule& schedule, Date now)
 static bool isOutermost(Date date, std::uint32_t wanted, int step)
 {
     if (!isOn(date, wanted)) return false;
-    const int others = step < 0 ? date.day - 1 : DaysInMonth(date.fullYear(), date.month) - date.day;
+    const int others = step < 0 ? date.day - 1 : lengthOfMonth(date.fullYear(), date.month) - date.day;
     for (int i = 1; i <= others; i++)
-        if (isOn(AddDays(date, i * step), wanted)) return false;
+        if (isOn(addDays(date, i * step), wanted)) return false;
     return true;
 }
 
@@ -149,7 +149,7 @@ static bool fitsWeek(const Schedule& schedule, Date date)
 
 static bool fits(const Schedule& schedule, Date date)
 {
-    const unsigned day = date.day, left = static_cast<unsigned>(DaysInMonth(date.fullYear(), date.month)) - day;
+    const unsigned day = date.day, left = static_cast<unsigned>(lengthOfMonth(date.fullYear(), date.month)) - day;
     const DaySet &months = schedule.months, &days = schedule.daysOfMonth, &weeks = schedule.weeksOfMonth;
     if (!csAllowsAny(months) && !csHas(months, date.month)) return false;
     if (!csAllowsAny(days) && !csHas(days, csLastDay + day) && !csHas(days, csLastDay - left)) return false;
@@ -158,10 +158,10 @@ static bool fits(const Schedule& schedule, Date date)
     return fitsWeek(schedule, date);
 }
 
-static Date CsFindEnhancedDate(const Schedule& schedule, Date date) // forever: there is none
+static Date csFindEnhancedDate(const Schedule& schedule, Date date) // forever: there is none
 {
     static constexpr int farthest = 49 * 31;
-    for (int days = 0; days < farthest; days++, date = AddDays(date, 1))
+    for (int days = 0; days < farthest; days++, date = addDays(date, 1))
         if (fits(schedule, date)) return date;
     return foreverDate;
 }
@@ -181,13 +181,13 @@ bool csLacksEndOfMonth(const Schedule& schedule)
     return isByKind && schedule.weeksOfMonth != first && schedule.weeksOfMonth != last;
 }
 
-bool csNeverComes(const Schedule& schedule) { return CsFindEnhancedDate(schedule, LocalDate()).isForever(); }
+bool csNeverComes(const Schedule& schedule) { return csFindEnhancedDate(schedule, localDate()).isForever(); }
 
-static ScheduleWindow CsComputeEnhancedExecution(const Schedule& schedule, Date now)
+static ScheduleWindow csComputeEnhancedExecution(const Schedule& schedule, Date now)
 {
-    Date start = CsFindEnhancedDate(schedule, passElapsed(schedule, schedule.start, daySeconds, now));
+    Date start = csFindEnhancedDate(schedule, passElapsed(schedule, schedule.start, daySeconds, now));
     while (!start.isForever()) {
-        const Date following = CsFindEnhancedDate(schedule, AddDays(start, 1));
+        const Date following = csFindEnhancedDate(schedule, addDays(start, 1));
         const ScheduleWindow window = windowUntil(schedule, start, following);
         if (window.deadline > now) return window;
         start = following;
@@ -195,9 +195,9 @@ static ScheduleWindow CsComputeEnhancedExecution(const Schedule& schedule, Date 
     return {};
 }
 
-ScheduleWindow CsComputeNextExecution(const Schedule& schedule, Date now)
+ScheduleWindow csComputeNextExecution(const Schedule& schedule, Date now)
 {
     const ScheduleWindow window =
-        schedule.isEnhanced() ? CsComputeEnhancedExecution(schedule, now) : classicWindow(schedule, now);
+        schedule.isEnhanced() ? csComputeEnhancedExecution(schedule, now) : classicWindow(schedule, now);
     return window.deadline > now && window.start <= schedule.expiration ? window : ScheduleWindow{};
 }

@@ -18,4 +18,4 @@ struct ScheduleWindow {
     bool isNone() const { return start.isNone(); }
 };
 // The window that is open at `now`, or the next one. None: the schedule runs no more, or not within four years.
-ScheduleWindow CsComputeNextExecution(const Schedule& schedule, Date now);
+ScheduleWindow csComputeNextExecution(const Schedule& schedule, Date now);

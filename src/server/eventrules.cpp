@@ -91,7 +91,7 @@ bool admElParseEvent(std::string_view event, EventSet& events)
     for (int severity = 0; severity < severityCount; severity++)
         if (event == severityNames[severity]) events = eventsOfSeverity(severity);
     if (event.size() != identifierSize || !strIsNumeric(event.substr(prefixSize))) return events.count() > 0;
-    const std::uint64_t number = AToInt64(event.substr(prefixSize));
+    const std::uint64_t number = aToInt64(event.substr(prefixSize));
     if (event.starts_with("KVQ")) events.server.set(number);
     for (const ClientEvents& kind : clientEvents)
         if (event.starts_with(kind.prefix) && number >= kind.first && number <= kind.last)
@@ -140,7 +140,7 @@ static KnownRule known(const EventRule& rule)
     KnownRule result{rule};
     (void)admElParseEvent(rule.event, result.events); // unknown events have no effect
     result.receiverNumber = admElLookupReceiver(rule.receiver).value_or(receiverAny);
-    result.pattern = EncodePattern(rule.partner);
+    result.pattern = encodePattern(rule.partner);
     return result;
 }
 
@@ -178,7 +178,7 @@ static EventSet eventsFor(int receiver, EventSource source, std::string_view par
     if (source == EventSource::own && isStorageAgent()) return events; // the stored rules are for its server's messages
     for (const KnownRule& rule : *rulesOf(source)) {
         if (rule.receiverNumber != receiver || rule.isOwn() != (source == EventSource::own)) continue;
-        if (!MatchPattern(partner, rule.pattern)) continue;
+        if (!matchPattern(partner, rule.pattern)) continue;
         if (rule.operation)
             events.add(rule.events);
         else
@@ -258,7 +258,7 @@ static bool replaces(const KnownRule& rule, const KnownRule& older)
     if (rule.receiver != older.receiver || !rule.events.covers(older.events)) return false;
     if (rule.partner == older.partner) return true;
     if (older.isOwn()) return false;
-    return rule.partner == "*" || (!PatternHasWildcards(older.pattern) && MatchPattern(older.partner, rule.pattern));
+    return rule.partner == "*" || (!patternHasWildcards(older.pattern) && matchPattern(older.partner, rule.pattern));
 }
 
 AdmAnswer admElAddRule(tmTxnDesc* txn, EventSource source, EventRule rule)
@@ -268,7 +268,7 @@ AdmAnswer admElAddRule(tmTxnDesc* txn, EventSource source, EventRule rule)
             admLock(txn, source == EventSource::node ? AdmLock::clientEvents : AdmLock::serverEvents))
         return answer;
     const KnownRule added = known(rule);
-    rule.date = LocalDate();
+    rule.date = localDate();
     int rc;
     for (const EventRule& older : table.scan(txn, rc)) {
         rule.date = std::max(rule.date, older.date); // the new rule must be the newest, even if the clock was ahead

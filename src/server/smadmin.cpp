@@ -87,7 +87,7 @@ private:
 void OutputSender::send()
 {
     verbWriteHeader(verb.data(), VB_AdmCmdResp, used);
-    if (SmSendVerb(sess, std::span(verb).first(used)) != 0) SmAbortSession(sess, TermReason::severed);
+    if (smSendVerb(sess, std::span(verb).first(used)) != 0) smAbortSession(sess, TermReason::severed);
     used = shortVerbHeader;
 }
 
@@ -205,7 +205,7 @@ bool OutputSender::sendRecords()
     }
     if (isBroken) put(lostOutput);
     send();
-    return !isBroken && SmFlushVerb(sess) == 0;
+    return !isBroken && smFlushVerb(sess) == 0;
 }
 
 // ---- Commands ------------------------------------------------------------------------------------------------------
@@ -258,11 +258,11 @@ bool AdminSession::runCommand()
     };
     CommandThread thread{*out};
     if (pkCreateThread("SmAdminCommandThread", run, &thread.index) != 0) {
-        SmAbortSession(sess, TermReason::memory);
+        smAbortSession(sess, TermReason::memory);
         return false;
     }
     thread.hasEnded = OutputSender(sess, *out).sendRecords();
-    if (!thread.hasEnded) SmAbortSession(sess, TermReason::internal);
+    if (!thread.hasEnded) smAbortSession(sess, TermReason::internal);
     return thread.hasEnded;
 }
 
@@ -284,7 +284,7 @@ bool AdminSession::decipher(std::string_view sent)
     std::vector<std::byte> clear;
     if (!smDecrypt(sess.key, std::as_bytes(std::span(sent)), clear) || clear.size() > sent.size()) {
         outDiagf(HERE, "Session %u (%s): a command could not be deciphered.~", sess.sessNum, sess.id.c_str());
-        SmAbortSession(sess, TermReason::internal);
+        smAbortSession(sess, TermReason::internal);
         return false;
     }
     cmd.text.assign(reinterpret_cast<const char*>(clear.data()), clear.size());
@@ -298,7 +298,7 @@ bool AdminSession::convert()
     if (psConvertStr(cmd.text, TextForm::utf8, TextForm::local, converted) != 0) {
         outDiagf(HERE, "Session %u (%s): a command has characters that this server does not have.~", sess.sessNum,
                  sess.id.c_str());
-        SmAbortSession(sess, TermReason::internal);
+        smAbortSession(sess, TermReason::internal);
         return false;
     }
     cmd.text.swap(converted);
@@ -313,7 +313,7 @@ bool AdminSession::mayRun()
     if (admTokenizeCommand(cmd.text, words) == TokenRc::ok && words.size() > 1 && strUpper(words[0].text) == "RUN")
         return true;
     outMsgf(SESS_SNMP_COMMAND_BAD);
-    SmAbortSession(sess, TermReason::protocol);
+    smAbortSession(sess, TermReason::protocol);
     return false;
 }
 
@@ -324,7 +324,7 @@ bool AdminSession::answer(const Verb& verb)
     case VB_SignOffEnhanced:
         return false;
     case VB_Ping:
-        return SmSendVerb(sess, VerbBuilder(VB_Ping).finish()) == 0;
+        return smSendVerb(sess, VerbBuilder(VB_Ping).finish()) == 0;
     case VB_TimeQry:
         return smSendTime(sess) == 0;
     case VB_AdmCmd: {
@@ -367,9 +367,9 @@ AdminSession::~AdminSession()
 
 void AdminSession::serve()
 {
-    for (Verb verb = SmRecvVerb(sess); verb && answer(verb);) verb = SmRecvVerb(sess);
+    for (Verb verb = smRecvVerb(sess); verb && answer(verb);) verb = smRecvVerb(sess);
 }
 
-void SmAdminSession(SESSDESC& sess, SignOn&) { AdminSession(sess).serve(); }
+void smAdminSession(SESSDESC& sess, SignOn&) { AdminSession(sess).serve(); }
 
 static const bool areCancelled = (smAtAbort(smCancelCommandsOf), true);

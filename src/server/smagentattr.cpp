@@ -192,7 +192,7 @@ static std::uint32_t answerAuthority(SESSDESC&, Question question, Record& recor
 static std::uint32_t answerConversion(SESSDESC&, Question question, Record& record)
 {
     std::uint16_t state = 0;
-    const AdmAnswer answer = GetNodeConv(question[reqName], state);
+    const AdmAnswer answer = getNodeConv(question[reqName], state);
     return answerNumber(answer, state, record);
 }
 
@@ -237,7 +237,7 @@ bool smServerGetLFAttrs(SESSDESC& sess, const Verb& verb)
         .set(rc, row->answer(sess, verb, record))
         .set(kind, answerTo(row->kind))
         .set(agentRecord, record);
-    const bool isSent = SmSendVerb(sess, answer) == 0;
+    const bool isSent = smSendVerb(sess, answer) == 0;
     wipeMemory(record);
     wipeMemory(answer.finish());
     return isSent;

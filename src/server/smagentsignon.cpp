@@ -18,7 +18,7 @@ static std::size_t keySizeOf(std::uint8_t cipher)
     return cipher == aes ? aesKeySize : cipher == des ? desKeySize : 0;
 }
 
-static void DoSignOnByAgent(SESSDESC& sess, const Verb& verb, SignOn& signOn)
+static void doSignOnByAgent(SESSDESC& sess, const Verb& verb, SignOn& signOn)
 {
     using namespace vb::SignOnByStgAgent;
     constexpr ClientLevel oldest{5, 2, 0, 0};
@@ -28,15 +28,15 @@ static void DoSignOnByAgent(SESSDESC& sess, const Verb& verb, SignOn& signOn)
                                keySizeOf(verb[encKeyType])};
     const bool moves = verb[osLevel] == "LANFREE"; // the agent moves the client's data
     if (moves) signOn.agent = smMakeAgent(sess);
-    smRunRelayed(sess, SmRecvVerb(sess), client, signOn);
+    smRunRelayed(sess, smRecvVerb(sess), client, signOn);
 }
 
-void SmAgentSession(SESSDESC& sess, SignOn& signOn)
+void smAgentSession(SESSDESC& sess, SignOn& signOn)
 {
-    const Verb verb = SmRecvVerb(sess);
+    const Verb verb = smRecvVerb(sess);
     if (!verb || verbIsSignOff(verb.code())) return;
     if (verb.code() != VB_SignOnByStgAgent) return smOutOfSequence(sess, verb);
-    DoSignOnByAgent(sess, verb, signOn);
+    doSignOnByAgent(sess, verb, signOn);
 }
 
 bool smHasAgentPath(const std::string& server)
@@ -47,10 +47,10 @@ bool smHasAgentPath(const std::string& server)
 
 // ---- Pings ---------------------------------------------------------------------------------------------------------
 
-static int DoLFPing(NodeSession& node, const Verb& verb)
+static int doLFPing(NodeSession& node, const Verb& verb)
 {
     if (node.sess.agentName.empty()) return nodeRefuse(node, verb);
     return smAnswerPing(node.sess) ? nodeSessionLost : nodeOk;
 }
 
-static const NodeVerbs verbs{{VB_LFPing, NodeRule::always, DoLFPing}};
+static const NodeVerbs verbs{{VB_LFPing, NodeRule::always, doLFPing}};

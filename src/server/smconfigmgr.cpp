@@ -38,7 +38,7 @@ static bool reaches(const SESSDESC& sess, const DevClass& devClass)
 // Describes a library to the agent as a shared one.
 static bool sendLibrary(SESSDESC& sess, const std::string& name)
 {
-    const LibraryPointer known = MmsFindLibDesc(name);
+    const LibraryPointer known = mmsFindLibDesc(name);
     const std::string manager = known ? known->primaryManager.value_or("") : "";
     constexpr std::uint32_t shared = 8, isKnown = 1, isShared = 0x100;
     constexpr std::size_t fixedSize = 49;
@@ -48,10 +48,10 @@ static bool sendLibrary(SESSDESC& sess, const std::string& name)
     agentPutText(record, 1, fixedSize, name);
     agentPutText(record, 33, fixedSize, manager.empty() ? admGetServerName() : manager);
     VerbBuilder verb = part(ConfigPart::library);
-    return SmSendVerb(sess, verb.set(libCount, 1).set(library, record)) == 0;
+    return smSendVerb(sess, verb.set(libCount, 1).set(library, record)) == 0;
 }
 
-static bool DoSendLibraryInfo(SESSDESC& sess)
+static bool doSendLibraryInfo(SESSDESC& sess)
 {
     std::set<std::string> names;
     for (const DevClassPointer& one : pvrAllDevClasses())
@@ -109,10 +109,10 @@ static bool sendDevClass(SESSDESC& sess, const DevClass& one)
     agentPutText(record, 69, fixedSize, one.library);
     agentPutText(record, 73, fixedSize, joined(one.directories));
     VerbBuilder verb = part(ConfigPart::devClass);
-    return SmSendVerb(sess, verb.set(devClassCount, 1).set(vb::LFConfigMgr::devClass, record)) == 0;
+    return smSendVerb(sess, verb.set(devClassCount, 1).set(vb::LFConfigMgr::devClass, record)) == 0;
 }
 
-static bool DoSendDevClassInfo(SESSDESC& sess)
+static bool doSendDevClassInfo(SESSDESC& sess)
 {
     const std::vector<DevClassPointer> all = pvrAllDevClasses();
     return std::all_of(all.begin(), all.end(), [&sess](const DevClassPointer& one) {
@@ -164,12 +164,12 @@ static bool sendPool(SESSDESC& sess, tmTxnDesc* txn, const StoragePool& one, con
     agentPutText(record, 41, base, one.reclaimPool ? ssPoolName(txn, one.reclaimPool) : std::string());
     agentPutText(record, 89, base, one.overflowLocation);
     VerbBuilder verb = part(ConfigPart::pool);
-    return SmSendVerb(sess, verb.set(poolCount, 1).set(pool, record)) == 0;
+    return smSendVerb(sess, verb.set(poolCount, 1).set(pool, record)) == 0;
 }
 
 enum ConfigRc : std::uint16_t { configSent = 0, configFailed = 2, configNoTxn = 257 }; // fixed: sent
 
-static ConfigRc DoSendStgPoolInfo(SESSDESC& sess)
+static ConfigRc doSendStgPoolInfo(SESSDESC& sess)
 {
     const tmTxn txn(HERE);
     if (!txn) return configNoTxn;
@@ -184,21 +184,21 @@ static ConfigRc DoSendStgPoolInfo(SESSDESC& sess)
 
 // ---- The question --------------------------------------------------------------------------------------------------
 
-bool DoSendConfigInfo(SESSDESC& sess, const Verb& verb)
+bool doSendConfigInfo(SESSDESC& sess, const Verb& verb)
 {
     if (verb[version] > 1 || verb[kind] != static_cast<std::uint16_t>(ConfigPart::question)) {
         smOutOfSequence(sess, verb);
         return false;
     }
-    if (!DoSendLibraryInfo(sess) || !DoSendDevClassInfo(sess)) return false;
+    if (!doSendLibraryInfo(sess) || !doSendDevClassInfo(sess)) return false;
     VerbBuilder end = part(ConfigPart::end);
-    end.set(rc, DoSendStgPoolInfo(sess));
-    return SmSendVerb(sess, end) == 0 && SmFlushVerb(sess) == 0;
+    end.set(rc, doSendStgPoolInfo(sess));
+    return smSendVerb(sess, end) == 0 && smFlushVerb(sess) == 0;
 }
 
 static int configure(NodeSession& node, const Verb& verb)
 {
     if (node.sess.agentName.empty()) return nodeRefuse(node, verb);
-    return DoSendConfigInfo(node.sess, verb) ? nodeOk : nodeSessionLost;
+    return doSendConfigInfo(node.sess, verb) ? nodeOk : nodeSessionLost;
 }
 static const NodeVerbs verbs{{VB_LFConfigMgr, NodeRule::always, configure}};

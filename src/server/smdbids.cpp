@@ -2,7 +2,7 @@
 #include "server/smdbserver_private.h"
 #include "session/assignid.h"
 
-bool SmDoAssignIds(SESSDESC& sess, const Verb& verb)
+bool smDoAssignIds(SESSDESC& sess, const Verb& verb)
 {
     constexpr std::uint32_t most = 32;
     const std::uint32_t kind = verb[vb::AssignIDRequest::keyType];
@@ -20,5 +20,5 @@ bool SmDoAssignIds(SESSDESC& sess, const Verb& verb)
         .set(keyType, kind)
         .set(count, static_cast<std::uint32_t>(ids.size()))
         .set(vb::AssignIDRequestResp::ids, sent);
-    return SmSendVerb(sess, answer) == 0;
+    return smSendVerb(sess, answer) == 0;
 }

@@ -251,7 +251,7 @@ static std::vector<Verb> takeVerbs(SESSDESC& sess, const Verb& batch)
         if (size < shortestHeader || size > rest.size()) return {};
         verbs.emplace_back(rest.first(size));
         rest = rest.subspan(size);
-        if (!SmIsValidVerbEx(sess, verbs.back(), false)) return {};
+        if (!smIsValidVerbEx(sess, verbs.back(), false)) return {};
     }
     return rest.empty() ? verbs : std::vector<Verb>();
 }
@@ -299,7 +299,7 @@ static bool readChanges(const std::vector<Verb>& verbs, std::uint64_t& txnIndex,
     return true;
 }
 
-std::uint32_t DoInventoryOp(SESSDESC& sess, const Verb& batch)
+std::uint32_t doInventoryOp(SESSDESC& sess, const Verb& batch)
 {
     std::uint64_t txnIndex = 0;
     std::optional<ImChanges> changes;

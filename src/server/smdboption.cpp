@@ -16,7 +16,7 @@ static void setValue(VerbBuilder& answer, const OptionRow& option)
         answer.set(valueType, valueText).set(stringValue, optShown(option));
 }
 
-bool DoGetServerOption(SESSDESC& sess, const Verb& verb)
+bool doGetServerOption(SESSDESC& sess, const Verb& verb)
 {
     constexpr std::uint32_t notFound = 802;
     const std::string_view name = verb[vb::QueryServerOption::option];
@@ -28,5 +28,5 @@ bool DoGetServerOption(SESSDESC& sess, const Verb& verb)
         setValue(answer, *found);
     else
         answer.set(rc, notFound);
-    return SmSendVerb(sess, answer) == 0;
+    return smSendVerb(sess, answer) == 0;
 }

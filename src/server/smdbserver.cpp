@@ -17,13 +17,13 @@
 
 // ---- Short exchanges -----------------------------------------------------------------------------------------------
 
-static bool DoPing(SESSDESC& sess, const Verb&)
+static bool doPing(SESSDESC& sess, const Verb&)
 {
     admResUpdateSess(sess.sessNum, sess.id);
-    return SmSendVerb(sess, VerbBuilder(VB_Ping).finish()) == 0;
+    return smSendVerb(sess, VerbBuilder(VB_Ping).finish()) == 0;
 }
 
-static bool DoTime(SESSDESC& sess, const Verb&) { return smSendTime(sess) == 0; }
+static bool doTime(SESSDESC& sess, const Verb&) { return smSendTime(sess) == 0; }
 
 // ---- The agent's next start ----------------------------------------------------------------------------------------
 
@@ -35,7 +35,7 @@ static bool isOf(SESSDESC& sess, const std::string& agent)
 }
 
 // Ends the sessions and transactions that an earlier run of the agent has left, and frees its drives.
-static bool DoCancelOldSess(SESSDESC& sess, const Verb& verb)
+static bool doCancelOldSess(SESSDESC& sess, const Verb& verb)
 {
     const std::string_view name = verb[vb::CancelOldSessions::stAgentName];
     const Date start = verb[vb::CancelOldSessions::startTime];
@@ -59,21 +59,21 @@ struct AgentVerb {
     AgentVerbHandler serve;
 };
 static constexpr AgentVerb agentVerbs[] = {
-    {VB_TbOp, DoTableOperation},
-    {VB_TbBatchOp, DoDatabaseBatch},
-    {VB_BeginTxn, DoBeginTransaction},
-    {VB_TmEnd, DoEndTransaction},
-    {VB_TmLock, DoTmLock},
-    {VB_TmUnLock, DoTmUnLock},
-    {VB_Ping, DoPing},
-    {VB_TimeQry, DoTime},
-    {VB_CancelOldSessions, DoCancelOldSess},
-    {VB_QueryServerOption, DoGetServerOption},
-    {VB_AssignIDRequest, SmDoAssignIds},
+    {VB_TbOp, doTableOperation},
+    {VB_TbBatchOp, doDatabaseBatch},
+    {VB_BeginTxn, doBeginTransaction},
+    {VB_TmEnd, doEndTransaction},
+    {VB_TmLock, doTmLock},
+    {VB_TmUnLock, doTmUnLock},
+    {VB_Ping, doPing},
+    {VB_TimeQry, doTime},
+    {VB_CancelOldSessions, doCancelOldSess},
+    {VB_QueryServerOption, doGetServerOption},
+    {VB_AssignIDRequest, smDoAssignIds},
     {VB_LFAttrMgr, smServerGetLFAttrs},
-    {VB_LFConfigMgr, DoSendConfigInfo},
-    {VB_PmLoadDomain, DoLoadDomain},
-    {VB_PmUnLoadDomain, DoUnLoadDomain},
+    {VB_LFConfigMgr, doSendConfigInfo},
+    {VB_PmLoadDomain, doLoadDomain},
+    {VB_PmUnLoadDomain, doUnLoadDomain},
 };
 
 // Whether the verb begins work for an agent that has lost its last path since its sign-on. If so, ends all its work.
@@ -143,12 +143,12 @@ private:
 };
 } // namespace
 
-void SmDatabaseServerSession(SESSDESC& sess, SignOn&)
+void smDatabaseServerSession(SESSDESC& sess, SignOn&)
 {
     const AgentPresence presence(sess);
     Verb verb;
     do {
-        verb = SmRecvVerb(sess);
+        verb = smRecvVerb(sess);
     } while (verb && verb.code() != VB_SignOff && serve(sess, verb));
     if (!verb) smSetSessInTxn(sess); // so that a broken session is reported
 }

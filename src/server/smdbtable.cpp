@@ -225,7 +225,7 @@ static StoredPassword forAgent(tbColumns server)
     AdmSecret clear;
     StoredPassword stored{std::string(server[password].text()), static_cast<std::uint8_t>(server[cipher].number())};
     const std::uint32_t seed = admNameSum(server[name].text());
-    if (AdmDecryptPassword(stored, seed, clear.text) || AdmEncryptPassword(clear.text, seed, stored, true)) return {};
+    if (admDecryptPassword(stored, seed, clear.text) || admEncryptPassword(clear.text, seed, stored, true)) return {};
     return stored;
 }
 
@@ -250,7 +250,7 @@ static bool sendRow(SESSDESC& sess, const Verb& asked, std::string_view name, co
     const int size = encode(name, found, encoded);
     if (size < 0) {
         write(asked, rc, static_cast<std::uint32_t>(tbNotAvailable));
-        return SmSendVerb(sess, asked.bytes()) == 0;
+        return smSendVerb(sess, asked.bytes()) == 0;
     }
     VerbBuilder answer(VB_TbOp);
     answer.set(txnIndex, asked[txnIndex])
@@ -262,16 +262,16 @@ static bool sendRow(SESSDESC& sess, const Verb& asked, std::string_view name, co
         .set(partColumns, asked[partColumns])
         .set(count, asked[count])
         .set(row, std::span<const std::byte>(encoded, static_cast<std::size_t>(size)));
-    return SmSendVerb(sess, answer) == 0;
+    return smSendVerb(sess, answer) == 0;
 }
 
-bool DoTableOperation(SESSDESC& sess, const Verb& verb)
+bool doTableOperation(SESSDESC& sess, const Verb& verb)
 {
     TableOperation operation(verb, true);
     const TbRc result = operation.run(StaTxn(sess.id, verb[txnIndex]));
     write(verb, rc, static_cast<std::uint32_t>(result));
     if (result == tbOk && operation.hasRow()) return sendRow(sess, verb, operation.tableName(), operation.found());
-    return SmSendVerb(sess, verb.bytes()) == 0;
+    return smSendVerb(sess, verb.bytes()) == 0;
 }
 
 // ---- Many at once --------------------------------------------------------------------------------------------------
@@ -286,7 +286,7 @@ static Verb takeVerb(SESSDESC& sess, std::span<std::byte>& rest)
     if (size < operationSize || size > rest.size()) return {};
     const Verb verb(rest.first(size));
     rest = rest.subspan(size);
-    return verb.code() == VB_TbOp && SmIsValidVerbEx(sess, verb, false) ? verb : Verb();
+    return verb.code() == VB_TbOp && smIsValidVerbEx(sess, verb, false) ? verb : Verb();
 }
 
 // Runs a queued operation. If it fails, the transaction can only be undone.
@@ -319,7 +319,7 @@ static bool runBatch(SESSDESC& sess, const Verb& batch, VerbBuilder& answer)
     return rest.empty();
 }
 
-bool DoDatabaseBatch(SESSDESC& sess, const Verb& batch)
+bool doDatabaseBatch(SESSDESC& sess, const Verb& batch)
 {
     constexpr std::uint16_t version = 2;
     enum : std::uint16_t { operations = 0, inventoryChanges = 1 }; // fixed: sent
@@ -328,8 +328,8 @@ bool DoDatabaseBatch(SESSDESC& sess, const Verb& batch)
     failure.set(vb::TbBatchOp::rc, tbNotAvailable);
     if (type == inventoryChanges)
         failure.set(vb::TbBatchOp::count, batch[vb::TbBatchOp::count])
-            .set(vb::TbBatchOp::rc, DoInventoryOp(sess, batch));
+            .set(vb::TbBatchOp::rc, doInventoryOp(sess, batch));
     VerbBuilder& answer = type == operations && runBatch(sess, batch, results) ? results : failure;
     answer.set(vb::TbBatchOp::version, version).set(vb::TbBatchOp::batchType, type);
-    return SmSendVerb(sess, answer) == 0;
+    return smSendVerb(sess, answer) == 0;
 }

@@ -2,19 +2,19 @@
 #include "server/smdbserver_private.h"
 #include "server/smstacache.h"
 
-bool DoBeginTransaction(SESSDESC& sess, const Verb&)
+bool doBeginTransaction(SESSDESC& sess, const Verb&)
 {
     enum : std::uint32_t { begun = 0, noMemory = 18 };
     std::uint64_t index = 0;
     const TmRc rc = smBeginStaTxn(sess.id, index);
     VerbBuilder answer(VB_BeginTxnResp);
     answer.set(vb::BeginTxnResp::txnIndex, index).set(vb::BeginTxnResp::rc, rc ? noMemory : begun);
-    if (SmSendVerb(sess, answer) == 0) return true;
+    if (smSendVerb(sess, answer) == 0) return true;
     (void)smEndStaTxn(sess.id, index, false);
     return false;
 }
 
-bool DoEndTransaction(SESSDESC& sess, const Verb& verb)
+bool doEndTransaction(SESSDESC& sess, const Verb& verb)
 {
     enum : std::uint8_t { committed = 1, notCommitted = 2 };
     constexpr std::uint8_t unknown = 1;
@@ -23,7 +23,7 @@ bool DoEndTransaction(SESSDESC& sess, const Verb& verb)
     VerbBuilder answer(VB_EndTxn);
     answer.set(vb::EndTxn::vote, commits && rc == tmOk ? committed : notCommitted)
         .set(vb::EndTxn::reason, rc ? static_cast<std::uint8_t>(*rc) : unknown);
-    return SmSendVerb(sess, answer) == 0;
+    return smSendVerb(sess, answer) == 0;
 }
 
 static LockRc lock(const StaTxn& txn, const Verb& verb)
@@ -36,18 +36,18 @@ static LockRc lock(const StaTxn& txn, const Verb& verb)
                   wanted, verb[vb::TmLock::wait] != 0);
 }
 
-bool DoTmLock(SESSDESC& sess, const Verb& verb)
+bool doTmLock(SESSDESC& sess, const Verb& verb)
 {
     VerbBuilder answer(VB_RC);
     answer.set(vb::RC::rc, lock(StaTxn(sess.id, verb[vb::TmLock::txnIndex]), verb));
-    return SmSendVerb(sess, answer) == 0;
+    return smSendVerb(sess, answer) == 0;
 }
 
-bool DoTmUnLock(SESSDESC& sess, const Verb& verb)
+bool doTmUnLock(SESSDESC& sess, const Verb& verb)
 {
     using namespace vb::TmUnLock;
     const std::span<std::byte> name = verb[key];
     if (const StaTxn txn(sess.id, verb[txnIndex]); txn)
         tmUnlock(txn, verb[lockType], verb[nameSpace], {reinterpret_cast<const char*>(name.data()), name.size()});
-    return SmSendVerb(sess, verb.bytes()) == 0;
+    return smSendVerb(sess, verb.bytes()) == 0;
 }

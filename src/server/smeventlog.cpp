@@ -9,7 +9,7 @@
 
 static constexpr std::uint16_t serverEvents = 10'000, firstClientEvent = 14'000, lastClientEvent = 14'999;
 
-static std::optional<ReceiverSet> GetEventReceiverSet(const SESSDESC& sess, std::uint16_t number)
+static std::optional<ReceiverSet> getEventReceiverSet(const SESSDESC& sess, std::uint16_t number)
 {
     const bool isClients = number >= firstClientEvent && number <= lastClientEvent;
     if (number >= serverEvents && !isClients) return {};
@@ -21,7 +21,7 @@ static std::optional<ReceiverSet> GetEventReceiverSet(const SESSDESC& sess, std:
 static bool isLogged(const Event& event)
 {
     const tmTxn txn(HERE);
-    const Date oldest = AddDays(event.date, -1);
+    const Date oldest = addDays(event.date, -1);
     int rc = 0;
     if (!txn) return false;
     for (const LogEntry& entry : activityLog.scanBackwards(txn, rc)) {
@@ -32,19 +32,19 @@ static bool isLogged(const Event& event)
     return false;
 }
 
-static void HandleEventLogVerb(const SESSDESC& sess, const Verb& verb, bool isFirst)
+static void handleEventLogVerb(const SESSDESC& sess, const Verb& verb, bool isFirst)
 {
     constexpr std::uint8_t ascii = 21, ebcdic = 22;
     constexpr std::uint16_t mostInserts = 12;
     using namespace vb::EventLog;
     const auto textOf = [&verb](std::string_view field) {
         std::string result(field);
-        if (verb[charset] == ebcdic) CvtEbcdicToAscii(result);
+        if (verb[charset] == ebcdic) cvtEbcdicToAscii(result);
         return admElInOneLine(result);
     };
     Event event;
     event.number = verb[vb::EventLog::event];
-    const std::optional<ReceiverSet> receivers = GetEventReceiverSet(sess, event.number);
+    const std::optional<ReceiverSet> receivers = getEventReceiverSet(sess, event.number);
     if (!receivers || verb[insertCount] > mostInserts)
         return outDiagf(HERE, "Session %u: an event of server %s (number %u, %u inserts) cannot be read.~",
                         sess.sessNum, sess.id.c_str(), event.number, verb[insertCount]);
@@ -52,7 +52,7 @@ static void HandleEventLogVerb(const SESSDESC& sess, const Verb& verb, bool isFi
     if (std::string_view("IWESD").find(event.severity) == std::string_view::npos)
         event.severity = outMsgSeverity(event.number);
     event.origin = EventOrigin::server;
-    event.date = LocalDate();
+    event.date = localDate();
     event.session = sess.sessNum;
     event.text = textOf(verb[text]);
     event.server = textOf(verb[sourceTrail]);
@@ -68,12 +68,12 @@ static void HandleEventLogVerb(const SESSDESC& sess, const Verb& verb, bool isFi
     if (!isFirst || !isLogged(event)) admPutEvent(*receivers, event);
 }
 
-void SmEventLogSession(SESSDESC& sess, SignOn&)
+void smEventLogSession(SESSDESC& sess, SignOn&)
 {
     for (bool isFirst = true;; isFirst = false) {
-        const Verb verb = SmRecvVerb(sess);
+        const Verb verb = smRecvVerb(sess);
         if (!verb || verb.code() == VB_SignOff) return;
         if (verb.code() != VB_EventLog) return smOutOfSequence(sess, verb);
-        HandleEventLogVerb(sess, verb, isFirst);
+        handleEventLogVerb(sess, verb, isFirst);
     }
 }

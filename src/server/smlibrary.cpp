@@ -36,14 +36,14 @@ LibraryVerbs::LibraryVerbs(std::initializer_list<LibraryVerb> verbs)
     for (const LibraryVerb& verb : verbs) handlers().emplace(verb.code, verb.handler);
 }
 
-bool LibrarySession::send(VerbBuilder& verb) const { return SmSendVerb(sess, verb) == 0; }
+bool LibrarySession::send(VerbBuilder& verb) const { return smSendVerb(sess, verb) == 0; }
 
 bool LibrarySession::end(LibraryReason reason) const
 {
     enum : std::uint8_t { commit = 1, abort = 2 };
     VerbBuilder verb(VB_EndTxn);
     verb.set(vb::EndTxn::vote, reason ? abort : commit).set(vb::EndTxn::reason, reason);
-    return send(verb) && SmFlushVerb(sess) == 0;
+    return send(verb) && smFlushVerb(sess) == 0;
 }
 
 static bool isServedStandalone(VerbCode code) { return code == VB_GetIdleVolumeVerb || code == VB_Ping; }
@@ -64,11 +64,11 @@ static bool serve(LibrarySession& session, const Verb& verb)
     return found->second(session, verb);
 }
 
-void SmLibraryServerSession(SESSDESC& sess, SignOn&)
+void smLibraryServerSession(SESSDESC& sess, SignOn&)
 {
     LibrarySession session{sess};
     for (;;) {
-        const Verb verb = SmRecvVerb(sess);
+        const Verb verb = smRecvVerb(sess);
         if (!verb) return outMsgf(CC_COMM_ERROR, sess.id);
         if (verbIsSignOff(verb.code())) return;
         if (!serve(session, verb)) return;
@@ -122,7 +122,7 @@ static bool sendDrive(const LibrarySession& session, const std::string& library,
 {
     using namespace vb::QueryDriveRespVerb;
     std::string path;
-    (void)MmsFindPathFrom(session.peer(), drive, path);
+    (void)mmsFindPathFrom(session.peer(), drive, path);
     VerbBuilder verb(VB_QueryDriveRespVerb);
     verb.set(vb::QueryDriveRespVerb::library, library)
         .set(vb::QueryDriveRespVerb::drive, drive.name)
@@ -136,38 +136,38 @@ static bool sendDrive(const LibrarySession& session, const std::string& library,
 
 static LibraryPointer findShared(const std::string& name)
 {
-    const LibraryPointer library = MmsFindLibDesc(name);
+    const LibraryPointer library = mmsFindLibDesc(name);
     return library && library->isShared.value_or(0) ? library : nullptr;
 }
 
-static bool DoQueryLib(LibrarySession& session, const Verb& verb)
+static bool doQueryLib(LibrarySession& session, const Verb& verb)
 {
     const LibraryPointer library = findShared(std::string(verb[vb::QueryLibVerb::library]));
     if (!library) return session.end(libraryNoLibrary);
     VerbBuilder answer(VB_QueryLibRespVerb);
     answer.set(vb::QueryLibRespVerb::library, library->name)
-        .set(vb::QueryLibRespVerb::libType, MmsTypeOf(library->type).name);
+        .set(vb::QueryLibRespVerb::libType, mmsTypeOf(library->type).name);
     if (!session.send(answer)) return false;
-    for (const DriveView& view : MmsListDrives(library->name))
+    for (const DriveView& view : mmsListDrives(library->name))
         if (!sendDrive(session, library->name, *view.drive)) return false;
     return session.end(libraryOk);
 }
 
-static bool DoLibraryPathQuery(LibrarySession& session, const Verb& verb)
+static bool doLibraryPathQuery(LibrarySession& session, const Verb& verb)
 {
     using namespace vb::QueryLibPathVerb;
     const std::string server(verb[srcName].empty() ? std::string_view(session.peer()) : verb[srcName]);
-    const LibraryPointer known = MmsFindLibDesc(std::string(verb[library]));
+    const LibraryPointer known = mmsFindLibDesc(std::string(verb[library]));
     // The manager of a shared library asks its clients only whether an agent is theirs.
     bool exists = known && known->type == LibraryType::shared && isStorageAgentOfThisServer(server);
     const NaRc found = exists ? naOk : naTestAnyDrivePath(std::string(verb[library]), {server}, exists);
     VerbBuilder answer(VB_QueryLibPathRespVerb);
     answer.set(vb::QueryLibPathRespVerb::pathExists, exists)
         .set(vb::QueryLibPathRespVerb::rc, static_cast<std::uint32_t>(found));
-    return session.send(answer) && SmFlushVerb(session.sess) == 0;
+    return session.send(answer) && smFlushVerb(session.sess) == 0;
 }
 
-static bool DoUpdatePathInfo(LibrarySession& session, const Verb& verb)
+static bool doUpdatePathInfo(LibrarySession& session, const Verb& verb)
 {
     using namespace vb::UpdatePathInfo;
     (void)naUpdateRemotePathInfo(session.peer(), verb[destType], {std::string(verb[library]), std::string(verb[drive])},
@@ -177,12 +177,12 @@ static bool DoUpdatePathInfo(LibrarySession& session, const Verb& verb)
 
 // ---- Volumes -------------------------------------------------------------------------------------------------------
 
-static bool DoQueryLibVol(LibrarySession& session, const Verb& verb)
+static bool doQueryLibVol(LibrarySession& session, const Verb& verb)
 {
     using namespace vb::QueryLibVolVerb;
     std::vector<MmsSharedVolume> volumes;
     const MmsRc rc =
-        MmsQuerySharedLibVols(std::string(verb[library]), std::string(verb[volume]), verb[checkVolHist] != 0, volumes);
+        mmsQuerySharedLibVols(std::string(verb[library]), std::string(verb[volume]), verb[checkVolHist] != 0, volumes);
     if (rc)
         return session.end(rc == mmsNoLibrary ? libraryNoLibrary : rc == mmsNoMemory ? libraryFailed : libraryOther);
     for (const MmsSharedVolume& one : volumes) {
@@ -208,23 +208,23 @@ static LibraryReason reasonOf(MmsRc rc)
     }
 }
 
-static bool DoAcquireLibVol(LibrarySession& session, const Verb& verb)
+static bool doAcquireLibVol(LibrarySession& session, const Verb& verb)
 {
     using namespace vb::AcquireLibVolVerb;
     const std::string name(verb[library]);
     if (!findShared(name)) return session.end(libraryNotFound);
-    return session.end(reasonOf(MmsAcquireSharedLibVol(name, std::string(verb[volume]), session.peer())));
+    return session.end(reasonOf(mmsAcquireSharedLibVol(name, std::string(verb[volume]), session.peer())));
 }
 
-static bool DoReleaseLibVol(LibrarySession& session, const Verb& verb)
+static bool doReleaseLibVol(LibrarySession& session, const Verb& verb)
 {
     using namespace vb::ReleaseLibVolVerb;
     const std::string name(verb[library]), server = libraryOwnerOf(session, name, verb[owner]);
     if (!findShared(name) || server.empty()) return session.end(libraryNotFound);
-    return session.end(reasonOf(MmsReleaseSharedLibVol(name, std::string(verb[volume]), server)));
+    return session.end(reasonOf(mmsReleaseSharedLibVol(name, std::string(verb[volume]), server)));
 }
 
-static bool DoCheckoutVolume(LibrarySession& session, const Verb& verb)
+static bool doCheckoutVolume(LibrarySession& session, const Verb& verb)
 {
     using namespace vb::CheckoutVolumeVerb;
     const std::string name(verb[library]);
@@ -233,15 +233,15 @@ static bool DoCheckoutVolume(LibrarySession& session, const Verb& verb)
     request.forces = verb[option2] != 0;
     request.removes = verb[option3] != 0;
     request.waitsForPort = verb[option4] != 0;
-    if (!findShared(name) || MmsCheckSharedLibVolOwner(name, request.volume, session.peer()))
+    if (!findShared(name) || mmsCheckSharedLibVolOwner(name, request.volume, session.peer()))
         return session.end(libraryNotFound);
-    const MmsRc rc = MmsCheckOut(request);
+    const MmsRc rc = mmsCheckOut(request);
     return session.end(rc == mmsFailed ? libraryLabelUnread : reasonOf(rc));
 }
 
-static bool DoVolumeUsed(LibrarySession& session, const Verb& verb)
+static bool doVolumeUsed(LibrarySession& session, const Verb& verb)
 {
-    return session.end(MmsIsVolumeUsed(std::string(verb[vb::VolumeUsedVerb::volume])) ? libraryOk : libraryNotFound);
+    return session.end(mmsIsVolumeUsed(std::string(verb[vb::VolumeUsedVerb::volume])) ? libraryOk : libraryNotFound);
 }
 
 // ---- Sessions ------------------------------------------------------------------------------------------------------
@@ -274,19 +274,19 @@ static std::uint16_t cancel(const LibrarySession& session, const Verb& verb)
     return rc ? failed : done;
 }
 
-static bool DoSrvCancelSession(LibrarySession& session, const Verb& verb)
+static bool doSrvCancelSession(LibrarySession& session, const Verb& verb)
 {
     VerbBuilder answer(VB_SrvCancelSessResp);
     answer.set(vb::SrvCancelSessResp::rc, cancel(session, verb));
-    return session.send(answer) && SmFlushVerb(session.sess) == 0;
+    return session.send(answer) && smFlushVerb(session.sess) == 0;
 }
 
-static const LibraryVerbs verbs{{VB_QueryLibVerb, DoQueryLib},
-                                {VB_QueryLibPathVerb, DoLibraryPathQuery},
-                                {VB_UpdatePathInfo, DoUpdatePathInfo},
-                                {VB_QueryLibVolVerb, DoQueryLibVol},
-                                {VB_AcquireLibVolVerb, DoAcquireLibVol},
-                                {VB_ReleaseLibVolVerb, DoReleaseLibVol},
-                                {VB_CheckoutVolumeVerb, DoCheckoutVolume},
-                                {VB_VolumeUsedVerb, DoVolumeUsed},
-                                {VB_SrvCancelSess, DoSrvCancelSession}};
+static const LibraryVerbs verbs{{VB_QueryLibVerb, doQueryLib},
+                                {VB_QueryLibPathVerb, doLibraryPathQuery},
+                                {VB_UpdatePathInfo, doUpdatePathInfo},
+                                {VB_QueryLibVolVerb, doQueryLibVol},
+                                {VB_AcquireLibVolVerb, doAcquireLibVol},
+                                {VB_ReleaseLibVolVerb, doReleaseLibVol},
+                                {VB_CheckoutVolumeVerb, doCheckoutVolume},
+                                {VB_VolumeUsedVerb, doVolumeUsed},
+                                {VB_SrvCancelSess, doSrvCancelSession}};

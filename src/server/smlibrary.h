@@ -1,7 +1,7 @@
 // Sessions for library sharing. Each source file registers the requests that it serves:
 //
-//     static bool DoConfirmMP(LibrarySession& session, const Verb& verb) { ... return session.end(libraryOk); }
-//     static const LibraryVerbs verbs{{VB_ConfirmMountPointVerb, DoConfirmMP}};
+//     static bool doConfirmMP(LibrarySession& session, const Verb& verb) { ... return session.end(libraryOk); }
+//     static const LibraryVerbs verbs{{VB_ConfirmMountPointVerb, doConfirmMP}};
 #pragma once
 
 #include <initializer_list>

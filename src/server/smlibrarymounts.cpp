@@ -17,7 +17,7 @@ static LibraryReason reasonOf(int rc)
 
 // ---- Mount points --------------------------------------------------------------------------------------------------
 
-static bool DoConfirmMP(LibrarySession& session, const Verb& verb)
+static bool doConfirmMP(LibrarySession& session, const Verb& verb)
 {
     using namespace vb::ConfirmMountPointVerb;
     if (!session.confirmsSinceNs) session.confirmsSinceNs = clockMonotonicNs();
@@ -41,7 +41,7 @@ static bool sendToken(const LibrarySession& session, const LibShareToken& token,
     return session.send(answer);
 }
 
-static bool DoAcquireMP(LibrarySession& session, const Verb& verb)
+static bool doAcquireMP(LibrarySession& session, const Verb& verb)
 {
     using namespace vb::AcquireMountPointVerb;
     if (verb[version] != verbVersion) return session.end(libraryBadVersion);
@@ -61,14 +61,14 @@ static bool DoAcquireMP(LibrarySession& session, const Verb& verb)
     return false;
 }
 
-static bool DoReleaseMP(LibrarySession& session, const Verb& verb)
+static bool doReleaseMP(LibrarySession& session, const Verb& verb)
 {
     using namespace vb::ReleaseMountPointVerb;
     if (verb[version] != verbVersion) return session.end(libraryBadVersion);
     return session.end(reasonOf(pvrMgrReleaseMountPoint(session.peer(), {verb[mpToken], verb[mpTime]})));
 }
 
-static bool DoReleaseAllDrives(LibrarySession& session, const Verb& verb)
+static bool doReleaseAllDrives(LibrarySession& session, const Verb& verb)
 {
     const std::uint64_t since = std::exchange(session.confirmsSinceNs, 0);
     pvrFreeSharedLibDrives(std::string(verb[vb::ReleaseAllDrivesVerb::library]), session.peer(),
@@ -76,7 +76,7 @@ static bool DoReleaseAllDrives(LibrarySession& session, const Verb& verb)
     return session.end(libraryOk);
 }
 
-static bool DoConfirmDrive(LibrarySession& session, const Verb& verb)
+static bool doConfirmDrive(LibrarySession& session, const Verb& verb)
 {
     using namespace vb::ConfirmDriveVerb;
     const bool isIts = pvrConfirmDriveOwner(std::string(verb[library]), std::string(verb[drive]), session.peer());
@@ -97,10 +97,10 @@ static bool sendOpened(const LibrarySession& session, const LibShareOpen& open, 
             .set(serial, open.serial)
             .set(devType, open.deviceType)
             .set(value37, open.cleanFrequency);
-    return session.send(answer) && SmFlushVerb(session.sess) == 0;
+    return session.send(answer) && smFlushVerb(session.sess) == 0;
 }
 
-static bool DoOpenVol(LibrarySession& session, const Verb& verb)
+static bool doOpenVol(LibrarySession& session, const Verb& verb)
 {
     using namespace vb::OpenVolumeVerb;
     enum : std::uint32_t { uses = 12 };
@@ -117,7 +117,7 @@ static bool DoOpenVol(LibrarySession& session, const Verb& verb)
     return false;
 }
 
-static bool DoCloseVol(LibrarySession& session, const Verb& verb)
+static bool doCloseVol(LibrarySession& session, const Verb& verb)
 {
     using namespace vb::CloseVolumeVerb;
     if (verb[version] != verbVersion) return session.end(libraryBadVersion);
@@ -134,10 +134,10 @@ static bool DoCloseVol(LibrarySession& session, const Verb& verb)
         return session.end(rc == pvrMgrNotFound ? libraryNotFound : libraryFailed);
     VerbBuilder answer(VB_CloseVolumeRespVerb);
     answer.set(vb::CloseVolumeRespVerb::version, verbVersion).set(vb::CloseVolumeRespVerb::mpToken, token);
-    return session.send(answer) && SmFlushVerb(session.sess) == 0;
+    return session.send(answer) && smFlushVerb(session.sess) == 0;
 }
 
-static bool DoDismountVol(LibrarySession& session, const Verb& verb)
+static bool doDismountVol(LibrarySession& session, const Verb& verb)
 {
     using namespace vb::DismountVolumeVerb2;
     if (verb[version] != verbVersion) return session.end(libraryBadVersion);
@@ -145,7 +145,7 @@ static bool DoDismountVol(LibrarySession& session, const Verb& verb)
         return session.end(rc == pvrMgrNotFound ? libraryNotFound : libraryFailed);
     VerbBuilder answer(VB_DismountVolumeRespVerb);
     answer.set(vb::DismountVolumeRespVerb::version, verbVersion);
-    return session.send(answer) && SmFlushVerb(session.sess) == 0;
+    return session.send(answer) && smFlushVerb(session.sess) == 0;
 }
 
 // ---- Requests without mount points ---------------------------------------------------------------------------------
@@ -164,10 +164,10 @@ static bool sendMounted(const LibrarySession& session, const LibShareOpen& open,
     VerbBuilder answer(VB_MountVolumeRespVerb);
     answer.set(volume, open.volume).set(drive, open.drive);
     if (withDevice) answer.set(device, open.device);
-    return session.send(answer) && SmFlushVerb(session.sess) == 0;
+    return session.send(answer) && smFlushVerb(session.sess) == 0;
 }
 
-static bool DoMountVolume(LibrarySession& session, const Verb& verb)
+static bool doMountVolume(LibrarySession& session, const Verb& verb)
 {
     using namespace vb::MountVolumeVerb;
     enum : std::uint32_t { uses = 12 };
@@ -184,18 +184,18 @@ static bool DoMountVolume(LibrarySession& session, const Verb& verb)
         return session.end(rc == pvrMgrNotFound ? libraryNotFound : libraryFailed);
     if (!session.isOver() && sendMounted(session, open, wanted.drives.empty()) && session.end(libraryOk)) return true;
     (void)pvrDismountSharedLibVol(session.peer(), wanted.library, open.volume, open.drive);
-    if (isScratch) (void)MmsReleaseSharedLibVol(wanted.library, open.volume, server);
+    if (isScratch) (void)mmsReleaseSharedLibVol(wanted.library, open.volume, server);
     return false;
 }
 
-static bool DoDismountVolume(LibrarySession& session, const Verb& verb)
+static bool doDismountVolume(LibrarySession& session, const Verb& verb)
 {
     using namespace vb::DismountVolumeVerb;
     return session.end(reasonOf(pvrDismountSharedLibVol(session.peer(), std::string(verb[library]),
                                                         std::string(verb[volume]), std::string(verb[drive]))));
 }
 
-static bool DoChangeMpStatus(LibrarySession& session, const Verb& verb)
+static bool doChangeMpStatus(LibrarySession& session, const Verb& verb)
 {
     using namespace vb::ChangeMpStatusVerb;
     if (verb[version] != verbVersion) return session.end(libraryBadVersion);
@@ -208,14 +208,14 @@ static bool DoChangeMpStatus(LibrarySession& session, const Verb& verb)
 
 bool libraryIsManager(std::string_view server)
 {
-    const std::vector<LibraryPointer> all = MmsAllLibraries();
+    const std::vector<LibraryPointer> all = mmsAllLibraries();
     return std::any_of(all.begin(), all.end(), [server](const LibraryPointer& library) {
         return library->type == LibraryType::shared &&
                (library->primaryManager == server || library->secondaryManager == server);
     });
 }
 
-static bool DoPreemptMP(LibrarySession& session, const Verb& verb)
+static bool doPreemptMP(LibrarySession& session, const Verb& verb)
 {
     using namespace vb::PreemptMPVerb;
     if (verb[version] != verbVersion) return session.end(libraryBadVersion);
@@ -225,7 +225,7 @@ static bool DoPreemptMP(LibrarySession& session, const Verb& verb)
     return session.end(reasonOf(pvrSharePreemptMP(of, verb[mpToken])));
 }
 
-static bool DoGetIdleVol(LibrarySession& session, const Verb& verb)
+static bool doGetIdleVol(LibrarySession& session, const Verb& verb)
 {
     using namespace vb::GetIdleVolumeVerb;
     if (verb[version] != verbVersion) return session.end(libraryBadVersion);
@@ -233,14 +233,14 @@ static bool DoGetIdleVol(LibrarySession& session, const Verb& verb)
     if (rc) return session.end(rc == pvrShareUnknown ? libraryNotFound : libraryFailed);
     VerbBuilder answer(VB_GetIdleVolumeRespVerb);
     answer.set(vb::GetIdleVolumeRespVerb::version, verbVersion);
-    return session.send(answer) && SmFlushVerb(session.sess) == 0;
+    return session.send(answer) && smFlushVerb(session.sess) == 0;
 }
 
 static const LibraryVerbs verbs{
-    {VB_ConfirmMountPointVerb, DoConfirmMP},   {VB_AcquireMountPointVerb, DoAcquireMP},
-    {VB_ReleaseMountPointVerb, DoReleaseMP},   {VB_ReleaseAllDrivesVerb, DoReleaseAllDrives},
-    {VB_ConfirmDriveVerb, DoConfirmDrive},     {VB_OpenVolumeVerb, DoOpenVol},
-    {VB_CloseVolumeVerb, DoCloseVol},          {VB_DismountVolumeVerb2, DoDismountVol},
-    {VB_MountVolumeVerb, DoMountVolume},       {VB_DismountVolumeVerb, DoDismountVolume},
-    {VB_ChangeMpStatusVerb, DoChangeMpStatus}, {VB_PreemptMPVerb, DoPreemptMP},
-    {VB_GetIdleVolumeVerb, DoGetIdleVol}};
+    {VB_ConfirmMountPointVerb, doConfirmMP},   {VB_AcquireMountPointVerb, doAcquireMP},
+    {VB_ReleaseMountPointVerb, doReleaseMP},   {VB_ReleaseAllDrivesVerb, doReleaseAllDrives},
+    {VB_ConfirmDriveVerb, doConfirmDrive},     {VB_OpenVolumeVerb, doOpenVol},
+    {VB_CloseVolumeVerb, doCloseVol},          {VB_DismountVolumeVerb2, doDismountVol},
+    {VB_MountVolumeVerb, doMountVolume},       {VB_DismountVolumeVerb, doDismountVolume},
+    {VB_ChangeMpStatusVerb, doChangeMpStatus}, {VB_PreemptMPVerb, doPreemptMP},
+    {VB_GetIdleVolumeVerb, doGetIdleVol}};

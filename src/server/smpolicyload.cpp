@@ -24,10 +24,10 @@ static bool answer(SESSDESC& sess, const Verb& question, const PolicyPointer& po
         .set(charset, ascii)
         .set(endOfData, isEnd ? end : std::uint8_t{0})
         .set(state, policy ? stateOf(*policy) : 0);
-    return SmSendVerb(sess, verb) == 0;
+    return smSendVerb(sess, verb) == 0;
 }
 
-bool DoLoadDomain(SESSDESC& sess, const Verb& question)
+bool doLoadDomain(SESSDESC& sess, const Verb& question)
 {
     const PolicyPointer policy = pmOpenDomain(question[vb::PmLoadDomain::nodeId]);
     const bool isKnown = policy && question[vb::PmLoadDomain::knownState] == stateOf(*policy);
@@ -35,4 +35,4 @@ bool DoLoadDomain(SESSDESC& sess, const Verb& question)
     return !policy || isKnown || (pmSendPolicy(sess, *policy) == 0 && answer(sess, question, policy, true));
 }
 
-bool DoUnLoadDomain(SESSDESC&, const Verb&) { return true; }
+bool doUnLoadDomain(SESSDESC&, const Verb&) { return true; }

@@ -4,5 +4,5 @@
 #include "session/session.h"
 
 // Handlers of an agent's verbs. False: the session is over.
-bool DoLoadDomain(SESSDESC& sess, const Verb& verb);
-bool DoUnLoadDomain(SESSDESC& sess, const Verb& verb); // has no answer
+bool doLoadDomain(SESSDESC& sess, const Verb& verb);
+bool doUnLoadDomain(SESSDESC& sess, const Verb& verb); // has no answer

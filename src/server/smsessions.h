@@ -3,10 +3,10 @@
 
 #include "session/signon/smkind.h"
 
-void SmAdminSession(SESSDESC& sess, SignOn&);
-void SmLibraryServerSession(SESSDESC& sess, SignOn&);
-void SmEventLogSession(SESSDESC& sess, SignOn&);
-void SmDatabaseServerSession(SESSDESC& sess, SignOn&); // a storage agent works with this server's tables
-void SmAgentSession(SESSDESC& sess, SignOn& signOn);   // a storage agent passes on the session of a client
+void smAdminSession(SESSDESC& sess, SignOn&);
+void smLibraryServerSession(SESSDESC& sess, SignOn&);
+void smEventLogSession(SESSDESC& sess, SignOn&);
+void smDatabaseServerSession(SESSDESC& sess, SignOn&); // a storage agent works with this server's tables
+void smAgentSession(SESSDESC& sess, SignOn& signOn);   // a storage agent passes on the session of a client
 
 bool smHasAgentPath(const std::string& server); // whether the server is a storage agent

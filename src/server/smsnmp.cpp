@@ -112,11 +112,11 @@ private:
     void exchangeConnection(const std::shared_ptr<Socket>& old, std::shared_ptr<Socket> other);
     bool send(std::initializer_list<SnmpMessage> pieces);
     bool receive(SnmpMessage& answer, SnmpType expected, Message<> otherwise);
-    bool Register();
-    void DeRegister();
-    bool HeartBeatReq();
-    bool SNMPportreq();
-    bool RetrySubAgent();
+    bool signOn();
+    void signOff();
+    bool beat();
+    bool askForPort();
+    bool retrySubAgent();
     void keepAlive();
     bool rest(std::uint64_t nanoseconds); // false: the server halts
 
@@ -175,7 +175,7 @@ bool SnmpInfo::receive(SnmpMessage& answer, SnmpType expected, Message<> otherwi
     return false;
 }
 
-static std::shared_ptr<Socket> OpenSubAgentSession()
+static std::shared_ptr<Socket> openSubAgentSession()
 {
     const std::string host = platformOptions.snmpSubagentHost.get();
     const std::string port = std::to_string(platformOptions.snmpSubagentPort);
@@ -192,9 +192,9 @@ static std::shared_ptr<Socket> OpenSubAgentSession()
     return opened;
 }
 
-bool SnmpInfo::Register()
+bool SnmpInfo::signOn()
 {
-    const std::shared_ptr<Socket> opened = OpenSubAgentSession();
+    const std::shared_ptr<Socket> opened = openSubAgentSession();
     if (!opened) return false;
     exchangeConnection(connection(), opened);
     SnmpMessage answer;
@@ -204,17 +204,17 @@ bool SnmpInfo::Register()
     failedTraps = 0;
     isRegistered = true;
     TRACE(SESSION, "Succesful registation index is %u", index.load());
-    (void)SNMPportreq();
+    (void)askForPort();
     return true;
 }
 
-void SnmpInfo::DeRegister()
+void SnmpInfo::signOff()
 {
     if (isRegistered.exchange(false)) (void)send({messageOf(SnmpType::deregistration)});
 }
 
 // Tells the subagent the port at which it can sign on to run scripts.
-bool SnmpInfo::SNMPportreq()
+bool SnmpInfo::askForPort()
 {
     SnmpMessage port = messageOf(SnmpType::portData, index), answer;
     putBe32(&port[headerSize], static_cast<std::uint32_t>(platformOptions.tcpAdminPort ? platformOptions.tcpAdminPort
@@ -223,7 +223,7 @@ bool SnmpInfo::SNMPportreq()
            receive(answer, SnmpType::portConfirm, SNMP_PORTDATA_CONFIRM_BAD);
 }
 
-bool SnmpInfo::HeartBeatReq()
+bool SnmpInfo::beat()
 {
     SnmpMessage answer;
     return send({messageOf(SnmpType::heartbeat, index)}) &&
@@ -246,12 +246,12 @@ static std::uint64_t heartbeatNs()
     return POINT("snmp.rest") ? briefly : static_cast<std::uint64_t>(minutes) * minuteNs;
 }
 
-bool SnmpInfo::RetrySubAgent()
+bool SnmpInfo::retrySubAgent()
 {
     constexpr int rounds = 10;
     for (int i = 0; i < rounds && rest(heartbeatNs()); i++) {
-        DeRegister();
-        if (Register()) return true;
+        signOff();
+        if (signOn()) return true;
         outMsgf(SNMP_REGISTRATION_FAIL_RETRY);
     }
     return false;
@@ -262,9 +262,9 @@ void SnmpInfo::keepAlive()
     constexpr std::uint64_t yearNs = 31'536'000'000'000'000;
     const bool beats = platformOptions.snmpHeartbeatMinutes > 0;
     while (rest(beats ? heartbeatNs() : yearNs)) {
-        if (!beats || HeartBeatReq()) continue;
+        if (!beats || beat()) continue;
         outMsgf(SNMP_HEARTBEAT_FAILURE);
-        if (!RetrySubAgent()) {
+        if (!retrySubAgent()) {
             if (rest(0)) outMsgf(SNMP_HEARTBEAT_GONE);
             return;
         }
@@ -274,13 +274,13 @@ void SnmpInfo::keepAlive()
 
 void SnmpInfo::run()
 {
-    bool isKnown = Register();
+    bool isKnown = signOn();
     if (!isKnown) {
         outMsgf(SNMP_REGISTRATION_FAIL);
-        isKnown = RetrySubAgent();
+        isKnown = retrySubAgent();
     }
     if (isKnown) keepAlive();
-    DeRegister();
+    signOff();
     const Locked lock(mutex);
     hasEnded = true;
     changed.broadcast();

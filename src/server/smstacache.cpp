@@ -21,7 +21,7 @@ struct StaTxnEntry {
     const std::string agent;
     tmTxnDesc* const txn;
     const std::uint64_t index;
-    const Date begun = LocalDate();
+    const Date begun = localDate();
     std::optional<ResourceWait> wait; // while no verb works in the transaction: the wait for the agent's next verb
 
     int uses = 0;          // guarded by the mutex of `entries`
@@ -190,7 +190,7 @@ static const bool isLookedAfter = (smAtMonitorPass(abortCondemned), true);
 
 // ---- Display -------------------------------------------------------------------------------------------------------
 
-void SmStaCacheShow(outStreamDesc* out)
+void smStaCacheShow(outStreamDesc* out)
 {
     std::vector<Entry> all;
     {
@@ -200,13 +200,13 @@ void SmStaCacheShow(outStreamDesc* out)
     if (all.empty()) outPrintf(out, "No storage agent has a transaction open.~");
     for (const Entry& entry : all)
         outPrintf(out, "Storage agent %s, transaction %llu, begun %s.~", entry->agent.c_str(),
-                  static_cast<unsigned long long>(entry->index), DateTimeStr(entry->begun).c_str());
+                  static_cast<unsigned long long>(entry->index), dateTimeStr(entry->begun).c_str());
 }
 
 static AdmRc showTxns(admCmdDesc& cmd)
 {
     if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
-    SmStaCacheShow(cmd.out);
+    smStaCacheShow(cmd.out);
     return RC_OK;
 }
 

@@ -60,4 +60,4 @@ std::optional<TmRc> smEndStaTxn(const std::string& agent, std::uint64_t index, b
 void smAbortStaTxns(const std::string& agent, Date begunUntil = foreverDate);
 void smAbortAllStaTxns(); // at the halt
 
-void SmStaCacheShow(outStreamDesc* out);
+void smStaCacheShow(outStreamDesc* out);

@@ -157,7 +157,7 @@ struct SESSDESC {
     std::atomic<std::uint64_t> idleWaitMs{0}, commWaitMs{0};
     std::atomic<std::uint64_t> receiveWaitNs{0}, receiveWaits{0};
     std::atomic<std::uint64_t> objectBytes{0};
-    std::atomic<std::int64_t> firstDataTime{0}; // ServerSeconds() at the first object's begin; 0: none yet
+    std::atomic<std::int64_t> firstDataTime{0}; // serverSeconds() at the first object's begin; 0: none yet
     std::atomic<std::uint32_t> agentSessNum{0}; // number of the client's session on its storage agent
 
     bool isCounted = false; // counts as a client session; guarded by the table's mutex
@@ -174,7 +174,7 @@ Session smFindSession(std::uint32_t sessNum); // null: has ended, or never was
 
 // Begins a session of the calling thread, and enters it in the table; null while the server halts.
 Session smBeginSession(const Connection& connection, bool isOutbound = false);
-void EndSession(SESSDESC& sess);    // frees what components keep for the session, and removes it from the table
+void endSession(SESSDESC& sess);    // frees what components keep for the session, and removes it from the table
 void smEndMessage(SESSDESC& sess);  // logs that the session has ended, and why
 void smPoolSession(SESSDESC& sess); // marks an outbound session as kept for many uses; smHalt does not end it
 
@@ -183,7 +183,7 @@ void smAtSessionEnd(void (*routine)(SESSDESC&));
 
 // Ends a session, from any thread: records the reason, breaks the connection, and wakes the session wherever it waits.
 // The caller must hold no mutex.
-int SmAbortSession(SESSDESC& sess, TermReason reason);
+int smAbortSession(SESSDESC& sess, TermReason reason);
 // Registers a routine that ends the session's waits in one component. It runs on the thread that aborts the session,
 // and must not wait long.
 void smAtAbort(void (*routine)(SESSDESC&));
@@ -205,11 +205,11 @@ FunctionMap smServerFunctions();
 // ---- Verbs ---------------------------------------------------------------------------------------------------------
 
 // 0, or -1 when the session has ended, with the reason in sess.termReason.
-[[nodiscard]] int SmSendVerb(SESSDESC& sess, VerbBuilder& verb);
-[[nodiscard]] int SmSendVerb(SESSDESC& sess, std::span<std::byte> verb); // complete, as it was received or stored
-[[nodiscard]] int SmFlushVerb(SESSDESC& sess);
+[[nodiscard]] int smSendVerb(SESSDESC& sess, VerbBuilder& verb);
+[[nodiscard]] int smSendVerb(SESSDESC& sess, std::span<std::byte> verb); // complete, as it was received or stored
+[[nodiscard]] int smFlushVerb(SESSDESC& sess);
 // The next verb, checked and deciphered, in the session's buffer until the next call. No verb: the session has ended.
-[[nodiscard]] Verb SmRecvVerb(SESSDESC& sess);
+[[nodiscard]] Verb smRecvVerb(SESSDESC& sess);
 
 // Reports a verb that must not come now, and ends the session as one that broke the protocol.
 void smOutOfSequence(SESSDESC& sess, const Verb& verb);

@@ -46,7 +46,7 @@ static std::string twoDigits(int number) { return (number < 10 ? "0" : "") + std
 
 static std::string lineOf(const SESSDESC& sess, std::string_view node)
 {
-    const Date now = LocalDate();
+    const Date now = localDate();
     const std::uint64_t nowNs = clockMonotonicNs();
     Line line;
     line.add(product.version);

@@ -57,9 +57,9 @@ static AffinityTable table;
 
 // ---- Ids -----------------------------------------------------------------------------------------------------------
 
-void SmDeleteStaleAffinityClusters(int leastSeconds)
+void smDeleteStaleAffinityClusters(int leastSeconds)
 {
-    const Date now = LocalDate();
+    const Date now = localDate();
     std::vector<ActivitySummary> summary;
     {
         const Locked locked(table.mutex);
@@ -67,7 +67,7 @@ void SmDeleteStaleAffinityClusters(int leastSeconds)
             const AffinityCluster& cluster = entry.second;
             const bool signsOn = !leastSeconds && !cluster.totals.sessions; // its first session has not joined yet
             const bool isOver =
-                cluster.members.empty() && !signsOn && AddSeconds(cluster.lastUsed, leastSeconds) <= now;
+                cluster.members.empty() && !signsOn && addSeconds(cluster.lastUsed, leastSeconds) <= now;
             if (isOver) summary.insert(summary.end(), cluster.summary.begin(), cluster.summary.end());
             return isOver;
         });
@@ -80,11 +80,11 @@ static AffinityCluster newCluster(const SESSDESC& sess)
     AffinityCluster cluster;
     cluster.nodeId = sess.nodeId;
     cluster.nodeName = sess.id;
-    cluster.totals.started = cluster.lastUsed = LocalDate();
+    cluster.totals.started = cluster.lastUsed = localDate();
     return cluster;
 }
 
-int SmNewAffinityId(SESSDESC& sess)
+int smNewAffinityId(SESSDESC& sess)
 {
     constexpr int allTaken = 22;
     const Locked locked(table.mutex);
@@ -122,7 +122,7 @@ void smShareSchedule(const SESSDESC& sess)
     cluster->scheduleDate = sess.scheduleDate;
 }
 
-TermReason SmAddSessionToAffinityCluster(SESSDESC& sess)
+TermReason smAddSessionToAffinityCluster(SESSDESC& sess)
 {
     constexpr std::size_t mostMembers = 100;
     const Locked locked(table.mutex);
@@ -144,7 +144,7 @@ TermReason SmAddSessionToAffinityCluster(SESSDESC& sess)
     }
     cluster.members.push_back(sess.sessNum);
     cluster.totals.sessions++;
-    cluster.lastUsed = LocalDate();
+    cluster.lastUsed = localDate();
     shareSchedule(sess, cluster);
     TRACE(ACCNT, "session %u joins affinity cluster %u as number %zu", sess.sessNum, sess.affinityId,
           cluster.members.size());
@@ -193,7 +193,7 @@ static SessionTotals totalsOf(const SESSDESC& sess)
     return totals;
 }
 
-int SmAddSessionStatsToCluster(SESSDESC& sess)
+int smAddSessionStatsToCluster(SESSDESC& sess)
 {
     const SessionTotals totals = totalsOf(sess);
     const Locked locked(table.mutex);
@@ -222,7 +222,7 @@ bool smAwaitAffinityCluster(SESSDESC& sess, bool isMaster, SessionTotals& totals
     cluster->master = sess.sessNum;
     while (cluster->members.size() > 1 && sess.termReason != TermReason::cancelled)
         table.workersDone.wait(table.mutex); // a cluster with members is never deleted
-    totals = std::exchange(cluster->totals, {.started = LocalDate()});
+    totals = std::exchange(cluster->totals, {.started = localDate()});
     cluster->summary.clear();
     return true;
 }
@@ -241,12 +241,12 @@ void smReturnAffinityTotals(SESSDESC& sess, const SessionTotals& totals, std::ve
     cluster->totals.started = totals.started;
     add(cluster->totals, totals);
     cluster->summary = std::move(summary);
-    for (ActivitySummary& row : cluster->summary) row.end = LocalDate();
-    cluster->lastUsed = LocalDate();
+    for (ActivitySummary& row : cluster->summary) row.end = localDate();
+    cluster->lastUsed = localDate();
     table.leave(*cluster, sess);
 }
 
-void SmDeleteAffinityCluster(SESSDESC& sess)
+void smDeleteAffinityCluster(SESSDESC& sess)
 {
     const Locked locked(table.mutex);
     AffinityCluster* const cluster = table.findOwn(sess);
@@ -256,7 +256,7 @@ void SmDeleteAffinityCluster(SESSDESC& sess)
     sess.affinityId = 0;
 }
 
-int SmValidateAffinityCluster(SESSDESC& sess)
+int smValidateAffinityCluster(SESSDESC& sess)
 {
     const Locked locked(table.mutex);
     AffinityCluster* const cluster = table.findOwn(sess);
@@ -267,7 +267,7 @@ int SmValidateAffinityCluster(SESSDESC& sess)
 
 void smLeaveAffinityCluster(SESSDESC& sess)
 {
-    if (SmValidateAffinityCluster(sess) == 0 || sess.affinityId == 0) return;
+    if (smValidateAffinityCluster(sess) == 0 || sess.affinityId == 0) return;
     const Locked locked(table.mutex);
     const AffinityCluster* const cluster = table.find(sess);
     const bool neverUsed = cluster && cluster->members.empty() && cluster->totals.sessions == 0;
@@ -279,7 +279,7 @@ void smLeaveAffinityCluster(SESSDESC& sess)
 static void show(outStreamDesc* out, std::uint16_t id, const AffinityCluster& cluster)
 {
     outPrintf(out, "Affinity cluster %u of node %s, created %s, last used %s~", id, cluster.nodeName.c_str(),
-              DateTimeStr(cluster.totals.started).c_str(), DateTimeStr(cluster.lastUsed).c_str());
+              dateTimeStr(cluster.totals.started).c_str(), dateTimeStr(cluster.lastUsed).c_str());
     const SessionTotals& totals = cluster.totals;
     outPrintf(out, "  Sessions: %u, now %zu:", totals.sessions, cluster.members.size());
     for (const std::uint32_t member : cluster.members) outPrintf(out, " %u", member);
@@ -298,7 +298,7 @@ static void show(outStreamDesc* out, std::uint16_t id, const AffinityCluster& cl
               outFmtNumber64(totals.commWaitMs).c_str(), outFmtNumber64(totals.mediaWaitMs).c_str());
 }
 
-AdmRc SmShowAffinityClusters(admCmdDesc& cmd)
+AdmRc smShowAffinityClusters(admCmdDesc& cmd)
 {
     if (const AdmRc rc = admDemand(cmd, admAuthSystem)) return rc;
     const bool deletes = cmd.tokens.size() > 2 && strAbbrevMatch(strUpper(cmd.tokens[2].text), "DELETE", 1);
@@ -309,7 +309,7 @@ AdmRc SmShowAffinityClusters(admCmdDesc& cmd)
     }
     for (const auto& [id, cluster] : clusters) show(cmd.out, id, cluster);
     if (deletes) {
-        SmDeleteStaleAffinityClusters(0);
+        smDeleteStaleAffinityClusters(0);
         outPrintf(cmd.out, "Those without sessions are deleted now.~");
     }
     outPrintf(cmd.out, "%zu affinity clusters~", clusters.size());

@@ -43,7 +43,7 @@ static int cancel(SESSDESC& sess, outStreamDesc* out, bool quiet)
     if (sess.isPooled) return cancelPooled(sess, out);
     if (!quiet) outTextf(out, SESS_CANCELLING_SESSION, number, who.name, who.platform);
     if (smHasEnded(sess)) return cancelEndsAlready;
-    SmAbortSession(sess, TermReason::cancelled);
+    smAbortSession(sess, TermReason::cancelled);
     return cancelDone;
 }
 
@@ -93,7 +93,7 @@ AdmRc smCancelSessionCmd(admCmdDesc& cmd)
     }
     const admToken& wanted = cmd.tokens[2];
     const bool all = strAbbrevMatch(strUpper(wanted.text), "ALL", 2);
-    const std::uint64_t number = AToInt64(wanted.text);
+    const std::uint64_t number = aToInt64(wanted.text);
     if (wanted.isKeyword || (!all && (number == 0 || number > UINT32_MAX))) {
         outTextf(cmd.out, ADM_INV_ARG, cmd.name, wanted.text);
         return RC_SYNTAX;
@@ -109,7 +109,7 @@ AdmRc smCancelSessionCmd(admCmdDesc& cmd)
 static bool preemptOnAgent(SESSDESC& sess, const RemoteCancel& there)
 {
     sess.preemptInFlight = true;
-    if (const int rc = SrvCancelSession(there)) {
+    if (const int rc = srvCancelSession(there)) {
         TRACE(SESSION, "session %u: storage agent %s did not end its session %u: %d", sess.sessNum,
               there.server.c_str(), there.sessNum, rc);
         smEndPreemption(sess);
@@ -136,7 +136,7 @@ int smPreemptSession(SESSDESC& sess, const std::string& volume)
         const RemoteCancel there{who.agentName, who.id, sess.agentSessNum, true, volume};
         return preemptOnAgent(sess, there) ? 0 : notPreempted;
     }
-    SmAbortSession(sess, TermReason::preempted);
+    smAbortSession(sess, TermReason::preempted);
     return 0;
 }
 
@@ -162,14 +162,14 @@ bool smIsSessionOver()
     if (!smHasEnded(*sess) && mediaIsAwaited({.session = number})) {
         const bool isItsThread = sess->threadIndex == pkGetThreadIndex();
         if (isItsThread ? !sess->connection->awaitsPeer() : !sess->connection->hasPeer())
-            SmAbortSession(*sess, TermReason::severed);
+            smAbortSession(*sess, TermReason::severed);
     }
     return smHasEnded(*sess);
 }
 
 // ---- On another server ---------------------------------------------------------------------------------------------
 
-int SrvCancelSession(const RemoteCancel& cancel)
+int srvCancelSession(const RemoteCancel& cancel)
 {
     enum { badName = 2, noAnswer = 8 };
     constexpr std::size_t longestName = 64;

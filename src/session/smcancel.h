@@ -39,4 +39,4 @@ struct RemoteCancel { // a session of another server or storage agent
     bool preempts = false;
     std::string volume{};
 };
-int SrvCancelSession(const RemoteCancel& cancel); // 0: that server has ended the session; else a reason
+int srvCancelSession(const RemoteCancel& cancel); // 0: that server has ended the session; else a reason

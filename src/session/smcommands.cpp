@@ -8,8 +8,8 @@ void smRegisterSessionCommands()
     static constexpr AdmCommandRow commands[] = {
         {"QUERY SESSION", smQuerySession},
         {"CANCEL SESSION", smCancelSessionCmd},
-        {"SHOW SESSIONS", SmShowSessions},
-        {"SHOW AFFINITYCLUSTER", SmShowAffinityClusters},
+        {"SHOW SESSIONS", smShowSessions},
+        {"SHOW AFFINITYCLUSTER", smShowAffinityClusters},
     };
     admRegisterCommands(commands);
 }

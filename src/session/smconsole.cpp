@@ -25,9 +25,9 @@ static bool sendRecord(SESSDESC& sess, std::vector<std::byte> head, std::string_
         record.insert(record.end(), bytes.begin(), bytes.end());
         VerbBuilder verb(VB_AdmCmdResp);
         verb.set(vb::AdmCmdResp::output, record);
-        if (SmSendVerb(sess, verb) != 0) return false;
+        if (smSendVerb(sess, verb) != 0) return false;
     } while (!text.empty());
-    return SmFlushVerb(sess) == 0;
+    return smFlushVerb(sess) == 0;
 }
 
 static bool sendText(SESSDESC& sess, std::string_view text)
@@ -92,7 +92,7 @@ static void relayAll(SESSDESC& sess, unsigned catches, StreamType type, char lin
         const Locked locked(sess.mutex);
         sess.adminStream = stream; // an abort of the session ends the stream
     }
-    (void)SmFlushVerb(sess); // the answer to the sign-on
+    (void)smFlushVerb(sess); // the answer to the sign-on
     StreamRecord record;
     while (!smHasEnded(sess) && outReadRecord(*stream, record) == 0 && relay(sess, *stream, record, lineEnd)) {
     }
@@ -100,9 +100,9 @@ static void relayAll(SESSDESC& sess, unsigned catches, StreamType type, char lin
 }
 
 // Clients of remote consoles take "~" for the end of a message's last line, mount consoles the usual line end.
-void SmRemoteConsoleSession(SESSDESC& sess)
+void smRemoteConsoleSession(SESSDESC& sess)
 {
     relayAll(sess, catchConsole | catchPeerEvents, StreamType::console, '~');
 }
 
-void SmMountConsoleSession(SESSDESC& sess) { relayAll(sess, catchMounts, StreamType::command, '\n'); }
+void smMountConsoleSession(SESSDESC& sess) { relayAll(sess, catchMounts, StreamType::command, '\n'); }

@@ -8,8 +8,8 @@
 struct SESSDESC;
 struct StreamRecord;
 
-void SmRemoteConsoleSession(SESSDESC& sess);
-void SmMountConsoleSession(SESSDESC& sess);
+void smRemoteConsoleSession(SESSDESC& sess);
+void smMountConsoleSession(SESSDESC& sess);
 
 // What a client or another server has reported, as a message that tells where it comes from.
 StreamRecord smEventMessage(const std::vector<std::byte>& event);

@@ -198,7 +198,7 @@ static void signOnAsKind(SESSDESC& sess, SignOn& signOn, std::optional<bool> isA
     const bool isProven = isAuthorized && (sess.userId.empty() || sess.userId == sess.id);
     sess.authRequired = admIsAuthenticationOn() && !isProven;
     smFindKind(sess.kind)->signOn(sess, signOn);
-    if (!smHasEnded(sess)) (void)SmFlushVerb(sess);
+    if (!smHasEnded(sess)) (void)smFlushVerb(sess);
     sess.state = SessState::end;
     smEndMessage(sess);
 }
@@ -207,7 +207,7 @@ static void signOnPeer(SESSDESC& sess, const Verb& verb)
 {
     SignOn signOn;
     takeSignOn(sess, verb, signOn);
-    if (sess.clientType != ClientType::admin) TrSetThreadNode(sess.id);
+    if (sess.clientType != ClientType::admin) trSetThreadNode(sess.id);
     const SessionKindRow* const kind = smFindKind(sess.kind);
     if (!kind) return smRefuse(sess, {SESS_REFU_SIGNONERR, signOnUnknown});
     if (smRefusesSessions() && !kind->has(isEssential)) {
@@ -256,7 +256,7 @@ void smRunRelayed(SESSDESC& sess, const Verb& verb, const RelayedClient& client,
     }
     sess.agentKeySize = client.keySize;
     takeSignOn(sess, verb, signOn);
-    TrSetThreadNode(sess.id);
+    trSetThreadNode(sess.id);
     if (!checkRelayed(sess, signOn) && smTakePlace(sess)) smRelayedNodeSetup(sess, signOn, client);
 }
 
@@ -271,13 +271,13 @@ static void endUnsigned(SESSDESC& sess)
 
 static void answerQueryConfig(SESSDESC& sess)
 {
-    if (SendQueryConfigResp(sess) == 0 && SmFlushVerb(sess) == 0) (void)SmRecvVerb(sess); // the proxy's sign-off
+    if (sendQueryConfigResp(sess) == 0 && smFlushVerb(sess) == 0) (void)smRecvVerb(sess); // the proxy's sign-off
 }
 
 static void runIdentified(SESSDESC& sess)
 {
     if (smSendIdentifyResp(sess) != 0) return;
-    const Verb verb = SmRecvVerb(sess);
+    const Verb verb = smRecvVerb(sess);
     if (!verb) return endUnsigned(sess);
     if (verbIsSignOff(verb.code()) || smRunConversation(sess, verb)) return;
     if (verb.code() == VB_QueryConfig) return answerQueryConfig(sess);
@@ -298,7 +298,7 @@ static void runSession(SESSDESC& sess)
     if (!begin(sess)) return endUnsigned(sess);
     if (sess.methodName.starts_with("HTTP")) return (void)smRunConversation(sess, {});
     smSetSessInTxn(sess); // a peer that falls silent while it signs on is not idle
-    const Verb first = SmRecvVerb(sess);
+    const Verb first = smRecvVerb(sess);
     if (!first) return endUnsigned(sess);
     if (smRunConversation(sess, first)) return;
     if (first.code() == VB_Identify && first.bytes().size() == shortVerbHeader) return runIdentified(sess);
@@ -311,12 +311,12 @@ static void runSafely(SESSDESC& sess, const SessionGreeting& greet)
         if (greet && !greet(sess)) return endUnsigned(sess);
         return runSession(sess);
     } catch (const LogicError&) { // has been reported
-        SmAbortSession(sess, TermReason::internal);
+        smAbortSession(sess, TermReason::internal);
     } catch (const std::bad_alloc&) {
-        SmAbortSession(sess, TermReason::memory);
+        smAbortSession(sess, TermReason::memory);
     } catch (const std::exception& error) {
         outDiagf(HERE, "Session %u ended by an exception: %s.~", sess.sessNum, error.what());
-        SmAbortSession(sess, TermReason::internal);
+        smAbortSession(sess, TermReason::internal);
     }
     smEndMessage(sess);
 }
@@ -336,7 +336,7 @@ int smCallClient(const Connection& connection, std::uint32_t node, const Session
         sess->platform = sess->peer.address; // messages show it until the peer says what it is
     }
     runSafely(*sess, greet);
-    EndSession(*sess);
-    TrSetThreadNode({});
+    endSession(*sess);
+    trSetThreadNode({});
     return 0;
 }

@@ -46,7 +46,7 @@ void smCancelCommandsOf(SESSDESC& issuer)
         for (const Running& command : running)
             if (command.issuer == issuer.sessNum) there.push_back(command.server->sess);
     }
-    for (const Session& sess : there) SmAbortSession(*sess, TermReason::cancelled);
+    for (const Session& sess : there) smAbortSession(*sess, TermReason::cancelled);
 }
 
 namespace
@@ -263,7 +263,7 @@ static bool sendCommand(SmServSess& server, const std::string& command)
     return server.send(verb);
 }
 
-int IssueCmd(SmServSess& server, RoutedCommand& command)
+int issueCmd(SmServSess& server, RoutedCommand& command)
 {
     const Cancellable cancellable(server, command);
     Relay relay(server, command);

@@ -28,6 +28,6 @@ struct RoutedCommand {
 };
 
 // Returns the command's return code on the other server, or servFailed.
-int IssueCmd(SmServSess& server, RoutedCommand& command);
+int issueCmd(SmServSess& server, RoutedCommand& command);
 
 void smCancelCommandsOf(SESSDESC& issuer);

@@ -106,7 +106,7 @@ static void check(SESSDESC& sess, std::uint64_t nowNs)
     if (reason == TermReason::none && isLostConsole(sess)) reason = TermReason::severed;
     if (reason == TermReason::none || mayWaitLonger(sess, nowNs)) return;
     TRACE(SESSION, "session %u waits too long or is too slow: %d", sess.sessNum, static_cast<int>(reason));
-    SmAbortSession(sess, reason);
+    smAbortSession(sess, reason);
 }
 
 // Ends the sessions and processes whose open transactions keep the recovery log from being emptied. A storage agent's
@@ -125,7 +125,7 @@ static void cancelLogBlockers()
 static std::vector<void (*)()>& passRoutines()
 {
     // Filled before the monitor starts.
-    static std::vector<void (*)()> routines{cancelLogBlockers, [] { SmDeleteStaleAffinityClusters(); }};
+    static std::vector<void (*)()> routines{cancelLogBlockers, [] { smDeleteStaleAffinityClusters(); }};
     return routines;
 }
 

@@ -98,7 +98,7 @@ static constexpr QueryColumn queryColumns[] = {
     {{HD_USER_NAME, 20, alignLeft, 739}, detailed | forPrograms, [](View sess) -> Cell { return sess.who.owner; }},
     {{HD_1ST_DATA_SENT, 40, alignLeft, 981},
      detailed,
-     [](View sess) { return sess.firstDataTime ? Cell(TimeToDate(sess.firstDataTime)) : Cell(); }},
+     [](View sess) { return sess.firstDataTime ? Cell(timeToDate(sess.firstDataTime)) : Cell(); }},
     {{HD_PROXY_BY_AGENT, 20, alignLeft, 1266}, detailed, [](View sess) -> Cell { return sess.who.agentName; }},
 };
 
@@ -133,8 +133,8 @@ struct Wanted {
 static bool readNumber(const std::string& text, std::uint64_t least, std::optional<std::int64_t>& number)
 {
     constexpr std::size_t mostDigits = 8;
-    if (!strIsNumeric(text) || text.size() > mostDigits || AToInt64(text) < least) return false;
-    number = static_cast<std::int64_t>(AToInt64(text));
+    if (!strIsNumeric(text) || text.size() > mostDigits || aToInt64(text) < least) return false;
+    number = static_cast<std::int64_t>(aToInt64(text));
     return true;
 }
 
@@ -180,7 +180,7 @@ static AdmRc readOperands(const admCmdDesc& cmd, Wanted& wanted)
             outTextf(cmd.out, ADM_EXTRA_ARG, cmd.name, token.text);
             return RC_SYNTAX;
         } else {
-            wanted.number = AToInt64(token.text);
+            wanted.number = aToInt64(token.text);
             if (wanted.number == 0) wrong = token.text;
         }
     }

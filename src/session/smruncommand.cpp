@@ -108,12 +108,12 @@ int smExecuteCommand(const CommandRun& run, CommandOutcome* outcome)
 
 // ---- Schedules -----------------------------------------------------------------------------------------------------
 
-int SmRunSchedCommand(const SchedCommand& command, bool& hasFailed)
+int smRunSchedCommand(const SchedCommand& command, bool& hasFailed)
 {
     constexpr int decoration = 3; // around the schedule's name
     const int width = std::max(20, pkConsoleWidth() - static_cast<int>(command.schedule.size()) - decoration);
     const auto log = [&command, width](std::string_view lines) {
-        for (const std::string& line : FormatWrapText(lines, width)) outMsgf(CS_SCHCMD_OUTPUT, command.schedule, line);
+        for (const std::string& line : formatWrapText(lines, width)) outMsgf(CS_SCHCMD_OUTPUT, command.schedule, line);
     };
     outMsgf(CS_SCHCMD_STARTING, command.schedule, admMaskPasswords(command.text));
     const auto session = std::make_shared<AdmSessionState>();

@@ -31,4 +31,4 @@ struct SchedCommand {
     std::string schedule, administrator, text;
 };
 // Runs a schedule's command, and logs its output and how it ended. The result is the command's return code.
-int SmRunSchedCommand(const SchedCommand& command, bool& hasFailed);
+int smRunSchedCommand(const SchedCommand& command, bool& hasFailed);

@@ -10,28 +10,28 @@ struct ClockDistance { // in seconds
 
 static int askTime(SmServSess& server, ClockDistance& found)
 {
-    const Date local = LocalDate(), gmt = GmtDate();
+    const Date local = localDate(), gmt = gmtDate();
     VerbBuilder question(VB_TimeQry);
     if (!server.send(question)) return servFailed;
     const Verb answer = server.receive(VB_TimeQryResp);
     if (!answer) return servFailed;
-    const std::int64_t onTheWay = SecondsFromTo(local, LocalDate());
-    found.local = SecondsFromTo(local, answer[vb::TimeQryResp::localDate]) - onTheWay;
-    found.gmt = SecondsFromTo(gmt, answer[vb::TimeQryResp::gmtDate]) - onTheWay;
+    const std::int64_t onTheWay = secondsFromTo(local, localDate());
+    found.local = secondsFromTo(local, answer[vb::TimeQryResp::localDate]) - onTheWay;
+    found.gmt = secondsFromTo(gmt, answer[vb::TimeQryResp::gmtDate]) - onTheWay;
     return servOk;
 }
 
 int smSendTime(SESSDESC& sess)
 {
-    using namespace vb::TimeQryResp;
-    const Date local = LocalDate(), gmt = GmtDate();
+    namespace resp = vb::TimeQryResp;
+    const Date local = localDate(), gmt = gmtDate();
     VerbBuilder answer(VB_TimeQryResp);
-    answer.set(localDate, local).set(gmtDate, gmt);
+    answer.set(resp::localDate, local).set(resp::gmtDate, gmt);
     if (sess.clientType == ClientType::server) { // storage agents expect years less 1900
-        answer.set(VerbNumber<std::uint16_t>{localDate.offset}, local.year);
-        answer.set(VerbNumber<std::uint16_t>{gmtDate.offset}, gmt.year);
+        answer.set(VerbNumber<std::uint16_t>{resp::localDate.offset}, local.year);
+        answer.set(VerbNumber<std::uint16_t>{resp::gmtDate.offset}, gmt.year);
     }
-    return SmSendVerb(sess, answer);
+    return smSendVerb(sess, answer);
 }
 
 int smSyncServerTime(SmServSess& server)
@@ -48,6 +48,6 @@ int smSyncServerTime(SmServSess& server)
         outMsgf(DBCLIENT_COMM_FAILURE);
         return rc;
     }
-    MoveServerTime(sum.local / rounds, sum.gmt / rounds);
+    moveServerTime(sum.local / rounds, sum.gmt / rounds);
     return servOk;
 }

@@ -27,7 +27,7 @@ static FunctionMap functionsOfThisServer()
     FunctionMap map;
     for (const std::uint8_t bit : usualFunctions) map.set(static_cast<Capability>(bit));
     map.set(isDatabaseServer, !isStorageAgent());
-    map.set(canServerAes, IsAesAvailable());
+    map.set(canServerAes, isAesAvailable());
     map.set(hasSharedObjects, options.sharedObjects);
     return map;
 }
@@ -55,7 +55,7 @@ int smInit(bool refuseSessions)
 void smAbortAll()
 {
     for (const Session& sess : smSessions())
-        if (!sess->isPooled) SmAbortSession(*sess, TermReason::cancelled);
+        if (!sess->isPooled) smAbortSession(*sess, TermReason::cancelled);
 }
 
 void smHalt()
@@ -129,7 +129,7 @@ bool smCountClientSession(SESSDESC& sess)
 
 // ---- Begin and end -------------------------------------------------------------------------------------------------
 
-SESSDESC::SESSDESC(std::uint32_t sessNum) : sessNum(sessNum), startDate(LocalDate()), startNs(clockMonotonicNs()) {}
+SESSDESC::SESSDESC(std::uint32_t sessNum) : sessNum(sessNum), startDate(localDate()), startNs(clockMonotonicNs()) {}
 
 SESSDESC::~SESSDESC() { wipeMemory(std::as_writable_bytes(std::span(password))); }
 
@@ -172,10 +172,10 @@ static void enter(std::vector<void (*)(SESSDESC&)>& routines, void (*routine)(SE
 
 void smAtSessionEnd(void (*routine)(SESSDESC&)) { enter(endRoutines(), routine); }
 
-void EndSession(SESSDESC& sess)
+void endSession(SESSDESC& sess)
 {
     TRACE(SESSION, "session %u ends", sess.sessNum);
-    if (!smHasEnded(sess)) (void)SmFlushVerb(sess);
+    if (!smHasEnded(sess)) (void)smFlushVerb(sess);
     for (void (*const routine)(SESSDESC&) : endRoutines()) routine(sess);
     mediaForget({.session = sess.sessNum});
 
@@ -218,10 +218,10 @@ static bool defersToPreemption(SESSDESC& sess, TermReason reason)
 void smEndPreemption(SESSDESC& sess)
 {
     sess.preemptInFlight = false;
-    if (const TermReason reason = sess.reasonToEndNext; reason != TermReason::none) SmAbortSession(sess, reason);
+    if (const TermReason reason = sess.reasonToEndNext; reason != TermReason::none) smAbortSession(sess, reason);
 }
 
-int SmAbortSession(SESSDESC& sess, TermReason reason)
+int smAbortSession(SESSDESC& sess, TermReason reason)
 {
     if (defersToPreemption(sess, reason)) return 0;
     TermReason none = TermReason::none;
@@ -304,5 +304,5 @@ void smEndMessage(SESSDESC& sess)
 void smOutOfSequence(SESSDESC& sess, const Verb& verb)
 {
     smTell(SESS_PROTO_OUTOFSEQ, static_cast<int>(sess.sessNum), sess.id, sess.platform, verb.name());
-    SmAbortSession(sess, TermReason::protocol);
+    smAbortSession(sess, TermReason::protocol);
 }

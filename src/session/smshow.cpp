@@ -49,7 +49,7 @@ static void showSession(outStreamDesc* out, const SESSDESC& sess)
     outPrintf(out, "  Mount points: %d~", smGetSessMountCount(who.id, view.number));
 }
 
-AdmRc SmShowSessions(admCmdDesc& cmd)
+AdmRc smShowSessions(admCmdDesc& cmd)
 {
     if (const AdmRc rc = admDemand(cmd, admAuthSystem)) return rc;
     for (const Session& sess : smSessions()) showSession(cmd.out, *sess);
@@ -67,8 +67,8 @@ static std::vector<Session> sessionsOfThread()
     return own;
 }
 
-void SmSessionContextReport(outStreamDesc* out)
+void smSessionContextReport(outStreamDesc* out)
 {
     for (const Session& sess : sessionsOfThread()) showSession(out, *sess);
 }
-static const bool isReported = (pkAtLogicAbort(SmSessionContextReport), true);
+static const bool isReported = (pkAtLogicAbort(smSessionContextReport), true);

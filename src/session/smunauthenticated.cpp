@@ -236,7 +236,7 @@ static bool isInCrowd(const SESSDESC& sess, const CrowdSize& size)
 static void disconnectOldestStranger(const CrowdSize& most) // from a crowd of at least this size
 {
     for (const Session& sess : smSessions()) // in the order in which they came
-        if (isWaitingStranger(*sess) && isInCrowd(*sess, most)) return (void)SmAbortSession(*sess, TermReason::severed);
+        if (isWaitingStranger(*sess) && isInCrowd(*sess, most)) return (void)smAbortSession(*sess, TermReason::severed);
 }
 
 void smNotePeer(const std::string& address) { lastAcceptedAddress = address; }

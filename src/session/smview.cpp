@@ -59,7 +59,7 @@ SessionLoad smGetLoad(const SESSDESC& sess)
     const std::int64_t begin = sess.firstDataTime;
     if (begin == 0) return {};
     const auto mediaSeconds = static_cast<std::int64_t>(mediaWaitedMs({.session = sess.sessNum}) / 1000);
-    const std::int64_t seconds = ServerSeconds() - begin - mediaSeconds;
+    const std::int64_t seconds = serverSeconds() - begin - mediaSeconds;
     if (seconds <= 0) return {};
     const auto kilobytes = static_cast<std::int64_t>((sess.bytesSent + sess.bytesReceived) / 1024);
     return {seconds, kilobytes / seconds};

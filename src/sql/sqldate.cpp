@@ -128,7 +128,7 @@ Date sqlDateOfMoment(const SqlMoment& moment)
 
 SqlMoment sqlCurrentMoment(int& minutesEastOfGreenwich)
 {
-    const SqlMoment local = sqlMomentOfDate(LocalDate()), gmt = sqlMomentOfDate(GmtDate());
+    const SqlMoment local = sqlMomentOfDate(localDate()), gmt = sqlMomentOfDate(gmtDate());
     const int days = sqlDayNumber(local.date) - sqlDayNumber(gmt.date);
     minutesEastOfGreenwich = days * 1440 + (local.time.hour - gmt.time.hour) * 60 + local.time.minute - gmt.time.minute;
     return local;

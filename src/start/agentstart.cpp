@@ -32,7 +32,7 @@ static bool smCancelOldSess(DbExchange& exchange)
 {
     VerbBuilder verb(VB_CancelOldSessions);
     verb.set(vb::CancelOldSessions::version, 1)
-        .set(vb::CancelOldSessions::startTime, ApplyServerTimeOffset(admGetStartDate()))
+        .set(vb::CancelOldSessions::startTime, applyServerTimeOffset(admGetStartDate()))
         .set(vb::CancelOldSessions::stAgentName, admGetServerName());
     return exchange.tell(verb);
 }

@@ -183,7 +183,7 @@ static DumpRc writeToVolumes(const Wanted& wanted, DlDump& dump, VolumeOutput& o
 static DumpRc write(const Wanted& wanted, bool isUpToDate, bool isByKey)
 {
     const std::vector<std::byte> header =
-        dlPutVolumeHeader({static_cast<std::uint32_t>(ServerSeconds()), dbGetInstallId(),
+        dlPutVolumeHeader({static_cast<std::uint32_t>(serverSeconds()), dbGetInstallId(),
                            icIsRollForwardLog() ? LogMode::rollForward : LogMode::normal});
     std::optional<DumpFile> file;
     std::optional<VolumeOutput> volumes;
@@ -283,7 +283,7 @@ static bool check(const Wanted& wanted, Dump& dump)
         outMsgf(DL_INV_RECORD_TYPE, wanted.mode, static_cast<int>(record.type));
         return false;
     }
-    outMsgf(DL_LOAD_HDR_LIST, wanted.mode, FmtDateStr(record.date), FmtTimeStr(record.date));
+    outMsgf(DL_LOAD_HDR_LIST, wanted.mode, fmtDateStr(record.date), fmtTimeStr(record.date));
     DlCounts found, told;
     bool hasTable = wanted.table.empty();
     while (record.type != DlRecordType::trailer) {
@@ -330,7 +330,7 @@ static bool startToLoad(const Wanted& wanted, const DlDumpId& dump)
 // Begins to replace one table. If the load is interrupted, only a load of the same table and dump can be started next.
 static bool startToReplace(const Wanted& wanted, DlDumpId& dump)
 {
-    const std::uint32_t load = Crc32Update(dump.date, std::as_bytes(std::span(wanted.table)));
+    const std::uint32_t load = crc32Update(dump.date, std::as_bytes(std::span(wanted.table)));
     if (startVolumes({})) return false;
     if (const std::uint32_t begun = dbDumpBegun(); begun != 0 && begun != load) {
         outMsgf(DL_OTHER_DUMP_BEGUN, wanted.mode);

@@ -135,7 +135,7 @@ int workInInstance(const StartRequest& request, const std::function<int()>& work
 {
     if (!takeInstance(request)) return 1;
     const int rc = optReadFile(optFileName()) ? 1 : work();
-    MmsHaltMounted();
+    mmsHaltMounted();
     leaveInstance();
     return rc;
 }

@@ -38,7 +38,7 @@ constinit const std::span<const CcObjectKind> ccObjectKinds = ccKinds;
 AdmRc (*const admRunElsewhere)(admCmdDesc& cmd, std::string_view servers) = admRouteCommand;
 
 bool (*const smIsAgent)(const std::string& server) = smHasAgentPath;
-bool (*const smKeepServerAwake)() = SmDoLFPing;
+bool (*const smKeepServerAwake)() = smDoLFPing;
 
 // ---- Sessions ------------------------------------------------------------------------------------------------------
 
@@ -46,21 +46,21 @@ constinit ScheduledSessions smScheduledSessions{csStartSession, csEndSession};
 
 constinit SessionRoutines smSessionRoutines = [] {
     SessionRoutines of;
-    of[SessionKind::none] = SmWebProxySession;
-    of[SessionKind::openRegistration] = [](SESSDESC& sess, SignOn&) { SmOpenRegSession(sess); };
+    of[SessionKind::none] = smWebProxySession;
+    of[SessionKind::openRegistration] = [](SESSDESC& sess, SignOn&) { smOpenRegSession(sess); };
     of[SessionKind::nodePassword] = of[SessionKind::adminPassword] = [](SESSDESC& sess, SignOn& signOn) {
-        (void)SmPwUpdateSession(sess, signOn.password); // the peer knows the result
+        (void)smPwUpdateSession(sess, signOn.password); // the peer knows the result
     };
-    of[SessionKind::node] = of[SessionKind::scheduledNode] = of[SessionKind::serverNode] = SmNodeSession;
-    of[SessionKind::admin] = of[SessionKind::exportImport] = of[SessionKind::snmpAdmin] = SmAdminSession;
-    of[SessionKind::remoteConsole] = [](SESSDESC& sess, SignOn&) { SmRemoteConsoleSession(sess); };
-    of[SessionKind::mountConsole] = [](SESSDESC& sess, SignOn&) { SmMountConsoleSession(sess); };
-    of[SessionKind::eventServer] = SmEventLogSession;
-    of[SessionKind::configManager] = SmConfigSession;
-    of[SessionKind::libraryClient] = SmLibraryServerSession;
+    of[SessionKind::node] = of[SessionKind::scheduledNode] = of[SessionKind::serverNode] = smNodeSession;
+    of[SessionKind::admin] = of[SessionKind::exportImport] = of[SessionKind::snmpAdmin] = smAdminSession;
+    of[SessionKind::remoteConsole] = [](SESSDESC& sess, SignOn&) { smRemoteConsoleSession(sess); };
+    of[SessionKind::mountConsole] = [](SESSDESC& sess, SignOn&) { smMountConsoleSession(sess); };
+    of[SessionKind::eventServer] = smEventLogSession;
+    of[SessionKind::configManager] = smConfigSession;
+    of[SessionKind::libraryClient] = smLibraryServerSession;
     of[SessionKind::serverExport] = smXiImportSession;
-    of[SessionKind::agentDatabase] = SmDatabaseServerSession;
-    of[SessionKind::agentNode] = of[SessionKind::agentProxy] = SmAgentSession;
+    of[SessionKind::agentDatabase] = smDatabaseServerSession;
+    of[SessionKind::agentNode] = of[SessionKind::agentProxy] = smAgentSession;
     return of;
 }();
 
@@ -75,7 +75,7 @@ void joinServer()
     pmSetSource(smLoadDomain);
     admSetRemote(&smServersAccounts());
     smSetCancelNote(smTellCancelled);
-    smSessionRoutines[SessionKind::node] = smSessionRoutines[SessionKind::scheduledNode] = SmStgAgentSession;
+    smSessionRoutines[SessionKind::node] = smSessionRoutines[SessionKind::scheduledNode] = smStgAgentSession;
     smSessionRoutines[SessionKind::serverNode] = nullptr; // servers that store data must sign on at the server itself
 }
 

@@ -47,7 +47,7 @@ bool keepVolumes(const std::string& deviceClass, const std::vector<std::string>&
 {
     std::vector<VolHistRow> entries;
     VolHistRow entry;
-    entry.time = static_cast<std::uint32_t>(ServerSeconds());
+    entry.time = static_cast<std::uint32_t>(serverSeconds());
     entry.deviceClass = deviceClass;
     for (const std::string& volume : volumes) {
         entry.sequence++;
@@ -74,7 +74,7 @@ static int enter(tmTxnDesc* txn, std::map<std::string, VolHistRow> volumes)
     for (const VolHistRow& known : volumeHistory.scan(txn, rc))
         if (const auto kept = volumes.find(known.volume); kept != volumes.end() && isSame(known, kept->second))
             volumes.erase(kept);
-    const auto now = static_cast<std::uint64_t>(ServerSeconds());
+    const auto now = static_cast<std::uint64_t>(serverSeconds());
     for (auto& [volume, entry] : volumes) {
         if (isFile(entry)) continue;
         entry.time = std::min(entry.time, now); // so that DELETE VOLHISTORY TODATE=TODAY finds the entry

@@ -93,7 +93,7 @@ static const VolHistRow* findLast(const std::vector<VolHistRow>& known, const Da
     if (until.isForever()) return known.empty() ? nullptr : &known.back();
     const VolHistRow* last = nullptr;
     for (const VolHistRow& entry : known)
-        if (TimeToDate(entry.time) <= until && (!last || entry.time + hour >= last->time)) last = &entry;
+        if (timeToDate(entry.time) <= until && (!last || entry.time + hour >= last->time)) last = &entry;
     return last;
 }
 
@@ -109,21 +109,21 @@ static bool choose(const std::vector<VolHistRow>& entries, const Wanted& wanted,
     icSortBackups(known);
     const VolHistRow* const last = findLast(known, until);
     if (!last) {
-        const Date shown = until.isForever() ? LocalDate() : until;
-        outMsgf(IC_RESTORE_TODATE_NO_VOLS_FOUND, FmtDateStr(shown), FmtTimeStr(shown));
+        const Date shown = until.isForever() ? localDate() : until;
+        outMsgf(IC_RESTORE_TODATE_NO_VOLS_FOUND, fmtDateStr(shown), fmtTimeStr(shown));
         return false;
     }
     for (const VolHistRow& entry : known) {
         if (entry.series != last->series || entry.number > last->number) continue;
         const bool isFirst = plan.backups.empty() && wanted.volumes.empty(); // with VOLUMENAMES any backup can be first
         if ((!isFirst || entry.number == 0) && add(entry, plan.backups)) continue;
-        const Date shown = TimeToDate(last->time);
-        outMsgf(IC_RESTORE_TODATE_INCOMPLETE_VOL_LIST, FmtDateStr(shown), FmtTimeStr(shown));
+        const Date shown = timeToDate(last->time);
+        outMsgf(IC_RESTORE_TODATE_INCOMPLETE_VOL_LIST, fmtDateStr(shown), fmtTimeStr(shown));
         return false;
     }
     if (last != &known.back()) {
-        const Date left = TimeToDate(known.back().time);
-        outMsgf(IC_RESTORE_NEWER_LEFT_OUT, FmtDateStr(left), FmtTimeStr(left));
+        const Date left = timeToDate(known.back().time);
+        outMsgf(IC_RESTORE_NEWER_LEFT_OUT, fmtDateStr(left), fmtTimeStr(left));
     }
     return true;
 }
@@ -322,7 +322,7 @@ static bool findVolume(const std::string& name, Range& range)
 // Copies the volume history files, and keeps the volumes that they name from being overwritten.
 static bool keepHistoryFiles()
 {
-    const Date now = LocalDate();
+    const Date now = localDate();
     char ending[24];
     std::snprintf(ending, sizeof ending, ".%04d%02d%02d%02d%02d%02d", now.fullYear(), now.month, now.day, now.hour,
                   now.minute, now.second);
@@ -471,7 +471,7 @@ static bool overwrite(const Plan& plan, const IcContent& content, logLsn endLsn,
         return false;
     const auto bringForward = [&] {
         if (!last.backup.readLog(isLatest ? IcRestore::Log::repeat : IcRestore::Log::complete)) return false;
-        if (isLatest) IcOnlineMediaRedo(endLsn);
+        if (isLatest) icOnlineMediaRedo(endLsn);
         (void)POINT("restore.log");
         return true;
     };
@@ -494,7 +494,7 @@ static void tellStart(const Wanted& wanted, const Date& state)
     if (wanted.isLatest)
         outMsgf(IC_RESTORE_ROLLFORWARD_START);
     else if (wanted.isLast)
-        outMsgf(IC_RESTORE_TODATE_START, FmtDateStr(state), FmtTimeStr(state));
+        outMsgf(IC_RESTORE_TODATE_START, fmtDateStr(state), fmtTimeStr(state));
     else
         outMsgf(IC_RESTORE_SINGLE_NOCOMMIT_START);
 }
@@ -504,11 +504,11 @@ static void tellEnd(const Wanted& wanted, const Date& state)
     if (wanted.isLatest)
         outMsgf(IC_RESTORE_ROLLFORWARD_END);
     else if (wanted.isLast)
-        outMsgf(IC_RESTORE_TODATE_END, FmtDateStr(state), FmtTimeStr(state));
+        outMsgf(IC_RESTORE_TODATE_END, fmtDateStr(state), fmtTimeStr(state));
     else
         outMsgf(IC_RESTORE_SINGLE_NOCOMMIT_END);
     if (!wanted.isLatest && wanted.volumes.empty() && !(state == wanted.until))
-        outMsgf(IC_RESTORE_DATE_MISMATCH, FmtDateStr(state), FmtTimeStr(state));
+        outMsgf(IC_RESTORE_DATE_MISMATCH, fmtDateStr(state), fmtTimeStr(state));
 }
 
 // Takes the newest series of backups from the log. The history file may be older, or that of another server.
@@ -552,7 +552,7 @@ static int restore(Wanted& wanted)
         tellSize(plan.backups.back());
         return 0;
     }
-    const Date state = TimeToDate(plan.backups.back().id.date);
+    const Date state = timeToDate(plan.backups.back().id.date);
     tellStart(wanted, state);
     if (!check(plan, content, endLsn)) return 1;
     const bool isRestored = restoreTo(plan, content, endLsn, wanted);
@@ -596,7 +596,7 @@ static AdmRc readOperands(const StartRequest& request, Wanted& wanted)
     admCmdDesc cmd;
     cmd.name = "RESTORE DB";
     if (const AdmRc rc = readModeCommand(request, cmd, 2)) return rc;
-    Date until = LocalDate();
+    Date until = localDate();
     until.hour = 23;
     until.minute = until.second = 59;
     const Date endOfToday = until;

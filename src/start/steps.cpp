@@ -228,9 +228,9 @@ static constexpr StartStep allSteps[] = {
     {"privacy", inBoth, startPrivacy, nullptr},
     {"kept volumes", inServer, startKeptVolumes, nullptr}, // before scratch volumes are chosen
     {"modules", inServer, startBy<spiInit>, spiHalt},
-    {"libraries", inServer, startBy<MmsInit>, MmsHalt},
+    {"libraries", inServer, startBy<mmsInit>, mmsHalt},
     {"paths", inServer, startBy<naInit>, naHalt},
-    {"mounted volumes", inBoth, startBy<MmsStartMounted>, MmsHaltMounted},
+    {"mounted volumes", inBoth, startBy<mmsStartMounted>, mmsHaltMounted},
     {"bitfiles", inServer, startBy<bfInitVars>, bfHalt},
     {"device configuration", inServer, startDeviceConfig, haltDeviceConfig},
     {"SQL", inServer, startBy<admSqlInit>, admSqlHalt},
@@ -261,7 +261,7 @@ static constexpr StartStep allSteps[] = {
     {"deletions of filespaces", inServer, startBy<imResumeFsDeletions>, nullptr},
     {"copies of volumes", inServer, [](const StartRequest&) { return lvmStartStaleSync(), 0; }, nullptr},
     {"sessions", inBoth, openSessions, closeSessions},
-    {"shared libraries", inBoth, startBy<MmsStartPolling>, nullptr}, // halted with the mounted volumes
+    {"shared libraries", inBoth, startBy<mmsStartPolling>, nullptr}, // halted with the mounted volumes
     {"scheduler", inServer, startBy<csStartManager>, nullptr},
     {"configuration refresh", inServer, startBy<ccStartRefresh>, nullptr},
     {"cluster", inServer, startCluster, nullptr},
@@ -275,7 +275,7 @@ static bool isUsed(const StartStep& step) { return step.use & (isStorageAgent() 
 
 int startSteps(const StartRequest& request)
 {
-    admSetStartDate(LocalDate());
+    admSetStartDate(localDate());
     for (stepsDone = 0; stepsDone < std::size(allSteps); stepsDone++) {
         const StartStep& step = allSteps[stepsDone];
         if (admIsHalting()) break;

@@ -12,7 +12,7 @@
 // Whether another server has the volumes or manages their library.
 static bool needsSessions(const DevClass& devClass)
 {
-    const LibraryPointer library = MmsFindLibDesc(devClass.library);
+    const LibraryPointer library = mmsFindLibDesc(devClass.library);
     return devClass.type == DeviceType::server || (library && library->type == LibraryType::shared);
 }
 

@@ -74,7 +74,7 @@ void spcStgRemoveTrigger(const std::string& pool)
     if (spcStgP.triggers.erase(pool)) lookAgain(pool);
 }
 
-void BfCheckTrigger(const std::string& pool, std::uint64_t bytes)
+void bfCheckTrigger(const std::string& pool, std::uint64_t bytes)
 {
     static constexpr std::int64_t pause = 300; // seconds between messages that the pool cannot grow
     const Locked lock(spcStgP.mutex);
@@ -331,7 +331,7 @@ static bool waitForWork(std::set<std::string>& due, bool& all)
     return !spcStgP.halts;
 }
 
-static int SpcStgTriggerAgent()
+static int spcStgTriggerAgent()
 {
     std::set<std::string> due;
     for (bool all = false; waitForWork(due, all);) {
@@ -360,7 +360,7 @@ int spcStgStart()
         const Locked lock(spcStgP.mutex);
         spcStgP.halts = false;
     }
-    return pkCreateThread("SpcStgTriggerAgent", SpcStgTriggerAgent, &spcStgP.agent);
+    return pkCreateThread("SpcStgTriggerAgent", spcStgTriggerAgent, &spcStgP.agent);
 }
 
 void spcStgHalt()

@@ -42,7 +42,7 @@ private:
 
     AuditControl& control;
     AuditTables tables;
-    const Date today = LocalDate();
+    const Date today = localDate();
     std::map<std::uint32_t, DeviceClass> classes;
     std::map<std::int32_t, StoragePool> pools;
     std::map<std::int32_t, Strategy> used; // pools with volumes
@@ -217,7 +217,7 @@ bool CatalogueAudit::correctValues(StoragePool& pool)
 
 bool CatalogueAudit::correctStamp(StoragePool& pool)
 {
-    if ((!pool.changedBy.empty() && IsValidDate(pool.changed)) ||
+    if ((!pool.changedBy.empty() && isValidDate(pool.changed)) ||
         !control.found(SS_AUDIT_INV_POOLUPDATE, SS_AUDIT_INV_POOLUPDATE_FIX, pool.name))
         return false;
     pool.changed = today;

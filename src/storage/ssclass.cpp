@@ -102,7 +102,7 @@ static SsRc store(tmTxnDesc* txn, const std::string& administrator, ClassDefinit
 {
     SsTxn* const part = ssGetTxnDesc(txn);
     if (!part) return ssInternal;
-    one.changed = LocalDate();
+    one.changed = localDate();
     one.changedBy = administrator;
     if (const SsRc rc = ssInsert<DeviceClass>(txn, deviceClasses, one)) return rc;
     if (const SsRc rc = insertDirectories(txn, one)) return rc;

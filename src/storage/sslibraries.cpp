@@ -23,8 +23,8 @@ MmsRc ssListLibraryVolumes(tmTxnDesc* txn, const std::string& library, std::set<
     for (const StoragePool& pool : storagePools.scan(txn, rc))
         if (const DevClassPointer devClass = pvrFindDevClass(pool.classId); devClass && devClass->library == library)
             pools.insert(pool.id);
-    if (rc) return MmsTableRc(HERE, rc, DIAG_TB_FETCH, storagePools);
+    if (rc) return mmsTableRc(HERE, rc, DIAG_TB_FETCH, storagePools);
     for (const PoolVolume& volume : poolVolumes.scan(txn, rc))
         if (pools.contains(volume.pool)) volumes.insert(volume.name);
-    return MmsTableRc(HERE, rc, DIAG_TB_FETCH, poolVolumes);
+    return mmsTableRc(HERE, rc, DIAG_TB_FETCH, poolVolumes);
 }

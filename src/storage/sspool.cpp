@@ -228,7 +228,7 @@ std::string ssClassName(tmTxnDesc* txn, std::uint32_t id)
 
 static void sign(StoragePool& pool, const std::string& administrator)
 {
-    pool.changed = LocalDate();
+    pool.changed = localDate();
     pool.changedBy = administrator;
 }
 

@@ -47,7 +47,7 @@ static SsRc installOnce()
     DeviceClass disk{diskClass};
     const SsRc found = ssFetch(txn, deviceClasses, disk, ssNoClass);
     if (found != ssNoClass) return found;
-    if (const SsRc rc = installPools(txn, LocalDate())) return rc;
+    if (const SsRc rc = installPools(txn, localDate())) return rc;
     return txn.end() == tmOk ? ssOk : ssInternal;
 }
 

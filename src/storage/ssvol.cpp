@@ -87,7 +87,7 @@ SsRc ssDefineVolume(tmTxnDesc* txn, VolumeRequest& request)
     if (!strategy) return ssBadVolName;
     request.name = ssFullVolName(pool, request.name);
     if (const SsRc rc = ssCheckVolumeFree(txn, request.name, true)) return rc;
-    PoolVolume volume{request.name, 0, pool.id, pool.strategy, LocalDate(), request.administrator};
+    PoolVolume volume{request.name, 0, pool.id, pool.strategy, localDate(), request.administrator};
     if (const SsRc rc = ssAssignVolId(volume.id)) return rc;
     if (const SsRc rc = strategy->defineVolume(txn, volume, request)) return rc;
     return ssAddVolume(txn, volume);
@@ -104,7 +104,7 @@ SsRc ssUpdateVolume(tmTxnDesc* txn, const std::string& administrator, const std:
     if (change.access == VolumeAccess::offsite && isPrimary) return ssOffsiteNeedsCopy;
     if (change.access == VolumeAccess::destroyed && poolTypeOf(volume.pool) == PoolType::copy)
         return ssDestroyedNeedsPrimary;
-    volume.changed = LocalDate();
+    volume.changed = localDate();
     volume.changedBy = administrator;
     if (const SsRc rc = ssReplace(txn, poolVolumes, volume)) return rc;
     const StrategyRow* const strategy = strategyOf(volume);
@@ -134,7 +134,7 @@ SsRc ssGetVolumeStatus(tmTxnDesc* txn, const PoolVolume& volume, VolumeStatus& s
 SsRc ssAuditEmptyVolume(tmTxnDesc* txn, const PoolVolume& volume, bool& fixes)
 {
     return volume.strategy == Strategy::disk ? dsAuditEmptyVol(txn, volume.id, fixes)
-                                             : AsAuditVol(txn, volume.id, fixes);
+                                             : asAuditVol(txn, volume.id, fixes);
 }
 
 // ---- Leases --------------------------------------------------------------------------------------------------------

@@ -53,7 +53,7 @@ static Sha256 placeOf(std::string_view cookie)
 static Date oldestValidSignOn() // none: sign-ons never end
 {
     const int minutes = admIsAuthenticationOn() ? admGetSettings().webAuthTimeoutMinutes : 0;
-    return minutes ? AddSeconds(GmtDate(), -60 * minutes) : noDate;
+    return minutes ? addSeconds(gmtDate(), -60 * minutes) : noDate;
 }
 
 // Whether a sign-on from that time has timed out. Also true for a time far ahead, from a clock that was wrong.
@@ -61,7 +61,7 @@ static bool isOver(Date since)
 {
     static constexpr int hour = 3600; // clocks of other servers are ahead by less than this
     const Date oldest = oldestValidSignOn();
-    return since < oldest || (!oldest.isNone() && since > AddSeconds(GmtDate(), hour));
+    return since < oldest || (!oldest.isNone() && since > addSeconds(gmtDate(), hour));
 }
 
 static bool isLoggedOff(const std::string& administrator, Date since) REQUIRES(mutex)
@@ -166,7 +166,7 @@ static AdmSecret passwordOf(const std::string& name) // empty: no administrator 
 std::string HtVisitor::passTo(const std::string& server) const
 {
     const AdmSecret password = passwordOf(name);
-    const std::string token = password.text.empty() ? "" : secMakeToken(name, GmtDate(), password.text, server);
+    const std::string token = password.text.empty() ? "" : secMakeToken(name, gmtDate(), password.text, server);
     return token.empty() ? "" : std::string(prefixBegin) + name + "/" + token;
 }
 
@@ -180,7 +180,7 @@ bool HtVisitor::makeToken()
 std::string HtVisitor::makeCookie()
 {
     const AdmSecret password = passwordOf(name);
-    SignedOn entry{name, randomText(), GmtDate(), {}};
+    SignedOn entry{name, randomText(), gmtDate(), {}};
     secret = randomText();
     if (password.text.empty() || secret.empty() || entry.formKey.empty() ||
         !hmacSha256(bytesOf(secret), bytesOf(password.text), entry.passwordMark))
@@ -203,7 +203,7 @@ HtRc HtVisitor::admitCookie(std::string_view cookie)
         const auto found = signedOn.find(place);
         if (cookie.empty() || found == signedOn.end()) return htSignedOff;
         entry = found->second;
-        found->second.lastRequest = GmtDate();
+        found->second.lastRequest = gmtDate();
     }
     AdminOpen admin;
     Sha256 mark{};
@@ -214,7 +214,7 @@ HtRc HtVisitor::admitCookie(std::string_view cookie)
     secret = cookie;
     formKey = entry.formKey;
     since = entry.since;
-    isAnnounced = entry.lastRequest.isNone() || SecondsBetween(GmtDate(), entry.lastRequest) > quietSeconds;
+    isAnnounced = entry.lastRequest.isNone() || secondsBetween(gmtDate(), entry.lastRequest) > quietSeconds;
     if (rc != htOk) logOff();
     return rc;
 }
@@ -268,7 +268,7 @@ void HtVisitor::logOff()
     {
         const Locked locked(mutex);
         signedOn.erase(placeOf(secret));
-        if (!prefix.empty()) loggedOff[name] = GmtDate();
+        if (!prefix.empty()) loggedOff[name] = gmtDate();
     }
     close();
 }

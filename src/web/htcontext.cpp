@@ -48,33 +48,33 @@ static const Word* findWord(std::string_view piece)
     return nullptr;
 }
 
-bool HtUrlToContext(std::string_view url, HtContext& context)
+bool htUrlToContext(std::string_view url, HtContext& context)
 {
     context = {};
     const std::size_t path = std::min(url.find('?'), url.size());
     const HtForm more(url.substr(std::min(path + 1, url.size())));
     context.view = {std::string(more.get("find")), std::string(more.get("order")), std::string(more.get("day")),
-                    static_cast<std::size_t>(AToInt64(more.get("skip")))};
+                    static_cast<std::size_t>(aToInt64(more.get("skip")))};
     url = url.substr(0, path);
     while (!url.empty() && url != "/") {
         const std::string_view rest = url;
         const Word* const word = findWord(nextPiece(url));
         if (!word) {
-            context.fixed = HtRemoveURLFormat(rest);
+            context.fixed = htRemoveURLFormat(rest);
             return context.path.empty();
         }
-        const std::string name = HtRemoveURLFormat(nextPiece(url));
+        const std::string name = htRemoveURLFormat(nextPiece(url));
         if (name.empty() || name.size() > word->longest) return false;
         context.path.push_back({word->type, word->type == HtType::object ? name : strUpper(name)});
     }
     return true;
 }
 
-std::string HtViewToUrl(const HtView& view)
+std::string htViewToUrl(const HtView& view)
 {
     std::string url;
     const auto add = [&url](const char* name, const std::string& value) {
-        if (!value.empty()) url += (url.empty() ? "?" : "&") + std::string(name) + "=" + HtConvertToURLFormat(value);
+        if (!value.empty()) url += (url.empty() ? "?" : "&") + std::string(name) + "=" + htConvertToURLFormat(value);
     };
     add("find", view.find);
     add("order", view.order);
@@ -83,17 +83,17 @@ std::string HtViewToUrl(const HtView& view)
     return url;
 }
 
-std::string HtContextToUrl(const HtContext& context)
+std::string htContextToUrl(const HtContext& context)
 {
     std::string url = context.fixed;
     for (const HtElement& element : context.path)
         for (const Word& word : words)
             if (word.type == element.type)
-                url += "/" + strLower(word.written) + "/" + HtConvertToURLFormat(element.name);
+                url += "/" + strLower(word.written) + "/" + htConvertToURLFormat(element.name);
     return url.empty() ? "/" : url;
 }
 
-std::vector<std::string> HtContext2ParentList(const HtContext& context)
+std::vector<std::string> htContext2ParentList(const HtContext& context)
 {
     std::vector<std::string> parents;
     std::size_t end = context.path.size();
@@ -112,7 +112,7 @@ HtContext HtContext::upTo(std::string_view ofClass) const
     return context;
 }
 
-std::string HtFindObject(const HtContext& context, std::string_view ofClass)
+std::string htFindObject(const HtContext& context, std::string_view ofClass)
 {
     const HtContext found = context.upTo(ofClass);
     return found.path.empty() ? "" : found.last()->name;

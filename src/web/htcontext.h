@@ -22,7 +22,7 @@ struct HtView {
     std::string day{};    // for events: the day to show, as "2031-05-17"
     std::size_t skip = 0; // rows on the pages before
 };
-std::string HtViewToUrl(const HtView& view);
+std::string htViewToUrl(const HtView& view);
 
 struct HtContext {
     std::vector<HtElement> path{};
@@ -39,10 +39,10 @@ struct HtContext {
     HtContext upTo(std::string_view ofClass) const; // up to the last object of this class; empty: none
 };
 
-[[nodiscard]] bool HtUrlToContext(std::string_view url, HtContext& context);
-std::string HtContextToUrl(const HtContext& context);
+[[nodiscard]] bool htUrlToContext(std::string_view url, HtContext& context);
+std::string htContextToUrl(const HtContext& context);
 
 // The names of the objects above the last class, the outermost first.
-std::vector<std::string> HtContext2ParentList(const HtContext& context);
+std::vector<std::string> htContext2ParentList(const HtContext& context);
 // The name of the last object of this class on the path; empty: there is none.
-std::string HtFindObject(const HtContext& context, std::string_view ofClass);
+std::string htFindObject(const HtContext& context, std::string_view ofClass);

@@ -174,7 +174,7 @@ static Answer ask(tmTxnDesc* txn, const std::string& administrator, const Source
 {
     if (!source.select) return askDirectories();
     Answer answer;
-    answer.hasFailed = !IdExecSQL(txn, administrator, source.select, [&answer](const IdRow& row) {
+    answer.hasFailed = !idExecSQL(txn, administrator, source.select, [&answer](const IdRow& row) {
         answer.add(row);
         return true;
     });
@@ -186,8 +186,8 @@ static std::map<std::string, Day> askDays(tmTxnDesc* txn, const std::string& adm
 {
     std::map<std::string, Day> days;
     const auto add = [&](std::uint64_t Day::*figure, const char* select) {
-        (void)IdExecSQL(txn, administrator, select, [&](const IdRow& row) {
-            days[row[0].value_or("")].*figure += AToInt64(row[1].value_or(""));
+        (void)idExecSQL(txn, administrator, select, [&](const IdRow& row) {
+            days[row[0].value_or("")].*figure += aToInt64(row[1].value_or(""));
             return true;
         });
     };
@@ -197,7 +197,7 @@ static std::map<std::string, Day> askDays(tmTxnDesc* txn, const std::string& adm
                       "CAST(CURRENT_DATE - 6 DAYS AS TIMESTAMP) AND CURRENT_TIMESTAMP AND "
                       "STATUS IN ('Failed','Failed - no restart','Missed','Severed')");
     for (int ago = 1; ago < 6; ago++) {
-        const Date date = AddDays(LocalDate(), -ago);
+        const Date date = addDays(localDate(), -ago);
         char text[16];
         std::snprintf(text, sizeof text, "%04d-%02d-%02d", date.fullYear(), date.month, date.day);
         if (!days.empty() && text > days.begin()->first) days[text];
@@ -229,7 +229,7 @@ static std::shared_ptr<const Answers> findAnswers(tmTxnDesc* txn, const std::str
 
 static std::string urlOf(HtPage& page, const char* ofClass, const HtView& view)
 {
-    return page.url(HtContextToUrl(HtContext().with(HtType::ofClass, ofClass)) + HtViewToUrl(view));
+    return page.url(htContextToUrl(HtContext().with(HtType::ofClass, ofClass)) + htViewToUrl(view));
 }
 
 static void writeRow(HtPage& page, const Source& source, const IdRow& row)
@@ -245,7 +245,7 @@ static void writeRow(HtPage& page, const Source& source, const IdRow& row)
     constexpr std::size_t shown = 3;
     for (std::size_t i = 1; i < std::min(row.size(), shown); i++) {
         const std::string value = row[i].value_or("");
-        HtBeginCell(page, value);
+        htBeginCell(page, value);
         if (i == 1 && value.ends_with(" %"))
             page.share(value.substr(0, value.size() - 2));
         else
@@ -284,7 +284,7 @@ static void writeDays(HtPage& page, const std::map<std::string, Day>& days)
 static void writeQuestion(HtPage& page, const Question& question, const Answers& answers)
 {
     const bool isWaiting = question.title.number == ID_WAITING.number;
-    const bool hasBadDate = isWaiting && !admCheckServerDate(), hasRequests = isWaiting && MmsHasOpRequests();
+    const bool hasBadDate = isWaiting && !admCheckServerDate(), hasRequests = isWaiting && mmsHasOpRequests();
     int count = hasBadDate + hasRequests;
     bool hasFailed = false;
     for (const Source& source : question.sources) {
@@ -295,17 +295,17 @@ static void writeQuestion(HtPage& page, const Question& question, const Answers&
     if (count) page.html << " <span class=\"count\">" << count << "</span>";
     page.html << "</h2>";
     if (hasFailed)
-        HtErrorPage(page);
+        htErrorPage(page);
     else if (!count)
         page.paragraph(HT_NO_OBJECTS_FOUND);
     if (hasBadDate) page.paragraph(ADM_BAD_DATE);
-    if (hasRequests) HtShowQuery(page, "QUERY REQUEST");
+    if (hasRequests) htShowQuery(page, "QUERY REQUEST");
     page.html << "<div class=\"wide\"><table>";
     for (const Source& source : question.sources) writeAnswer(page, source, answers.to.at(&source));
     page.html << "</table></div></section>";
 }
 
-void HtDashboard(HtPage& page, tmTxnDesc* txn)
+void htDashboard(HtPage& page, tmTxnDesc* txn)
 {
     const std::string& administrator = page.visitor.administrator();
     if (admMayQuery(administrator)) return;

@@ -172,14 +172,14 @@ static void linkToHelp(HtPage& page, const std::vector<IdField>& fields)
     page.html << "<p><a target=\"_blank\" href=\"" << page.url(path) << "\">" << HT_HELP << "</a></p>";
 }
 
-void GenerateForm(HtPage& page, const std::vector<IdField>& fields, const HtContext& returnTo,
+void generateForm(HtPage& page, const std::vector<IdField>& fields, const HtContext& returnTo,
                   const std::string& button)
 {
     linkToHelp(page, fields);
     if (std::none_of(fields.begin(), fields.end(), isShown)) page.paragraph(HT_CONFIRM_ACTION);
     page.beginForm("/COMMANDPOST");
-    page.html << "<input type=\"hidden\" name=\"$RETURN\" value=\"" << HtContextToUrl(returnTo)
-              << "\"><input type=\"hidden\" name=\"$FORM\" value=\"" << HtContextToUrl(page.at) << "\">";
+    page.html << "<input type=\"hidden\" name=\"$RETURN\" value=\"" << htContextToUrl(returnTo)
+              << "\"><input type=\"hidden\" name=\"$FORM\" value=\"" << htContextToUrl(page.at) << "\">";
     FormWriter writer(page);
     for (const IdField& field : fields) writer.write(field);
     page.html << "<p><button>" << button
@@ -284,7 +284,7 @@ void CommandBuilder::end()
     hasLines = false;
 }
 
-HtCommands HtBuildCommands(const HtForm& form)
+HtCommands htBuildCommands(const HtForm& form)
 {
     HtCommands built;
     built.returnTo = form.get("$RETURN");

@@ -28,7 +28,7 @@ static void leadTo(HtPage& page, ProcessNumber process)
 }
 
 // Each message's identifier, KVQ2020E, leads to its explanation. Clients' messages, KVJ4005E, have none.
-void HtWriteMessages(HtPage& page, std::string_view text)
+void htWriteMessages(HtPage& page, std::string_view text)
 {
     constexpr std::string_view prefix = "KV", digits = "0123456789";
     constexpr std::size_t length = 8;
@@ -59,7 +59,7 @@ static void linkToHelp(HtPage& page, std::string_view& line)
     if (!line.starts_with(isAlone ? "    " : "2.") || end == std::string_view::npos) return;
     const std::string words(line.substr(begin, end - begin));
     page.html << line.substr(0, begin);
-    page.link(page.url("/HELP/" + HtConvertToURLFormat(words)), words);
+    page.link(page.url("/HELP/" + htConvertToURLFormat(words)), words);
     line.remove_prefix(end);
 }
 
@@ -69,7 +69,7 @@ static bool runCommands(HtPage& page, const std::vector<std::string>& commands, 
     const bool isHelp = strUpper(page.at.fixed).starts_with("/HELP");
     const auto show = [&](std::string_view lines) {
         if (isHelp) linkToHelp(page, lines);
-        HtWriteMessages(page, lines);
+        htWriteMessages(page, lines);
         if (!lines.ends_with('\n')) page.html << "\n";
         page.html.flush();
         page.output.flush();
@@ -95,16 +95,16 @@ static bool runCommands(HtPage& page, const std::vector<std::string>& commands, 
     return rc == RC_OK || (!outcome.hasFailed && run.impliedCommit); // a query that finds nothing is no failure
 }
 
-bool HtRunCommands(HtPage& page, const std::vector<std::string>& commands)
+bool htRunCommands(HtPage& page, const std::vector<std::string>& commands)
 {
     return runCommands(page, commands, false);
 }
 
-void HtShowQuery(HtPage& page, const std::string& command) { (void)runCommands(page, {command}, true); }
+void htShowQuery(HtPage& page, const std::string& command) { (void)runCommands(page, {command}, true); }
 
 // ---- Pages with a name ---------------------------------------------------------------------------------------------
 
-static void HtAboutPage(HtPage& page)
+static void htAboutPage(HtPage& page)
 {
     page.begin(ID_MAIN_GROUP);
     page.html << "<p>"
@@ -114,18 +114,18 @@ static void HtAboutPage(HtPage& page)
 }
 
 // "/HELP/UPDATE/STGPOOL" shows what HELP says about these words.
-static void HtHelpPage(HtPage& page)
+static void htHelpPage(HtPage& page)
 {
     std::string command = strUpper(page.at.fixed);
     std::replace(command.begin(), command.end(), '/', ' ');
     if (command.find_first_not_of(" ABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789.") != std::string::npos)
-        return Ht404Page(page);
+        return ht404Page(page);
     page.begin(HT_HELP);
-    HtShowQuery(page, std::string(strTrim(command)));
+    htShowQuery(page, std::string(strTrim(command)));
 }
 
 // An invisible frame that keeps the live part of its page up to date.
-static void HtRenewalPage(HtPage& page)
+static void htRenewalPage(HtPage& page)
 {
     page.output.begin({.hasScript = true});
     page.html << "<!DOCTYPE html>\n<p id=\"old\" class=\"failed\">" << HT_PAGE_IS_OLD << R"( <span></span></p>
@@ -155,7 +155,7 @@ setTimeout(renew, 5000);
 )";
 }
 
-static void HtEventFrame(HtPage& page)
+static void htEventFrame(HtPage& page)
 {
     page.beginBare();
     page.beginLive();
@@ -169,14 +169,14 @@ static void HtEventFrame(HtPage& page)
         return true;
     };
     if (txn)
-        (void)IdExecSQL(txn, page.visitor.administrator(),
+        (void)idExecSQL(txn, page.visitor.administrator(),
                         "SELECT MESSAGE FROM ACTLOG WHERE DATE_TIME>=CURRENT_TIMESTAMP - 10 MINUTES", take);
-    for (const std::string& line : lines) HtWriteMessages(page, line + "\n");
+    for (const std::string& line : lines) htWriteMessages(page, line + "\n");
     page.html << "</pre>";
     page.endLive();
 }
 
-static void HtCommandPage(HtPage& page)
+static void htCommandPage(HtPage& page)
 {
     page.begin(HT_COMMAND);
     if (page.visitor.proxy.empty())
@@ -201,58 +201,58 @@ struct Named {
     void (*write)(HtPage& page);
 };
 } // namespace
-static const Named namedPages[] = {{"/ABOUT", HtAboutPage},
-                                   {"/COMMAND", HtCommandPage},
-                                   {"/EVENTFRAME", HtEventFrame},
-                                   {"/HELP", HtHelpPage},
-                                   {"/RENEWAL", HtRenewalPage}};
+static const Named namedPages[] = {{"/ABOUT", htAboutPage},
+                                   {"/COMMAND", htCommandPage},
+                                   {"/EVENTFRAME", htEventFrame},
+                                   {"/HELP", htHelpPage},
+                                   {"/RENEWAL", htRenewalPage}};
 
 void htProcessGetUrl(HtOutput& output, const HtVisitor& visitor, const std::string& path)
 {
     HtContext context;
-    const bool isKnown = HtUrlToContext(path, context);
+    const bool isKnown = htUrlToContext(path, context);
     HtPage page(output, visitor, context);
     if (visitor.mustChangePassword() || strUpper(context.fixed) == "/PWCHANGEFORM")
-        return HtNewPasswordForm(output, visitor);
-    if (isKnown && context.fixed.empty()) return HtElementPage(page);
+        return htNewPasswordForm(output, visitor);
+    if (isKnown && context.fixed.empty()) return htElementPage(page);
     for (const Named& named : namedPages)
         if (isKnown && (strUpper(context.fixed) + "/").starts_with(named.path + "/")) return named.write(page);
-    Ht404Page(page);
+    ht404Page(page);
 }
 
 // ---- Forms ---------------------------------------------------------------------------------------------------------
 
-static void HtNewPasswordResult(HtOutput& output, HtVisitor& visitor, const HtForm& form)
+static void htNewPasswordResult(HtOutput& output, HtVisitor& visitor, const HtForm& form)
 {
     const std::string_view password = form.get("NEWPW");
     if (password.empty() || password != form.get("NEWPW1"))
-        return HtNewPasswordForm(output, visitor, outGetMsgText(HT_PASS_NO_MATCH));
+        return htNewPasswordForm(output, visitor, outGetMsgText(HT_PASS_NO_MATCH));
     const HtRc rc = visitor.changePassword(password);
     if (rc == htRefused)
-        return HtNewPasswordForm(output, visitor,
+        return htNewPasswordForm(output, visitor,
                                  outGetMsgText(HT_PASSWORD_INVALID) + " " + admCheckPassword(strUpper(password)));
-    if (rc != htOk) return HtNewPasswordForm(output, visitor, outGetMsgText(HT_ERROR_INFO));
+    if (rc != htOk) return htNewPasswordForm(output, visitor, outGetMsgText(HT_ERROR_INFO));
     visitor.logOff();
     const HtVisitor nobody;
     HtPage page(output, nobody);
-    HtMessagePage(page, HT_PASSWORD, HT_PASSWORD_CHG_SUCCESS);
+    htMessagePage(page, HT_PASSWORD, HT_PASSWORD_CHG_SUCCESS);
 }
 
 static HtContext returnPage(const std::string& path)
 {
     HtContext context;
-    const bool isKnown = path.starts_with("/") && HtUrlToContext(path, context);
+    const bool isKnown = path.starts_with("/") && htUrlToContext(path, context);
     return isKnown ? context : HtContext{};
 }
 
 static void showAgain(HtPage& page, const HtForm& form)
 {
     page.typed = &form;
-    if (page.at.fixed == "/COMMAND") return HtCommandPage(page);
-    if (page.at.endsIn(HtType::operation) || page.at.endsIn(HtType::task)) HtElementPage(page);
+    if (page.at.fixed == "/COMMAND") return htCommandPage(page);
+    if (page.at.endsIn(HtType::operation) || page.at.endsIn(HtType::task)) htElementPage(page);
 }
 
-void HtResumeForm(HtOutput& output, const HtVisitor& visitor, const HtForm& form, const std::string& cookie)
+void htResumeForm(HtOutput& output, const HtVisitor& visitor, const HtForm& form, const std::string& cookie)
 {
     HtPage page(output, visitor, returnPage(std::string(form.get("$FORM"))));
     page.begin(outGetMsgText(HT_NOT_DONE), {.cookie = cookie});
@@ -262,13 +262,13 @@ void HtResumeForm(HtOutput& output, const HtVisitor& visitor, const HtForm& form
 
 static void runForm(HtOutput& output, const HtVisitor& visitor, const HtForm& form)
 {
-    const HtCommands commands = HtBuildCommands(form);
+    const HtCommands commands = htBuildCommands(form);
     const HtContext returnTo = returnPage(commands.returnTo);
-    if (commands.isCancelled) return htProcessGetUrl(output, visitor, HtContextToUrl(returnTo));
+    if (commands.isCancelled) return htProcessGetUrl(output, visitor, htContextToUrl(returnTo));
     HtPage page(output, visitor, returnPage(std::string(form.get("$FORM"))));
-    if (commands.lines.empty()) return HtMessagePage(page, HT_SERVER_NOCMD, HT_NO_CMD_SPEC);
+    if (commands.lines.empty()) return htMessagePage(page, HT_SERVER_NOCMD, HT_NO_CMD_SPEC);
     page.begin(HT_OUTPUT);
-    if (!HtRunCommands(page, commands.lines)) {
+    if (!htRunCommands(page, commands.lines)) {
         page.html << "<p class=\"failed\">" << HT_STEP_FAILED_MSG << "</p>";
         return showAgain(page, form);
     }
@@ -292,7 +292,7 @@ static void leadToServer(HtOutput& output, const HtVisitor& visitor, const HtFor
     std::string url = server ? server->url : "";
     if (!url.starts_with("https://") || !output.isEnciphered()) {
         HtPage page(output, visitor);
-        return Ht404Page(page);
+        return ht404Page(page);
     }
     while (url.ends_with('/')) url.pop_back();
     if (server->name != admGetServerName()) url += visitor.passTo(server->name);
@@ -303,15 +303,15 @@ void htProcessPost(HtOutput& output, HtVisitor& visitor, const std::string& path
 {
     if (form.get("$KEY") != visitor.formKey || visitor.formKey.empty()) {
         const std::string sent = path == "/COMMANDFRAME" ? "" : form.kept(); // the page still shows the command
-        if (!sent.empty()) return HtResumeForm(output, visitor, HtForm(sent));
+        if (!sent.empty()) return htResumeForm(output, visitor, HtForm(sent));
         HtPage page(output, visitor);
-        return HtMessagePage(page, HT_NO_AUTH, HT_FOREIGN_FORM, "403 Forbidden");
+        return htMessagePage(page, HT_NO_AUTH, HT_FOREIGN_FORM, "403 Forbidden");
     }
-    if (path == "/NEWPASSWORD") return HtNewPasswordResult(output, visitor, form);
-    if (visitor.mustChangePassword()) return HtNewPasswordForm(output, visitor);
+    if (path == "/NEWPASSWORD") return htNewPasswordResult(output, visitor, form);
+    if (visitor.mustChangePassword()) return htNewPasswordForm(output, visitor);
     if (path == "/SERVERLINK") return leadToServer(output, visitor, form);
     if (path != "/COMMANDFRAME") return runForm(output, visitor, form);
     HtPage page(output, visitor);
     page.beginBare();
-    HtRunCommands(page, HtBuildCommands(form).lines);
+    htRunCommands(page, htBuildCommands(form).lines);
 }

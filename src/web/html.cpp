@@ -37,7 +37,7 @@ Html& Html::operator<<(Message<> word) { return *this << outGetMsgText(word); }
 
 // ---- URLs ----------------------------------------------------------------------------------------------------------
 
-std::string HtConvertToURLFormat(std::string_view text)
+std::string htConvertToURLFormat(std::string_view text)
 {
     static constexpr char digits[] = "0123456789ABCDEF";
     std::string written;
@@ -60,7 +60,7 @@ static int hexValue(char digit)
 }
 
 // Replaces codes such as %20 by their characters. Invalid codes and %00 stay.
-std::string HtRemoveURLFormat(std::string_view text)
+std::string htRemoveURLFormat(std::string_view text)
 {
     std::string plain;
     for (std::size_t i = 0; i < text.size(); i++) {
@@ -81,7 +81,7 @@ HtForm::HtForm(std::string_view sent)
         std::string spaced(text);
         for (char& character : spaced)
             if (character == '+') character = ' ';
-        return HtRemoveURLFormat(spaced);
+        return htRemoveURLFormat(spaced);
     };
     constexpr std::ptrdiff_t most = 1000;
     if (std::count(sent.begin(), sent.end(), '&') >= most) return;
@@ -121,7 +121,7 @@ std::string HtForm::kept() const
         const bool hasSecret = admMaskPasswords(field.value).find(admPasswordMark) != std::string::npos;
         if (!isSecret && !hasSecret && field.name != "$KEY")
             sent +=
-                (sent.empty() ? "" : "&") + HtConvertToURLFormat(field.name) + "=" + HtConvertToURLFormat(field.value);
+                (sent.empty() ? "" : "&") + htConvertToURLFormat(field.name) + "=" + htConvertToURLFormat(field.value);
     }
     return sent.size() > longest ? "" : sent;
 }

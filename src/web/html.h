@@ -34,8 +34,8 @@ private:
     std::string waiting;
 };
 
-std::string HtConvertToURLFormat(std::string_view text); // as one element of a URL
-std::string HtRemoveURLFormat(std::string_view text);
+std::string htConvertToURLFormat(std::string_view text); // as one element of a URL
+std::string htRemoveURLFormat(std::string_view text);
 
 struct HtField {
     std::string name, value;

@@ -3,7 +3,7 @@
 #include "output/outmsg.h"
 #include "web/htpages.h"
 
-static void answerFor(HtPage& page, int rc) { return rc == tbNotFound ? Ht404Page(page) : HtErrorPage(page); }
+static void answerFor(HtPage& page, int rc) { return rc == tbNotFound ? ht404Page(page) : htErrorPage(page); }
 
 // ---- Operations ----------------------------------------------------------------------------------------------------
 
@@ -15,21 +15,21 @@ static bool endsObject(const std::vector<IdField>& fields)
     return verb == "RENAME" || verb == "REMOVE" || verb == "DELETE" || verb == "CANCEL";
 }
 
-void HtOperationPage(HtPage& page, tmTxnDesc* txn)
+void htOperationPage(HtPage& page, tmTxnDesc* txn)
 {
     const bool isForObject = page.at.endsIn(HtType::object, 1);
     const HtElement* const ofClass = page.at.last(isForObject ? 2 : 1);
-    if (!ofClass || ofClass->type != HtType::ofClass) return Ht404Page(page);
+    if (!ofClass || ofClass->type != HtType::ofClass) return ht404Page(page);
     const std::string object = isForObject ? page.at.last(1)->name : "";
     IdClassOp operation;
     std::vector<IdField> fields;
     if (const int rc = idGetOp(txn, ofClass->name, page.at.last()->name, operation)) return answerFor(page, rc);
-    const IdPlace place{page.visitor.administrator(), object, HtContext2ParentList(page.at)};
-    if (idOpQueryParms(txn, operation, place, fields) != IdRc::ok) return HtErrorPage(page);
+    const IdPlace place{page.visitor.administrator(), object, htContext2ParentList(page.at)};
+    if (idOpQueryParms(txn, operation, place, fields) != IdRc::ok) return htErrorPage(page);
     const std::string title = idTitle(operation.title, operation.name);
-    page.begin(HtTitleFor(title, object));
-    HtWriteHelp(page, operation.help);
-    GenerateForm(page, fields, page.at.without(isForObject && endsObject(fields) ? 2 : 1), title);
+    page.begin(htTitleFor(title, object));
+    htWriteHelp(page, operation.help);
+    generateForm(page, fields, page.at.without(isForObject && endsObject(fields) ? 2 : 1), title);
 }
 
 // ---- Tasks ---------------------------------------------------------------------------------------------------------
@@ -62,8 +62,8 @@ static int readTask(tmTxnDesc* txn, std::string_view name, Task& task)
 
 static void begin(HtPage& page, const IdTask& task, const std::string& object = {})
 {
-    page.begin(HtTitleFor(idTitle(task.title, task.name), object));
-    HtWriteHelp(page, task.help);
+    page.begin(htTitleFor(idTitle(task.title, task.name), object));
+    htWriteHelp(page, task.help);
     if (task.intro) page.paragraph(Message<>{static_cast<std::uint16_t>(task.intro)});
 }
 
@@ -76,34 +76,34 @@ static void listTasks(HtPage& page, tmTxnDesc* txn, const Task& task)
         steps.push_back({IdMember::task, step.name, step.title});
     }
     begin(page, task.task);
-    HtWriteEntries(page, page.at, steps);
+    htWriteEntries(page, page.at, steps);
 }
 
 static void chooseObject(HtPage& page, tmTxnDesc* txn, const Task& task, const IdClass& ofClass)
 {
     IdObjects objects;
     if (idClassQueryObjects(txn, ofClass, {page.visitor.administrator(), {}, {}, page.at.view}, objects) != IdRc::ok)
-        return HtErrorPage(page);
+        return htErrorPage(page);
     begin(page, task.task);
-    HtWriteSearch(page, objects);
-    HtListObjects(page, ofClass.name, objects);
+    htWriteSearch(page, objects);
+    htListObjects(page, ofClass.name, objects);
 }
 
 static void writeSteps(HtPage& page, tmTxnDesc* txn, const Task& task)
 {
     const bool hasObject = page.at.endsIn(HtType::object, 1);
     const std::string object = hasObject ? page.at.last(1)->name : "";
-    const IdPlace place{page.visitor.administrator(), object, HtContext2ParentList(page.at)};
+    const IdPlace place{page.visitor.administrator(), object, htContext2ParentList(page.at)};
     std::vector<IdField> fields;
     for (const IdClassOp& operation : task.operations) {
         if (!fields.empty()) fields.push_back({IdOpParm{.name = "$COMMAND", .input = IdInput::command}, {}, {}});
-        if (idOpQueryParms(txn, operation, place, fields) != IdRc::ok) return HtErrorPage(page);
+        if (idOpQueryParms(txn, operation, place, fields) != IdRc::ok) return htErrorPage(page);
     }
     begin(page, task.task, object);
-    GenerateForm(page, fields, page.at.without(1), outGetMsgText(HT_FINISH_TEXT));
+    generateForm(page, fields, page.at.without(1), outGetMsgText(HT_FINISH_TEXT));
 }
 
-void HtTaskPage(HtPage& page, tmTxnDesc* txn)
+void htTaskPage(HtPage& page, tmTxnDesc* txn)
 {
     Task task;
     if (const int rc = readTask(txn, page.at.last()->name, task)) return answerFor(page, rc);
@@ -111,16 +111,16 @@ void HtTaskPage(HtPage& page, tmTxnDesc* txn)
     if (!task.task.ofClass.empty())
         if (const int rc = idClassQuery(txn, task.task.ofClass, ofClass)) return answerFor(page, rc);
     if (task.members.empty()) {
-        if (ofClass.name.empty()) return Ht404Page(page);
+        if (ofClass.name.empty()) return ht404Page(page);
         HtPage objects(page.output, page.visitor, page.at.without(1).with(HtType::ofClass, ofClass.name));
-        return HtElementPage(objects);
+        return htElementPage(objects);
     }
     if (task.operations.size() < task.members.size()) return listTasks(page, txn, task);
     const bool isForObject = idIsObjectOp(task.operations.front().kind);
     for (const IdClassOp& operation : task.operations)
         if (idIsObjectOp(operation.kind) != isForObject) {
             outDiagf(HERE, "Task members for task %s have inconsistent object/class types.~", task.task.name.c_str());
-            return HtErrorPage(page);
+            return htErrorPage(page);
         }
     if (isForObject && !ofClass.singleObject && !page.at.endsIn(HtType::object, 1))
         return chooseObject(page, txn, task, ofClass);

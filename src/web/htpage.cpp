@@ -238,8 +238,8 @@ private:
 // Whether the page is at this entry of the tree, or below it. Paths can begin with a class, without its group.
 bool Tree::isOnPath(const HtContext& place, const IdEntry& entry) const
 {
-    const std::string here = HtContextToUrl(page.at) + "/";
-    if (here.starts_with(HtContextToUrl(place) + "/")) return true;
+    const std::string here = htContextToUrl(page.at) + "/";
+    if (here.starts_with(htContextToUrl(place) + "/")) return true;
     const auto isFirst = [this](const IdEntry& one) {
         return one.type == IdMember::ofClass && !page.at.path.empty() && page.at.path.front().name == one.name &&
                page.at.path.front().type == HtType::ofClass;
@@ -291,7 +291,7 @@ void HtPage::tree()
 
 // ---- Pages with a few words ----------------------------------------------------------------------------------------
 
-void HtMessagePage(HtPage& page, Message<> title, Message<> text, const char* status)
+void htMessagePage(HtPage& page, Message<> title, Message<> text, const char* status)
 {
     page.begin(outGetMsgText(title), {status});
     page.paragraph(text);
@@ -299,12 +299,12 @@ void HtMessagePage(HtPage& page, Message<> title, Message<> text, const char* st
               << (page.visitor.administrator().empty() ? HT_SIGNON_HEADER : HT_MAIN) << "</a></p>";
 }
 
-void Ht404Page(HtPage& page) { HtMessagePage(page, HT_NOT_FOUND, HT_NOT_FOUND_INFO, "404 Not Found"); }
+void ht404Page(HtPage& page) { htMessagePage(page, HT_NOT_FOUND, HT_NOT_FOUND_INFO, "404 Not Found"); }
 
-void HtErrorPage(HtPage& page)
+void htErrorPage(HtPage& page)
 {
     if (page.hasBegun())
         page.html << "<p class=\"failed\">" << HT_ERROR_INFO << "</p>";
     else
-        HtMessagePage(page, HT_SERVER_ERROR, HT_ERROR_INFO, "500 Internal Server Error");
+        htMessagePage(page, HT_SERVER_ERROR, HT_ERROR_INFO, "500 Internal Server Error");
 }

@@ -46,7 +46,7 @@ public:
     void beginBare(const HtAnswer& answer = {}); // for a frame within another page
     bool hasBegun() const { return isBegun; }
 
-    std::string url(const HtContext& context) const { return url(HtContextToUrl(context)); }
+    std::string url(const HtContext& context) const { return url(htContextToUrl(context)); }
     std::string url(const std::string& path) const;
     void link(const std::string& to, const std::string& text); // `to`: from url(), or of another site
     void link(const HtContext& to, const std::string& text) { link(url(to), text); }
@@ -77,9 +77,9 @@ private:
     int fieldCount = 0;
 };
 
-// Pages with a short text and a button to go on. On a page that has begun, HtErrorPage only adds its text.
-void HtMessagePage(HtPage& page, Message<> title, Message<> text, const char* status = "200 OK");
-void Ht404Page(HtPage& page);
-void HtErrorPage(HtPage& page);
+// Pages with a short text and a button to go on. On a page that has begun, htErrorPage only adds its text.
+void htMessagePage(HtPage& page, Message<> title, Message<> text, const char* status = "200 OK");
+void ht404Page(HtPage& page);
+void htErrorPage(HtPage& page);
 
 std::string idTitle(std::uint32_t message, std::string_view otherwise);

@@ -7,10 +7,10 @@
 
 static IdPlace placeOf(const HtPage& page, const std::string& object = {})
 {
-    return {page.visitor.administrator(), object, HtContext2ParentList(page.at), page.at.view};
+    return {page.visitor.administrator(), object, htContext2ParentList(page.at), page.at.view};
 }
 
-std::string HtTitleFor(std::string title, const std::string& object)
+std::string htTitleFor(std::string title, const std::string& object)
 {
     const char* between = ": ";
     if (!object.empty())
@@ -20,16 +20,16 @@ std::string HtTitleFor(std::string title, const std::string& object)
 
 // ---- Parts of pages ------------------------------------------------------------------------------------------------
 
-void HtWriteHelp(HtPage& page, std::string file)
+void htWriteHelp(HtPage& page, std::string file)
 {
     if (file.empty()) return;
     if (file.find('.') == std::string::npos) file += ".html";
     page.html << "<p>";
-    page.link(page.url("/file/" + HtConvertToURLFormat(file)), outGetMsgText(HT_HELP));
+    page.link(page.url("/file/" + htConvertToURLFormat(file)), outGetMsgText(HT_HELP));
     page.html << "</p>";
 }
 
-void HtWriteEntries(HtPage& page, const HtContext& above, const std::vector<IdEntry>& entries)
+void htWriteEntries(HtPage& page, const HtContext& above, const std::vector<IdEntry>& entries)
 {
     static constexpr HtType types[] = {HtType::group, HtType::ofClass, HtType::task};
     page.html << "<ul>";
@@ -64,7 +64,7 @@ static bool writeOperations(HtPage& page, tmTxnDesc* txn, const std::string& ofC
                             const IdAttributes& attributes = {})
 {
     std::vector<IdClassOp> operations;
-    const IdWho who{page.visitor.administrator(), object, HtFindObject(page.at, "NODE")};
+    const IdWho who{page.visitor.administrator(), object, htFindObject(page.at, "NODE")};
     if (idClassQueryOps(txn, ofClass, who, operations)) return false;
     std::erase_if(operations, [&](const IdClassOp& one) {
         return idIsObjectOp(one.kind) == object.empty() || !isOffered(one, attributes);
@@ -90,21 +90,21 @@ static bool writeOperations(HtPage& page, tmTxnDesc* txn, const std::string& ofC
 
 // ---- Groups --------------------------------------------------------------------------------------------------------
 
-static void HtGroupPage(HtPage& page, tmTxnDesc* txn)
+static void htGroupPage(HtPage& page, tmTxnDesc* txn)
 {
     const std::string name = page.at.path.empty() ? idMainGroup : page.at.last()->name;
     IdGroup group;
     std::vector<IdEntry> members;
     if (const int rc = idGetGroup(txn, name, group)) {
-        if (rc != tbNotFound) return HtErrorPage(page);
-        if (!page.at.path.empty()) return Ht404Page(page);
-        return HtMessagePage(page, ID_MAIN_GROUP, HT_RUN_IDL);
+        if (rc != tbNotFound) return htErrorPage(page);
+        if (!page.at.path.empty()) return ht404Page(page);
+        return htMessagePage(page, ID_MAIN_GROUP, HT_RUN_IDL);
     }
-    if (idGetGroupMembers(txn, name, members)) return HtErrorPage(page);
+    if (idGetGroupMembers(txn, name, members)) return htErrorPage(page);
     page.begin(idTitle(group.title, name));
-    HtWriteHelp(page, group.help);
-    if (page.at.path.empty()) return HtDashboard(page, txn);
-    HtWriteEntries(page, page.at, members);
+    htWriteHelp(page, group.help);
+    if (page.at.path.empty()) return htDashboard(page, txn);
+    htWriteEntries(page, page.at, members);
 }
 
 // ---- Classes -------------------------------------------------------------------------------------------------------
@@ -138,7 +138,7 @@ static void writeAddress(HtPage& page, const std::string& ofClass, const std::st
 
 static std::string urlOf(const HtPage& page, const HtView& view)
 {
-    return page.url(HtContextToUrl(page.at) + HtViewToUrl(view));
+    return page.url(htContextToUrl(page.at) + htViewToUrl(view));
 }
 
 // Writes the column headings as links that sort the list. A web proxy cannot pass on the order, and gets only text.
@@ -162,7 +162,7 @@ static void writeHeadings(HtPage& page, const IdObjects& objects)
     }
 }
 
-void HtBeginCell(HtPage& page, std::string_view value, std::string_view kind)
+void htBeginCell(HtPage& page, std::string_view value, std::string_view kind)
 {
     static constexpr std::string_view bad[] = {"Failed",  "Failed - no restart", "Missed",    "Severed",
                                                "OFFLINE", "UNAVAILABLE",         "DESTROYED", "ERROR"};
@@ -174,11 +174,11 @@ void HtBeginCell(HtPage& page, std::string_view value, std::string_view kind)
 
 static void writeCell(HtPage& page, const IdHeading& heading, const std::string& value)
 {
-    HtBeginCell(page, value, heading.isNumber ? "number" : heading.isTime ? "time" : "text");
+    htBeginCell(page, value, heading.isNumber ? "number" : heading.isTime ? "time" : "text");
     if (heading.isShare && value != "-")
         page.share(value);
     else
-        HtWriteMessages(page, value);
+        htWriteMessages(page, value);
     page.html << "</td>";
 }
 
@@ -192,7 +192,7 @@ static void writeLink(HtPage& page, const HtContext& to, const std::string& name
 static std::optional<IdClassOp> onlyOperation(HtPage& page, tmTxnDesc* txn, const std::string& ofClass)
 {
     std::vector<IdClassOp> operations;
-    if (idClassQueryOps(txn, ofClass, {page.visitor.administrator(), {}, HtFindObject(page.at, "NODE")}, operations))
+    if (idClassQueryOps(txn, ofClass, {page.visitor.administrator(), {}, htFindObject(page.at, "NODE")}, operations))
         return {};
     std::erase_if(operations, [](const IdClassOp& one) { return !idIsObjectOp(one.kind); });
     return operations.size() == 1 ? std::optional(operations.front()) : std::nullopt;
@@ -247,7 +247,7 @@ static void writeTurns(HtPage& page, bool hasMore) // links to the pages before 
     page.html << "</p>";
 }
 
-void HtWriteSearch(HtPage& page, const IdObjects& objects)
+void htWriteSearch(HtPage& page, const IdObjects& objects)
 {
     constexpr std::size_t shortList = 20;
     const HtView& view = page.at.view;
@@ -265,7 +265,7 @@ void HtWriteSearch(HtPage& page, const IdObjects& objects)
     page.html << "<button>" << HT_SEARCH << "</button></form>";
 }
 
-void HtListObjects(HtPage& page, const std::string& ofClass, const IdObjects& objects,
+void htListObjects(HtPage& page, const std::string& ofClass, const IdObjects& objects,
                    const std::optional<IdClassOp>& operation)
 {
     if (objects.rows.empty())
@@ -275,39 +275,39 @@ void HtListObjects(HtPage& page, const std::string& ofClass, const IdObjects& ob
     if (objects.hasMore || page.at.view.skip > 0) writeTurns(page, objects.hasMore);
 }
 
-static void HtObjectPage(HtPage& page, tmTxnDesc* txn, const IdClass& ofClass, const std::string& object);
+static void htObjectPage(HtPage& page, tmTxnDesc* txn, const IdClass& ofClass, const std::string& object);
 
 static void openOperation(HtPage& page, tmTxnDesc* txn, const std::string& ofClass)
 {
     std::vector<IdClassOp> operations;
-    if (idClassQueryOps(txn, ofClass, {page.visitor.administrator(), {}, {}}, operations)) return HtErrorPage(page);
-    if (operations.empty()) return HtMessagePage(page, HT_NO_AUTH, HT_NO_AUTH_INFO);
+    if (idClassQueryOps(txn, ofClass, {page.visitor.administrator(), {}, {}}, operations)) return htErrorPage(page);
+    if (operations.empty()) return htMessagePage(page, HT_NO_AUTH, HT_NO_AUTH_INFO);
     HtPage form(page.output, page.visitor, page.at.with(HtType::operation, operations.front().name));
-    HtOperationPage(form, txn);
+    htOperationPage(form, txn);
 }
 
 static constexpr std::string_view changing[] = {"SESSION", "PROCESS", "MOUNT", "DRIVE"}; // classes with live pages
 
-static void HtClassPage(HtPage& page, tmTxn& txn)
+static void htClassPage(HtPage& page, tmTxn& txn)
 {
     IdClass ofClass;
     IdObjects objects;
     if (const int rc = idClassQuery(txn, page.at.last()->name, ofClass))
-        return rc == tbNotFound ? Ht404Page(page) : HtErrorPage(page);
+        return rc == tbNotFound ? ht404Page(page) : htErrorPage(page);
     if (ofClass.singleOperation) return openOperation(page, txn, ofClass.name);
-    if (ofClass.singleObject) return HtObjectPage(page, txn, ofClass, {});
+    if (ofClass.singleObject) return htObjectPage(page, txn, ofClass, {});
     const bool hasObjects = ofClass.openAction.empty();
-    if (hasObjects && idClassQueryObjects(txn, ofClass, placeOf(page), objects) != IdRc::ok) return HtErrorPage(page);
+    if (hasObjects && idClassQueryObjects(txn, ofClass, placeOf(page), objects) != IdRc::ok) return htErrorPage(page);
 
     page.begin(idTitle(ofClass.title, ofClass.name), {.leadsToServers = ofClass.name == classOfServers});
-    HtWriteHelp(page, ofClass.classHelp);
-    if (!writeOperations(page, txn, ofClass.name, {})) return HtErrorPage(page);
-    if (hasObjects) HtWriteSearch(page, objects);
+    htWriteHelp(page, ofClass.classHelp);
+    if (!writeOperations(page, txn, ofClass.name, {})) return htErrorPage(page);
+    if (hasObjects) htWriteSearch(page, objects);
     const bool isLive = std::find(std::begin(changing), std::end(changing), ofClass.name) != std::end(changing);
     if (isLive) page.beginLive();
-    if (hasObjects) HtListObjects(page, ofClass.name, objects, onlyOperation(page, txn, ofClass.name));
+    if (hasObjects) htListObjects(page, ofClass.name, objects, onlyOperation(page, txn, ofClass.name));
     txn.abort(); // the class's command can take long
-    if (!hasObjects) HtShowQuery(page, ofClass.openAction);
+    if (!hasObjects) htShowQuery(page, ofClass.openAction);
     if (isLive) page.endLive();
 }
 
@@ -320,7 +320,7 @@ static void writeAttributes(HtPage& page, const std::string& ofClass, const std:
     for (const IdAttributes::Value& one : attributes.values) {
         const std::string value = one.value.value_or("-");
         page.html << "<tr><th>" << one.heading << "</th>";
-        HtBeginCell(page, value);
+        htBeginCell(page, value);
         if (one.column == "URL" && isWebAddress(value))
             writeAddress(page, ofClass, object, value);
         else
@@ -335,46 +335,46 @@ static void writeAttributes(HtPage& page, const std::string& ofClass, const std:
 }
 
 // An empty name stands for the only object of its class.
-static void HtObjectPage(HtPage& page, tmTxnDesc* txn, const IdClass& ofClass, const std::string& object)
+static void htObjectPage(HtPage& page, tmTxnDesc* txn, const IdClass& ofClass, const std::string& object)
 {
     IdAttributes attributes;
     std::vector<IdEntry> contents;
     const IdRc rc = idObjectQueryAttrs(txn, ofClass, placeOf(page, object), attributes);
-    if (rc != IdRc::ok) return rc == IdRc::notFound ? Ht404Page(page) : HtErrorPage(page);
-    if (ofClass.isComplex && idClassQueryContents(txn, ofClass.name, contents)) return HtErrorPage(page);
+    if (rc != IdRc::ok) return rc == IdRc::notFound ? ht404Page(page) : htErrorPage(page);
+    if (ofClass.isComplex && idClassQueryContents(txn, ofClass.name, contents)) return htErrorPage(page);
 
-    page.begin(HtTitleFor(idTitle(ofClass.title, ofClass.name), object),
+    page.begin(htTitleFor(idTitle(ofClass.title, ofClass.name), object),
                {.leadsToServers = ofClass.name == classOfServers});
-    HtWriteHelp(page, ofClass.objectHelp);
-    if (!contents.empty()) HtWriteEntries(page, object.empty() ? page.at.without(1) : page.at, contents);
-    if (!writeOperations(page, txn, ofClass.name, object, attributes)) return HtErrorPage(page);
+    htWriteHelp(page, ofClass.objectHelp);
+    if (!contents.empty()) htWriteEntries(page, object.empty() ? page.at.without(1) : page.at, contents);
+    if (!writeOperations(page, txn, ofClass.name, object, attributes)) return htErrorPage(page);
     writeAttributes(page, ofClass.name, object, attributes);
 }
 
 static void openObject(HtPage& page, tmTxnDesc* txn)
 {
     IdClass ofClass;
-    if (!page.at.endsIn(HtType::ofClass, 1)) return Ht404Page(page);
+    if (!page.at.endsIn(HtType::ofClass, 1)) return ht404Page(page);
     if (const int rc = idClassQuery(txn, page.at.last(1)->name, ofClass))
-        return rc == tbNotFound ? Ht404Page(page) : HtErrorPage(page);
-    HtObjectPage(page, txn, ofClass, page.at.last()->name);
+        return rc == tbNotFound ? ht404Page(page) : htErrorPage(page);
+    htObjectPage(page, txn, ofClass, page.at.last()->name);
 }
 
-void HtElementPage(HtPage& page)
+void htElementPage(HtPage& page)
 {
     tmTxn txn(HERE);
-    if (!txn) return HtErrorPage(page);
-    if (page.at.path.empty()) return HtGroupPage(page, txn);
+    if (!txn) return htErrorPage(page);
+    if (page.at.path.empty()) return htGroupPage(page, txn);
     switch (page.at.last()->type) {
     case HtType::group:
-        return HtGroupPage(page, txn);
+        return htGroupPage(page, txn);
     case HtType::ofClass:
-        return HtClassPage(page, txn);
+        return htClassPage(page, txn);
     case HtType::object:
         return openObject(page, txn);
     case HtType::operation:
-        return HtOperationPage(page, txn);
+        return htOperationPage(page, txn);
     case HtType::task:
-        return HtTaskPage(page, txn);
+        return htTaskPage(page, txn);
     }
 }

@@ -34,7 +34,7 @@ static void passwordField(HtPage& page, Message<> title, const std::string& name
     page.endField();
 }
 
-void HtSignOnPage(HtOutput& output, const HtVisitor& visitor, HtRc reason, const std::string& returnTo,
+void htSignOnPage(HtOutput& output, const HtVisitor& visitor, HtRc reason, const std::string& returnTo,
                   const std::string& sent)
 {
     HtPage page(output, visitor);
@@ -55,25 +55,25 @@ static void signOnForProxy(HtOutput& output, HtVisitor& visitor, const HtForm& f
 {
     const HtRc rc = visitor.signOn(form.get("USERID"), form.get("PASSWORD"));
     const std::string waiting(form.get("$SENT"));
-    if (rc != htOk || !visitor.makeToken()) return HtSignOnPage(output, visitor, rc ? rc : htInternal, "/", waiting);
-    if (!waiting.empty() && !visitor.mustChangePassword()) return HtResumeForm(output, visitor, HtForm(waiting));
+    if (rc != htOk || !visitor.makeToken()) return htSignOnPage(output, visitor, rc ? rc : htInternal, "/", waiting);
+    if (!waiting.empty() && !visitor.mustChangePassword()) return htResumeForm(output, visitor, HtForm(waiting));
     htProcessGetUrl(output, visitor, "/");
 }
 
-void HtServeProxy(HtOutput& output, HtVisitor& visitor, std::string url, const std::optional<std::string>& sent)
+void htServeProxy(HtOutput& output, HtVisitor& visitor, std::string url, const std::optional<std::string>& sent)
 {
     const HtForm form(sent.value_or(""));
     if (sent && url == "/SignOnPost") return signOnForProxy(output, visitor, form);
-    if (const HtRc rc = visitor.admitToken(url)) return HtSignOnPage(output, visitor, rc, "/", form.kept());
+    if (const HtRc rc = visitor.admitToken(url)) return htSignOnPage(output, visitor, rc, "/", form.kept());
     if (strUpper(url) == "/LOGOFF") {
         visitor.logOff();
-        return HtSignOnPage(output, visitor, htOk, "/");
+        return htSignOnPage(output, visitor, htOk, "/");
     }
     if (sent) return htProcessPost(output, visitor, url, form);
     htProcessGetUrl(output, visitor, url);
 }
 
-void HtNewPasswordForm(HtOutput& output, const HtVisitor& visitor, const std::string& fault)
+void htNewPasswordForm(HtOutput& output, const HtVisitor& visitor, const std::string& fault)
 {
     HtPage page(output, visitor);
     page.begin(HT_NEW_PW);

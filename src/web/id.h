@@ -184,10 +184,10 @@ using IdNames = std::vector<std::string>;
 std::string idJoinName(const IdNames& keys);
 IdNames idSplitName(std::string_view name);
 
-// IdExecSQL runs a SELECT with the rights of this administrator. `take` answers false to end it. False: the SELECT has
+// idExecSQL runs a SELECT with the rights of this administrator. `take` answers false to end it. False: the SELECT has
 // failed.
 using IdRow = std::vector<std::optional<std::string>>;
-[[nodiscard]] bool IdExecSQL(tmTxnDesc* txn, const std::string& administrator, const std::string& statement,
+[[nodiscard]] bool idExecSQL(tmTxnDesc* txn, const std::string& administrator, const std::string& statement,
                              const std::function<bool(const IdRow&)>& take);
 
 inline constexpr std::size_t idMostObjects = 500; // on one page

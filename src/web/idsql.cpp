@@ -48,7 +48,7 @@ static bool report(const SqlQuery& query, const std::string& statement)
     return false;
 }
 
-bool IdExecSQL(tmTxnDesc* txn, const std::string& administrator, const std::string& statement,
+bool idExecSQL(tmTxnDesc* txn, const std::string& administrator, const std::string& statement,
                const std::function<bool(const IdRow&)>& take)
 {
     SqlDb* const db = admSqlCatalog();
@@ -203,7 +203,7 @@ bool Substitution::takeMarker(std::string_view marker)
 std::size_t Substitution::takeNumber() // 0: there is none
 {
     const std::size_t digits = std::min(text.find_first_not_of("0123456789"), text.size());
-    const std::size_t number = AToInt64(text.substr(0, digits));
+    const std::size_t number = aToInt64(text.substr(0, digits));
     text.remove_prefix(digits);
     return number;
 }
@@ -293,7 +293,7 @@ public:
     void order(std::string_view by) // the number of a column; with "-" before it: descending
     {
         const bool isFromEnd = by.starts_with('-');
-        const std::uint64_t column = AToInt64(by.substr(isFromEnd));
+        const std::uint64_t column = aToInt64(by.substr(isFromEnd));
         if (column && column <= columns.size())
             ending = " ORDER BY " + std::to_string(column) + (isFromEnd ? " DESC" : "");
     }
@@ -382,7 +382,7 @@ IdRc idClassQueryObjects(tmTxnDesc* txn, const IdClass& ofClass, const IdPlace& 
         objects.rows.push_back(std::move(object));
         return true;
     };
-    if (!IdExecSQL(txn, place.administrator, select.statement(), take)) return IdRc::failed;
+    if (!idExecSQL(txn, place.administrator, select.statement(), take)) return IdRc::failed;
     if (isNewestFirst) reverseWithinSeconds(objects.rows);
     return IdRc::ok;
 }
@@ -395,7 +395,7 @@ static IdRc readLines(tmTxnDesc* txn, const IdClass& ofClass, const IdPlace& pla
         attributes.lines.push_back(row[0].value_or(""));
         return true;
     };
-    return statement && IdExecSQL(txn, place.administrator, *statement, take) ? IdRc::ok : IdRc::failed;
+    return statement && idExecSQL(txn, place.administrator, *statement, take) ? IdRc::ok : IdRc::failed;
 }
 
 IdRc idObjectQueryAttrs(tmTxnDesc* txn, const IdClass& ofClass, const IdPlace& place, IdAttributes& attributes)
@@ -415,7 +415,7 @@ IdRc idObjectQueryAttrs(tmTxnDesc* txn, const IdClass& ofClass, const IdPlace& p
             attributes.isManaged |= one.column == profileColumn && one.value;
         return false;
     };
-    if (!IdExecSQL(txn, place.administrator, select.statement(), take)) return IdRc::failed;
+    if (!idExecSQL(txn, place.administrator, select.statement(), take)) return IdRc::failed;
     return attributes.values.empty() ? IdRc::notFound : readLines(txn, ofClass, place, attributes);
 }
 
@@ -430,7 +430,7 @@ static IdRc resolve(tmTxnDesc* txn, const std::string& text, const IdPlace& plac
             if (row[0] && !row[0]->empty()) values.push_back(*row[0]);
             return true;
         };
-        return IdExecSQL(txn, place.administrator, *filled, take) ? IdRc::ok : IdRc::failed;
+        return idExecSQL(txn, place.administrator, *filled, take) ? IdRc::ok : IdRc::failed;
     }
     if (filled->starts_with('(') && filled->ends_with(')'))
         values = idList(std::string_view(*filled).substr(1, filled->size() - 2));

@@ -62,7 +62,7 @@ template <typename Call> void BrowserOutput::transfer(Call call)
     const bool isDone = call();
     sess.stateNs = clockMonotonicNs();
     sess.state = SessState::run;
-    if (!isDone) SmAbortSession(sess, TermReason::severed);
+    if (!isDone) smAbortSession(sess, TermReason::severed);
 }
 
 void BrowserOutput::send(std::string_view text)
@@ -101,7 +101,7 @@ void BrowserOutput::begin(const HtAnswer& answer, std::string_view type)
 
 // ---- Files ---------------------------------------------------------------------------------------------------------
 
-static void HttpSendFile(SESSDESC& sess, BrowserOutput& output, const std::string& name)
+static void httpSendFile(SESSDESC& sess, BrowserOutput& output, const std::string& name)
 {
     static constexpr std::pair<std::string_view, std::string_view> types[] = {
         {".gif", "image/gif"}, {".jpg", "image/jpeg"}, {".htm", "text/html"}, {".html", "text/html"}};
@@ -116,7 +116,7 @@ static void HttpSendFile(SESSDESC& sess, BrowserOutput& output, const std::strin
         if (isName) smTell(SM_FILE_NOT_FOUND, name, static_cast<int>(sess.sessNum));
         const HtVisitor nobody;
         HtPage page(output, nobody);
-        return Ht404Page(page);
+        return ht404Page(page);
     }
     output.begin({}, type);
     std::string block(blockSize, 0);
@@ -175,10 +175,10 @@ static void answerSignOn(SESSDESC& sess, BrowserOutput& output, const HttpReques
     const std::string cookie = rc == htOk ? visitor.makeCookie() : "";
     if (rc == htOk && cookie.empty()) rc = htInternal;
     const std::string returnTo(form.get("$RETURN")), waiting(form.get("$SENT"));
-    if (rc != htOk) return HtSignOnPage(output, HtVisitor(), rc, returnTo, waiting);
+    if (rc != htOk) return htSignOnPage(output, HtVisitor(), rc, returnTo, waiting);
     greet(sess, visitor);
     if (waiting.empty() || visitor.mustChangePassword()) return redirect(output, returnTo, cookie);
-    HtResumeForm(output, visitor, HtForm(waiting), cookie);
+    htResumeForm(output, visitor, HtForm(waiting), cookie);
 }
 
 // ---- Requests ------------------------------------------------------------------------------------------------------
@@ -214,7 +214,7 @@ static void answerVisitor(BrowserOutput& output, HtVisitor& visitor, const HttpR
     if (strUpper(path) == "/LOGOFF") {
         visitor.logOff();
         HtPage page(output, visitor);
-        return HtMessagePage(page, HT_LOGOFF, HT_LOGOFF_MESSAGE);
+        return htMessagePage(page, HT_LOGOFF, HT_LOGOFF_MESSAGE);
     }
     if (request.method == "POST") return htProcessPost(output, visitor, path, HtForm(request.body));
     htProcessGetUrl(output, visitor, request.url);
@@ -239,7 +239,7 @@ static void answer(SESSDESC& sess, const HttpRequest& request)
     HtVisitor visitor;
     if (const char* const refusal = refusalOf(request)) {
         HtPage page(output, visitor);
-        return HtMessagePage(page, HT_NOT_FOUND, HT_BAD_REQUEST, refusal);
+        return htMessagePage(page, HT_NOT_FOUND, HT_BAD_REQUEST, refusal);
     }
     if (request.method == "POST" && isForeign(request)) {
         HtPage page(output, visitor);
@@ -249,7 +249,7 @@ static void answer(SESSDESC& sess, const HttpRequest& request)
         return;
     }
     if (request.url.starts_with(files))
-        return HttpSendFile(sess, output, HtRemoveURLFormat(request.url.substr(files.size())));
+        return httpSendFile(sess, output, htRemoveURLFormat(request.url.substr(files.size())));
     if (request.method == "POST" && request.url == "/SignOnPost") return answerSignOn(sess, output, request);
     if (takeToken(sess, output, request)) return;
     if (const HtRc rc = visitor.admitCookie(request.cookie(cookieName(sess)))) {
@@ -257,7 +257,7 @@ static void answer(SESSDESC& sess, const HttpRequest& request)
         const bool isPage = request.method != "POST" && !request.url.starts_with("/ADMIN/") && request.url != "/LOGOFF";
         const std::string sent = HtForm(request.body).kept();
         // A browser that sends a form was signed on before.
-        return HtSignOnPage(output, HtVisitor(), rc == htSignedOff && !sent.empty() ? htTimedOut : rc,
+        return htSignOnPage(output, HtVisitor(), rc == htSignedOff && !sent.empty() ? htTimedOut : rc,
                             isFrame  ? "/COMMAND"
                             : isPage ? request.url
                                      : "/",
@@ -281,7 +281,7 @@ static void smHttpSession(SESSDESC& sess, const Verb&)
     }
     HttpRequest request;
     const auto isKnown = [&] { return HtVisitor::isKnown(request.cookie(cookieName(sess))); };
-    if (!HttpReadRequest(sess, request, isKnown)) return;
+    if (!httpReadRequest(sess, request, isKnown)) return;
     answer(sess, request);
     if (!smHasEnded(sess)) (void)sess.connection->flush();
     sess.state = SessState::end;
@@ -295,7 +295,7 @@ static bool tell(SESSDESC& sess, const std::string& line)
 }
 
 // The console program sends the token of a web page, then gets lines of text.
-static void WebConsole(SESSDESC& sess, const Verb& first)
+static void webConsole(SESSDESC& sess, const Verb& first)
 {
     constexpr std::size_t longest = 256;
     const std::string_view sent(reinterpret_cast<const char*>(first.bytes().data()), first.bytes().size());
@@ -330,5 +330,5 @@ static void WebConsole(SESSDESC& sess, const Verb& first)
 void smServeBrowsers()
 {
     smRegisterConversation(httpRequest, smHttpSession);
-    smRegisterConversation(VB_WebConsoleOpen, WebConsole);
+    smRegisterConversation(VB_WebConsoleOpen, webConsole);
 }

@@ -89,7 +89,7 @@ static const char* readBodySize(const HttpRequest& request, std::size_t& size)
     return error == std::errc() && end == text.data() + text.size() ? nullptr : badRequest;
 }
 
-bool HttpReadRequest(SESSDESC& sess, HttpRequest& request, const std::function<bool()>& isKnown)
+bool httpReadRequest(SESSDESC& sess, HttpRequest& request, const std::function<bool()>& isKnown)
 {
     constexpr std::size_t longestOfStranger = 32768;
     std::vector<std::string> lines;

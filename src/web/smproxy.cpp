@@ -138,16 +138,16 @@ static bool serve(SESSDESC& sess, const std::string& request) // false: the sess
     }
     ProxyPage page(sess);
     if (options.webInterface) {
-        HtServeProxy(page, visitor, url, sent);
+        htServeProxy(page, visitor, url, sent);
     } else {
         HtPage refusal(page, visitor);
-        HtMessagePage(refusal, HD_NOTSUPP, HT_HTTP_NOTSUPP);
+        htMessagePage(refusal, HD_NOTSUPP, HT_HTTP_NOTSUPP);
     }
     if (sent) smForget(*sent);
     return replyPage(sess, page.text);
 }
 
-void SmWebProxySession(SESSDESC& sess, SignOn&)
+void smWebProxySession(SESSDESC& sess, SignOn&)
 {
     std::string request;
     for (bool goesOn = true; goesOn && receive(sess, request); smForget(request)) goesOn = serve(sess, request);

@@ -123,7 +123,7 @@ static void putEvent(EventOrigin origin, const std::string& from, const std::str
     Event event;
     event.number = 4007;
     event.origin = origin;
-    event.date = LocalDate();
+    event.date = localDate();
     event.session = 12;
     (origin == EventOrigin::client ? event.node : event.server) = from;
     event.text = text;
@@ -208,10 +208,10 @@ TEST_F(ActivityLog, DeletesWhatIsTooOld)
     set(&ServerSettings::activityLogRetention, 2);
     set(&ServerSettings::summaryRetentionDays, 2);
     for (int i = 0; i < 450; i++) outMsgf(message, "old");
-    admInsertActivitySummary({.start = LocalDate(), .end = LocalDate(), .activity = "BACKUP"});
+    admInsertActivitySummary({.start = localDate(), .end = localDate(), .activity = "BACKUP"});
     restartLog();
     clockJump(2 * day);
-    admInsertActivitySummary({.start = LocalDate(), .end = LocalDate(), .activity = "ARCHIVE"});
+    admInsertActivitySummary({.start = localDate(), .end = localDate(), .activity = "ARCHIVE"});
     outMsgf(message, "new");
     restartLog();
     EXPECT_EQ(rows().size(), 451u) << "two days are not over";
@@ -403,7 +403,7 @@ TEST_F(ActivityLog, CountsAnewWhatOthersHaveChanged)
 {
     outMsgf(message, "own");
     admHaltActivityLog();
-    const Date old = AddDays(LocalDate(), -5);
+    const Date old = addDays(localDate(), -5);
     EXPECT_EQ(commit([old](tmTxnDesc* txn) {
                   for (std::uint16_t i = 0; i < 300; i++)
                       EXPECT_EQ(activityLog.insert(txn, {.date = old, .sequence = i, .text = std::string(1000, 'x')}),

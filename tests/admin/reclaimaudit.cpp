@@ -25,7 +25,7 @@ protected:
         tmTxn txn(HERE);
         Administrator one;
         EXPECT_EQ(admLockAdmin(txn, "JOE", one), admOk);
-        EXPECT_EQ(systemAdmins.insert(txn, {one.id, LocalDate(), "test"}), 0);
+        EXPECT_EQ(systemAdmins.insert(txn, {one.id, localDate(), "test"}), 0);
         EXPECT_EQ(txn.end(), tmOk);
         joe = std::make_unique<AdminClient>(server.connect(), asAdmin("JOE"), "joes");
         node = admGetNodeId("ANN").value_or(0);

@@ -86,7 +86,7 @@ TEST(RoutedCommands, RunOnServersThatKnowEachOther)
                                                       {"beta:query node", false}};
     for (const auto& [command, isFailure] : scheduled) {
         bool hasFailed = !isFailure;
-        (void)SmRunSchedCommand({"NIGHT", "JOE", command}, hasFailed);
+        (void)smRunSchedCommand({"NIGHT", "JOE", command}, hasFailed);
         EXPECT_EQ(hasFailed, isFailure) << command;
     }
 
@@ -112,7 +112,7 @@ TEST(RoutedCommands, AskForANewPasswordAndLeaveTheOldOneAlone)
     EXPECT_EQ(commit([](tmTxnDesc* txn) {
                   Administrator row;
                   if (const AdmAnswer answer = admLockAdmin(txn, "JOE", row)) return answer;
-                  row.passwordDate = AddDays(LocalDate(), -400);
+                  row.passwordDate = addDays(localDate(), -400);
                   return admUpdateAdmin(txn, row, &Administrator::passwordDate);
               }),
               admOk);

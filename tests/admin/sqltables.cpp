@@ -93,7 +93,7 @@ protected:
         for (const char* const command : commands) EXPECT_EQ(joe->run(command).rc, RC_OK) << command;
         addFilespaces();
         addBackups();
-        const Date start = LocalDate();
+        const Date start = localDate();
         admInsertActivitySummary({.start = start, .end = start, .activity = "BACKUP", .commWaitSeconds = 7});
         admInsertActivitySummary({.start = start, .end = start, .activity = "MOVE DATA", .commWaitSeconds = 3});
         addData(nodeDirectory.find("ANN")->id);
@@ -123,7 +123,7 @@ protected:
             EXPECT_EQ(imAddFs(txn, fs), imOk);
         }
         RestoreSession restore{nodeDirectory.find("ANN")->id, 1, "", "/dir", "/a"};
-        restore.stamp = LocalDate();
+        restore.stamp = localDate();
         EXPECT_EQ(restoreSessions.insert(txn, restore), 0);
         EXPECT_EQ(txn.end(), tmOk);
         addObjects(nodeDirectory.find("ANN")->id);
@@ -139,12 +139,12 @@ protected:
             }
         tmTxn txn(HERE);
         for (const char* const externalId : {"a", "\n\xFF", "b"}) {
-            SpaceManagedObject file{node, 3, ImState::active, externalId, 99, LocalDate()};
+            SpaceManagedObject file{node, 3, ImState::active, externalId, 99, localDate()};
             file.name = *externalId == 'a' ? "" : "/home/file";
             EXPECT_EQ(spaceManagedObjects.insert(txn, file), 0);
         }
         ImObjectSet set{.name = "WEEKLY", .description = "all of it", .date = {124, 1, 2}, .days = imKeepSetForever};
-        set.volumeTime = static_cast<std::uint32_t>(DateToTime(set.date));
+        set.volumeTime = static_cast<std::uint32_t>(dateToTime(set.date));
         set.container = 7;
         set.nodes = {{.node = node, .id = 7, .filespace = "/home", .filespaces = {{"/home", 3}, {"/gone", 99}}}};
         EXPECT_EQ(imInsertObjectSet(txn, set), imOk);
@@ -152,7 +152,7 @@ protected:
         set.nodes = {{.node = node, .id = 8, .base = 7, .filespace = "/home", .data = 2}};
         EXPECT_EQ(imInsertObjectSet(txn, set), imOk);
         VolHistRow volume;
-        volume.time = static_cast<std::uint32_t>(DateToTime(set.date));
+        volume.time = static_cast<std::uint32_t>(dateToTime(set.date));
         volume.type = VolHistType::backupSet;
         volume.number = 7;
         volume.deviceClass = "TAPES";
@@ -433,7 +433,7 @@ static void fillLog() // while nobody else writes it
     EXPECT_EQ(commit([&](tmTxnDesc* txn) {
                   int rc = 0;
                   for (int i = 0; i < 800 && !rc; i++) {
-                      date = AddSeconds(date, static_cast<std::int64_t>(random() % (24 * 3600)));
+                      date = addSeconds(date, static_cast<std::int64_t>(random() % (24 * 3600)));
                       LogEntry entry{.date = date, .number = static_cast<std::uint32_t>(random() % 40)};
                       entry.text = std::to_string(random() % 1000) + (i % 3 ? "% done" : "_of_all");
                       entry.node = names[random() % std::size(names)];

@@ -193,11 +193,11 @@ TEST_F(VolumeAudit, DeletesAGroupForADamagedMemberOnlyWhenForced)
         tmTxn txn(HERE);
         for (const std::uint64_t id : ids) {
             BackupObject row;
-            ASSERT_EQ(ImGetBackupRow(txn, id, row), imOk);
+            ASSERT_EQ(imGetBackupRow(txn, id, row), imOk);
             row.groupMap = id == ids[2] ? imPeerLeader : imPeerMember;
             ASSERT_EQ(backupObjects.update(txn, row, &BackupObject::groupMap), tbOk);
             if (id == ids[2]) continue;
-            ASSERT_EQ(ImSetGroupMembers(txn, {node, fs, id}, ImObject::file, ids[2], ImGroup::peer), imOk);
+            ASSERT_EQ(imSetGroupMembers(txn, {node, fs, id}, ImObject::file, ids[2], ImGroup::peer), imOk);
         }
         ASSERT_EQ(txn.end(), tmOk);
     }

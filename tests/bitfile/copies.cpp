@@ -65,7 +65,7 @@ struct CopyPools : PoolFixture, testing::TestWithParam<const char*> { // the par
     {
         tmTxn txn(HERE);
         if (const BfRc rc = store(session, txn, id, size)) return rc;
-        if (const BfRc rc = BfEndObject(session, txn)) return rc;
+        if (const BfRc rc = bfEndObject(session, txn)) return rc;
         return txn.end() == tmOk ? bfOk : bfAborted;
     }
     // The pools that have the object.
@@ -200,10 +200,10 @@ TEST_P(CopyPools, AreLeftOutWhenTheyFail)
         BfSession session(BfWork::client), other(BfWork::client);
         tmTxn txn(HERE);
         ASSERT_EQ(store(session, txn, id, 1000), bfOk); // complete before the pool fails
-        ASSERT_EQ(BfEndObject(session, txn), bfOk);
+        ASSERT_EQ(bfEndObject(session, txn), bfOk);
         one.begin();
         ASSERT_EQ(store(session, txn, id + 1, size), bfOk);
-        ASSERT_EQ(BfEndObject(session, txn), bfOk);
+        ASSERT_EQ(bfEndObject(session, txn), bfOk);
         one.end();
         ASSERT_EQ(txn.end(), tmOk);
         EXPECT_EQ(poolsWith(id, 1000), everywhere());
@@ -360,6 +360,6 @@ TEST(DiskCopies, TellWhenTheyWereReadLast)
     BfRc rc;
     EXPECT_EQ(retrieve(session, 1, {}, rc), 1000);
     bfEndRtrv(session);
-    EXPECT_TRUE(untilTrue([&] { return DaysBetween(readLast(), stored) == 2; }));
+    EXPECT_TRUE(untilTrue([&] { return daysBetween(readLast(), stored) == 2; }));
     clockJump(-2 * daySeconds);
 }

@@ -34,7 +34,7 @@ struct SmallPool : testing::TestWithParam<const char*>, PoolFixture { // of 18 M
         tmTxn txn(HERE);
         for (int i = 0; i < count; i++)
             if (const BfRc rc = storeBitfile(session, txn, ++lastId, size, pool, node, 1)) return rc;
-        if (const BfRc rc = BfEndObject(session, txn)) return rc;
+        if (const BfRc rc = bfEndObject(session, txn)) return rc;
         return txn.end() == tmOk ? bfOk : bfAborted;
     }
     std::atomic<std::uint64_t> lastId{0};

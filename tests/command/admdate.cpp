@@ -39,7 +39,7 @@ TEST_F(Administration, ADateThatHasBeenRightForAnHourCounts)
     EXPECT_EQ(lookAfter(-2 * day), "behind");
 
     clockJump(-2 * day);
-    EXPECT_NEAR(static_cast<double>(SecondsFromTo(LocalDate(), admGetCountedDate())), 2 * day, 3);
+    EXPECT_NEAR(static_cast<double>(secondsFromTo(localDate(), admGetCountedDate())), 2 * day, 3);
     clockPass(2 * hour);
     admWatchServerDate(); // stores no date while the date is in doubt
     EXPECT_EQ(look(), "behind");

@@ -50,8 +50,8 @@ TEST_F(Nodes, WhatARegisteredNodeLeavesBehindOutlastsARestart)
                           .level = {6, 1, 2, 3}};
     ASSERT_EQ(admUpdateNodeSignOn("ANN", note, true), admOk);
     ASSERT_EQ(admSetNodeSessCanceled(nullptr, "ANN", ""), admOk);
-    ASSERT_EQ(SetNodeConv("ANN", 2), admOk);
-    EXPECT_EQ(SetNodeConv("ANN", 1), admInternal);
+    ASSERT_EQ(setNodeConv("ANN", 2), admOk);
+    EXPECT_EQ(setNodeConv("ANN", 1), admInternal);
     restart();
 
     ASSERT_EQ(admOpenNode("ANN", "Linux", 1, open), admOk);
@@ -62,7 +62,7 @@ TEST_F(Nodes, WhatARegisteredNodeLeavesBehindOutlastsARestart)
     EXPECT_EQ(admGetNodeId("ANN"), open.id);
     EXPECT_EQ(admNodeNameForId(open.id), "ANN");
     std::uint16_t state = 0;
-    EXPECT_EQ(GetNodeConv("ANN", state), admOk);
+    EXPECT_EQ(getNodeConv("ANN", state), admOk);
     EXPECT_EQ(state, 2);
     ASSERT_EQ(admUpdateNodeSignOn("ANN", note, true), admOk);
     ASSERT_EQ(admOpenNode("ANN", "Linux", 1, open), admOk);
@@ -83,7 +83,7 @@ TEST_F(Nodes, AFullLogKeepsNobodyOutWhoKnowsHisPassword)
     for (unsigned pass = 1; pass <= 1000; pass++) pointFail("db.log.grant", 1, pass);
     EXPECT_EQ(commit([](tmTxnDesc* txn) { return admSetNodePassword(txn, "ANN", "new"); }), admNoLogSpace);
     EXPECT_EQ(admUpdateNodeSignOn("ANN", {}, true), admOk);
-    EXPECT_EQ(SetNodeConv("ANN", 2), admOk);
+    EXPECT_EQ(setNodeConv("ANN", 2), admOk);
     NodeOpen node;
     AdminOpen admin;
     for (const bool isRight : {false, true, false, false}) { // only the last two wrong ones are in a row
@@ -168,7 +168,7 @@ TEST_F(Nodes, APasswordExpiresForSessionsOnly)
         return commit([&](tmTxnDesc* txn) {
             Node node;
             if (const AdmAnswer answer = admLockNode(txn, "ANN", node)) return answer;
-            node.passwordDate = AddDays(LocalDate(), -days);
+            node.passwordDate = addDays(localDate(), -days);
             node.passwordDays = period;
             return admUpdateNode(txn, node, &Node::passwordDate, &Node::passwordDays);
         });

@@ -56,14 +56,14 @@ TEST_F(Settings, PasswordsFollowTheRulesAndAreReadWithTheirSeedAlone)
     for (const std::string& password : {std::string("A"), std::string(16, 'A'), std::string(64, 'A')}) {
         StoredPassword stored;
         std::string read;
-        ASSERT_EQ(AdmEncryptPassword(password, 70'000, stored), admOk);
+        ASSERT_EQ(admEncryptPassword(password, 70'000, stored), admOk);
         EXPECT_EQ(stored.bytes.find(password), std::string::npos);
-        ASSERT_EQ(AdmDecryptPassword(stored, 70'000, read), admOk);
+        ASSERT_EQ(admDecryptPassword(stored, 70'000, read), admOk);
         EXPECT_EQ(read, password);
-        EXPECT_TRUE(AdmDecryptPassword(stored, 70'001, read) || read != password);
+        EXPECT_TRUE(admDecryptPassword(stored, 70'001, read) || read != password);
     }
     std::string none = "old";
-    EXPECT_EQ(AdmDecryptPassword({}, 1, none), admOk);
+    EXPECT_EQ(admDecryptPassword({}, 1, none), admOk);
     EXPECT_EQ(none, "");
     for (const auto& [name, sum] : {std::pair("", 0), {"A", 0}, {"AB", 'A'}, {"ABC", 'B'}, {"ABCD", 'A' + 'C'}})
         EXPECT_EQ(admNameSum(name), static_cast<std::uint32_t>(sum)) << name;

@@ -72,11 +72,11 @@ static void spoilLog(const std::string& volume, logLsn lsn)
     ASSERT_EQ(file.open(volume, fileRead | fileWrite), 0);
     std::vector<std::byte> page(lvmPageSize);
     std::size_t got = 0;
-    for (std::uint64_t at = lvmAreaPages * lvmPageSize; LogPageLsn(le64(page.data())) != LogPageLsn(lsn);
+    for (std::uint64_t at = lvmAreaPages * lvmPageSize; logPageLsn(le64(page.data())) != logPageLsn(lsn);
          at += lvmPageSize) {
         ASSERT_EQ(file.readAt(at, page, got), 0);
         ASSERT_EQ(got, page.size());
-        if (LogPageLsn(le64(page.data())) != LogPageLsn(lsn)) continue;
+        if (logPageLsn(le64(page.data())) != logPageLsn(lsn)) continue;
         page[1000] ^= std::byte{1};
         ASSERT_EQ(file.writeAt(at, page), 0);
     }
@@ -323,7 +323,7 @@ TEST(VolumeHistory, TheOlderTableIsCarriedOverWhole)
         for (const VolHistRow& entry : volumeHistory.scan(txn, rc)) {
             names.insert(entry.volume);
             EXPECT_EQ(entry.type, entry.volume == "VOL100" ? VolHistType::stgReuse : VolHistType::stgDelete);
-            EXPECT_EQ(TimeToDate(entry.time), (Date{100, 1, 2, 3, 4, 5}));
+            EXPECT_EQ(timeToDate(entry.time), (Date{100, 1, 2, 3, 4, 5}));
             EXPECT_EQ(entry.deviceClass, "TAPES");
         }
         EXPECT_EQ(rc, tbOk);
@@ -341,7 +341,7 @@ TEST(VolumeHistory, TheOlderTableIsCarriedOverWhole)
     }
     insertOldHistory(3, 3);
     icStart();
-    EXPECT_EQ(icGetLastBackupDate(), TimeToDate(1'000'000'001));
+    EXPECT_EQ(icGetLastBackupDate(), timeToDate(1'000'000'001));
     tmTxn txn(HERE);
     tbHandle* old;
     EXPECT_EQ(tbOpen(txn, oldHistory, old), tbOk) << "an unknown type is not thrown away";
@@ -411,7 +411,7 @@ TEST(Restore, ThePagesOfABackupAreBroughtForwardAndOpenTransactionsTakenBack)
 
     putBack(backup);
     EXPECT_TRUE(keysOf(rows).empty());
-    IcOnlineMediaRedo(from);
+    icOnlineMediaRedo(from);
     EXPECT_EQ(keysOf(rows), committed);
 
     putBack(backup);
@@ -420,7 +420,7 @@ TEST(Restore, ThePagesOfABackupAreBroughtForwardAndOpenTransactionsTakenBack)
     {
         LogScan scan(from, end);
         for (LogRecord logged; scan.next(logged);)
-            if (logged.owner == logDb && record.parse(logged, converted)) IcRedoLogRecord(record);
+            if (logged.owner == logDb && record.parse(logged, converted)) icRedoLogRecord(record);
     }
     EXPECT_TRUE(readPages() == wanted);
     EXPECT_EQ(keysOf(rows).size(), 2030u);

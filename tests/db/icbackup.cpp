@@ -161,7 +161,7 @@ void restore(std::initializer_list<Stored*> streams, bool keepsLog)
     const auto bringForward = [&] {
         if (!keepsLog) return backup->readLog(IcRestore::Log::complete);
         if (!backup->readLog(IcRestore::Log::repeat)) return false;
-        IcOnlineMediaRedo(backup->endLsn);
+        icOnlineMediaRedo(backup->endLsn);
         return true;
     };
     ASSERT_EQ(startRestoredDatabase(bringForward), 0);

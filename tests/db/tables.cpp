@@ -69,7 +69,7 @@ INSTANTIATE_TEST_SUITE_P(Stores, Refusals, answeringStores, storeName);
 
 TEST_P(Rows, TypedRowsComeBackAsTheyWentIn)
 {
-    const Filespace first{7, 1, "/home", Kind::archive, LocalDate(), 5'000'000'000};
+    const Filespace first{7, 1, "/home", Kind::archive, localDate(), 5'000'000'000};
     {
         tmTxn txn(HERE);
         ASSERT_EQ(filespaces.insert(txn, first), tbOk);
@@ -88,7 +88,7 @@ TEST_P(Rows, TypedRowsComeBackAsTheyWentIn)
     EXPECT_EQ(idsOf(txn, 7).size(), 300u);
     EXPECT_EQ(idsOf(txn, 8), std::vector<std::uint32_t>{1});
 
-    Filespace changed{7, 2, "renamed", Kind::archive, LocalDate(), 9};
+    Filespace changed{7, 2, "renamed", Kind::archive, localDate(), 9};
     ASSERT_EQ(filespaces.update(txn, changed, &Filespace::name, &Filespace::lastBackup), tbOk);
     found = {7, 2};
     ASSERT_EQ(filespaces.fetch(txn, found), tbOk);

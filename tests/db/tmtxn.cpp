@@ -105,7 +105,7 @@ TEST_P(Txns, HaveOutcomesByTheParticipantsVotes)
         EXPECT_EQ(calls, c.calls);
         EXPECT_EQ(Participant::living, 0);
         const Locked lock(tmMutex);
-        EXPECT_EQ(TmFindTxn(tsn), nullptr);
+        EXPECT_EQ(tmFindTxn(tsn), nullptr);
         EXPECT_TRUE(TMV->locks.empty());
     }
 }

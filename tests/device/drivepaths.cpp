@@ -82,7 +82,7 @@ TEST_F(DrivePaths, AReplacedDriveKeepsItsPath)
     ASSERT_EQ(drive.acquire("HAND", "D1"), mmsOk);
     EXPECT_EQ(drive.device(), library.drive(0));
     DriveView view;
-    EXPECT_TRUE(MmsFindDriveDesc("HAND", "D1", view));
+    EXPECT_TRUE(mmsFindDriveDesc("HAND", "D1", view));
     EXPECT_EQ(view.drive->serial, "NEW");
 }
 

@@ -25,7 +25,7 @@ TEST_F(Libraries, GiveADriveToOneUserAtATime)
     run("DELETE DRIVE FILES FILES1", RC_INUSE);
     run("UPDATE DRIVE FILES FILES1 SERIAL=17", RC_INUSE);
     run("UPDATE DEVCLASS FILES MOUNTLIMIT=0"); // does not take the drive away
-    EXPECT_EQ(MmsListDrives("FILES").size(), 1u);
+    EXPECT_EQ(mmsListDrives("FILES").size(), 1u);
 
     std::atomic<MmsRc> rc{mmsInternal};
     std::thread waiter([&] { rc = second.acquire(mount()); });
@@ -36,8 +36,8 @@ TEST_F(Libraries, GiveADriveToOneUserAtATime)
     { // an uncommitted deletion does not take the drive away
         tmTxn txn(HERE);
         second.release();
-        ASSERT_EQ(MmsDeleteDrive(txn, "FILES", "FILES1"), mmsOk);
-        EXPECT_EQ(MmsCountAvailableDrives("FILES", DeviceType::file), 1u);
+        ASSERT_EQ(mmsDeleteDrive(txn, "FILES", "FILES1"), mmsOk);
+        EXPECT_EQ(mmsCountAvailableDrives("FILES", DeviceType::file), 1u);
         waiter = std::thread([&] { rc = second.acquire(mount()); });
     }
     waiter.join();
@@ -104,19 +104,19 @@ TEST_F(Libraries, ReachDrivesByTheirPaths)
     }
     MmsDrive drive;
     EXPECT_EQ(drive.acquire("DESK", "LEFT"), mmsNoPath);
-    MmsSetPaths(&somePaths);
+    mmsSetPaths(&somePaths);
     EXPECT_EQ(drive.acquire("DESK", "RIGHT"), mmsNoPath);
     ASSERT_EQ(drive.acquire("DESK", "LEFT"), mmsOk);
     EXPECT_EQ(drive.device(), "/dev/left");
-    EXPECT_EQ(MmsGetDriveName(drive.definition()), "LEFT (/dev/left)");
+    EXPECT_EQ(mmsGetDriveName(drive.definition()), "LEFT (/dev/left)");
     EXPECT_FALSE(drive.definition().oldDevice);
-    EXPECT_EQ(MmsFindLibDesc("DESK")->scratchCategory, 501u);
+    EXPECT_EQ(mmsFindLibDesc("DESK")->scratchCategory, 501u);
     EXPECT_FALSE(heldPath.expired());
     drive.release();
     EXPECT_TRUE(heldPath.expired());
     run("DELETE DRIVE DESK LEFT", RC_ISREFERENCED);
     run("DELETE DRIVE DESK RIGHT");
-    MmsSetPaths(nullptr);
+    mmsSetPaths(nullptr);
 }
 
 TEST_F(Libraries, AreAudited)

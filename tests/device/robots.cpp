@@ -709,7 +709,7 @@ TEST_F(NewAndOldRobots, GoOnWhileSomethingMayBeRead)
     std::thread user([&held] {
         const auto isOffline = [] {
             DriveView view;
-            return MmsFindDriveDesc("ROBOT", "D0", view) && !view.drive->isOnline;
+            return mmsFindDriveDesc("ROBOT", "D0", view) && !view.drive->isOnline;
         };
         EXPECT_TRUE(untilTrue(isOffline, 40'000));
         held.release();

@@ -48,7 +48,7 @@ struct SharedLibrary : StorageTest {
             return 0;
         };
         BfRc rc = bfCreate(session, txn, {id, size, 1, 1, "TAPEPOOL", false}, source);
-        if (!rc) rc = BfEndObject(session, txn);
+        if (!rc) rc = bfEndObject(session, txn);
         return rc || txn.end() == tmOk ? rc : bfInternal;
     }
     static std::uint64_t countSound(std::uint64_t id)

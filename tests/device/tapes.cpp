@@ -322,6 +322,6 @@ TEST_F(Tapes, AreLeftToPeopleWhenTheirDriveFails)
     ASSERT_EQ(used.acquire("HAND", "D1"), mmsOk);
     used.giveUp();
     DriveView view;
-    EXPECT_TRUE(untilTrue([&view] { return MmsFindDriveDesc("HAND", "D1", view) && !view.isAway(); }));
+    EXPECT_TRUE(untilTrue([&view] { return mmsFindDriveDesc("HAND", "D1", view) && !view.isAway(); }));
     pointsForget();
 }

@@ -94,7 +94,7 @@ TEST_F(Exports, PasswordsAreEnciphered)
         finish("export node ann devclass=f scratch=no encryptionstrength=" + volume + " volumenames=" + volume);
         const std::string content = read(volume);
         std::string ebcdic = "ANNSWORD";
-        CvtAsciiToEbcdicAll(ebcdic);
+        cvtAsciiToEbcdicAll(ebcdic);
         for (const std::string& clear : {std::string("ANNSWORD"), std::string("annsword"), ebcdic})
             EXPECT_EQ(content.find(clear), std::string::npos);
         run("update node ann otherword");

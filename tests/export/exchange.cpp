@@ -392,10 +392,10 @@ TEST_F(ExchangedFiles, AnIncompleteGroupCostsNothingThatWasThere)
     command("activate policyset standard standard");
     NodeClient ann = enter({.name = "ANN"});
     for (const auto& [come, active] : cases) {
-        const Date begin = AddSeconds(LocalDate(), -100);
+        const Date begin = addSeconds(localDate(), -100);
         const auto bring = [&begin](Program& program, int date, bool isGroup, std::uint64_t files) {
             for (std::uint64_t place = 0; place < files; place++)
-                EXPECT_EQ(bringActive(program, AddSeconds(begin, date), isGroup ? 10u * date : 0, place), nodeOk);
+                EXPECT_EQ(bringActive(program, addSeconds(begin, date), isGroup ? 10u * date : 0, place), nodeOk);
             EXPECT_EQ(program.endOf(VerbBuilder(VB_EndTxn)), nodeOk);
         };
         EXPECT_EQ(ann.change(newFs("/home")), nodeOk);
@@ -417,7 +417,7 @@ TEST_F(ExchangedFiles, AnIncompleteGroupCostsNothingThatWasThere)
         EXPECT_TRUE(untilTrue([] { return !procIsRunning("Expiration"); }));
         std::vector<int> dates;
         for (const Date& one : activeDates())
-            dates.push_back(static_cast<int>(std::min<std::int64_t>(SecondsFromTo(begin, one), 9)));
+            dates.push_back(static_cast<int>(std::min<std::int64_t>(secondsFromTo(begin, one), 9)));
         EXPECT_EQ(dates, (std::vector{active, 1, 1}));
         command("delete filespace ann /home");
         EXPECT_TRUE(untilTrue([] { return !procIsRunning("Delete filespace"); }));

@@ -79,7 +79,7 @@ protected:
     void join(std::uint64_t member, std::uint64_t leader, ImGroup type) const
     {
         tmTxn txn(HERE);
-        EXPECT_EQ(ImSetGroupMembers(txn, {node, fs, member}, ImObject::file, leader, type), imOk);
+        EXPECT_EQ(imSetGroupMembers(txn, {node, fs, member}, ImObject::file, leader, type), imOk);
         EXPECT_EQ(txn.end(), tmOk);
     }
     // The files in a filespace, with their roles in groups and the number of their groups.
@@ -92,7 +92,7 @@ protected:
         EXPECT_EQ(imGetFsId(txn, node, filespace, id), imOk);
         for (const BackupObject& row : backupObjects.scan(txn, rc, node, id)) {
             std::vector<ImGroupRole> roles;
-            EXPECT_EQ(ImGetAllGroupMemberships(txn, {node, id, row.id}, roles), imOk);
+            EXPECT_EQ(imGetAllGroupMemberships(txn, {node, id, row.id}, roles), imOk);
             found[row.low] = {imGetGroupMap(row), roles.size()};
         }
         return found;
@@ -112,7 +112,7 @@ TEST_F(ExportedFiles, GroupsStayTogether)
     {
         tmTxn txn(HERE);
         BackupObject row;
-        EXPECT_EQ(ImGetBackupRow(txn, base, row), imOk);
+        EXPECT_EQ(imGetBackupRow(txn, base, row), imOk);
         row.deactivated = Date{}; // only the delta still needs the base
         EXPECT_EQ(backupObjects.update(txn, row, &BackupObject::deactivated), tbOk);
         EXPECT_EQ(txn.end(), tmOk);
@@ -164,7 +164,7 @@ TEST_F(ExportedFiles, AFileThatIsGoneStaysGone)
         return id;
     };
     const std::uint64_t base = addOld(1, noDate, imDeltaLeader); // only the delta still needs the base
-    join(addOld(2, LocalDate(), imDeltaMember), base, ImGroup::delta);
+    join(addOld(2, localDate(), imDeltaMember), base, ImGroup::delta);
     finish("export node ann filedata=all toserver=there");
     EXPECT_EQ(run("select filespace_name, state, count(*) from backups group by filespace_name, state").rows,
               (Rows{{"/hom1", "INACTIVE_VERSION", "2"}, {"/home", "INACTIVE_VERSION", "2"}}));
@@ -440,7 +440,7 @@ TEST_F(ExportedFiles, ACrashLeavesNoHalfGroups)
     for (const char* const name : {"/member", "/leader"}) {
         BackupObject old{node, fs, ImState::inactive, ImObject::file, "/dir", name, 1};
         old.managementClass = pmDefaultClass;
-        old.inserted = old.deactivated.emplace(AddDays(LocalDate(), -1));
+        old.inserted = old.deactivated.emplace(addDays(localDate(), -1));
         store(old);
     }
     const std::uint64_t member = add("/member", imPeerMember), leader = add("/leader", imPeerLeader);
@@ -509,7 +509,7 @@ TEST_F(ExportedFiles, KeysOfClientsGoAlong)
         EXPECT_EQ(changes.apply(txn), imOk);
         EXPECT_EQ(txn.end(), tmOk);
     }
-    EXPECT_EQ(SetNodeConv("ANN", 1), admOk); // imported filespaces get ids without bytes such as '*'
+    EXPECT_EQ(setNodeConv("ANN", 1), admOk); // imported filespaces get ids without bytes such as '*'
     finish("export node ann filedata=all toserver=there");
     EXPECT_EQ(read("/hom1").size(), 1u);
     int rc;

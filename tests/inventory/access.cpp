@@ -18,10 +18,10 @@ protected:
     {
         AccessRule rule{node, "JOE"};
         rule.copy = ImCopy::backup;
-        rule.high = EncodePattern(high);
-        rule.low = EncodePattern("*");
-        rule.accessNode = EncodePattern(accessNode);
-        rule.accessOwner = EncodePattern("*");
+        rule.high = encodePattern(high);
+        rule.low = encodePattern("*");
+        rule.accessNode = encodePattern(accessNode);
+        rule.accessOwner = encodePattern("*");
         return rule;
     }
     static ImRc define(AccessRule& rule)
@@ -173,7 +173,7 @@ TEST_F(AccessTest, LongTextsComeBackWhateverTheirLength)
         EXPECT_TRUE(references.insert(reference).second && imIsLongObject(reference));
         EXPECT_EQ(done([&](tmTxnDesc* txn) { return imFindMatchingLongObject(txn, owner, text, found); }), imOk);
         EXPECT_EQ(found, reference);
-        EXPECT_EQ(done([&](tmTxnDesc* txn) { return ImFetchLongObject(txn, owner, found); }), imOk);
+        EXPECT_EQ(done([&](tmTxnDesc* txn) { return imFetchLongObject(txn, owner, found); }), imOk);
         EXPECT_EQ(found, text);
     }
     EXPECT_EQ(countLongTexts(), 1u + 1 + 1 + 2 + 10);
@@ -181,12 +181,12 @@ TEST_F(AccessTest, LongTextsComeBackWhateverTheirLength)
         std::string result = text;
         return done([&](tmTxnDesc* txn) { return work(txn, owner, result); });
     };
-    EXPECT_EQ(answer(DeleteLongObject, *references.begin()), imOk);
-    EXPECT_EQ(answer(ImFetchLongObject, *references.begin()), imInternal);
+    EXPECT_EQ(answer(deleteLongObject, *references.begin()), imOk);
+    EXPECT_EQ(answer(imFetchLongObject, *references.begin()), imInternal);
     for (const char* const text :
          {"", "$", "$$KVS_LONGOBJ$$", "$$KVS_LONGOBJ$$:", "$$KVS_LONGOBJ$$:1", "$$KVS_LONGOBJ$$:.1"}) {
-        EXPECT_EQ(answer(ImFetchLongObject, text), imOk) << text;
-        EXPECT_EQ(answer(DeleteLongObject, text), imInternal) << text;
+        EXPECT_EQ(answer(imFetchLongObject, text), imOk) << text;
+        EXPECT_EQ(answer(deleteLongObject, text), imInternal) << text;
     }
 }
 
@@ -250,10 +250,10 @@ TEST_F(AccessTest, ASpanOfTimeIsFoundAmongTheObjects)
         return std::pair(span.first.id, span.last.id);
     };
     EXPECT_EQ(range(at(5), at(7)), std::pair(ids[2], ids[4]));
-    EXPECT_EQ(range(AddSeconds(at(5), 1), AddSeconds(at(7), -1)), std::pair(ids[3], ids[3]));
+    EXPECT_EQ(range(addSeconds(at(5), 1), addSeconds(at(7), -1)), std::pair(ids[3], ids[3]));
     EXPECT_EQ(range(at(2), at(2)), std::pair(ids[5], ids[9]));
     // If the range has no object, the next object is found, or else the last one.
-    EXPECT_EQ(range(AddSeconds(at(5), 1), AddSeconds(at(6), -1)), std::pair(ids[3], ids[3]));
+    EXPECT_EQ(range(addSeconds(at(5), 1), addSeconds(at(6), -1)), std::pair(ids[3], ids[3]));
     EXPECT_EQ(range({100, 1, 1}, {100, 1, 2}), std::pair(ids[0], ids[0]));
     EXPECT_EQ(range(at(10), at(20)), std::pair(ids[12], ids[12]));
     EXPECT_EQ(range(at(5), at(20)), std::pair(ids[2], ids[10]));

@@ -28,7 +28,7 @@ static const std::string any(1, anyCharacters);
 class ArchiveTest : public Inventory
 {
 protected:
-    ImRequester as(const std::string& owner = {}) const { return {.node = node, .owner = owner, .date = LocalDate()}; }
+    ImRequester as(const std::string& owner = {}) const { return {.node = node, .owner = owner, .date = localDate()}; }
 
     std::uint64_t insert(const ImObjectDesc& object, const std::string& owner = "JOE",
                          const std::string& description = "first") const
@@ -116,18 +116,18 @@ TEST_F(ArchiveTest, ADeletedArchiveIsGoneForItsClient)
     EXPECT_EQ(imTestArchiveObject(txn, {node}, held, archive), imOk);
     ArchiveObject row;
     ExpiringObject entry;
-    EXPECT_EQ(ImGetArchiveRow(txn, id, row), imOk); // the row stays until the next expiration
-    EXPECT_EQ(ImGetArchExpObjRow(txn, row, entry), imOk);
+    EXPECT_EQ(imGetArchiveRow(txn, id, row), imOk); // the row stays until the next expiration
+    EXPECT_EQ(imGetArchExpObjRow(txn, row, entry), imOk);
     EXPECT_TRUE(entry.since.isNone());
 }
 
 TEST_F(ArchiveTest, RetentionBeginsWithTheStoringOrWithAnEvent)
 {
-    const Date today = LocalDate();
+    const Date today = localDate();
     const auto expires = [this] { return find({node}, wanted()).at(0).expires; };
     keepArchives(10, false);
     const std::uint64_t id = insert();
-    EXPECT_EQ(DaysBetween(expires(), today), 10);
+    EXPECT_EQ(daysBetween(expires(), today), 10);
     keepArchives(pmKeepForever, false);
     EXPECT_TRUE(expires().isForever());
     EXPECT_EQ(done([&](tmTxnDesc* txn) { return imDeleteArchive(txn, as(), id); }), imOk);
@@ -140,11 +140,11 @@ TEST_F(ArchiveTest, RetentionBeginsWithTheStoringOrWithAnEvent)
     EXPECT_EQ(done([&](tmTxnDesc* txn) { return imUpdateArchiveRetInit(txn, as(), waits); }), imOk);
     EXPECT_EQ(count(expiringObjects), 2u);
     EXPECT_TRUE(find({node}, wanted()).at(0).hasBegun);
-    EXPECT_EQ(DaysBetween(expires(), today), 30);
+    EXPECT_EQ(daysBetween(expires(), today), 30);
 
     keepArchives(0, false);
     ImArchiveWanted later = wanted();
-    later.expiresFrom = AddDays(today, 1);
+    later.expiresFrom = addDays(today, 1);
     EXPECT_EQ(find({node}, later).size(), 0u);
     set(&ServerSettings::archiveRetentionProtection, true);
     EXPECT_EQ(find({node}, wanted()).size(), 0u); // it has expired
@@ -155,7 +155,7 @@ TEST_F(ArchiveTest, RetentionBeginsWithTheStoringOrWithAnEvent)
 
 TEST_F(ArchiveTest, ImportsKeepTheirDatesAndComeOnce)
 {
-    const Date stored = AddDays(LocalDate(), -20), begun = AddDays(stored, 5);
+    const Date stored = addDays(localDate(), -20), begun = addDays(stored, 5);
     const std::string longName = "/" + std::string(1500, 'x');
     const auto import = [&](const ImObjectDesc& object, std::optional<Date> retention) {
         ImArchiveImport one{{object}, stored, retention};
@@ -180,7 +180,7 @@ TEST_F(ArchiveTest, ImportsKeepTheirDatesAndComeOnce)
         EXPECT_EQ(exists(high, stored, fs), 0);
         EXPECT_EQ(import(file(high, "a"), begun), imOk);
         EXPECT_EQ(exists(high, stored, fs), 1);
-        EXPECT_EQ(exists(high, AddSeconds(stored, 1), fs), 0);
+        EXPECT_EQ(exists(high, addSeconds(stored, 1), fs), 0);
     }
     EXPECT_EQ(exists("/dir/", stored, fs + 1), -imNoFs);
     EXPECT_EQ(import(file("/dir/", "waits"), {}), imOk);
@@ -190,7 +190,7 @@ TEST_F(ArchiveTest, ImportsKeepTheirDatesAndComeOnce)
     const std::vector<ImFoundArchive> found = find({node}, wanted("/dir/"));
     ASSERT_EQ(found.size(), 2u);
     EXPECT_EQ(found[0].inserted, stored);
-    EXPECT_EQ(found[0].expires, AddDays(begun, 30));
+    EXPECT_EQ(found[0].expires, addDays(begun, 30));
     EXPECT_TRUE(found[1].expires.isForever());
     EXPECT_EQ(count(expiringObjects), 2u);
 }
@@ -292,7 +292,7 @@ TEST_F(ArchiveTest, CleaningUpLeavesOneOfEachDirectory)
 
 TEST_F(ArchiveTest, ObjectSetsAreKnownByNameAndDescription)
 {
-    ImObjectSet set{.name = "WEEKLY", .description = "all", .date = AddDays(LocalDate(), -40), .days = 10};
+    ImObjectSet set{.name = "WEEKLY", .description = "all", .date = addDays(localDate(), -40), .days = 10};
     set.container = 77;
     set.nodes = {
         {.node = node, .id = 77, .filespace = std::string(600, 'x'), .filespaces = {{"/home", fs}, {"/gone", 99}}}};
@@ -401,8 +401,8 @@ protected:
         std::set<std::uint64_t> expected, found;
         for (const auto& [id, known] : model.archives)
             if (!known.isDeleted && (reader.empty() || reader == known.owner) &&
-                MatchPattern(known.high, question.high) && MatchPattern(known.low, question.low) &&
-                MatchPattern(known.owner, question.owner) && MatchPattern(known.description, question.description))
+                matchPattern(known.high, question.high) && matchPattern(known.low, question.low) &&
+                matchPattern(known.owner, question.owner) && matchPattern(known.description, question.description))
                 expected.insert(id);
         for (const ImFoundArchive& archive : find({node, reader}, asked)) {
             EXPECT_TRUE(found.insert(archive.id).second);
@@ -448,7 +448,7 @@ protected:
         std::set<std::pair<std::string, std::string>> expected, found;
         for (const auto& [id, known] : model.archives)
             if (!known.isDeleted && (reader.empty() || reader == known.owner) &&
-                MatchPattern(known.description, question.description) && MatchPattern(known.owner, question.owner))
+                matchPattern(known.description, question.description) && matchPattern(known.owner, question.owner))
                 expected.insert({known.description, known.owner});
         tmTxn txn(HERE);
         ImDescriptionQuery query(txn, {node, reader},

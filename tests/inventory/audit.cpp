@@ -117,7 +117,7 @@ InventoryAudit::InventoryAudit()
         tmTxn txn(HERE);
         Administrator joe;
         EXPECT_EQ(admLockAdmin(txn, "JOE", joe), admOk);
-        EXPECT_EQ(systemAdmins.insert(txn, {joe.id, LocalDate(), "test"}), 0);
+        EXPECT_EQ(systemAdmins.insert(txn, {joe.id, localDate(), "test"}), 0);
         EXPECT_EQ(imAddFs(txn, space), imOk);
         EXPECT_EQ(imAddAuthRule(txn, rule), imOk);
         EXPECT_EQ(archiveDescriptions.insert(txn, {0 - node}), 0); // marks the node's archives as sorted by description
@@ -223,7 +223,7 @@ TEST_F(InventoryAudit, DeletesWhatAnImportHasLeftUnfinished)
         {
             tmTxn txn(HERE);
             BackupObject row;
-            ASSERT_EQ(ImGetBackupRow(txn, left, row), imOk);
+            ASSERT_EQ(imGetBackupRow(txn, left, row), imOk);
             row.groupMap = imWasGrouped;
             EXPECT_EQ(backupObjects.update(txn, row, &BackupObject::groupMap), 0);
             EXPECT_EQ(txn.end(), tmOk);
@@ -316,14 +316,14 @@ TEST_F(InventoryAudit, WrongDatesOfOldVersionsAreThoseOfTheNextOnes)
     const auto readVersion = [](std::uint64_t id) {
         tmTxn txn(HERE);
         BackupObject row;
-        EXPECT_EQ(ImGetBackupRow(txn, id, row), imOk);
+        EXPECT_EQ(imGetBackupRow(txn, id, row), imOk);
         return row;
     };
     const std::uint64_t first = backUp("/", "dated"), second = backUp("/", "dated");
     const BackupObject right = readVersion(first);
     for (const int days : {-3, 4}) {
         BackupObject wrong = right;
-        wrong.deactivated = AddDays(*right.deactivated, days);
+        wrong.deactivated = addDays(*right.deactivated, days);
         tmTxn txn(HERE);
         EXPECT_EQ(expiringObjects.remove(txn, imExpiringEntry(right)), 0);
         EXPECT_EQ(expiringObjects.insert(txn, imExpiringEntry(wrong)), 0);
@@ -343,17 +343,17 @@ TEST_F(InventoryAudit, DatesStayRightWhenTwoFilesBecomeOne)
     AdminClient joe(server.connect(), asAdmin("JOE"), "joes");
     EXPECT_EQ(joe.run("UPDATE COPYGROUP STANDARD STANDARD STANDARD VEREXISTS=9").rc, RC_OK);
     EXPECT_EQ(joe.run("ACTIVATE POLICYSET STANDARD STANDARD").rc, RC_OK);
-    const Date today = LocalDate();
+    const Date today = localDate();
     for (const char* const name : {"joined", "other"}) {
         const int first = name[0] == 'j' ? -40 : -30;
         const std::uint64_t ids[] = {backUp("/", name), backUp("/", name)};
         tmTxn txn(HERE);
         BackupObject old, active;
-        ASSERT_EQ(ImGetBackupRow(txn, ids[0], old), imOk);
-        ASSERT_EQ(ImGetBackupRow(txn, ids[1], active), imOk);
+        ASSERT_EQ(imGetBackupRow(txn, ids[0], old), imOk);
+        ASSERT_EQ(imGetBackupRow(txn, ids[1], active), imOk);
         EXPECT_EQ(expiringObjects.remove(txn, imExpiringEntry(old)), 0);
-        old.inserted = AddDays(today, first);
-        active.inserted = AddDays(today, first + 20);
+        old.inserted = addDays(today, first);
+        active.inserted = addDays(today, first + 20);
         old.deactivated = active.inserted;
         EXPECT_EQ(expiringObjects.insert(txn, imExpiringEntry(old)), 0);
         EXPECT_EQ(backupObjects.update(txn, old, &BackupObject::inserted, &BackupObject::deactivated), 0);
@@ -371,7 +371,7 @@ TEST_F(InventoryAudit, DatesStayRightWhenTwoFilesBecomeOne)
 TEST_F(InventoryAudit, NamesInEbcdicAreConvertedWithAllThatTellsOfThem)
 {
     const auto inEbcdic = [](std::string name) {
-        CvtAsciiToEbcdic(name);
+        cvtAsciiToEbcdic(name);
         return name;
     };
     const std::string high = inEbcdic("/old/"), longName = inEbcdic(longHigh), low = inEbcdic("file");
@@ -402,7 +402,7 @@ TEST_F(InventoryAudit, NamesInEbcdicAreConvertedWithAllThatTellsOfThem)
         tmTxn txn(HERE);
         StoredObject object;
         ASSERT_EQ(imGetObject(txn, id, object), imOk);
-        EXPECT_EQ(ImFetchLongName(txn, node, fs, object.high, object.low), imOk);
+        EXPECT_EQ(imFetchLongName(txn, node, fs, object.high, object.low), imOk);
         EXPECT_EQ(object.high, id == ids[2] ? longHigh : "/old/");
         EXPECT_EQ(object.low, "file");
     }

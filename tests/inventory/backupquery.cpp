@@ -11,7 +11,7 @@
 #include "policy/policy.h"
 #include "support/objects.h"
 
-static Date at(std::uint64_t hour) { return AddSeconds(Date{120, 1, 1}, static_cast<std::int64_t>(hour) * 3600); }
+static Date at(std::uint64_t hour) { return addSeconds(Date{120, 1, 1}, static_cast<std::int64_t>(hour) * 3600); }
 
 class BackupQueryTest : public Inventory
 {
@@ -50,7 +50,7 @@ protected:
         std::string pattern = text.substr(0, random() % (text.size() + 1));
         if (pattern != text) pattern += anyOf({"*", "?", "*?"});
         if (random() % 3 == 0) return {};
-        return EncodePattern(random() % 3 ? pattern : text);
+        return encodePattern(random() % 3 ? pattern : text);
     }
     void keepManyHistories()
     {
@@ -119,7 +119,7 @@ protected:
 static bool fits(const BackupObject& row, const ImBackupsWanted& wanted)
 {
     const auto matches = [](const std::string& text, const ImPattern& pattern) {
-        return !pattern || MatchPattern(text, *pattern);
+        return !pattern || matchPattern(text, *pattern);
     };
     return matches(row.high, wanted.high) && matches(row.low, wanted.low) && matches(row.owner, wanted.owner) &&
            (!wanted.state || row.state == *wanted.state) && imIsOfTypes(row.type, wanted.types) &&
@@ -172,7 +172,7 @@ TEST_F(BackupQueryTest, FindsWhatAPlainListSays)
         const bool hasTime = random() % 2;
         if (hasTime) wanted.pointInTime = at(random() % 14);
         // When a query for all types reads them one by one, it leaves out tables of contents.
-        const bool isInPasses = hasTime || (wanted.high && PatternPrefixLen(*wanted.high) >= 0);
+        const bool isInPasses = hasTime || (wanted.high && patternPrefixLen(*wanted.high) >= 0);
 
         std::vector<BackupObject> expected;
         for (const BackupObject& row : stored) {
@@ -269,7 +269,7 @@ TEST_F(BackupQueryTest, AFolderIsListedAsFastAmongManyAsAlone)
     for (int i = 0; i < 20; i++) keep(file("/dir/", "file" + std::to_string(i)));
     const auto cost = [this] {
         const std::uint64_t before = bufGetStats().requests;
-        EXPECT_EQ(ask(here({.high = "/dir/", .low = EncodePattern("*"), .owner = EncodePattern("*")})).size(), 20u);
+        EXPECT_EQ(ask(here({.high = "/dir/", .low = encodePattern("*"), .owner = encodePattern("*")})).size(), 20u);
         return bufGetStats().requests - before;
     };
     const std::uint64_t alone = cost();
@@ -325,11 +325,11 @@ TEST_F(BackupQueryTest, UsersAndOtherNodesSeeOnlyWhatTheyMay)
 
     AccessRule rule{node, ""};
     rule.copy = ImCopy::backup;
-    rule.low = rule.accessOwner = EncodePattern("*");
+    rule.low = rule.accessOwner = encodePattern("*");
     rule.accessNode = "BOB";
     const auto allow = [&](const std::string& owner, const std::string& high) {
         rule.owner = owner;
-        rule.high = EncodePattern(high);
+        rule.high = encodePattern(high);
         EXPECT_EQ(done([&](tmTxnDesc* txn) { return imAddAuthRule(txn, rule); }), imOk);
     };
     allow("JIM", "/j*");
@@ -381,7 +381,7 @@ TEST_F(BackupQueryTest, ARestoreGetsTheDirectoriesAboveItsFiles)
         const std::uint64_t wanted = keep(file("/a/b/x/" + tag, "f" + tag));
         keep(file("/a/" + tag, "f" + tag));
         way.push_back(wanted);
-        auto found = ask(here({.high = EncodePattern("/a/b/*") + tag, .low = "f" + tag, .pathDelimiter = '/'}));
+        auto found = ask(here({.high = encodePattern("/a/b/*") + tag, .low = "f" + tag, .pathDelimiter = '/'}));
         std::sort(found.begin(), found.end());
         EXPECT_EQ(found, way);
     }
@@ -408,10 +408,10 @@ TEST_F(BackupQueryTest, PolicyTellsWhenAVersionExpires)
             EXPECT_EQ(imGetBackupExpiration(txn, old, date), imOk);
             return date;
         };
-        EXPECT_EQ(expires(), AddDays(at(5), days.only)); // the only version of a deleted file
+        EXPECT_EQ(expires(), addDays(at(5), days.only)); // the only version of a deleted file
         const BackupObject newest = file(high, "/a");
         keep(newest);
-        EXPECT_EQ(expires(), AddDays(at(5), days.extra));
+        EXPECT_EQ(expires(), addDays(at(5), days.extra));
         old.state = ImState::active;
         EXPECT_EQ(expires(), noDate);
     }
@@ -455,7 +455,7 @@ TEST_F(BackupGroupTest, MembersAreFoundByTheirLeaders)
     join(second, ImGroup::peer, a);
     join(first, ImGroup::peer, 999'999);
     EXPECT_EQ(members({.leader = first}), (Ids{a, b, folder}));
-    EXPECT_EQ(members({.fs = fs, .leader = first, .types = ImBackupTypes::files, .high = EncodePattern("/b*")}),
+    EXPECT_EQ(members({.fs = fs, .leader = first, .types = ImBackupTypes::files, .high = encodePattern("/b*")}),
               Ids{b});
     EXPECT_EQ(members({.fs = fs + 1, .leader = first}), Ids{});
     EXPECT_EQ(members({.leader = a}), Ids{});

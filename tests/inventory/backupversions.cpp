@@ -25,7 +25,7 @@ using Files = std::map<Name, std::vector<Version>>; // the versions in the order
 
 static void PrintTo(const Version& version, std::ostream* out)
 {
-    *out << version.id << " of " << DateToTime(version.inserted) << " in " << version.managementClass << ": "
+    *out << version.id << " of " << dateToTime(version.inserted) << " in " << version.managementClass << ": "
          << (version.state == Kept::active     ? "active"
              : version.state == Kept::inactive ? "inactive"
                                                : "marked");
@@ -88,7 +88,7 @@ protected:
     static BackupObject rowOf(std::uint64_t id)
     {
         BackupObject row;
-        EXPECT_EQ(done([&](tmTxnDesc* txn) { return ImGetBackupRow(txn, id, row); }), imOk) << id;
+        EXPECT_EQ(done([&](tmTxnDesc* txn) { return imGetBackupRow(txn, id, row); }), imOk) << id;
         return row;
     }
 
@@ -104,7 +104,7 @@ protected:
             EXPECT_EQ(imGetObject(txn, row.id, stored), imOk);
             EXPECT_EQ(std::tie(stored.high, stored.low), std::tie(row.high, row.low));
             Name name{row.high, row.low};
-            EXPECT_EQ(ImFetchLongName(txn, node, fs, name.first, name.second), imOk);
+            EXPECT_EQ(imFetchLongName(txn, node, fs, name.first, name.second), imOk);
             BackupObject whole = row;
             EXPECT_EQ(imFetchInfo(txn, whole), imOk);
             EXPECT_EQ(whole.info, infoOf(row.id));
@@ -142,7 +142,7 @@ protected:
 TEST_F(BackupVersionsTest, ANewVersionTakesThePlaceOfTheActiveOne)
 {
     const Name name{"/dir", "/file"};
-    const Date later = AddSeconds(noon, 60), behind = AddSeconds(later, 1), latest = AddSeconds(noon, 120);
+    const Date later = addSeconds(noon, 60), behind = addSeconds(later, 1), latest = addSeconds(noon, 120);
     const std::uint64_t first = store(name, noon), second = store(name, later);
     const BackupObject old = rowOf(first);
     EXPECT_EQ(old.deactivated, later);
@@ -150,7 +150,7 @@ TEST_F(BackupVersionsTest, ANewVersionTakesThePlaceOfTheActiveOne)
         tmTxn txn(HERE);
         EXPECT_EQ(entryOf(txn, old).hasActive, 1);
     }
-    const std::uint64_t east = store(name, AddSeconds(noon, 30)), third = store(name, latest); // east: other time zone
+    const std::uint64_t east = store(name, addSeconds(noon, 30)), third = store(name, latest); // east: other time zone
     EXPECT_EQ(read(), (Files{{name,
                               {{first, noon, Kept::marked, 20},
                                {second, later, Kept::marked, 20},
@@ -162,34 +162,34 @@ TEST_F(BackupVersionsTest, ANewVersionTakesThePlaceOfTheActiveOne)
                                                      {east, behind, Kept::inactive, 21},
                                                      {third, latest, Kept::inactive, 21},
                                                      {fourth, latest, Kept::active, 21}}));
-    const std::uint64_t fifth = store(name, AddDays(latest, -300), 21); // the fourth was stored with a wrong clock
+    const std::uint64_t fifth = store(name, addDays(latest, -300), 21); // the fourth was stored with a wrong clock
     EXPECT_EQ(rowOf(fifth).state, ImState::active);
-    EXPECT_EQ(rowOf(fourth).inserted, AddDays(latest, -300));
+    EXPECT_EQ(rowOf(fourth).inserted, addDays(latest, -300));
 }
 
 TEST_F(BackupVersionsTest, OfTwoThatAreStoredAtTheSameTimeTheOneWhoseDataCameLaterIsActive)
 {
     const Name name{"/dir", "/file"};
-    store(name, AddSeconds(noon, -9), 22);
-    ImChanges slow({.node = node, .policy = policy, .date = AddSeconds(noon, 9), .begun = noon});
+    store(name, addSeconds(noon, -9), 22);
+    ImChanges slow({.node = node, .policy = policy, .date = addSeconds(noon, 9), .begun = noon});
     slow.add(insertOf(name, 20));
-    const std::uint64_t newer = store(name, AddSeconds(noon, 5), 22);
+    const std::uint64_t newer = store(name, addSeconds(noon, 5), 22);
     EXPECT_EQ(done([&](tmTxnDesc* txn) { return slow.apply(txn); }), imOk);
     expectAllKept(name, newer);
 
-    ImChanges group({.node = node, .policy = policy, .date = AddSeconds(noon, 9), .begun = noon});
+    ImChanges group({.node = node, .policy = policy, .date = addSeconds(noon, 9), .begun = noon});
     ImBackupInsert leader = insertOf(name, 20);
     leader.group.type = ImGroup::peer;
     group.add(std::move(leader));
-    store(name, AddSeconds(noon, 5));
+    store(name, addSeconds(noon, 5));
     EXPECT_EQ(done([&](tmTxnDesc* txn) { return group.apply(txn); }), imStoreConflict) << "its members would go";
 }
 
 TEST_F(BackupVersionsTest, DeletionsMakeTheLatestVersionActiveAgain)
 {
     const Name name{"/dir", "/file"};
-    const std::uint64_t oldest = store(name, AddSeconds(noon, -9), 22);
-    const std::uint64_t older = store(name, noon, 22), active = store(name, AddSeconds(noon, 9), 22);
+    const std::uint64_t oldest = store(name, addSeconds(noon, -9), 22);
+    const std::uint64_t older = store(name, noon, 22), active = store(name, addSeconds(noon, 9), 22);
     const auto remove = [&](std::uint64_t id, const ImRequester& who) {
         ImChanges changes(who);
         changes.add(ImBackupDelete{id});
@@ -225,7 +225,7 @@ TEST_F(BackupVersionsTest, AFileThatIsGoneIsDeactivatedWhateverItWas)
 
 TEST_F(BackupVersionsTest, NamesBecomeOneOnlyWhenTheirVersionsFitTogether)
 {
-    const Date later = AddSeconds(noon, 9), latest = AddSeconds(noon, 18);
+    const Date later = addSeconds(noon, 9), latest = addSeconds(noon, 18);
     const Name from{"/dir", "/from"}, to{"/dir", "/to"};
     const auto merge = [&](bool isForced, ImObject type = ImObject::file) {
         return change(latest, {ImBackupMerge{object(from, type), object(to, type), isForced}});
@@ -255,8 +255,8 @@ TEST_F(BackupVersionsTest, ImagesAndTheirChangesAreVersionsOfOneName)
     const Name name{"/dir", "/image"};
     const std::uint64_t base = store(name, noon, 20, ImObject::imageBase);
     EXPECT_TRUE(Inventory::read(fs).backupEnd && Inventory::read(fs).imageDate);
-    const std::uint64_t change = store(name, AddSeconds(noon, 1), 20, ImObject::imageDelta);
-    const std::uint64_t next = store(name, AddSeconds(noon, 2), 20, ImObject::imageBase);
+    const std::uint64_t change = store(name, addSeconds(noon, 1), 20, ImObject::imageDelta);
+    const std::uint64_t next = store(name, addSeconds(noon, 2), 20, ImObject::imageBase);
     store({"/dir", "/other"}, noon, 20, ImObject::image);
     EXPECT_FALSE(Inventory::read(fs).imageDate);
     EXPECT_FALSE(imIsKept(rowOf(base)));
@@ -282,7 +282,7 @@ TEST_F(BackupVersionsTest, AVersionHasWhatItsClientSent)
 
     BackupObject row;
     StoredObject stored;
-    EXPECT_EQ(done([&](tmTxnDesc* txn) { return ImGetBackupRow(txn, insert.id, row, &stored); }), imOk);
+    EXPECT_EQ(done([&](tmTxnDesc* txn) { return imGetBackupRow(txn, insert.id, row, &stored); }), imOk);
     EXPECT_EQ(row.info + row.owner + std::string(row.externalToken.text()), "moreJOEtoken");
     EXPECT_EQ(row.externalId, "");
     EXPECT_EQ(row.attributeSize, 0u);
@@ -316,7 +316,7 @@ TEST_F(BackupVersionsTest, WhatCannotBeKeptIsNotStored)
 // Versions keep their dates, in whatever order they arrive.
 TEST_F(BackupVersionsTest, ImportedVersionsStandAsOnTheirServer)
 {
-    const auto dateOf = [this](int version) { return AddDays(noon, version); };
+    const auto dateOf = [this](int version) { return addDays(noon, version); };
     const auto import = [&](const Name& name, int version, int last, bool isActive) {
         ImBackupImport one{insertOf(name, 22), dateOf(version)};
         if (version < last || !isActive) one.deactivated = dateOf(version + 1);
@@ -339,13 +339,13 @@ TEST_F(BackupVersionsTest, ImportedVersionsStandAsOnTheirServer)
         const BackupObject like{node, fs,  ImState::active, ImObject::file, "/0123", isActive ? "/active" : "/gone", 1,
                                 0,    date};
         const auto isOwn = [](std::uint64_t) { return false; };
-        const auto look = [&](tmTxnDesc* txn) { return FindImportDuplicate(txn, like, {}, isOwn, duplicate); };
+        const auto look = [&](tmTxnDesc* txn) { return findImportDuplicate(txn, like, {}, isOwn, duplicate); };
         EXPECT_EQ(done(look), imOk);
         return std::pair(duplicate.exists, duplicate.isActive);
     };
     EXPECT_EQ(find(dateOf(3), true), std::pair(true, true));
     EXPECT_EQ(find(dateOf(3), false), std::pair(true, false));
-    EXPECT_EQ(find(AddSeconds(dateOf(3), 1), true), std::pair(false, false));
+    EXPECT_EQ(find(addSeconds(dateOf(3), 1), true), std::pair(false, false));
 
     const Files files = read();
     EXPECT_EQ(files.size(), 48u);
@@ -354,7 +354,7 @@ TEST_F(BackupVersionsTest, ImportedVersionsStandAsOnTheirServer)
         for (const Version& version : versions) {
             const BackupObject row = rowOf(version.id);
             const bool isActive = version.inserted == dateOf(3) && name.second == "/active";
-            EXPECT_EQ(row.deactivated, isActive ? std::nullopt : std::optional(AddDays(row.inserted, 1)))
+            EXPECT_EQ(row.deactivated, isActive ? std::nullopt : std::optional(addDays(row.inserted, 1)))
                 << name.first << name.second << " " << version.id;
         }
     }
@@ -402,7 +402,7 @@ TEST_F(BackupVersionsTest, ANewVersionBelongsToItsGroups)
 TEST_F(BackupVersionsTest, ImportedMembersWaitForTheirLeaders)
 {
     const auto import = [&](const std::string& name, std::vector<ImImportedGroup> groups) {
-        ImBackupImport one{insertOf({"/dir", name}, 22), noon, AddDays(noon, 1), "import", std::move(groups)};
+        ImBackupImport one{insertOf({"/dir", name}, 22), noon, addDays(noon, 1), "import", std::move(groups)};
         for (ImImportedGroup& group : one.groups)
             if (group.leader == 1) group.leader = one.backup.id;
         EXPECT_EQ(change(noon, {one}), imOk);
@@ -457,13 +457,13 @@ TEST_F(BackupVersionsTest, AnOlderVersionThatIsImportedFollowsTheNewestToItsClas
     for (const bool isGone : {false, true}) {
         const Name name{"/dir", isGone ? "/gone" : "/active"};
         store(name, noon, 22);
-        const std::uint64_t newest = store(name, AddDays(noon, 1), 22);
+        const std::uint64_t newest = store(name, addDays(noon, 1), 22);
         if (isGone) {
-            EXPECT_EQ(change(AddDays(noon, 2), {ImBackupDeactivate{object(name)}}), imOk);
+            EXPECT_EQ(change(addDays(noon, 2), {ImBackupDeactivate{object(name)}}), imOk);
         }
-        ImBackupImport older{insertOf(name, 20), AddDays(noon, -2)};
-        older.deactivated = AddDays(noon, -1);
-        EXPECT_EQ(change(AddDays(noon, 3), {older}), imOk);
+        ImBackupImport older{insertOf(name, 20), addDays(noon, -2)};
+        older.deactivated = addDays(noon, -1);
+        EXPECT_EQ(change(addDays(noon, 3), {older}), imOk);
         expectAllKept(name, isGone ? 0 : newest);
     }
 }
@@ -597,7 +597,7 @@ public:
         });
         const BackupDays days = *policy.backupDays(inactive.managementClass);
         const std::uint16_t kept = isOnly ? days.only : isLast ? std::max(days.extra, days.only) : days.extra;
-        return kept == pmNoLimit ? noDate : AddDays(ends.at(inactive.id), kept);
+        return kept == pmNoLimit ? noDate : addDays(ends.at(inactive.id), kept);
     }
 
 private:
@@ -668,7 +668,7 @@ TEST_F(BackupVersionsTest, AnyChangesLeaveWhatAPlainModelHas)
                 if (version.state != Kept::inactive) continue;
                 BackupObject row;
                 Date expires;
-                EXPECT_EQ(ImGetBackupRow(txn, version.id, row), imOk);
+                EXPECT_EQ(imGetBackupRow(txn, version.id, row), imOk);
                 EXPECT_EQ(row.deactivated, model.ends.at(version.id)) << version.id;
                 EXPECT_EQ(imGetBackupExpiration(txn, row, expires), imOk);
                 EXPECT_EQ(expires, model.expirationOf(all, version)) << version.id;
@@ -678,14 +678,14 @@ TEST_F(BackupVersionsTest, AnyChangesLeaveWhatAPlainModelHas)
         ImRc rc;
         while (!(rc = query.next())) found.insert(query.row().id);
         EXPECT_EQ(rc, imEnd);
-        EXPECT_EQ(found, model.versionsOf(then)) << DateToTime(then);
+        EXPECT_EQ(found, model.versionsOf(then)) << dateToTime(then);
     };
     Date date = noon;
     for (int i = 0; i < 200 && !HasFailure(); i++) {
         VersionsModel next = model;
         ImRc expected = imOk;
         std::vector<ImChange> changes;
-        date = AddSeconds(date, below(4) ? below(3) : below(100 * 86400));
+        date = addSeconds(date, below(4) ? below(3) : below(100 * 86400));
         for (std::uint32_t left = 1 + below(3); left && !expected; left--) {
             const Name name = anyName(), other = anyName();
             const std::uint32_t managementClass = classes[below(std::size(classes))];
@@ -728,7 +728,7 @@ TEST_F(BackupVersionsTest, AnyChangesLeaveWhatAPlainModelHas)
         if (!expected) std::tie(model.files, model.ends) = std::tie(next.files, next.ends);
         std::erase_if(model.files, [](const auto& file) { return file.second.empty(); });
         EXPECT_EQ(read(), model.files);
-        compareDates(AddSeconds(noon, below(static_cast<std::uint32_t>(SecondsBetween(date, noon)) + 2)));
+        compareDates(addSeconds(noon, below(static_cast<std::uint32_t>(secondsBetween(date, noon)) + 2)));
     }
     pmSetSource(nullptr);
     for (const auto& [name, versions] : model.files)

@@ -44,9 +44,9 @@ TEST_F(ContentsTest, ShowTheBackupsOfAFilespace)
     const std::uint64_t group = store(backup("/group", 1));
     EXPECT_EQ(done([&](tmTxnDesc* txn) {
                   BackupObject row;
-                  EXPECT_EQ(ImGetBackupRow(txn, active, row), imOk);
+                  EXPECT_EQ(imGetBackupRow(txn, active, row), imOk);
                   EXPECT_EQ(imSetGroupMap(txn, row, imPeerMember), imOk);
-                  return ImSetGroupMembers(txn, {node, fs, active}, ImObject::file, group, ImGroup::peer);
+                  return imSetGroupMembers(txn, {node, fs, active}, ImObject::file, group, ImGroup::peer);
               }),
               imOk);
     const auto prime = [&](const std::string& name) {
@@ -64,7 +64,7 @@ TEST_F(ContentsTest, ShowTheBackupsOfAFilespace)
     EXPECT_EQ(rows[active].groupMap, imPeerMember);
     EXPECT_EQ(rows[gone].deactivated, (Date{1, 1, 1, 1, 1, 1}));
     std::string high = rows[withLongName].high, low = rows[withLongName].low;
-    EXPECT_EQ(ImFetchLongNameTemp({tables.nameParts.get(), tables.namePartsById.get(), node, 9}, high, low), imOk);
+    EXPECT_EQ(imFetchLongNameTemp({tables.nameParts.get(), tables.namePartsById.get(), node, 9}, high, low), imOk);
     EXPECT_EQ(high, longName);
     GroupMember member{node, 9, group, ImGroup::peer, active};
     EXPECT_EQ(groupMembers.fetch(*tables.groupMembers, member), tbOk);
@@ -81,7 +81,7 @@ TEST_F(ContentsTest, HaveTheFilesOfImages)
             file.inserted = at(minute);
             file.place1 = static_cast<std::uint64_t>(minute) << 40;
             const StoredNames tokens{"T", minute == 5 ? "5" : ""};
-            EXPECT_EQ(InsertTempTocObject(tables, file, tokens, lastId), imOk);
+            EXPECT_EQ(insertTempTocObject(tables, file, tokens, lastId), imOk);
         }
         const auto find = [&](std::uint64_t id, ImState state, StoredNames& tokens) {
             ImTocObject found{.node = node, .fs = fs, .state = state, .high = high, .low = "/a", .id = id};
@@ -117,7 +117,7 @@ TEST_F(ContentsTest, GoWithWhatTheyDescribe)
     };
     const auto isThere = [](std::uint64_t id) {
         BackupObject row;
-        return done([&](tmTxnDesc* txn) { return ImGetBackupRow(txn, id, row); }) == imOk;
+        return done([&](tmTxnDesc* txn) { return imGetBackupRow(txn, id, row); }) == imOk;
     };
     const std::uint64_t old = insert(fs, image, 2), contents = insert(fs, image, 3);
     const std::uint64_t ofSet = insert(imObjectSetFs, set, 3);
@@ -127,7 +127,7 @@ TEST_F(ContentsTest, GoWithWhatTheyDescribe)
         BackupObject row;
         EXPECT_EQ(imGetTocObjectInfo(txn, contents, entries), imOk);
         EXPECT_EQ(entries, 77u);
-        EXPECT_EQ(ImGetBackupRow(txn, old, row), imOk);
+        EXPECT_EQ(imGetBackupRow(txn, old, row), imOk);
         EXPECT_EQ(row.state, ImState::inactive);
         EXPECT_EQ(imGetObjAttr(txn, {node, fs, image}, ImObject::tableOfContents, found), imOk);
     }

@@ -23,7 +23,7 @@ protected:
         ArchiveObject row{node, fs, ImObject::file, "/dir", "/file", 1};
         row.owner = "JOE";
         row.managementClass = pmDefaultClass;
-        row.inserted = AddDays(LocalDate(), -1);
+        row.inserted = addDays(localDate(), -1);
         return row;
     }
     static ImRc remove(const ImDeletion& deletion)
@@ -80,8 +80,8 @@ TEST_F(DeletionTest, OlderVersionsOfADeletedFileLoseTheMarkOfTheActiveOne)
     {
         tmTxn txn(HERE);
         BackupObject row;
-        ASSERT_EQ(ImGetBackupRow(txn, active, row), imOk);
-        ASSERT_EQ(Deactivate(txn, row, LocalDate(), false), imOk);
+        ASSERT_EQ(imGetBackupRow(txn, active, row), imOk);
+        ASSERT_EQ(imDeactivate(txn, row, localDate(), false), imOk);
         ASSERT_EQ(txn.end(), tmOk);
     }
     EXPECT_FALSE(hasActive(older));
@@ -95,7 +95,7 @@ TEST_F(DeletionTest, AForcedDeletionTakesWhatIsLeft)
                   BackupObject row;
                   ArchiveObject lostArchive = archive();
                   lostArchive.id = file;
-                  EXPECT_EQ(ImGetBackupRow(txn, lost, row), imOk);
+                  EXPECT_EQ(imGetBackupRow(txn, lost, row), imOk);
                   EXPECT_EQ(backupObjects.remove(txn, row), 0);
                   EXPECT_EQ(archiveObjects.remove(txn, lostArchive), 0);
                   int rc;
@@ -144,13 +144,13 @@ TEST_F(DeletionTest, AFilespaceLosesItsObjectsInBatches)
     hold(true);
     procStatus status;
     ImFsDeletion deletion{node, "ANN", "/home", {fs}};
-    EXPECT_EQ(ImDeleteFsObjects(deletion, fs, status), imRetained);
+    EXPECT_EQ(imDeleteFsObjects(deletion, fs, status), imRetained);
     EXPECT_EQ(status.items, 195u);
     EXPECT_EQ(countRows(), 4u); // rows of the held object and of the other filespace
     EXPECT_EQ(count(externalIds) + count(spaceManagedObjects), 0u);
     EXPECT_FALSE(read(fs).backupStart);
     hold(false);
-    EXPECT_EQ(ImDeleteFsObjects(deletion, fs, status), imOk);
+    EXPECT_EQ(imDeleteFsObjects(deletion, fs, status), imOk);
     EXPECT_EQ(status.items, 196u);
     EXPECT_EQ(countRows(), 2u);
 }
@@ -177,26 +177,26 @@ TEST_F(DeletionTest, AFilespaceLosesOnlyWhatIsWanted)
     for (const auto& [deletion, expected] : cases) {
         fill();
         procStatus status, rest;
-        EXPECT_EQ(ImDeleteFsObjects(deletion, fs, status), imOk);
+        EXPECT_EQ(imDeleteFsObjects(deletion, fs, status), imOk);
         EXPECT_EQ(status.items, expected);
-        EXPECT_EQ(ImDeleteFsObjects(all, fs, rest), imOk);
+        EXPECT_EQ(imDeleteFsObjects(all, fs, rest), imOk);
         EXPECT_EQ(rest.items, 9 - expected);
     }
     for (int i = 0; i < 300; i++) store(backup(ImState::inactive));
     procStatus status;
     ImFsDeletion half = all;
     half.percent = 50;
-    EXPECT_EQ(ImDeleteFsObjects(half, fs, status), imOk);
+    EXPECT_EQ(imDeleteFsObjects(half, fs, status), imOk);
     EXPECT_GT(status.items, 75u);
     EXPECT_LT(status.items, 225u);
 
     BackupObject older = backup(ImState::inactive), active = backup(ImState::active);
     older.owner = "JOE";
-    older.deactivated = LocalDate();
+    older.deactivated = localDate();
     active.owner = "JO";
     const std::uint64_t id = store(older);
     store(active);
-    EXPECT_EQ(ImDeleteFsObjects(ofOwner, fs, status), imOk);
+    EXPECT_EQ(imDeleteFsObjects(ofOwner, fs, status), imOk);
     EXPECT_FALSE(hasActive(id)); // it stays inactive
 }
 
@@ -224,7 +224,7 @@ TEST_F(DeletionTest, AFullDatabaseGetsRoomAgain)
         ASSERT_EQ(rc, imNoDbSpace);
     }
     procStatus status;
-    EXPECT_EQ(ImDeleteFsObjects({node, "ANN", "/home", {fs}}, fs, status), imOk);
+    EXPECT_EQ(imDeleteFsObjects({node, "ANN", "/home", {fs}}, fs, status), imOk);
     EXPECT_EQ(count(backupObjects), 0u);
 }
 
@@ -239,7 +239,7 @@ TEST_F(DeletionTest, ABatchThatDoesNotEndIsTakenBack)
         procInfo info;
         EXPECT_TRUE(procNextInfo(1, info));
         EXPECT_EQ(procCancelProcess(info.number), procOk);
-        rc = ImDeleteFsObjects(deletion, fs, status);
+        rc = imDeleteFsObjects(deletion, fs, status);
         return false;
     };
     ProcessNumber number = 0;
@@ -251,7 +251,7 @@ TEST_F(DeletionTest, ABatchThatDoesNotEndIsTakenBack)
 
     store(backup(ImState::inactive), 100); // the object's data is missing
     procStatus status;
-    EXPECT_EQ(ImDeleteFsObjects(deletion, fs, status), imInternal);
+    EXPECT_EQ(imDeleteFsObjects(deletion, fs, status), imInternal);
     EXPECT_EQ(status.items, 0u);
     EXPECT_EQ(countRows(), rows + 3);
 }
@@ -279,7 +279,7 @@ TEST_F(DeletionTest, AHoldKeepsAnArchive)
 TEST_F(DeletionTest, ProtectedArchivesAreKeptForTheirDays)
 {
     set(&ServerSettings::archiveRetentionProtection, true);
-    const auto daysAgo = [](int days) { return AddDays(LocalDate(), -days); };
+    const auto daysAgo = [](int days) { return addDays(localDate(), -days); };
     const auto storeOld = [&](int days, bool hasBegun = true) {
         ArchiveObject row = archive();
         row.inserted = daysAgo(days);
@@ -312,10 +312,10 @@ TEST_F(DeletionTest, ProtectedArchivesAreKeptForTheirDays)
     EXPECT_EQ(done([&](tmTxnDesc* txn) {
                   ArchiveObject row;
                   ExpiringObject entry;
-                  EXPECT_EQ(ImGetArchiveRow(txn, waits, row), imOk);
-                  EXPECT_EQ(ImGetArchExpObjRow(txn, row, entry), imOk);
+                  EXPECT_EQ(imGetArchiveRow(txn, waits, row), imOk);
+                  EXPECT_EQ(imGetArchExpObjRow(txn, row, entry), imOk);
                   EXPECT_EQ(expiringObjects.remove(txn, entry), 0);
-                  row.retention = entry.since = AddSeconds(entry.since, -2);
+                  row.retention = entry.since = addSeconds(entry.since, -2);
                   EXPECT_EQ(expiringObjects.insert(txn, entry), 0);
                   EXPECT_EQ(archiveObjects.update(txn, row, &ArchiveObject::retention), 0);
                   return imOk;

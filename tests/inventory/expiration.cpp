@@ -38,7 +38,7 @@ struct Version {
 void PrintTo(const Version& version, std::ostream* out)
 {
     *out << version.id << " of class " << version.classId << (version.isActive ? ", active" : "") << ", since "
-         << (version.since ? DateToTime(*version.since) / day : -1);
+         << (version.since ? dateToTime(*version.since) / day : -1);
 }
 using Versions = std::map<std::uint64_t, Version>;
 
@@ -181,7 +181,7 @@ const std::map<std::uint32_t, Rules> classes{{100, {3, 2, 5, 20, 10}},
 
 bool isOver(const Date& since, std::uint16_t days, std::uint16_t forever)
 {
-    return days != forever && AddDays(since, days) < LocalDate();
+    return days != forever && addDays(since, days) < localDate();
 }
 
 class YearModel // knows what policy keeps
@@ -276,11 +276,11 @@ TEST_F(ExpirationTest, LeavesExactlyWhatPolicyKeepsOnEveryDayOfAYear)
 
     YearModel model;
     const auto changeArchive = [&](Version& one) {
-        const ImRequester who{.node = node, .policy = pmOpenDomain(node), .date = LocalDate()};
+        const ImRequester who{.node = node, .policy = pmOpenDomain(node), .date = localDate()};
         const auto apply = [&](tmTxnDesc* txn) {
             if (random() % 3 == 0) return imSetArchiveHold(txn, one.id, one.isHeld = !one.isHeld, {});
             if (one.isHeld || (one.since && one.since->isNone())) return imOk;
-            one.since = random() % 2 && !one.since ? LocalDate() : noDate;
+            one.since = random() % 2 && !one.since ? localDate() : noDate;
             return one.since->isNone() ? imDeleteArchive(txn, who, one.id) : imUpdateArchiveRetInit(txn, who, one.id);
         };
         EXPECT_EQ(done(apply), imOk);
@@ -305,7 +305,7 @@ TEST_F(ExpirationTest, LeavesExactlyWhatPolicyKeepsOnEveryDayOfAYear)
     };
     for (int today = 0; today < 365 && !HasFailure(); today++) {
         SCOPED_TRACE("day " + std::to_string(today));
-        const Date now = LocalDate();
+        const Date now = localDate();
         ImChanges changes({node, "", pmOpenDomain(node), now});
         std::vector<std::uint64_t> ids;
         const auto store = [&](auto insert, std::uint32_t classId) {
@@ -346,7 +346,7 @@ TEST_F(ExpirationTest, LeavesExactlyWhatPolicyKeepsOnEveryDayOfAYear)
 
     EXPECT_GT(count(diskFileSegments), 0u);
     for (auto& [name, all] : model.files)
-        if (model.remove(name, LocalDate())) gone(name);
+        if (model.remove(name, localDate())) gone(name);
     EXPECT_EQ(commit([&](tmTxnDesc* txn) {
                   int rc;
                   for (CopyGroup group : copyGroups.scan(txn, rc, "STANDARD", pmActiveSet)) {
@@ -426,7 +426,7 @@ TEST_F(ExpirationTest, ALargeGroupGoesInOneRun)
         done([&](tmTxnDesc* txn) {
             ImRc rc = imOk;
             for (std::uint64_t member = 0; !rc && member < 2500; member++)
-                rc = ImSetGroupMembers(txn, {node, fs, 1'000'000 + member}, ImObject::file, leader, ImGroup::peer);
+                rc = imSetGroupMembers(txn, {node, fs, 1'000'000 + member}, ImObject::file, leader, ImGroup::peer);
             return rc;
         }),
         imOk);
@@ -513,7 +513,7 @@ TEST_F(ExpirationTest, AGroupThatItsClientGivesUpGivesBackTheOneBefore)
     add("/a", large);
     std::uint32_t deleted = 0, room = 1;
     EXPECT_EQ(done([&](tmTxnDesc* txn) {
-                  return ImDeleteDependents(txn, {node, fs, large}, false, deleted, room);
+                  return imDeleteDependents(txn, {node, fs, large}, false, deleted, room);
               }),
               imOk);
     expire();
@@ -527,7 +527,7 @@ TEST_F(ExpirationTest, AVersionThatARestoreCanNeedIsNotOneTooMany)
     kept.versionsExisting = 2;
     define(100, kept, archives);
     RestoreSession restore{node, fs};
-    restore.stamp = restore.pointInTime = LocalDate();
+    restore.stamp = restore.pointInTime = localDate();
     const std::uint64_t oldest = backup("/a", 100, 0);
     backup("/a", 100, 0);
     EXPECT_EQ(done([&](tmTxnDesc* txn) { return restoreSessions.insert(txn, restore) ? imInternal : imOk; }), imOk);
@@ -594,13 +594,13 @@ TEST_F(ExpirationTest, OtherServersSayWhatTheyNoLongerNeed)
     volumes.info = std::string("\x01\x00\x00\x00\x05", 5); // days of grace
     volumes.localPolicy = 1;
     EXPECT_EQ(done([&](tmTxnDesc* txn) { return imAddFs(txn, volumes); }), imOk);
-    const Date now = LocalDate();
+    const Date now = localDate();
     const auto keep = [&](const std::string& name, int markedDaysAgo) {
         std::string info(45, '\0');
         info[0] = 1;
         info[10] = markedDaysAgo ? 1 : 2;
-        smDateToVerb(AddDays(now, -markedDaysAgo), std::as_writable_bytes(std::span(info)).data() + 34);
-        ArchiveObject row{volumes.node, volumes.id, ImObject::file, "FILES/", name, 1, 0, AddDays(now, -900)};
+        smDateToVerb(addDays(now, -markedDaysAgo), std::as_writable_bytes(std::span(info)).data() + 34);
+        ArchiveObject row{volumes.node, volumes.id, ImObject::file, "FILES/", name, 1, 0, addDays(now, -900)};
         row.info = name == "strange" ? "?" : info;
         row.retention = row.inserted;
         return ::store(row);

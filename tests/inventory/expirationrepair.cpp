@@ -112,7 +112,7 @@ protected:
     }
 
     const std::uint32_t fs = add("/home");
-    const Date today = LocalDate(), old = AddDays(today, -999);
+    const Date today = localDate(), old = addDays(today, -999);
     const std::uint64_t sound = backup("/sound"), wrongClass = backup("/wrongClass"), wrongKind = backup("/wrongKind"),
                         active = backup("/active", ImState::active), older = backup("/active"),
                         withoutRow = backup("/withoutRow"), withoutId = backup("/withoutId"), archive = storeArchive(),
@@ -149,7 +149,7 @@ TEST_F(ExpirationRepairTest, ArchivesGetTheDateOfTheirEntry)
 {
     const auto retention = [this] {
         ArchiveObject row;
-        EXPECT_EQ(done([&](tmTxnDesc* txn) { return ImGetArchiveRow(txn, archive, row); }), imOk);
+        EXPECT_EQ(done([&](tmTxnDesc* txn) { return imGetArchiveRow(txn, archive, row); }), imOk);
         return row.retention;
     };
     change([&](tmTxnDesc* txn) {

@@ -89,7 +89,7 @@ TEST_F(FilespaceTest, APatternFindsNamesInPieces)
                   return imOk;
               }),
               imOk);
-    const auto fits = [this](const char* pattern) { return namesThatFit(node, EncodePattern(pattern)); };
+    const auto fits = [this](const char* pattern) { return namesThatFit(node, encodePattern(pattern)); };
     EXPECT_EQ(fits("/data/*").size(), 300u);
     EXPECT_EQ(fits("*/7").size(), 1u);
     EXPECT_EQ(fits("/tmp/7?").size(), 2u); // 70 and 77
@@ -160,9 +160,9 @@ TEST_F(FilespaceTest, ABackupDuringWhichObjectsWereDeletedIsNotComplete)
 
     ASSERT_EQ(done([&](tmTxnDesc* txn) {
                   Filespace fs{node, id};
-                  fs.backupStart = AddSeconds(LocalDate(), -60);
+                  fs.backupStart = addSeconds(localDate(), -60);
                   EXPECT_EQ(filespaces.update(txn, fs, &Filespace::backupStart, &Filespace::backupEnd), 0);
-                  ImTxn* const part = ImParticipate(txn);
+                  ImTxn* const part = imParticipate(txn);
                   part->deletedFrom = {{node, id}, {node, id + 1}}; // the second filespace does not exist
                   part->longNamesIn = {{node, id}};
                   return imOk;
@@ -195,7 +195,7 @@ TEST_F(FilespaceTest, ObjectsOfAnotherServerAreKeptAsItSays)
                   imOk);
         tmTxn txn(HERE);
         ImFsPolicy policy;
-        const ImRc rc = ImIsLocalPolicyUsed(txn, node, id, policy);
+        const ImRc rc = imIsLocalPolicyUsed(txn, node, id, policy);
         return rc ? -1 : policy.isLocal ? -2 : static_cast<int>(policy.graceDays);
     };
     EXPECT_EQ(policyOf(imServerFsType, std::string("\x01\x00\x00\x01\x02", 5)), 258);
@@ -228,7 +228,7 @@ TEST_F(FilespaceTest, AVirtualFilespaceAndAFilespaceNeverShareAName)
     {
         tmTxn txn(HERE);
         VirtualFilespace vfs;
-        ASSERT_EQ(GetVFSEntry(txn, node, "/other", vfs), imOk);
+        ASSERT_EQ(getVFSEntry(txn, node, "/other", vfs), imOk);
         EXPECT_EQ(vfs.path, std::string("\x00\xFF", 2));
         EXPECT_EQ(vfs.fsName, "/vol2");
         EXPECT_EQ(vfs.pathType, ImPath::hexadecimal);

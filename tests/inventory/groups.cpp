@@ -41,12 +41,12 @@ protected:
         const std::uint32_t role = type == ImGroup::delta ? imDeltaMember : imAttributeMember;
         EXPECT_EQ(done([&](tmTxnDesc* txn) {
                       BackupObject row;
-                      EXPECT_EQ(ImGetBackupRow(txn, member, row), imOk);
+                      EXPECT_EQ(imGetBackupRow(txn, member, row), imOk);
                       row.groupId = leader;
                       EXPECT_EQ(imSetGroupMap(txn, row, imGetGroupMap(row) | role), imOk);
-                      EXPECT_EQ(ImSetGroupMembers(txn, object(member), row.type, leader, type), imOk);
-                      return type == ImGroup::delta ? ImMarkDeltaBase(txn, leader, false)
-                                                    : ImLinkObjAttrPair(txn, object(leader));
+                      EXPECT_EQ(imSetGroupMembers(txn, object(member), row.type, leader, type), imOk);
+                      return type == ImGroup::delta ? imMarkDeltaBase(txn, leader, false)
+                                                    : imLinkObjAttrPair(txn, object(leader));
                   }),
                   imOk);
     }
@@ -61,7 +61,7 @@ protected:
     {
         tmTxn txn(HERE);
         BackupObject row;
-        return ImGetBackupRow(txn, id, row) ? std::nullopt : std::optional(row);
+        return imGetBackupRow(txn, id, row) ? std::nullopt : std::optional(row);
     }
     static std::uint32_t mapOf(std::uint64_t id)
     {
@@ -136,7 +136,7 @@ TEST_F(GroupsTest, GroupsThatContainEachOtherCanBeDeleted)
     const std::uint64_t a = leader(), b = leader(), member = backup(ImState::active);
     EXPECT_EQ(assign(a, {b}), imOk);
     EXPECT_EQ(assign(b, {member}), imOk);
-    EXPECT_EQ(done([&](tmTxnDesc* txn) { return ImSetGroupMembers(txn, object(a), ImObject::file, b, ImGroup::peer); }),
+    EXPECT_EQ(done([&](tmTxnDesc* txn) { return imSetGroupMembers(txn, object(a), ImObject::file, b, ImGroup::peer); }),
               imOk);
     std::uint32_t deleted;
     EXPECT_EQ(removeObject(a, deleted), imOk);
@@ -189,7 +189,7 @@ TEST_F(GroupsTest, WhatIsLeftOfAGroupIsNoGroup)
     EXPECT_EQ(assign(group, members), imOk);
     EXPECT_EQ(assign(inner, ofInner), imOk);
     std::uint32_t deleted = 0, rest = 0, room = 10;
-    EXPECT_EQ(done([&](tmTxnDesc* txn) { return ImDeleteDependents(txn, object(group), false, deleted, room); }), imOk);
+    EXPECT_EQ(done([&](tmTxnDesc* txn) { return imDeleteDependents(txn, object(group), false, deleted, room); }), imOk);
     EXPECT_TRUE(deleted > 0 && deleted <= 10 && room == 0);
     for (const std::uint64_t id : {group, inner}) {
         tmTxn txn(HERE);
@@ -211,7 +211,7 @@ TEST_F(GroupsTest, ABaseWithoutDeltasIsAFileLikeOthers)
     EXPECT_EQ(assign(group, {base}), imOk);
     EXPECT_EQ(mapOf(base), imDeltaLeader | imPeerMember);
     bool hasData;
-    EXPECT_EQ(done([&](tmTxnDesc* txn) { return ImDeleteBackupObject(txn, delta, {}, hasData); }), imOk);
+    EXPECT_EQ(done([&](tmTxnDesc* txn) { return imDeleteBackupObject(txn, delta, {}, hasData); }), imOk);
     EXPECT_EQ(mapOf(base), imPeerMember); // the peer group still keeps the base
     EXPECT_EQ(expiring(), Ids());
 }
@@ -239,16 +239,16 @@ TEST_F(GroupsTest, AnObjectSetKeepsWhatOthersAreBasedOn)
     join(UINT64_MAX << 32 | fs, container, ImGroup::setAndFilespace, ImCopy::any);
     std::uint32_t deleted = 0;
     EXPECT_EQ(
-        done([&](tmTxnDesc* txn) { return ImDeleteObjectGroupDependents(txn, object(container), false, deleted); }),
+        done([&](tmTxnDesc* txn) { return imDeleteObjectGroupDependents(txn, object(container), false, deleted); }),
         imOk);
     EXPECT_EQ(deleted, 3u);
     tmTxn txn(HERE);
     ArchiveObject row;
-    EXPECT_EQ(ImGetArchiveRow(txn, based, row), imOk);
-    EXPECT_EQ(ImGetArchiveRow(txn, attributes, row), imNotFound);
+    EXPECT_EQ(imGetArchiveRow(txn, based, row), imOk);
+    EXPECT_EQ(imGetArchiveRow(txn, attributes, row), imNotFound);
     EXPECT_FALSE(find(saved));
-    EXPECT_EQ(ImDeleteObjectGroupMember(txn, object(based)), imNotFound);
-    EXPECT_EQ(ImDeleteObjectGroupMember(txn, object(99)), imOk);
+    EXPECT_EQ(imDeleteObjectGroupMember(txn, object(based)), imNotFound);
+    EXPECT_EQ(imDeleteObjectGroupMember(txn, object(99)), imOk);
 }
 
 // A group that a killed import has left cannot be deleted while its filespace is locked.
@@ -302,7 +302,7 @@ TEST_F(GroupsTest, ADeltaFindsItsBase)
     EXPECT_EQ(baseFor("two"), old);
     EXPECT_EQ(baseFor("one"), 0u); // a newer base has replaced it
     EXPECT_EQ(baseFor({}), old);
-    EXPECT_EQ(done([&](tmTxnDesc* txn) { return MarkObjectExpired(txn, old); }), imOk);
+    EXPECT_EQ(done([&](tmTxnDesc* txn) { return markObjectExpired(txn, old); }), imOk);
     EXPECT_EQ(baseFor("two"), old); // kept for its deltas
     std::uint64_t base, found;
     {
@@ -313,7 +313,7 @@ TEST_F(GroupsTest, ADeltaFindsItsBase)
         EXPECT_EQ(imRtrv(txn, {node + 1}, old), imNotFound);
     }
     bool hasData;
-    EXPECT_EQ(done([&](tmTxnDesc* txn) { return ImDeleteBackupObject(txn, delta, {}, hasData); }), imOk);
+    EXPECT_EQ(done([&](tmTxnDesc* txn) { return imDeleteBackupObject(txn, delta, {}, hasData); }), imOk);
     EXPECT_EQ(baseFor("one"), oldest); // an expired backup without deltas is no base
     EXPECT_EQ(done([&](tmTxnDesc* txn) { return imRtrv(txn, {node}, old); }), imNotFound);
 
@@ -339,10 +339,10 @@ TEST_F(GroupsTest, AttributesAreFoundFromBothSides)
         EXPECT_EQ(imGetObjAttrPair(txn, object(id), ImObject::image, pair), imNotFound);
     }
     std::vector<ImGroupRole> roles;
-    EXPECT_EQ(ImGetAllGroupMemberships(txn, object(main), roles), imOk);
+    EXPECT_EQ(imGetAllGroupMemberships(txn, object(main), roles), imOk);
     EXPECT_EQ(roles.size(), 1u);
     EXPECT_EQ(imGroupMapType(imAttributeLeader), ImGroup::attribute);
-    EXPECT_EQ(ImLinkObjAttrPair(txn, {node, fs + 1, main}), imNotEligible);
+    EXPECT_EQ(imLinkObjAttrPair(txn, {node, fs + 1, main}), imNotEligible);
 }
 
 // ---- The repair ----------------------------------------------------------------------------------------------------
@@ -366,14 +366,14 @@ TEST_F(GroupsTest, TheRepairRestoresWhatCanBeRestored)
     EXPECT_EQ(assign(group, {orphans[0]}), imOk);
     EXPECT_EQ(done([&](tmTxnDesc* txn) {
                   BackupObject row;
-                  EXPECT_EQ(ImGetBackupRow(txn, lost, row), imOk);
+                  EXPECT_EQ(imGetBackupRow(txn, lost, row), imOk);
                   EXPECT_EQ(backupObjects.remove(txn, row), 0);
                   EXPECT_EQ(storedObjects.remove(txn, {lost}), 0);
                   EXPECT_EQ(groupMembers.remove(txn, {node, fs, base, ImGroup::delta, delta}), 0);
                   EXPECT_EQ(groupLeaders.remove(txn, {node, fs, old, ImGroup::peer, group}), 0);
                   EXPECT_EQ(groupLeaders.insert(txn, {node, fs, 999, ImGroup::peer, group}), 0);
                   EXPECT_EQ(groupMembers.insert(txn, {node, fs, old, ImGroup::peer, old}), 0);
-                  EXPECT_EQ(ImGetBackupRow(txn, old, row), imOk);
+                  EXPECT_EQ(imGetBackupRow(txn, old, row), imOk);
                   return imSetGroupMap(txn, row, 0);
               }),
               imOk);

@@ -12,25 +12,25 @@ class LongNameTest : public Inventory
 protected:
     Names insert(Names names) const
     {
-        EXPECT_EQ(done([&](tmTxnDesc* txn) { return ImInsertLongName(txn, node, fs, names.first, names.second); }),
+        EXPECT_EQ(done([&](tmTxnDesc* txn) { return imInsertLongName(txn, node, fs, names.first, names.second); }),
                   imOk);
         return names;
     }
     Names resolve(Names names, ImRc answer = imOk) const
     {
-        EXPECT_EQ(done([&](tmTxnDesc* txn) { return ImResolveLongName(txn, node, fs, names.first, names.second); }),
+        EXPECT_EQ(done([&](tmTxnDesc* txn) { return imResolveLongName(txn, node, fs, names.first, names.second); }),
                   answer);
         return names;
     }
     Names fetch(Names names) const
     {
-        EXPECT_EQ(done([&](tmTxnDesc* txn) { return ImFetchLongName(txn, node, fs, names.first, names.second); }),
+        EXPECT_EQ(done([&](tmTxnDesc* txn) { return imFetchLongName(txn, node, fs, names.first, names.second); }),
                   imOk);
         return names;
     }
     ImRc remove(const Names& names) const
     {
-        return done([&](tmTxnDesc* txn) { return ImDeleteLongName(txn, node, fs, names.first, names.second); });
+        return done([&](tmTxnDesc* txn) { return imDeleteLongName(txn, node, fs, names.first, names.second); });
     }
     std::size_t countParts() const
     {
@@ -218,7 +218,7 @@ TEST_F(LongNameQueryTest, LongNamesAreListedAsTheTableWouldHaveThem)
                       row.high.erase(0, 1000); // all names begin alike
                       EXPECT_EQ(backupObjects.insert(*model, row), 0);
                       row = rows.back();
-                      if (const ImRc rc = ImInsertLongName(txn, node, fs, row.high, row.low)) return rc;
+                      if (const ImRc rc = imInsertLongName(txn, node, fs, row.high, row.low)) return rc;
                       EXPECT_EQ(backupObjects.insert(txn, row), 0);
                       row.high = row.id % 2 ? "/short" : "$";
                       EXPECT_EQ(backupObjects.insert(txn, row), 0);

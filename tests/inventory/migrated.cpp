@@ -19,7 +19,7 @@ protected:
                   }),
                   admOk);
     }
-    ImRequester requester() const { return {.node = node, .date = LocalDate()}; }
+    ImRequester requester() const { return {.node = node, .date = localDate()}; }
     ImSpaceMgKey key(const std::string& externalId) const { return {node, fs, externalId}; }
 
     ImRc insert(const std::string& externalId, std::uint64_t size = 7,

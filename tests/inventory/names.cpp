@@ -181,7 +181,7 @@ TEST_F(AnyNames, AreFoundByAnyPattern)
             backups[object.backup] = archives[object.archive] = object.info;
         }
         const std::string wantedHigh = stored(high, like.isUnicode), wantedLow = stored(low, like.isUnicode);
-        EXPECT_EQ(findBackups(wantedHigh, wantedLow), backups) << DecodePattern(wantedHigh) << " " << wantedLow;
-        EXPECT_EQ(findArchives(wantedHigh, wantedLow), archives) << DecodePattern(wantedHigh) << " " << wantedLow;
+        EXPECT_EQ(findBackups(wantedHigh, wantedLow), backups) << decodePattern(wantedHigh) << " " << wantedLow;
+        EXPECT_EQ(findArchives(wantedHigh, wantedLow), archives) << decodePattern(wantedHigh) << " " << wantedLow;
     }
 }

@@ -29,11 +29,11 @@ TEST_F(ObjectTest, AnObjectIsFoundByItsIdWhateverItIs)
     tmTxn txn(HERE);
     BackupObject backup;
     ArchiveObject archive;
-    EXPECT_EQ(ImGetBackupRow(txn, id, backup), imOk);
+    EXPECT_EQ(imGetBackupRow(txn, id, backup), imOk);
     EXPECT_EQ(backup.state, ImState::inactive);
-    EXPECT_EQ(ImGetBackupRow(txn, id + 1, backup), imNotFound);
-    EXPECT_EQ(ImGetBackupRow(txn, id + 2, backup), imNotFound);
-    EXPECT_EQ(ImGetArchiveRow(txn, id, archive), imNotFound);
+    EXPECT_EQ(imGetBackupRow(txn, id + 1, backup), imNotFound);
+    EXPECT_EQ(imGetBackupRow(txn, id + 2, backup), imNotFound);
+    EXPECT_EQ(imGetArchiveRow(txn, id, archive), imNotFound);
 
     Date inserted, deactivated;
     EXPECT_EQ(imGetBackupDates(txn, id, inserted, deactivated), imOk);
@@ -73,11 +73,11 @@ TEST_F(ObjectTest, NamesOfAnyBytesFindTheirObjectAgain)
     tmTxn txn(HERE);
     for (std::size_t i = 0; i < names.size(); i++) {
         BackupObject byName{node, fs, ImState::active, ImObject::file, names[i].high, names[i].low}, byId;
-        EXPECT_EQ(ImResolveLongName(txn, node, fs, byName.high, byName.low), imOk);
+        EXPECT_EQ(imResolveLongName(txn, node, fs, byName.high, byName.low), imOk);
         EXPECT_EQ(imGetActiveBackupRow(txn, byName), imOk) << i;
         EXPECT_EQ(byName.id, ids[i]) << i;
-        EXPECT_EQ(ImGetBackupRow(txn, ids[i], byId), imOk) << i;
-        EXPECT_EQ(ImFetchLongName(txn, node, fs, byId.high, byId.low), imOk);
+        EXPECT_EQ(imGetBackupRow(txn, ids[i], byId), imOk) << i;
+        EXPECT_EQ(imFetchLongName(txn, node, fs, byId.high, byId.low), imOk);
         EXPECT_EQ(byId.high, names[i].high) << i;
         EXPECT_EQ(byId.low, names[i].low) << i;
     }
@@ -105,14 +105,14 @@ TEST_F(ObjectTest, AttributesOfAClientNeverReachBeyondWhatItSent)
 TEST_F(ObjectTest, AnArchiveWaitsForItsRetentionUntilAllAreVerified)
 {
     ArchiveObject archive{node, 1, ImObject::file, "/", "a", 1, 7};
-    archive.inserted = LocalDate();
+    archive.inserted = localDate();
     archive.managementClass = 15;
     ExpiringObject row;
-    const auto find = [&] { return done([&](tmTxnDesc* txn) { return ImGetArchExpObjRow(txn, archive, row); }); };
+    const auto find = [&] { return done([&](tmTxnDesc* txn) { return imGetArchExpObjRow(txn, archive, row); }); };
     const auto change = [](auto work) {
         EXPECT_EQ(done([&](tmTxnDesc* txn) { return work(txn) ? imInternal : imOk; }), imOk);
     };
-    const Date other = AddDays(archive.inserted, -1);
+    const Date other = addDays(archive.inserted, -1);
     change([&](tmTxnDesc* txn) { return expiringObjects.insert(txn, {node, 1, ImCopy::archive, 1, 15, other, 7}); });
     restart();
     EXPECT_EQ(find(), imNotFound); // not searched: retentionVerified says that no archive lacks its date
@@ -129,7 +129,7 @@ TEST_F(ObjectTest, LongNamesAreShownWithoutTheirMiddle)
 {
     const auto shown = [](const StoredNames& names, std::size_t longest) {
         std::string text;
-        EXPECT_EQ(SetDisplayName(nullptr, 1, 1, names, longest, ">", text), imOk);
+        EXPECT_EQ(setDisplayName(nullptr, 1, 1, names, longest, ">", text), imOk);
         return text;
     };
     EXPECT_EQ(shown({"/home", "/a"}, 7), "/home/a");

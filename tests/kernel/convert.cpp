@@ -8,26 +8,26 @@ static const std::string tag(unicodeTag);
 TEST(Convert, EbcdicComesBackByteForByte)
 {
     std::string label = "VOL1AB0012 .*", wildcards = "\x18\x19", all;
-    CvtAsciiToEbcdic(label);
-    CvtAsciiToEbcdic(wildcards);
+    cvtAsciiToEbcdic(label);
+    cvtAsciiToEbcdic(wildcards);
     EXPECT_EQ(label, "\xE5\xD6\xD3\xF1\xC1\xC2\xF0\xF0\xF1\xF2\x40\x4B\x5C");
     EXPECT_EQ(wildcards, "\x18\x19");
     for (int byte = 0; byte < 256; byte++) all += static_cast<char>(byte);
     std::string converted = all;
-    CvtAsciiToEbcdic(converted);
-    CvtEbcdicToAscii(converted);
+    cvtAsciiToEbcdic(converted);
+    cvtEbcdicToAscii(converted);
     EXPECT_EQ(converted, all);
 }
 
 TEST(Convert, TaggedNamesAreLeftAloneUnlessAllIsWanted)
 {
     std::string name = "A" + tag;
-    CvtAsciiToEbcdic(name);
-    CvtEbcdicToAscii(name);
+    cvtAsciiToEbcdic(name);
+    cvtEbcdicToAscii(name);
     EXPECT_EQ(name, "A" + tag);
-    CvtAsciiToEbcdicAll(name);
+    cvtAsciiToEbcdicAll(name);
     EXPECT_EQ(name[0], '\xC1');
-    CvtEbcdicToAscii(name);
+    cvtEbcdicToAscii(name);
     EXPECT_EQ(name, "A" + tag);
 }
 

@@ -14,65 +14,65 @@ static std::string iso(Date date)
 }
 
 struct FirstOfMarch {
-    const std::int64_t jump = DateToTime({124, 3, 1, 0, 30, 0}) - clockSeconds();
+    const std::int64_t jump = dateToTime({124, 3, 1, 0, 30, 0}) - clockSeconds();
     FirstOfMarch() { clockJump(jump); }
     ~FirstOfMarch() { clockJump(-jump); }
 };
 
 TEST(Dates, SumsCarryThroughTheCalendar)
 {
-    EXPECT_EQ(iso(AddSeconds(leapDay, 2)), "2024-03-01 00:00:00");
-    EXPECT_EQ(iso(AddSeconds({124, 3, 1, 0, 0, 0}, -1)), "2024-02-29 23:59:59");
-    EXPECT_EQ(iso(AddDays(leapDay, 366)), "2025-03-01 23:59:58");
-    EXPECT_EQ(iso(AddMonths(leapDay, 12)), "2025-02-28 23:59:58");
-    EXPECT_EQ(iso(AddMonths({124, 1, 31, 1, 2, 3}, -2)), "2023-11-30 01:02:03");
-    EXPECT_EQ(DaysInMonth(2000, 2), 29);
-    EXPECT_EQ(DaysInMonth(2100, 2), 28);
+    EXPECT_EQ(iso(addSeconds(leapDay, 2)), "2024-03-01 00:00:00");
+    EXPECT_EQ(iso(addSeconds({124, 3, 1, 0, 0, 0}, -1)), "2024-02-29 23:59:59");
+    EXPECT_EQ(iso(addDays(leapDay, 366)), "2025-03-01 23:59:58");
+    EXPECT_EQ(iso(addMonths(leapDay, 12)), "2025-02-28 23:59:58");
+    EXPECT_EQ(iso(addMonths({124, 1, 31, 1, 2, 3}, -2)), "2023-11-30 01:02:03");
+    EXPECT_EQ(lengthOfMonth(2000, 2), 29);
+    EXPECT_EQ(lengthOfMonth(2100, 2), 28);
 }
 
 TEST(Dates, NoneAndForeverStayAndEverythingElseIsCutToTheCalendar)
 {
     for (const Date date : {noDate, foreverDate}) {
-        EXPECT_EQ(AddDays(date, 1), date);
-        EXPECT_EQ(AddMonths(date, -1), date);
-        EXPECT_EQ(SecondsBetween(leapDay, date), -1);
+        EXPECT_EQ(addDays(date, 1), date);
+        EXPECT_EQ(addMonths(date, -1), date);
+        EXPECT_EQ(secondsBetween(leapDay, date), -1);
     }
-    EXPECT_EQ(iso(AddDays(leapDay, 65535)), "2154-12-31 23:59:59"); // the longest retention
-    EXPECT_EQ(iso(AddDays(leapDay, -65535)), "1901-01-01 00:00:00");
-    EXPECT_LT(noDate, AddDays(leapDay, -65535));
-    EXPECT_GT(foreverDate, AddDays(leapDay, 65535));
+    EXPECT_EQ(iso(addDays(leapDay, 65535)), "2154-12-31 23:59:59"); // the longest retention
+    EXPECT_EQ(iso(addDays(leapDay, -65535)), "1901-01-01 00:00:00");
+    EXPECT_LT(noDate, addDays(leapDay, -65535));
+    EXPECT_GT(foreverDate, addDays(leapDay, 65535));
 }
 
 TEST(Dates, DifferencesAreThoseOfTheCalendar)
 {
-    EXPECT_EQ(SecondsBetween({125, 3, 1, 0, 0, 0}, leapDay), 366 * 86400 - 86398);
-    EXPECT_EQ(SecondsBetween(leapDay, {124, 3, 1, 0, 0, 0}), 2);
-    EXPECT_EQ(DaysBetween({124, 3, 1, 0, 0, 0}, leapDay), 1);
-    EXPECT_EQ(DaysBetween(leapDay, {124, 3, 1, 0, 0, 0}), 0);
+    EXPECT_EQ(secondsBetween({125, 3, 1, 0, 0, 0}, leapDay), 366 * 86400 - 86398);
+    EXPECT_EQ(secondsBetween(leapDay, {124, 3, 1, 0, 0, 0}), 2);
+    EXPECT_EQ(daysBetween({124, 3, 1, 0, 0, 0}, leapDay), 1);
+    EXPECT_EQ(daysBetween(leapDay, {124, 3, 1, 0, 0, 0}), 0);
 }
 
 TEST(Dates, OnlyDaysOfTheCalendarAreValid)
 {
-    EXPECT_TRUE(IsValidDate(leapDay));
+    EXPECT_TRUE(isValidDate(leapDay));
     for (const Date date :
          {Date{123, 2, 29, 0, 0, 0}, Date{124, 0, 1, 0, 0, 0}, Date{124, 13, 1, 0, 0, 0}, Date{124, 1, 0, 0, 0, 0},
           Date{124, 1, 1, 24, 0, 0}, Date{0, 1, 1, 0, 0, 0}, Date{255, 1, 1, 0, 0, 0}, noDate, foreverDate})
-        EXPECT_FALSE(IsValidDate(date)) << iso(date);
-    EXPECT_TRUE(IsValidDate(noDate, true, false));
-    EXPECT_TRUE(IsValidDate(foreverDate, false, true));
+        EXPECT_FALSE(isValidDate(date)) << iso(date);
+    EXPECT_TRUE(isValidDate(noDate, true, false));
+    EXPECT_TRUE(isValidDate(foreverDate, false, true));
 }
 
 TEST(Dates, TheClockOfTheServerIsFollowed)
 {
     const FirstOfMarch now;
-    EXPECT_EQ(iso(LocalDate()).substr(0, 16), "2024-03-01 00:30");
-    EXPECT_EQ(TimeToDate(DateToTime(leapDay)), leapDay);
-    const Date before = GmtDate();
-    MoveServerTime(-3600, 86400);
-    EXPECT_EQ(iso(LocalDate()).substr(0, 16), "2024-02-29 23:30");
-    EXPECT_EQ(iso(ApplyServerTimeOffset(leapDay)), "2024-02-29 22:59:58");
-    EXPECT_EQ(DaysBetween(GmtDate(), before), 1);
-    MoveServerTime(3600, -86400);
+    EXPECT_EQ(iso(localDate()).substr(0, 16), "2024-03-01 00:30");
+    EXPECT_EQ(timeToDate(dateToTime(leapDay)), leapDay);
+    const Date before = gmtDate();
+    moveServerTime(-3600, 86400);
+    EXPECT_EQ(iso(localDate()).substr(0, 16), "2024-02-29 23:30");
+    EXPECT_EQ(iso(applyServerTimeOffset(leapDay)), "2024-02-29 22:59:58");
+    EXPECT_EQ(daysBetween(gmtDate(), before), 1);
+    moveServerTime(3600, -86400);
 }
 
 TEST(DateOperands, DaysAreReadInTheFormatInForceAndCountedFromToday)
@@ -104,7 +104,7 @@ TEST(DateOperands, DaysAreReadInTheFormatInForceAndCountedFromToday)
     for (const auto& [format, text, expected] : cases) {
         options.dateFormat = format;
         Date date{1, 1, 1, 4, 5, 6};
-        const int rc = ParseDate(text, date);
+        const int rc = parseDate(text, date);
         EXPECT_EQ(rc ? "" : iso(date), *expected ? expected + std::string(" 04:05:06") : "") << text;
     }
     options.dateFormat = 1;
@@ -136,12 +136,12 @@ TEST(DateOperands, TimesAreReadInTheFormatInForceAndCountedFromNow)
     for (const auto& [format, text, expected] : cases) {
         options.timeFormat = format;
         Date date{124, 3, 1, 0, 0, 0};
-        const int rc = ParseTime(text, date);
+        const int rc = parseTime(text, date);
         EXPECT_EQ(rc ? "" : iso(date).substr(0, 16), expected) << text;
     }
     options.timeFormat = 1;
     Date timeOnly;
-    EXPECT_EQ(ParseTime("NOW-1", timeOnly), 0);
+    EXPECT_EQ(parseTime("NOW-1", timeOnly), 0);
     EXPECT_EQ(timeOnly.hour, 23);
     EXPECT_TRUE(timeOnly.isNone());
 }

@@ -9,10 +9,10 @@ TEST(Formats, DatesAndTimesFollowTheirOptions)
                                     "05.03.2024 11:05:09 PM"};
     for (int format = 1; format <= 4; format++) {
         options.dateFormat = options.timeFormat = format;
-        EXPECT_EQ(DateTimeStr(date), expected[format - 1]);
+        EXPECT_EQ(dateTimeStr(date), expected[format - 1]);
     }
     options.dateFormat = options.timeFormat = 1;
-    EXPECT_EQ(DateTimeStr(noDate) + FmtDateStr(foreverDate) + FmtTimeStr(noDate), "");
+    EXPECT_EQ(dateTimeStr(noDate) + fmtDateStr(foreverDate) + fmtTimeStr(noDate), "");
 }
 
 TEST(Formats, NumbersAreGrouped)

@@ -6,7 +6,7 @@ static const std::string tag(unicodeTag);
 
 static bool matches(std::string_view text, std::string_view pattern)
 {
-    return MatchPattern(text, EncodePattern(pattern));
+    return matchPattern(text, encodePattern(pattern));
 }
 
 TEST(Patterns, AsterisksAndQuestionMarks)
@@ -37,25 +37,25 @@ TEST(Patterns, ManyAsterisksTakeNoTime)
 
 TEST(Patterns, TheUnicodeTagMustAgree)
 {
-    const std::string any = EncodePattern("*");
-    EXPECT_TRUE(MatchPattern("name" + tag, any + tag));
-    EXPECT_FALSE(MatchPattern("name" + tag, any));
-    EXPECT_FALSE(MatchPattern("name", any + tag));
-    EXPECT_EQ(EncodePattern("a*" + tag), "a*" + tag);
-    EXPECT_EQ(DecodePattern(EncodePattern("a*b?")), "a*b?");
+    const std::string any = encodePattern("*");
+    EXPECT_TRUE(matchPattern("name" + tag, any + tag));
+    EXPECT_FALSE(matchPattern("name" + tag, any));
+    EXPECT_FALSE(matchPattern("name", any + tag));
+    EXPECT_EQ(encodePattern("a*" + tag), "a*" + tag);
+    EXPECT_EQ(decodePattern(encodePattern("a*b?")), "a*b?");
 }
 
 TEST(Patterns, PrefixesBoundAScan)
 {
     std::string low, high;
-    EXPECT_EQ(PatternPrefix(EncodePattern("*a"), 4, low, high), PATTERN_ANY);
-    EXPECT_EQ(PatternPrefix(EncodePattern("ab?d*"), 4, low, high), PATTERN_PREFIX);
+    EXPECT_EQ(patternPrefix(encodePattern("*a"), 4, low, high), PATTERN_ANY);
+    EXPECT_EQ(patternPrefix(encodePattern("ab?d*"), 4, low, high), PATTERN_PREFIX);
     EXPECT_EQ(low + "," + high, "ab,ab\xFF\xFF");
-    EXPECT_EQ(PatternPrefix("", 4, low, high), PATTERN_EXACT);
-    EXPECT_EQ(PatternPrefix("abc" + tag, 4, low, high), PATTERN_EXACT);
+    EXPECT_EQ(patternPrefix("", 4, low, high), PATTERN_EXACT);
+    EXPECT_EQ(patternPrefix("abc" + tag, 4, low, high), PATTERN_EXACT);
     EXPECT_EQ(high, "abc" + tag);
-    EXPECT_EQ(PatternPrefixLen(EncodePattern("?")), -1);
-    EXPECT_EQ(PatternPrefixLen(EncodePattern("a?")), 1);
+    EXPECT_EQ(patternPrefixLen(encodePattern("?")), -1);
+    EXPECT_EQ(patternPrefixLen(encodePattern("a?")), 1);
 }
 
 TEST(Patterns, DirectoriesOnTheWayToWhatIsWanted)
@@ -74,10 +74,10 @@ TEST(Patterns, DirectoriesOnTheWayToWhatIsWanted)
         {"\\dir", "\\sub", "\\dir\\sub\\x", true},
     };
     for (const auto& [highLevel, lowLevel, pattern, expected] : cases) {
-        const std::string encoded = EncodePattern(pattern);
-        EXPECT_EQ(MatchPathPattern(highLevel, lowLevel, encoded), expected) << highLevel << lowLevel << " " << pattern;
+        const std::string encoded = encodePattern(pattern);
+        EXPECT_EQ(matchPathPattern(highLevel, lowLevel, encoded), expected) << highLevel << lowLevel << " " << pattern;
         const char delimiter = pattern[0];
-        EXPECT_EQ(MatchUniPathPattern(highLevel + tag, lowLevel + tag, encoded + tag, delimiter), expected) << pattern;
+        EXPECT_EQ(matchUniPathPattern(highLevel + tag, lowLevel + tag, encoded + tag, delimiter), expected) << pattern;
     }
-    EXPECT_FALSE(MatchUniPathPattern("/a/b" + tag, "/c" + tag, "/a/b/c\\d" + tag, '/'));
+    EXPECT_FALSE(matchUniPathPattern("/a/b" + tag, "/c" + tag, "/a/b/c\\d" + tag, '/'));
 }

@@ -51,14 +51,14 @@ TEST(Strings, ListsAreTakenApart)
 
 TEST(Strings, PaddingCountsCharacters)
 {
-    EXPECT_EQ(PadString("über", 6, Pad::left) + "|", "über  |");
-    EXPECT_EQ(PadString("über", 6, Pad::right), "  über");
-    EXPECT_EQ(PadString("über", 7, Pad::centre) + "|", " über  |");
-    EXPECT_EQ(PadString("too long", 3, Pad::right), "too long");
+    EXPECT_EQ(padString("über", 6, Pad::left) + "|", "über  |");
+    EXPECT_EQ(padString("über", 6, Pad::right), "  über");
+    EXPECT_EQ(padString("über", 7, Pad::centre) + "|", " über  |");
+    EXPECT_EQ(padString("too long", 3, Pad::right), "too long");
 }
 
 TEST(Strings, NumbersAreWholeTexts)
 {
-    EXPECT_EQ(AToInt64("18446744073709551615"), 18446744073709551615u);
-    for (const char* text : {"", "18446744073709551616", "12x", "-1", " 1"}) EXPECT_EQ(AToInt64(text), 0u) << text;
+    EXPECT_EQ(aToInt64("18446744073709551615"), 18446744073709551615u);
+    for (const char* text : {"", "18446744073709551616", "12x", "-1", " 1"}) EXPECT_EQ(aToInt64(text), 0u) << text;
 }

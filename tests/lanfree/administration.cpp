@@ -123,7 +123,7 @@ TEST_F(AgentAdministration, WaitsForAPath)
     // The manager of the server's library, which takes idle tapes back, signs on at the agent, too.
     server.add(ServerDefinition{
         .name = "ALPHA", .highAddress = "127.0.0.1", .lowAddress = std::to_string(server.port), .password = "THEIRS"});
-    MmsPutLibrary({.name = "TAPES", .type = LibraryType::shared, .primaryManager = "ALPHA"});
+    mmsPutLibrary({.name = "TAPES", .type = LibraryType::shared, .primaryManager = "ALPHA"});
     set(&ServerSettings::serverName, std::string("ALPHA"));
     EXPECT_TRUE(getsIn());
 }

@@ -87,10 +87,10 @@ static std::vector<std::byte> fetch(TestClient& client, std::uint64_t id)
 
 static std::uint64_t objectIdOf(NodeClient& client, std::string_view name)
 {
-    const std::string all = EncodePattern("*");
+    const std::string all = encodePattern("*");
     VerbBuilder question(VB_BackQry);
     using namespace vb::BackQry;
-    question.set(node, "ANN").set(fsId, 1).set(objType, 255).set(hl, all).set(ll, EncodePattern(name));
+    question.set(node, "ANN").set(fsId, 1).set(objType, 255).set(hl, all).set(ll, encodePattern(name));
     EXPECT_EQ(client.ask(question.set(owner, all).set(state, 1)), nodeOk);
     return client.answers.empty() ? 0 : client.answers[0][vb::BackQryRespEnhanced3::objId];
 }

@@ -170,7 +170,7 @@ TEST(Remote, WhoWaitsForALockOfTheServerCanBeCancelled)
         const Session sess = smBeginSession(MemoryConnection::pair().first);
         number = sess->sessNum;
         const LockRc rc = tmLock(HERE, waiter, 1, 0, "lock", LockMode::exclusive);
-        EndSession(*sess);
+        endSession(*sess);
         return static_cast<int>(rc);
     };
     ThreadIndex thread;
@@ -203,7 +203,7 @@ TEST(Remote, ThePoolShrinksToItsLimit)
     }
     while (!agent.examineServer().ends_with(" 2")) {
     }
-    SmTbCheckSessionPool();
+    smTbCheckSessionPool();
     EXPECT_TRUE(agent.examineServer().ends_with(" 2"));
 }
 
@@ -262,7 +262,7 @@ TEST(Remote, TheServerNotesWhoseSessionIsCancelled)
     sess->owner = "joe";
     const std::string command = "cancel session " + std::to_string(sess->sessNum);
     EXPECT_EQ(smExecuteCommand({serverConsole, command, 200, [](std::string_view) {}}), RC_OK);
-    EndSession(*sess);
+    endSession(*sess);
     smMonitorStop();
     const tmTxn txn(HERE);
     Node node{"ANN"};

@@ -143,7 +143,7 @@ TEST_F(LogMount, StartsWithoutWorkChangeNothing)
     const logLsn record = logWriteRecord(logDb, logTestBody(10, 1));
     restart();
     const logLsn head = logGetHeadLsn();
-    EXPECT_EQ(head, LogPageLsn(record) + 0x1010) << "a page of an earlier start is never appended to";
+    EXPECT_EQ(head, logPageLsn(record) + 0x1010) << "a page of an earlier start is never appended to";
     restart();
     EXPECT_EQ(logGetHeadLsn(), head);
     EXPECT_EQ(readAll(record).size(), 1u);
@@ -175,7 +175,7 @@ TEST_F(LogMount, AHalfWrittenPageLosesNothingConfirmed)
             const std::vector<LogRecord> records = readAll(first);
             ASSERT_EQ(records.size(), 5u) << sectors;
             for (std::uint64_t i = 0; i < 5; i++) ASSERT_TRUE(records[i].body == logTestBody(211, i)) << sectors;
-            EXPECT_EQ(logGetHeadLsn(), LogPageLsn(first) + 0x1010);
+            EXPECT_EQ(logGetHeadLsn(), logPageLsn(first) + 0x1010);
             stop();
             const unsigned written[] = {255 - sectors, sectors * 3 % 256, 255, 0};
             found = mixed(found, volume(), logSegmentPages, written[again]);
@@ -193,7 +193,7 @@ TEST_F(LogMount, APageIsWholeBetweenTwoWritesOfTheSame)
     stop();
     const std::string older = volume();
     std::string newer = older;
-    const auto number = static_cast<std::uint32_t>(LogPageLsn(first) / lvmPageSize % logSegmentPages);
+    const auto number = static_cast<std::uint32_t>(logPageLsn(first) / lvmPageSize % logSegmentPages);
     alignas(8) std::byte page[lvmPageSize];
     std::memcpy(page, &older[placeOf(number)], lvmPageSize);
     ASSERT_EQ(lvmCheckPage(page, number), LvmPageFault::none);
@@ -266,7 +266,7 @@ TEST_F(LogMount, DamageIsNotTheEnd)
     stop();
     filesForgetFaults();
     ASSERT_EQ(start(), 0);
-    EXPECT_EQ(logGetHeadLsn(), LogPageLsn(first) + (301 << 12) + 16);
+    EXPECT_EQ(logGetHeadLsn(), logPageLsn(first) + (301 << 12) + 16);
 }
 
 // Old records that are still on the volume must not be taken for new ones.

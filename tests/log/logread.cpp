@@ -44,8 +44,8 @@ TEST_F(LogRead, readsNothingWhereNoRecordBegins)
     EXPECT_FALSE(isReadable(logGetHeadLsn()));
     EXPECT_FALSE(isReadable(logGetTruncLsn() - 1));
     EXPECT_FALSE(isReadable(lsns[50] + 1));
-    EXPECT_FALSE(isReadable(LogPageLsn(lsns[50]) + 4095));
-    EXPECT_FALSE(isReadable(LogPageLsn(lsns[50])));
+    EXPECT_FALSE(isReadable(logPageLsn(lsns[50]) + 4095));
+    EXPECT_FALSE(isReadable(logPageLsn(lsns[50])));
 }
 
 TEST_F(LogRead, scansBeginAndEndAnywhere)
@@ -69,7 +69,7 @@ TEST_F(LogRead, scansReachTheLastByte)
 {
     begin(4);
     const logLsn lsn = logWriteRecord(logTm, logTestBody(logPageRoom - LogRecordHeader::size + 1, 1));
-    ASSERT_EQ(logGetHeadLsn(), LogPageLsn(lsn) + lvmPageSize + logPageHeader + 1);
+    ASSERT_EQ(logGetHeadLsn(), logPageLsn(lsn) + lvmPageSize + logPageHeader + 1);
     EXPECT_EQ(firstFrom(lsn), lsn);
 }
 
@@ -150,7 +150,7 @@ TEST_F(LogRead, isShownToServicePeople)
     const std::string page = shown(logShowPage, lsns[50]);
     for (std::size_t i = 0; i < lsns.size(); i++)
         EXPECT_EQ(page.find("Lsn=" + logLsnToString(lsns[i]) + ", Owner") != page.npos,
-                  LogPageLsn(lsns[i]) == LogPageLsn(lsns[50]))
+                  logPageLsn(lsns[i]) == logPageLsn(lsns[50]))
             << i;
 
     restart();
@@ -158,5 +158,5 @@ TEST_F(LogRead, isShownToServicePeople)
     testing::internal::CaptureStdout();
     logShowReadCache(nullptr);
     const std::string cached = testing::internal::GetCapturedStdout();
-    EXPECT_NE(cached.find("Page Lsn " + logLsnToString(LogPageLsn(lsns[0]))), cached.npos) << cached;
+    EXPECT_NE(cached.find("Page Lsn " + logLsnToString(logPageLsn(lsns[0]))), cached.npos) << cached;
 }

@@ -30,7 +30,7 @@ struct LogRecords : LogTest {
         *std::find(set.disks.begin(), set.disks.end(), -1) = disk->diskIndex;
         ASSERT_EQ(lvmInitVolumeArea(*disk), lvmOk);
         ASSERT_EQ(lvmCheckpoint(LvmCkpt::disksAndCopies), lvmOk);
-        ASSERT_EQ(LvmWriteDefFile(), lvmOk);
+        ASSERT_EQ(lvmWriteDefFile(), lvmOk);
     }
 
     // Mostly small bodies; some run over many pages.

@@ -418,7 +418,7 @@ TEST_F(LvmIo, PagesAreCopiedAsTheyAre)
     const Locked lock(LVMV->mutex);
     for (const LvmReadMode mode : {LvmReadMode::normal, LvmReadMode::normal, LvmReadMode::verify}) {
         LVMV->volumes[lvLog]->readMode = mode;
-        (void)told([&] { EXPECT_EQ(LvmNormalRead(*LVMV->copySets[0], pages, true), lvmOk); });
+        (void)told([&] { EXPECT_EQ(lvmNormalRead(*LVMV->copySets[0], pages, true), lvmOk); });
         EXPECT_TRUE(std::equal(good.begin(), good.end(), bytes[1].get()));
     }
     ASSERT_EQ(lvmDiskWrite(*LVMV->disks[2], pages, true), lvmOk);

@@ -317,8 +317,8 @@ TEST_F(NodeImages, ShowTheirFilesToClients)
     }
     namespace Q = vb::BackQryEnhanced3;
     VerbBuilder question(VB_BackQryEnhanced3);
-    question.set(Q::fsId, 1).set(Q::objType, 255).set(Q::hl, EncodePattern("/") + std::string(unicodeTag));
-    question.set(Q::ll, EncodePattern("*") + std::string(unicodeTag)).set(Q::owner, EncodePattern("*"));
+    question.set(Q::fsId, 1).set(Q::objType, 255).set(Q::hl, encodePattern("/") + std::string(unicodeTag));
+    question.set(Q::ll, encodePattern("*") + std::string(unicodeTag)).set(Q::owner, encodePattern("*"));
     ASSERT_EQ(client.ask(question.set(Q::tocHandle, contents)), nodeOk);
     Strings names;
     for (const Verb& answer : client.answers) {

@@ -111,6 +111,6 @@ TEST_F(DevicePaths, AreKnownWithoutTheDatabase)
     EXPECT_EQ(ssReadDevConfig(), 0);
     EXPECT_EQ(device(), "/tmp");
     pvrDropAllDevClasses();
-    MmsDropAll();
+    mmsDropAll();
     admHaltSettings();
 }

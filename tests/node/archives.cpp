@@ -22,7 +22,7 @@ protected:
         archive.description = "first";
         archive.info = "info";
         archive.managementClass = pmDefaultClass;
-        archive.retention = LocalDate();
+        archive.retention = localDate();
         return store(archive);
     }
     VerbBuilder question(const std::string& node = "ANN", const std::string& high = any,
@@ -182,8 +182,8 @@ TEST_F(ArchiveRequests, TellWhereTheirDataLies)
 
 TEST_F(ArchiveRequests, FindBackupSets)
 {
-    ImObjectSet sets[] = {{.name = "WEEKLY", .description = "all", .date = LocalDate(), .container = 1001},
-                          {.name = "IMAGES", .date = LocalDate(), .container = 1002, .hasContents = true}};
+    ImObjectSet sets[] = {{.name = "WEEKLY", .description = "all", .date = localDate(), .container = 1001},
+                          {.name = "IMAGES", .date = localDate(), .container = 1002, .hasContents = true}};
     sets[0].nodes = {{.node = ann, .id = 1001, .filespace = "/home", .filespaces = {{"/home", fs}}}};
     sets[1].nodes = {{.node = ann, .id = 1002, .data = 2}};
     for (const ImObjectSet& set : sets) {
@@ -266,7 +266,7 @@ TEST_F(ArchiveRequests, ReachMigratedFilesOnlyAsTheNodeItself)
     const auto block = [](std::string_view text) { return std::as_bytes(std::span(text)); };
     {
         tmTxn txn(HERE);
-        SpaceManagedObject file{ann, fs, ImState::active, "x1", 77, LocalDate()};
+        SpaceManagedObject file{ann, fs, ImState::active, "x1", 77, localDate()};
         file.name = "/home/a";
         EXPECT_EQ(spaceManagedObjects.insert(txn, file), 0);
         EXPECT_EQ(externalIds.insert(txn, {"x1", ann, fs}), 0);
@@ -389,7 +389,7 @@ TEST_F(ArchiveRequests, KeepTheirVolumeAsLongAsThemselves)
     for (const PoolVolume& volume : poolVolumes.scan(txn, rc)) {
         VolumeStatus status;
         if (!ssGetVolumeStatus(txn, volume, status) && status.sequential)
-            days = DaysBetween(status.sequential->beginReclaim, LocalDate());
+            days = daysBetween(status.sequential->beginReclaim, localDate());
     }
     EXPECT_EQ(days, 500);
 }

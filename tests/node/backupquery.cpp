@@ -61,9 +61,9 @@ protected:
         return verb.set(vb::BackQry::node, name)
             .set(fsId, fs)
             .set(objType, 255)
-            .set(hl, EncodePattern(high))
-            .set(ll, EncodePattern("*"))
-            .set(owner, EncodePattern("*"));
+            .set(hl, encodePattern(high))
+            .set(ll, encodePattern("*"))
+            .set(owner, encodePattern("*"));
     }
 
     TestServer server;
@@ -181,7 +181,7 @@ TEST_F(BackupVerbs, GroupsAreListedByBothVerbs)
     const auto enhanced = [&](std::uint8_t type, std::uint32_t handle = 0) {
         using namespace vb::BackQryEnhanced3;
         VerbBuilder verb(VB_BackQryEnhanced3);
-        const std::string any = EncodePattern("*");
+        const std::string any = encodePattern("*");
         verb.set(vb::BackQryEnhanced3::node, "ANN").set(fsId, fs).set(hl, any).set(ll, any).set(owner, any);
         return ask(verb.set(objType, type).set(groupType, 2).set(groupLeaderId, leader).set(tocHandle, handle));
     };

@@ -116,7 +116,7 @@ struct NodeBackupSets : NodeRequests {
             VerbBuilder request(VB_ObjectNoQueryRestore);
             if (!contents) request.set(V::setNode, "ANN").set(V::setName, set.high).set(V::setType, 7);
             request.set(V::tocSetToken, contents).set(V::objType, 5);
-            request.set(V::filespace, "/home").set(V::hl, EncodePattern("*")).set(V::ll, EncodePattern(low));
+            request.set(V::filespace, "/home").set(V::hl, encodePattern("*")).set(V::ll, encodePattern(low));
             if (narrow) narrow(request);
             EXPECT_TRUE(client.send(std::move(request.set(V::last, &low == &wanted.back()))));
         }
@@ -186,9 +186,9 @@ VerbBuilder queryOf(std::uint32_t contents, std::uint32_t fs, const std::string&
     namespace V = vb::BackQryEnhanced3;
     return VerbBuilder(VB_BackQryEnhanced3)
         .set(V::fsId, fs)
-        .set(V::hl, EncodePattern("*"))
-        .set(V::ll, EncodePattern(low))
-        .set(V::owner, EncodePattern("*"))
+        .set(V::hl, encodePattern("*"))
+        .set(V::ll, encodePattern(low))
+        .set(V::owner, encodePattern("*"))
         .set(V::tocHandle, contents)
         .set(V::wantOrder, 1);
 }
@@ -196,7 +196,7 @@ std::uint32_t findFs(NodeClient& client, std::uint32_t contents)
 {
     namespace V = vb::FSQryEnhanced;
     VerbBuilder question(VB_FSQryEnhanced);
-    EXPECT_EQ(client.ask(question.set(V::name, EncodePattern("*")).set(V::tocHandle, contents)), nodeOk);
+    EXPECT_EQ(client.ask(question.set(V::name, encodePattern("*")).set(V::tocHandle, contents)), nodeOk);
     return client.answers.empty() ? 0 : client.answers[0][vb::FSQryRespEnhanced::fsId];
 }
 Files retrieve(NodeClient& client, std::uint32_t contents, const std::vector<std::uint64_t>& ids, int& reason)
@@ -223,7 +223,7 @@ void join(std::uint64_t member, std::uint64_t leader)
 {
     tmTxn txn(HERE);
     const ImGroupMember one{admGetNodeId("ANN").value_or(0), 1, member};
-    EXPECT_EQ(ImSetGroupMembers(txn, one, ImObject::file, leader, ImGroup::peer), imOk);
+    EXPECT_EQ(imSetGroupMembers(txn, one, ImObject::file, leader, ImGroup::peer), imOk);
     EXPECT_EQ(txn.end(), tmOk);
 }
 
@@ -253,7 +253,7 @@ TEST_F(NodeBackupSets, KeepEveryByteOfWhatTheServerDeletes)
     EXPECT_TRUE(found == files);
 
     tmTxn reader(HERE); // the set is still in use
-    ASSERT_EQ(ImLockObjSet(reader, set.high, LockMode::shared), imOk);
+    ASSERT_EQ(imLockObjSet(reader, set.high, LockMode::shared), imOk);
     EXPECT_EQ(smExecuteCommand({serverConsole, "delete backupset ann *", 200, [](std::string_view) {}}), RC_INUSE);
     EXPECT_TRUE(std::filesystem::exists(volumes.names[0]));
 }
@@ -295,7 +295,7 @@ TEST_F(NodeBackupSets, GoBackToTheirClients)
     NodeClient ann(server.connect(), {.name = "ANN", .functions = functionsForSets()}, "secret");
     VerbBuilder question(VB_FSObjectSetQry);
     question.set(vb::FSObjectSetQry::node, "ANN").set(vb::FSObjectSetQry::setName, set.high);
-    EXPECT_EQ(ann.ask(question.set(vb::FSObjectSetQry::filespace, EncodePattern("*"))), nodeOk);
+    EXPECT_EQ(ann.ask(question.set(vb::FSObjectSetQry::filespace, encodePattern("*"))), nodeOk);
     EXPECT_EQ(ann.answers.at(0)[vb::FSQryRespEnhanced::name], "/home");
     EXPECT_EQ(restore("BOB", "*", found), nodeNoSet);
 
@@ -337,7 +337,7 @@ TEST_F(NodeBackupSets, GiveBackWhatTheClientDescribes)
         for (const auto& [name, data] : files) names += name + " ";
         return names;
     };
-    const std::string all = EncodePattern("*");
+    const std::string all = encodePattern("*");
     EXPECT_EQ(found(all), "/a /b /dir /sub ");
     EXPECT_EQ(found("/" + all + std::string(unicodeTag)), "/a /b /sub ");
     EXPECT_EQ(found("/dir/sub"), "/a /b ");
@@ -418,7 +418,7 @@ TEST_F(NodeBackupSets, FollowTheNamesOfTheirFilespaces)
     EXPECT_EQ(ann.ask(queryOf(contents, findFs(ann, contents))), nodeOk);
     const std::string first = ann.texts(vb::BackQryRespEnhanced3::ll);
     EXPECT_EQ(ann.ask(VerbBuilder(VB_FSQryEnhanced)
-                          .set(vb::FSQryEnhanced::name, EncodePattern("*"))
+                          .set(vb::FSQryEnhanced::name, encodePattern("*"))
                           .set(vb::FSQryEnhanced::tocHandle, contents)),
               nodeOk);
     EXPECT_EQ(ann.answers.at(0)[vb::FSQryRespEnhanced::name], first.starts_with("/inHome") ? "/usr" : "/home");
@@ -499,16 +499,16 @@ TEST_F(NodeBackupSets, DescribeObjectsAsTheirClientsNeedThem)
     EXPECT_EQ(ann.endTxn(), nodeOk);
     BackupObject base{idOf("ANN"), 1, ImState::inactive, ImObject::file, "/dir", "/b"}, delta = base;
     base.groupMap = imDeltaLeader;
-    base.inserted = AddDays(LocalDate(), -1);
+    base.inserted = addDays(localDate(), -1);
     const std::uint64_t id = store(base);
     delta.state = ImState::active;
     delta.groupMap = imDeltaMember;
     delta.groupId = id;
-    delta.inserted = LocalDate();
+    delta.inserted = localDate();
     const std::uint64_t difference = store(delta);
     {
         tmTxn txn(HERE);
-        EXPECT_EQ(ImSetGroupMembers(txn, {delta.node, delta.fs, difference}, delta.type, id, ImGroup::delta), imOk);
+        EXPECT_EQ(imSetGroupMembers(txn, {delta.node, delta.fs, difference}, delta.type, id, ImGroup::delta), imOk);
         EXPECT_EQ(txn.end(), tmOk);
     }
     keepContents();
@@ -748,7 +748,7 @@ TEST_F(NodeBackupSets, HaveWholeGroups)
     keepContents();
     const auto add = [](const char* name, std::uint32_t roles, ImState state = ImState::active) {
         BackupObject file{idOf("ANN"), 1, state, ImObject::file, "/dir", name};
-        file.inserted = LocalDate();
+        file.inserted = localDate();
         if (state == ImState::inactive) file.deactivated = file.inserted;
         if (roles) file.groupMap = roles;
         return store(file);
@@ -815,7 +815,7 @@ TEST_F(NodeBackupSets, GetAnotherTableOfContentsWhenTheirsIsDamaged)
 TEST_F(NodeBackupSets, HoldImagesWithWhatHasChangedSince)
 {
     keepContents(); // sets of images need a table of contents
-    const Date now = LocalDate(), then = AddDays(now, -5);
+    const Date now = localDate(), then = addDays(now, -5);
     const BackupObject any{idOf("ANN"), 1, ImState::active, ImObject::file, "/dir", ""};
     const auto add = [&any](ImObject type, const char* name, Date inserted, std::uint32_t groupMap = 0) {
         BackupObject object = any;
@@ -829,16 +829,16 @@ TEST_F(NodeBackupSets, HoldImagesWithWhatHasChangedSince)
     for (const ImObject part : {ImObject::imageBaseData, ImObject::imageBaseExtents}) {
         const std::uint64_t id = add(part, "/image", then, imPeerMember);
         tmTxn txn(HERE);
-        ASSERT_EQ(ImSetGroupMembers(txn, {any.node, any.fs, id}, part, image, ImGroup::peer), imOk);
+        ASSERT_EQ(imSetGroupMembers(txn, {any.node, any.fs, id}, part, image, ImGroup::peer), imOk);
         ASSERT_EQ(txn.end(), tmOk);
     }
-    add(ImObject::file, "/older", AddDays(then, -1));
-    add(ImObject::file, "/younger", AddDays(then, 1));
+    add(ImObject::file, "/older", addDays(then, -1));
+    add(ImObject::file, "/younger", addDays(then, 1));
     BackupObject gone = any;
     gone.state = ImState::inactive;
     gone.low = "/gone";
-    gone.inserted = AddDays(then, -1);
-    gone.deactivated = AddDays(then, 2);
+    gone.inserted = addDays(then, -1);
+    gone.deactivated = addDays(then, 2);
     store(gone);
     generate("datatype=image");
 

@@ -173,7 +173,7 @@ TEST_F(BackupChanges, AreMadeWhenTheTransactionCommits)
     };
     const auto isNow = [id] {
         BackupObject row;
-        EXPECT_EQ(ImGetBackupRow(tmTxn(HERE), id, row), imOk);
+        EXPECT_EQ(imGetBackupRow(tmTxn(HERE), id, row), imOk);
         return row.low + " " + row.owner + " " + row.info + (row.state == ImState::active ? "" : " inactive");
     };
     const struct {
@@ -264,7 +264,7 @@ TEST_F(BackupChanges, LetObjectsJoinAGroupAndLeaveIt)
     NodeClient bob = enter({.name = "BOB"});
     const auto leaders = [member] {
         std::vector<std::uint64_t> found;
-        EXPECT_EQ(ImGetPeerLeaders(tmTxn(HERE), {idOf("ANN"), 1, member}, found), imOk);
+        EXPECT_EQ(imGetPeerLeaders(tmTxn(HERE), {idOf("ANN"), 1, member}, found), imOk);
         return found;
     };
     EXPECT_EQ(ann.change(group(join, member + 99, {member})), nodeNotFound);
@@ -579,10 +579,10 @@ TEST_F(NodeRequests, ATokenStandsForThePasswordForAWhile)
         const int reason = ann.ask(VerbBuilder(VB_SignAsAdmin).set(adminName, "EVE").set(adminToken, enciphered));
         return std::to_string(reason) + " " + ann.texts(vb::SignAsAdminResp::result);
     };
-    const Date now = GmtDate();
+    const Date now = gmtDate();
     const std::string here = admGetServerName();
     EXPECT_EQ(signOnWith(secMakeToken("EVE", now, "EVES", here)), "0 0 ");
-    EXPECT_EQ(signOnWith(secMakeToken("EVE", AddSeconds(now, -3600), "EVES", here)), "6 22 ");
+    EXPECT_EQ(signOnWith(secMakeToken("EVE", addSeconds(now, -3600), "EVES", here)), "6 22 ");
     EXPECT_EQ(signOnWith(secMakeToken("EVE", now, "EVES", "ELSEWHERE")), "6 3 ");
     EXPECT_EQ(signOnWith(secMakeToken("EVE", now, "OTHER", here)), "6 3 "); // as after a change of the password
     std::string guess = secMakeToken("EVE", now, "OTHER", here);
@@ -722,7 +722,7 @@ TEST_F(NodeRequests, SignalsReachOnlyTheNodesOwnArchives)
     for (const auto& one : cases) {
         EXPECT_EQ(one.client.change(one.verb), one.reason) << ++number;
         ArchiveObject archive;
-        EXPECT_EQ(ImGetArchiveRow(tmTxn(HERE), id, archive), imOk);
+        EXPECT_EQ(imGetArchiveRow(tmTxn(HERE), id, archive), imOk);
         EXPECT_EQ(archive.hold, one.hold) << number;
     }
 }

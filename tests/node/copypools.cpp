@@ -135,7 +135,7 @@ TEST_F(NodeCopyPools, KeepWhatAnActiveGroupNeeds)
         member.groupMap = imPeerMember;
         for (const BackupObject* const row : {&leader, &member})
             EXPECT_EQ(backupObjects.update(txn, *row, &BackupObject::groupMap), tbOk);
-        EXPECT_EQ(ImSetGroupMembers(txn, {member.node, member.fs, member.id}, member.type, leader.id, ImGroup::peer),
+        EXPECT_EQ(imSetGroupMembers(txn, {member.node, member.fs, member.id}, member.type, leader.id, ImGroup::peer),
                   imOk);
         EXPECT_EQ(txn.end(), tmOk);
     }

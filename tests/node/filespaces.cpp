@@ -12,7 +12,7 @@
 
 static VerbBuilder fsQuery(std::string_view node, const std::string& pattern = "*")
 {
-    return VerbBuilder(VB_FSQry).set(vb::FSQry::node, node).set(vb::FSQry::name, EncodePattern(pattern));
+    return VerbBuilder(VB_FSQry).set(vb::FSQry::node, node).set(vb::FSQry::name, encodePattern(pattern));
 }
 
 static VerbBuilder fsUpdate(std::uint32_t fs, std::uint16_t flags, std::string_view name = "")
@@ -27,10 +27,10 @@ static VerbBuilder ruleFor(std::string_view node, std::uint32_t fs)
     return VerbBuilder(VB_AuthDef)
         .set(ruleType, 11)
         .set(vb::AuthDef::node, node)
-        .set(owner, EncodePattern("*"))
+        .set(owner, encodePattern("*"))
         .set(fsId, fs)
-        .set(hl, EncodePattern("*"))
-        .set(ll, EncodePattern("*"));
+        .set(hl, encodePattern("*"))
+        .set(ll, encodePattern("*"));
 }
 
 static const std::string unicodeName = "/caf\xC3\xA9" + std::string(unicodeTag);
@@ -272,6 +272,6 @@ TEST_F(NodeFilespaces, OneUserTakesNothingFromTheOthers)
     EXPECT_EQ(ann.texts(vb::FSQryResp::fsType), "EXT4 EXT4 EXT4 ");
     tmTxn txn(HERE);
     BackupObject row;
-    for (const std::uint64_t id : {leader, shared, joes, mixed}) EXPECT_EQ(ImGetBackupRow(txn, id, row), imOk);
-    for (const std::uint64_t id : {own, member, alone}) EXPECT_EQ(ImGetBackupRow(txn, id, row), imNotFound);
+    for (const std::uint64_t id : {leader, shared, joes, mixed}) EXPECT_EQ(imGetBackupRow(txn, id, row), imOk);
+    for (const std::uint64_t id : {own, member, alone}) EXPECT_EQ(imGetBackupRow(txn, id, row), imNotFound);
 }

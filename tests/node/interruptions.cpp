@@ -32,7 +32,7 @@ public:
     static std::map<std::string, std::uint64_t> activeOnes(NodeClient& ann)
     {
         using namespace vb::BackQry;
-        const std::string all = EncodePattern("*");
+        const std::string all = encodePattern("*");
         VerbBuilder question(VB_BackQry);
         question.set(vb::BackQry::node, "ANN").set(fsId, 1).set(objType, 255).set(hl, all).set(ll, all);
         EXPECT_EQ(ann.ask(question.set(owner, all).set(state, 1)), nodeOk);

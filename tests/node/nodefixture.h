@@ -127,7 +127,7 @@ inline VerbBuilder newRestore(std::string_view node, std::uint32_t fs, std::stri
 {
     using namespace vb::NoQueryRestore;
     std::string path;
-    for (const std::string& pattern : {EncodePattern(high), EncodePattern("*")})
+    for (const std::string& pattern : {encodePattern(high), encodePattern("*")})
         path.append({'\0', static_cast<char>(pattern.size())}).append(pattern);
     return VerbBuilder(VB_NoQueryRestore)
         .set(vb::NoQueryRestore::options, std::as_bytes(std::span(path)))
@@ -135,5 +135,5 @@ inline VerbBuilder newRestore(std::string_view node, std::uint32_t fs, std::stri
         .set(vb::NoQueryRestore::node, node)
         .set(fsId, fs)
         .set(objType, 5)
-        .set(vb::NoQueryRestore::owner, EncodePattern("*"));
+        .set(vb::NoQueryRestore::owner, encodePattern("*"));
 }

@@ -127,7 +127,7 @@ protected:
     void letBobRead()
     {
         using namespace vb::AuthDef;
-        const std::string all = EncodePattern("*");
+        const std::string all = encodePattern("*");
         VerbBuilder rule(VB_AuthDef);
         rule.set(ruleType, 11).set(node, "BOB").set(owner, all).set(fsId, fs).set(hl, all).set(ll, all);
         EXPECT_EQ(enter({.name = "ANN"}).change(rule), nodeOk);
@@ -369,7 +369,7 @@ TEST_F(NodeRestores, EachSequentialVolumeHasOneReader)
     for (const std::size_t i : {3, 1, 5, 0, 4, 2})
         EXPECT_EQ(restoreObjects.insert(txn, {stamp, ++sequence, i == 2 ? 8u : 7u, 0, 0, ids[i]}), 0);
     for (const int day : {-1, 1}) // left by finished restores
-        EXPECT_EQ(restoreObjects.insert(txn, {AddDays(stamp, day), 1, 7, 0, 0, ids[0]}), 0);
+        EXPECT_EQ(restoreObjects.insert(txn, {addDays(stamp, day), 1, 7, 0, 0, ids[0]}), 0);
     EXPECT_EQ(txn.end(), tmOk);
     imPurgeExpiredRestores();
 
@@ -390,7 +390,7 @@ TEST_F(NodeRestores, ToAPointInTimeThatHaveBroughtAllHoldUpNothing)
     addVolume("backuppool");
     EXPECT_EQ(backUp({"/a"}, 1000), nodeOk);
     RestoreClient ann(server.connect());
-    EXPECT_EQ(ann.restore(request().set(vb::NoQueryRestore::pitDate, LatestDate())), nodeOk);
+    EXPECT_EQ(ann.restore(request().set(vb::NoQueryRestore::pitDate, latestDate())), nodeOk);
     ann.leave();
     EXPECT_TRUE(isInterrupted());
     EXPECT_EQ(backUp({"/a"}, 0), nodeOk) << "the last transaction ended before the search did";
@@ -451,7 +451,7 @@ TEST_F(NodeRestores, NeedNoRoomInTheLog)
 TEST_F(NodeRestores, BringBackWhatWasThereAtSomeTime)
 {
     constexpr int count = 1100; // more than are searched at once
-    const Date stored{124, 1, 1}, then{124, 2, 1}, replaced = AddSeconds(LocalDate(), -60);
+    const Date stored{124, 1, 1}, then{124, 2, 1}, replaced = addSeconds(localDate(), -60);
     std::map<std::string, int> expected;
     for (int i = 0; i < count; i++) {
         BackupObject object{idOf("ANN"), fs, ImState::inactive, ImObject::file, "/dir", "/" + std::to_string(i), 1};
@@ -516,7 +516,7 @@ TEST_F(NodeRestores, OfOnePathDoNotTakePartsOfEachOther)
     RestoreClient first(server.connect()), second(server.connect());
     EXPECT_EQ(first.restore(request(), 0), -1);
     EXPECT_EQ(second.restore(request()), nodeRestoreRuns);
-    EXPECT_EQ(second.restore(request(AddDays(first.stamp, -1))), nodeRestoreRuns);
+    EXPECT_EQ(second.restore(request(addDays(first.stamp, -1))), nodeRestoreRuns);
     EXPECT_EQ(second.restore(request(first.stamp, true)), nodeOk); // ends the restore of `first`
     EXPECT_EQ(second.restore(request()), nodeOk);
     EXPECT_EQ(second.received, 9u);
@@ -583,13 +583,13 @@ TEST_F(NodeRestores, ToAPointInTimeBringWhatBecomesActiveOrInactiveMeanwhile)
     std::size_t wantedCount = 0;
     for (const bool isBrokenOff : {false, true}) {
         const std::string name = isBrokenOff ? "/again" : "/";
-        const Date then = LatestDate();
+        const Date then = latestDate();
         for (std::size_t i = 0; i < count; i++) {
             BackupObject old{idOf("ANN"), fs, ImState::active, ImObject::file, "/dir", name + std::to_string(i), 1};
             old.managementClass = 1;
             old.inserted = then;
             if (i % 2 == 0) old.state = ImState::inactive;
-            if (i % 2 == 0) old.deactivated = AddSeconds(then, 1);
+            if (i % 2 == 0) old.deactivated = addSeconds(then, 1);
             store(old);
         }
         clockJump(1);

@@ -24,15 +24,15 @@ struct ClientSession : SESSDESC {
         funcMap.set(canUserId);
         affinityId = affinity;
         if (!affinity) {
-            EXPECT_EQ(SmNewAffinityId(*this), 0);
+            EXPECT_EQ(smNewAffinityId(*this), 0);
         }
-        EXPECT_EQ(SmAddSessionToAffinityCluster(*this), TermReason::none);
+        EXPECT_EQ(smAddSessionToAffinityCluster(*this), TermReason::none);
     }
     ~ClientSession() { smLeaveAffinityCluster(*this); }
 
     void end()
     {
-        SmWriteSessionSummary(*this);
+        smWriteSessionSummary(*this);
         smLeaveAffinityCluster(*this);
     }
 };
@@ -105,7 +105,7 @@ TEST_F(SessionSummary, WhatNobodyReportedWaitsForALaterSession)
     last.backup = {.in = 3, .bytesIn = 900};
     last.end();
     clockJump(3601); // the run is over after an hour without use
-    SmDeleteStaleAffinityClusters();
+    smDeleteStaleAffinityClusters();
     clockJump(-3601);
     EXPECT_EQ(rows(), (Rows{"ARCHIVE ANN 2/2/0 700 2 0", "BACKUP ANN 0/3/0 900 1 0"}));
 }

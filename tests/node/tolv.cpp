@@ -7,7 +7,7 @@ namespace
 {
 std::string ebcdic(std::string text)
 {
-    CvtAsciiToEbcdicAll(text);
+    cvtAsciiToEbcdicAll(text);
     return text;
 }
 
@@ -116,7 +116,7 @@ TEST_F(TolvClients, GetBackWhatTheyHaveStored)
     EXPECT_EQ(backup.code(), VB_BackQryResp1);
     EXPECT_EQ(backup[vb::BackQryResp1::ll], "/a");
     EXPECT_EQ(backup[vb::BackQryResp1::owner], ebcdic("eve"));
-    EXPECT_EQ(TolvGetShortId(backup[vb::BackQryResp1::fsId]), 3u);
+    EXPECT_EQ(tolvGetShortId(backup[vb::BackQryResp1::fsId]), 3u);
     VerbBuilder retrieve(VB_BackRtrv1);
     retrieve.set(vb::BackRtrv1::fsId, bytesOf("\3")).set(vb::BackRtrv1::objType, 1).set(vb::BackRtrv1::hl, "/dir");
     retrieve.set(vb::BackRtrv1::ll, "/a").set(vb::BackRtrv1::objIdLow, backup[vb::BackQryResp1::objIdLow]);
@@ -157,7 +157,7 @@ TEST_F(TolvClients, NameTheirFilespacesThemselves)
     EXPECT_EQ(old.answers[0][vb::BackQryResp1::hl], "/home");
     EXPECT_EQ(old.answers[0][vb::BackQryResp1::ll], std::string_view("\3\0", 2));
     ASSERT_EQ(old.ask(next.set(objType, 4).set(fsId, bytesOf("corrname"))), nodeOk);
-    EXPECT_EQ(TolvGetShortId(old.answers.at(0)[vb::BackQryResp1::objInfo]), 4u); // the next free id
+    EXPECT_EQ(tolvGetShortId(old.answers.at(0)[vb::BackQryResp1::objInfo]), 4u); // the next free id
     tmTxn txn(HERE);
     std::uint32_t id = 0;
     EXPECT_EQ(imGetFsId(txn, idOf("OLD"), "/home", id), imOk);
@@ -175,7 +175,7 @@ TEST_F(TolvClients, LetOthersRead)
     ASSERT_EQ(old.ask(VB_AuthQry), nodeOk);
     const Verb answer = old.answers.at(0);
     EXPECT_EQ(answer[vb::AuthQryResp1::node], ebcdic("ANN"));
-    EXPECT_EQ(TolvGetShortId(answer[vb::AuthQryResp1::fsId]), 250u);
+    EXPECT_EQ(tolvGetShortId(answer[vb::AuthQryResp1::fsId]), 250u);
     EXPECT_EQ(answer[vb::AuthQryResp1::ll], "\xFA");
 }
 

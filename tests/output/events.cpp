@@ -163,7 +163,7 @@ TEST_F(EventRulesTest, FilesKeepWhatTheyHoldAndGetWholeEvents)
     const std::string lines = folder / "lines", records = folder / "records";
     ASSERT_EQ(fileReplace(lines, "old\n"), 0);
     logOneEvent(receiverFileText, lines, "KVQ0001I two\nlines");
-    EXPECT_EQ(contentOf(lines), "old\n" + DateTimeStr({124, 3, 25, 23, 5, 9}) + " KVQ0001I two lines\n");
+    EXPECT_EQ(contentOf(lines), "old\n" + dateTimeStr({124, 3, 25, 23, 5, 9}) + " KVQ0001I two lines\n");
 
     ASSERT_EQ(fileReplace(records, "half a record"), 0);
     logOneEvent(receiverFile, records, "KVQ0001I text");

@@ -168,5 +168,5 @@ TEST(OutputTable, LongTextsContinueOnMarkedLines)
         {"ääääääääääääääääääää", {"ääääääääääääääääääää"}},
         {"1234567890 234567890   4", {"1234567890 234567890", "-   4"}},
     };
-    for (const auto& [text, lines] : cases) EXPECT_EQ(FormatWrapText(text, 20), lines) << text;
+    for (const auto& [text, lines] : cases) EXPECT_EQ(formatWrapText(text, 20), lines) << text;
 }

@@ -14,19 +14,19 @@
 class TraceTest : public testing::Test
 {
 protected:
-    TraceTest() { TrEnableClasses(out(), "*"); }
+    TraceTest() { trEnableClasses(out(), "*"); }
     ~TraceTest() override
     {
-        if (TrIsActive()) TrEndTrace(out());
-        TrDisableClasses(out());
-        TrFocusClear();
+        if (trIsActive()) trEndTrace(out());
+        trDisableClasses(out());
+        trFocusClear();
         outCloseStream(stream);
     }
     outStreamDesc* out() { return stream.get(); }
 
     int begin(unsigned maxMegabytes = 0, TraceForm form = TraceForm::plain)
     {
-        return TrBeginTrace(out(), path, maxMegabytes, form);
+        return trBeginTrace(out(), path, maxMegabytes, form);
     }
     std::vector<std::string> lines()
     {
@@ -132,7 +132,7 @@ TEST_F(TraceTest, TellsWhatADiskThatWasFullHasCost)
 TEST_F(TraceTest, GoesToTheConsoleWithoutAFile)
 {
     testing::internal::CaptureStderr();
-    ASSERT_EQ(TrBeginTrace(out(), "", 0, TraceForm::plain), 0);
+    ASSERT_EQ(trBeginTrace(out(), "", 0, TraceForm::plain), 0);
     TRACE(SESSION, "on the console");
     EXPECT_NE(testing::internal::GetCapturedStderr().find(") on the console\n"), std::string::npos);
 }
@@ -141,16 +141,16 @@ TEST_F(TraceTest, ReplacesOnlyTraces)
 {
     ASSERT_EQ(begin(), 0);
     EXPECT_EQ(begin(), -1) << "one trace at a time";
-    TrEndTrace(out());
+    trEndTrace(out());
     EXPECT_EQ(begin(), 0);
-    TrEndTrace(out());
+    trEndTrace(out());
 
     File file;
     ASSERT_EQ(file.open(path, fileWrite | fileTruncate), 0);
     ASSERT_EQ(file.write(std::as_bytes(std::span("precious", 8))), 0);
     EXPECT_EQ(begin(), -1);
     EXPECT_EQ(lines(), std::vector<std::string>{"precious"});
-    EXPECT_FALSE(TrIsActive());
+    EXPECT_FALSE(trIsActive());
 }
 
 TEST_F(TraceTest, RecordsComeOutWhole)
@@ -171,29 +171,29 @@ TEST_F(TraceTest, RecordsComeOutWhole)
 TEST_F(TraceTest, WritesWhatClassesAndFocusAskFor)
 {
     ASSERT_EQ(begin(), 0);
-    TrDisableClasses(out());
+    trDisableClasses(out());
     TRACE(SESSION, "class is off");
-    TrEnableClasses(out(), "sessions");
+    trEnableClasses(out(), "sessions");
     TRACE(DRM, "other group");
     TRACE(VERBDUMP, "1");
-    TrEnableClasses(out(), "SESS");
+    trEnableClasses(out(), "SESS");
     EXPECT_FALSE(isTraced(TraceClass::SSSESS));
 
-    TrFocusAdd(TraceFocus::node, "alice");
-    TrFocusAdd(TraceFocus::process, "Migration");
-    TrFocusAdd(TraceFocus::session, "17");
+    trFocusAdd(TraceFocus::node, "alice");
+    trFocusAdd(TraceFocus::process, "Migration");
+    trFocusAdd(TraceFocus::session, "17");
     TRACE(SESSION, "nobody");
-    TrSetThreadNode("ALICE");
+    trSetThreadNode("ALICE");
     TRACE(SESSION, "2");
-    TrSetThreadNode("BOB");
+    trSetThreadNode("BOB");
     TRACE(SESSION, "other node");
-    TrSetThreadProcess("MIGRATION");
+    trSetThreadProcess("MIGRATION");
     TRACE(SESSION, "3");
-    TrSetThreadProcess({});
-    TrSetThreadNode({});
+    trSetThreadProcess({});
+    trSetThreadNode({});
     pkSetThreadSession(17);
     TRACE(SESSION, "4");
-    TrFocusEnd(TraceFocus::session, "17");
+    trFocusEnd(TraceFocus::session, "17");
     TRACE(SESSION, "focus has ended");
     pkSetThreadSession(0);
 

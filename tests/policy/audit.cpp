@@ -50,7 +50,7 @@ TEST_F(PolicyAuditTest, FindsCorrectsAndThenFindsNothing)
          }},
         {"sets and classes without a domain", 2,
          [](tmTxnDesc* txn) {
-             return managementClasses.insert(txn, {"LOST", "SET", "STANDARD", 15, "", LocalDate(), "X"});
+             return managementClasses.insert(txn, {"LOST", "SET", "STANDARD", 15, "", localDate(), "X"});
          }},
         {"a class that is gone", 1, [&](tmTxnDesc* txn) { return removeClass(txn, "STANDARD"); }},
         {"a copy group of an unknown type", 1,

@@ -16,8 +16,8 @@ protected:
 
     Verb next()
     {
-        EXPECT_EQ(SmFlushVerb(pair.server), 0);
-        return SmRecvVerb(pair.client);
+        EXPECT_EQ(smFlushVerb(pair.server), 0);
+        return smRecvVerb(pair.client);
     }
     static void change(const std::function<AdmAnswer(tmTxnDesc*)>& work) { ASSERT_EQ(commit(work), admOk); }
 
@@ -56,7 +56,7 @@ TEST_F(PolicyVerbs, AStorageAgentWorksWithTheRulesOfItsServer)
     change([](tmTxnDesc* txn) { return admRegisterNode(txn, {.name = "ANN", .domain = "MOON"}); });
     VerbBuilder question(VB_PmLoadDomain);
     question.set(vb::PmLoadDomain::txnIndex, 5).set(vb::PmLoadDomain::nodeId, *admGetNodeId("ANN"));
-    ASSERT_TRUE(DoLoadDomain(pair.server, Verb(question.finish())));
+    ASSERT_TRUE(doLoadDomain(pair.server, Verb(question.finish())));
 
     Policy agents;
     Verb verb = next();
@@ -84,7 +84,7 @@ TEST_F(PolicyVerbs, AStorageAgentWorksWithTheRulesOfItsServer)
     EXPECT_EQ(agents.group(pmDefaultClass, CopyType::backup)->versionsExisting, 2);
 
     question.set(vb::PmLoadDomain::nodeId, 99);
-    ASSERT_TRUE(DoLoadDomain(pair.server, Verb(question.finish())));
+    ASSERT_TRUE(doLoadDomain(pair.server, Verb(question.finish())));
     EXPECT_EQ(next()[vb::PmLoadDomainResp::rc], 10u);
 }
 
@@ -114,7 +114,7 @@ protected:
     {
         CcFate fate = ccAbsent;
         EXPECT_EQ(pmSendManagedDomain(pair.server, "MOON"), admOk);
-        EXPECT_EQ(SmSendVerb(pair.server, VerbBuilder(VB_EndAssocObject).finish()), 0);
+        EXPECT_EQ(smSendVerb(pair.server, VerbBuilder(VB_EndAssocObject).finish()), 0);
         EXPECT_EQ(commit([&](tmTxnDesc* txn) {
                       AdmAnswer answer = pmDeleteManagedDomain(txn, as, reason, fate);
                       for (Verb verb = next(); verb.code() != VB_EndAssocObject; verb = next())
@@ -213,7 +213,7 @@ TEST_F(PolicyVerbs, AClientLearnsThePolicyOfItsNode)
     const auto ask = [this](const std::string& node) {
         VerbBuilder question(VB_PSQry);
         question.set(vb::PSQry::node, node);
-        return SmSendPSQryResp(pair.server, Verb(question.finish()));
+        return smSendPSQryResp(pair.server, Verb(question.finish()));
     };
     EXPECT_EQ(ask("BOB"), queryNothing);
     ASSERT_EQ(ask("ANN"), queryAnswered);

@@ -216,7 +216,7 @@ void Client::enter()
 std::uint32_t Client::findFs() // returns the filespace's id, or 0
 {
     VerbBuilder question(VB_FSQry);
-    question.set(vb::FSQry::node, node).set(vb::FSQry::name, EncodePattern(fsName));
+    question.set(vb::FSQry::node, node).set(vb::FSQry::name, encodePattern(fsName));
     need(peer->send(VB_BeginTxn) && peer->send(std::move(question)));
     std::uint32_t found = 0;
     for (Verb answer = peer->receive(); answer.code() != VB_EndTxn; answer = peer->receive()) {
@@ -429,8 +429,8 @@ int Client::queryBackups(Model& found)
     VerbBuilder question(VB_BackQry);
     question.set(vb::BackQry::node, node).set(vb::BackQry::fsId, fs).set(vb::BackQry::objType, 255);
     question.set(vb::BackQry::hl, path)
-        .set(vb::BackQry::ll, EncodePattern("*"))
-        .set(vb::BackQry::owner, EncodePattern("*"));
+        .set(vb::BackQry::ll, encodePattern("*"))
+        .set(vb::BackQry::owner, encodePattern("*"));
     need(peer->send(VB_BeginTxn) && peer->send(std::move(question)));
     for (;;) {
         const Verb answer = peer->receive();
@@ -446,7 +446,7 @@ int Client::queryBackups(Model& found)
 int Client::queryArchives(Model& found)
 {
     using namespace vb::ArchQryResp;
-    const std::string all = EncodePattern("*");
+    const std::string all = encodePattern("*");
     VerbBuilder question(VB_ArchQry);
     question.set(vb::ArchQry::node, node).set(vb::ArchQry::fsId, fs).set(vb::ArchQry::objType, 1);
     question.set(vb::ArchQry::hl, path).set(vb::ArchQry::ll, all).set(vb::ArchQry::owner, all);

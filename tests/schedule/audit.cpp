@@ -75,7 +75,7 @@ static int insertSets(tmTxnDesc* txn, Schedule schedule)
 
 TEST_F(ScheduleAuditTest, FindsAndCorrectsSchedules)
 {
-    const Date now = LocalDate();
+    const Date now = localDate();
     const Schedule good{.domain = csServerDomain, .name = "GOOD", .start = now, .changed = now, .changedBy = "ANN"};
     const Case cases[] = {{"nothing", 0, [&](tmTxnDesc* txn) { return schedules.insert(txn, good); }},
                           {"a schedule without its domain, which a node has", 1,

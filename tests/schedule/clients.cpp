@@ -206,7 +206,7 @@ TEST_F(ClientSchedules, EventsAreSeenAfterTheClockWasAhead)
     EXPECT_TRUE(untilTrue([&] { return csGetSettings().eventsDeletedBefore != installed; }));
     clockJump(-seconds);
     command("update schedule standard backup priority=5");
-    EXPECT_TRUE(untilTrue([] { return csGetSettings().eventsDeletedBefore <= LocalDate(); }));
+    EXPECT_TRUE(untilTrue([] { return csGetSettings().eventsDeletedBefore <= localDate(); }));
 }
 
 // At the console itself commands may not wait for their processes.

@@ -115,8 +115,8 @@ TEST(ScheduleWindows, FollowFromTheSchedule)
          at(2024, 3, 10, 20), at(2024, 3, 11, 19, 59)},
     };
     for (const auto& one : cases) {
-        const ScheduleWindow window = CsComputeNextExecution(one.schedule, one.now);
-        EXPECT_EQ(FmtDateStr(window.start), FmtDateStr(one.start)) << one.what;
+        const ScheduleWindow window = csComputeNextExecution(one.schedule, one.now);
+        EXPECT_EQ(fmtDateStr(window.start), fmtDateStr(one.start)) << one.what;
         EXPECT_EQ(window.start, one.start) << one.what;
         EXPECT_EQ(window.deadline, one.deadline) << one.what;
     }
@@ -131,15 +131,15 @@ TEST(ScheduleWindows, DoNotDependOnTheWayToThem)
                               on({csAny}, {csAny}, {csFirstWeek}, {csOnWeekdays}), on({1, 6}, {31 + 5}, {}, {})};
     for (const Schedule& schedule : cases) {
         Schedule later = schedule;
-        later.start = schedule.isEnhanced() ? AddDays(schedule.start, 1)
+        later.start = schedule.isEnhanced() ? addDays(schedule.start, 1)
                                             : csAddTime(schedule.start, schedule.period, schedule.periodUnits);
-        ScheduleWindow window = CsComputeNextExecution(schedule, AddDays(schedule.start, 30));
+        ScheduleWindow window = csComputeNextExecution(schedule, addDays(schedule.start, 30));
         for (int i = 0; i < 300; i++) {
-            const ScheduleWindow next = CsComputeNextExecution(schedule, window.deadline);
+            const ScheduleWindow next = csComputeNextExecution(schedule, window.deadline);
             if (next.isNone()) break; // the end of the calendar
             ASSERT_GE(next.start, window.deadline);
-            EXPECT_EQ(CsComputeNextExecution(later, window.deadline).start, next.start);
-            EXPECT_EQ(CsComputeNextExecution(schedule, next.start).start, next.start);
+            EXPECT_EQ(csComputeNextExecution(later, window.deadline).start, next.start);
+            EXPECT_EQ(csComputeNextExecution(schedule, next.start).start, next.start);
             window = next;
         }
         EXPECT_FALSE(window.isNone());
@@ -166,7 +166,7 @@ TEST(ScheduleWindows, GoWithTheClocksInSpring)
     };
     setenv("TZ", "CET-1CEST,M3.5.0,M10.5.0/3", 1);
     for (const auto& one : cases) {
-        const ScheduleWindow window = CsComputeNextExecution(one.schedule, night);
+        const ScheduleWindow window = csComputeNextExecution(one.schedule, night);
         EXPECT_EQ(window.start, one.start) << one.what;
         EXPECT_EQ(window.deadline, one.deadline) << one.what;
     }

@@ -105,7 +105,7 @@ public:
         SsBuffer buffer;
         std::byte* const frame = buffer.bytes.get() + ssBlockHeader;
         const auto size = static_cast<std::uint32_t>(content.size());
-        ssPutFrame(frame, {SsFrame::checked, 1, size, {0, bitfile}, Crc32Update(0, content)});
+        ssPutFrame(frame, {SsFrame::checked, 1, size, {0, bitfile}, crc32Update(0, content)});
         std::copy(content.begin(), content.end(), frame + ssFrameHeader);
         ssPutFrame(frame + ssFrameHeader + size, {SsFrame::checked, 2, 0, {0, bitfile}});
         const std::uint32_t used = size + 2 * ssFrameHeader;
@@ -190,7 +190,7 @@ struct AgentClients : NodeRequests {
     static std::map<std::string, std::uint64_t> activeOnes(NodeClient& ann)
     {
         using namespace vb::BackQry;
-        const std::string all = EncodePattern("*");
+        const std::string all = encodePattern("*");
         VerbBuilder question(VB_BackQry);
         question.set(vb::BackQry::node, "ANN").set(fsId, 1).set(objType, 255).set(hl, all).set(ll, all);
         EXPECT_EQ(ann.ask(question.set(owner, all).set(state, 1)), nodeOk);

@@ -55,7 +55,7 @@ TEST_F(EventRules, SayWhatAllOfThemSaidOneAfterTheOther)
         EventSet set;
         ASSERT_TRUE(admElParseEvent(rule.event, set));
         for (auto& [key, expected] : model)
-            if (key.second == rule.receiver && MatchPattern(key.first, EncodePattern(rule.partner)))
+            if (key.second == rule.receiver && matchPattern(key.first, encodePattern(rule.partner)))
                 expected = rule.operation ? expected | set.client : expected & ~set.client;
         if (round == 100) {
             restart();

@@ -153,14 +153,14 @@ TEST_F(AdminSessions, GetFilesAsTheyAre)
 TEST_F(AdminSessions, AnswerOtherVerbsAndRefuseTheRest)
 {
     AdminClient admin(server.connect(), asAdmin("JOE"), "joes");
-    const Date before = LocalDate(), beforeGmt = GmtDate();
+    const Date before = localDate(), beforeGmt = gmtDate();
     EXPECT_TRUE(admin.send(VB_TimeQry));
     const Verb time = admin.receive();
     ASSERT_EQ(time.code(), VB_TimeQryResp);
     EXPECT_EQ(be16(&time.bytes()[vb::TimeQryResp::localDate.offset]) / 100, 20) << "a year as in all other verbs";
     const Date told = time[vb::TimeQryResp::localDate], toldGmt = time[vb::TimeQryResp::gmtDate];
-    EXPECT_TRUE(before <= told && told <= LocalDate());
-    EXPECT_TRUE(beforeGmt <= toldGmt && toldGmt <= GmtDate());
+    EXPECT_TRUE(before <= told && told <= localDate());
+    EXPECT_TRUE(beforeGmt <= toldGmt && toldGmt <= gmtDate());
     const std::string longest(admCommandLimit - std::strlen("test text "), 'x');
     EXPECT_EQ(admin.run("test text " + longest).text, longest + "\n");
     EXPECT_TRUE(admin.send(VB_BeginTxn));

@@ -156,7 +156,7 @@ TEST_F(DatabaseSessions, ReachNoTransactionOfAnotherAgent)
     EXPECT_EQ(other.lock(txn), static_cast<std::uint32_t>(lockServerRefused));
     EXPECT_EQ(other.end(txn), 1);
     other.send(VerbBuilder(VB_CancelOldSessions)
-                   .set(vb::CancelOldSessions::startTime, AddDays(LocalDate(), 1))
+                   .set(vb::CancelOldSessions::startTime, addDays(localDate(), 1))
                    .set(vb::CancelOldSessions::stAgentName, "AGENT"));
     EXPECT_TRUE(other.isServed());
     EXPECT_EQ(agent.run(Agent::insertion(txn, table, 1)), tbOk);
@@ -323,7 +323,7 @@ TEST_F(DatabaseSessions, LeaveNothingBehindWhenTheAgentIsGone)
     EXPECT_FALSE(agent.receive());
     Agent next(server);
     EXPECT_EQ(next.lock(kept), 0u);
-    next.send(VerbBuilder(VB_CancelOldSessions).set(vb::CancelOldSessions::startTime, LocalDate()));
+    next.send(VerbBuilder(VB_CancelOldSessions).set(vb::CancelOldSessions::startTime, localDate()));
     EXPECT_EQ(next.end(kept), 1);
 }
 
@@ -370,7 +370,7 @@ TEST_F(DatabaseSessions, TellOfOtherServersOnlyThePasswordsOfLibraryManagers)
     Library library{"ROBOT"};
     library.type = LibraryType::shared;
     library.primaryManager = "OTHER";
-    MmsPutLibrary(std::move(library));
+    mmsPutLibrary(std::move(library));
     Agent agent(server);
     const std::uint64_t txn = agent.begin();
     const auto passwordOf = [&](std::string_view name) {
@@ -451,7 +451,7 @@ TEST_F(DatabaseSessions, EndAWaitForALockAndNotItsTransaction)
     agent.askForLock(txn);
     EXPECT_TRUE(untilTrue([&] {
         const Locked lock(tmMutex);
-        return !TmFindTxn({0, txn})->waits.empty();
+        return !tmFindTxn({0, txn})->waits.empty();
     }));
     admResCheckStatus(inMinutes(clockMonotonicNs(), options.resourceTimeoutMinutes));
     EXPECT_EQ(agent.receive()[vb::RC::rc], static_cast<std::uint32_t>(lockAborted));

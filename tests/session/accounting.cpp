@@ -98,55 +98,55 @@ struct Member : SESSDESC {
 TEST(Affinity, OnlySessionsOfTheSameNodeBelongTogether)
 {
     Member first(1, 0);
-    EXPECT_EQ(SmAddSessionToAffinityCluster(first), TermReason::internal); // the id is still missing
-    ASSERT_EQ(SmNewAffinityId(first), 0);
+    EXPECT_EQ(smAddSessionToAffinityCluster(first), TermReason::internal); // the id is still missing
+    ASSERT_EQ(smNewAffinityId(first), 0);
     Member stranger(2, first.affinityId, 2), friendly(3, first.affinityId);
-    EXPECT_EQ(SmAddSessionToAffinityCluster(stranger), TermReason::protocol) << "not even before the first one joins";
+    EXPECT_EQ(smAddSessionToAffinityCluster(stranger), TermReason::protocol) << "not even before the first one joins";
     EXPECT_EQ(stranger.affinityId, 0);
 
     first.summarySchedule = "NIGHTLY";
-    first.scheduleDate = LocalDate();
-    EXPECT_EQ(SmAddSessionToAffinityCluster(first), TermReason::none);
-    EXPECT_EQ(SmAddSessionToAffinityCluster(friendly), TermReason::none);
+    first.scheduleDate = localDate();
+    EXPECT_EQ(smAddSessionToAffinityCluster(first), TermReason::none);
+    EXPECT_EQ(smAddSessionToAffinityCluster(friendly), TermReason::none);
     EXPECT_EQ(friendly.schedule, "NIGHTLY");
     EXPECT_EQ(friendly.scheduleDate, first.scheduleDate);
     first.schedule = "WEEKLY";
     smShareSchedule(first);
     Member late(4, first.affinityId);
-    EXPECT_EQ(SmAddSessionToAffinityCluster(late), TermReason::none);
+    EXPECT_EQ(smAddSessionToAffinityCluster(late), TermReason::none);
     EXPECT_EQ(late.summarySchedule, "WEEKLY");
-    EXPECT_EQ(SmValidateAffinityCluster(late), 0);
-    SmDeleteAffinityCluster(first);
-    EXPECT_EQ(SmValidateAffinityCluster(friendly), 0);
-    EXPECT_EQ(SmValidateAffinityCluster(friendly), -1);
-    SmDeleteAffinityCluster(first);
-    EXPECT_EQ(SmAddSessionStatsToCluster(first), -1);
+    EXPECT_EQ(smValidateAffinityCluster(late), 0);
+    smDeleteAffinityCluster(first);
+    EXPECT_EQ(smValidateAffinityCluster(friendly), 0);
+    EXPECT_EQ(smValidateAffinityCluster(friendly), -1);
+    smDeleteAffinityCluster(first);
+    EXPECT_EQ(smAddSessionStatsToCluster(first), -1);
 }
 
 TEST(Affinity, AHundredSessionsAreTheMost)
 {
     std::vector<std::unique_ptr<Member>> members;
     members.push_back(std::make_unique<Member>(1, 0));
-    ASSERT_EQ(SmNewAffinityId(*members[0]), 0);
+    ASSERT_EQ(smNewAffinityId(*members[0]), 0);
     for (std::uint32_t i = 2; i <= 100; i++) members.push_back(std::make_unique<Member>(i, members[0]->affinityId));
-    for (const auto& member : members) EXPECT_EQ(SmAddSessionToAffinityCluster(*member), TermReason::none);
+    for (const auto& member : members) EXPECT_EQ(smAddSessionToAffinityCluster(*member), TermReason::none);
     Member late(101, members[0]->affinityId);
-    EXPECT_EQ(SmAddSessionToAffinityCluster(late), TermReason::internal);
+    EXPECT_EQ(smAddSessionToAffinityCluster(late), TermReason::internal);
     members.pop_back();
-    EXPECT_EQ(SmAddSessionToAffinityCluster(late), TermReason::none);
+    EXPECT_EQ(smAddSessionToAffinityCluster(late), TermReason::none);
     members.resize(1);
     smLeaveAffinityCluster(late);
-    SmDeleteAffinityCluster(*members[0]);
+    smDeleteAffinityCluster(*members[0]);
 }
 
 TEST(Affinity, IdsAreUsedAgainButNeverTwiceAtATime)
 {
     Member kept(1, 0);
-    ASSERT_EQ(SmNewAffinityId(kept), 0);
-    ASSERT_EQ(SmAddSessionToAffinityCluster(kept), TermReason::none);
+    ASSERT_EQ(smNewAffinityId(kept), 0);
+    ASSERT_EQ(smAddSessionToAffinityCluster(kept), TermReason::none);
     for (int i = 0; i < 65535; i++) {
         Member passing(2, 0);
-        ASSERT_EQ(SmNewAffinityId(passing), 0);
+        ASSERT_EQ(smNewAffinityId(passing), 0);
         ASSERT_NE(passing.affinityId, 0);
         ASSERT_NE(passing.affinityId, kept.affinityId);
     }
@@ -154,34 +154,34 @@ TEST(Affinity, IdsAreUsedAgainButNeverTwiceAtATime)
     std::vector<std::unique_ptr<Member>> members;
     for (int i = 0; i < 65534; i++) {
         members.push_back(std::make_unique<Member>(3, 0));
-        ASSERT_EQ(SmNewAffinityId(*members.back()), 0);
+        ASSERT_EQ(smNewAffinityId(*members.back()), 0);
     }
     Member last(4, 0);
-    EXPECT_EQ(SmNewAffinityId(last), 22);
+    EXPECT_EQ(smNewAffinityId(last), 22);
     EXPECT_EQ(last.affinityId, 0);
     smLeaveAffinityCluster(kept);
-    SmDeleteStaleAffinityClusters();
-    EXPECT_EQ(SmNewAffinityId(last), 22);
+    smDeleteStaleAffinityClusters();
+    EXPECT_EQ(smNewAffinityId(last), 22);
     clockJump(3601); // after an hour without use a cluster is deleted
-    SmDeleteStaleAffinityClusters();
-    EXPECT_EQ(SmNewAffinityId(last), 0);
+    smDeleteStaleAffinityClusters();
+    EXPECT_EQ(smNewAffinityId(last), 0);
     clockJump(-3601);
 }
 
 TEST(Affinity, OneSessionSumsUpWhatAllDid)
 {
     Member master(1, 0);
-    ASSERT_EQ(SmNewAffinityId(master), 0);
+    ASSERT_EQ(smNewAffinityId(master), 0);
     Member worker(2, master.affinityId), idle(3, master.affinityId);
     for (Member* const member : {&master, &worker, &idle}) {
-        EXPECT_EQ(SmAddSessionToAffinityCluster(*member), TermReason::none);
+        EXPECT_EQ(smAddSessionToAffinityCluster(*member), TermReason::none);
         member->bytesReceived = 100;
         member->commWaitMs = 7;
     }
     worker.backup.bytesIn = 1000;
     worker.backup.failedIn = 2;
     master.backup.bytesIn = 500;
-    EXPECT_EQ(SmAddSessionStatsToCluster(master), 0);
+    EXPECT_EQ(smAddSessionStatsToCluster(master), 0);
 
     SessionTotals totals;
     ThreadIndex thread = -1;
@@ -189,8 +189,8 @@ TEST(Affinity, OneSessionSumsUpWhatAllDid)
                   "master", [&] { return smAwaitAffinityCluster(master, true, totals) ? 1 : 0; }, &thread),
               0);
     for (Member* const member : {&worker, &idle}) {
-        EXPECT_EQ(SmAddSessionStatsToCluster(*member), 0);
-        EXPECT_EQ(SmValidateAffinityCluster(*member), 0);
+        EXPECT_EQ(smAddSessionStatsToCluster(*member), 0);
+        EXPECT_EQ(smValidateAffinityCluster(*member), 0);
     }
     EXPECT_EQ(pkJoinThread(thread), 1);
     EXPECT_EQ(totals.sessions, 3u);
@@ -198,5 +198,5 @@ TEST(Affinity, OneSessionSumsUpWhatAllDid)
     EXPECT_EQ(totals.backup.bytesIn, 1500u);
     EXPECT_EQ(totals.backup.failedIn, 2u);
     EXPECT_EQ(totals.commWaitMs, 14u) << "whoever moved no data only waited for the others";
-    SmDeleteAffinityCluster(master);
+    smDeleteAffinityCluster(master);
 }

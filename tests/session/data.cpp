@@ -35,9 +35,9 @@ static void sendVerbs(SESSDESC& sess, std::initializer_list<std::pair<std::uint3
 {
     for (const auto& [code, size] : verbs) {
         std::vector<std::byte> verb = testVerb(code, size);
-        ASSERT_EQ(SmSendVerb(sess, verb), 0);
+        ASSERT_EQ(smSendVerb(sess, verb), 0);
     }
-    ASSERT_EQ(SmFlushVerb(sess), 0);
+    ASSERT_EQ(smFlushVerb(sess), 0);
 }
 
 static int readObject(SESSDESC& sess, std::size_t pull, std::vector<std::byte>& object)
@@ -45,7 +45,7 @@ static int readObject(SESSDESC& sess, std::size_t pull, std::vector<std::byte>& 
     for (;;) {
         std::vector<std::byte> buffer(pull);
         std::size_t received = 0;
-        if (const int rc = SmRecvNextData(sess, buffer, received)) return rc;
+        if (const int rc = smRecvNextData(sess, buffer, received)) return rc;
         object.insert(object.end(), buffer.begin(), buffer.begin() + static_cast<std::ptrdiff_t>(received));
         if (received < pull) return 0;
     }
@@ -62,15 +62,15 @@ TEST(DataRecv, TheStorageGetsTheHeaderAndAllData)
             pair.setCrc(mode);
             sendVerbs(pair.client,
                       {{VB_Data, 2000}, {VB_Confirm, 0}, {VB_ExtendedData, 300000}, {VB_Data, 1}, {VB_EndTxn, 2}});
-            ASSERT_EQ(SmBeginDataRecv(pair.server, header), 0);
+            ASSERT_EQ(smBeginDataRecv(pair.server, header), 0);
             std::vector<std::byte> object;
             ASSERT_EQ(readObject(pair.server, pull, object), 0);
             EXPECT_TRUE(object == expected);
             EXPECT_EQ(pair.server.objectBytes, 302001u);
-            EXPECT_EQ(SmRecvVerb(pair.server).code(), VB_EndTxn);
+            EXPECT_EQ(smRecvVerb(pair.server).code(), VB_EndTxn);
             EXPECT_FALSE(smTakeCrcFailure(pair.server));
-            ASSERT_EQ(SmFlushVerb(pair.server), 0);
-            EXPECT_EQ(SmRecvVerb(pair.client)[vb::ConfirmResp::status], 1);
+            ASSERT_EQ(smFlushVerb(pair.server), 0);
+            EXPECT_EQ(smRecvVerb(pair.client)[vb::ConfirmResp::status], 1);
         }
 }
 
@@ -90,7 +90,7 @@ TEST(DataRecv, DamagedObjectsAreMarked)
         pair.setCrc(mode);
         sendVerbs(pair.client, {{VB_Data, 2000}, {VB_EventLog, 100}});
         pair.serverEnd->damage(pair.serverEnd->arrived() - fromEnd);
-        ASSERT_EQ(SmBeginDataRecv(pair.server), 0);
+        ASSERT_EQ(smBeginDataRecv(pair.server), 0);
         std::vector<std::byte> object;
         ASSERT_EQ(readObject(pair.server, 700, object), 0);
         EXPECT_EQ(object.size(), 2000u);
@@ -106,13 +106,13 @@ TEST(DataRecv, WhatIsLeftIsDroppedUpToTheNextVerb)
               {{VB_Data, 2000}, {VB_Data, 0}, {VB_ExtendedData, 200000}, {VB_Confirm, 0}, {VB_SignOff, 0}});
     std::vector<std::byte> buffer(100);
     std::size_t received = 0;
-    ASSERT_EQ(SmBeginDataRecv(pair.server, storedHeader()), 0);
-    ASSERT_EQ(SmRecvNextData(pair.server, buffer, received), 0);
-    ASSERT_EQ(SmAbsorbData(pair.server, 2), 0);
-    EXPECT_EQ(SmRecvVerb(pair.server).code(), VB_SignOff);
-    ASSERT_EQ(SmFlushVerb(pair.server), 0);
-    EXPECT_EQ(SmRecvVerb(pair.client)[vb::ConfirmResp::status], 2);
-    EXPECT_EQ(SmAbsorbData(pair.server, 2), 0) << "there is nothing left";
+    ASSERT_EQ(smBeginDataRecv(pair.server, storedHeader()), 0);
+    ASSERT_EQ(smRecvNextData(pair.server, buffer, received), 0);
+    ASSERT_EQ(smAbsorbData(pair.server, 2), 0);
+    EXPECT_EQ(smRecvVerb(pair.server).code(), VB_SignOff);
+    ASSERT_EQ(smFlushVerb(pair.server), 0);
+    EXPECT_EQ(smRecvVerb(pair.client)[vb::ConfirmResp::status], 2);
+    EXPECT_EQ(smAbsorbData(pair.server, 2), 0) << "there is nothing left";
 }
 
 TEST(DataRecv, ObjectsThatCannotBeStoredEndTheReceive)
@@ -129,7 +129,7 @@ TEST(DataRecv, ObjectsThatCannotBeStoredEndTheReceive)
         SCOPED_TRACE(name);
         SessionPair pair;
         sendVerbs(pair.client, verbs);
-        ASSERT_EQ(SmBeginDataRecv(pair.server), 0);
+        ASSERT_EQ(smBeginDataRecv(pair.server), 0);
         std::vector<std::byte> object;
         EXPECT_EQ(readObject(pair.server, 1000, object), -1);
         EXPECT_EQ(pair.server.termReason, reason);
@@ -139,8 +139,8 @@ TEST(DataRecv, ObjectsThatCannotBeStoredEndTheReceive)
 TEST(DataRecv, NoVerbIsReceivedWithinAnObject)
 {
     SessionPair pair;
-    ASSERT_EQ(SmBeginDataRecv(pair.server), 0);
-    EXPECT_FALSE(SmRecvVerb(pair.server));
+    ASSERT_EQ(smBeginDataRecv(pair.server), 0);
+    EXPECT_FALSE(smRecvVerb(pair.server));
     EXPECT_EQ(pair.server.termReason, TermReason::internal);
 }
 
@@ -154,9 +154,9 @@ struct Sent {
 static Sent received(SessionPair& pair)
 {
     Sent sent;
-    EXPECT_EQ(SmFlushVerb(pair.server), 0);
+    EXPECT_EQ(smFlushVerb(pair.server), 0);
     while (pair.clientEnd->arrived() > 0) {
-        const Verb verb = SmRecvVerb(pair.client);
+        const Verb verb = smRecvVerb(pair.client);
         if (!verb) break;
         const std::span<std::byte> body = verb.bytes().subspan(verbHeaderSize(verb.code()));
         sent.verbs.emplace_back(verb.code(), body.size());
@@ -187,9 +187,9 @@ TEST(DataSend, DataGoesOutInTheLargestVerbsThatTheClientTakes)
             pair.setCrc(mode);
             pair.server.funcMap.set(canExtendedData, isExtended);
             const std::vector<std::byte> data = testVerb(VB_ExtendedData, size - 12);
-            SmBeginDataSend(pair.server, {.isPartial = isPartial});
-            ASSERT_EQ(SmSetRetrieveLength(pair.server, size), 0);
-            ASSERT_EQ(SmSendData(pair.server, data), 0);
+            smBeginDataSend(pair.server, {.isPartial = isPartial});
+            ASSERT_EQ(smSetRetrieveLength(pair.server, size), 0);
+            ASSERT_EQ(smSendData(pair.server, data), 0);
             const Sent sent = received(pair);
             EXPECT_EQ(sent.verbs, verbs);
             EXPECT_TRUE(sent.data == data);
@@ -205,10 +205,10 @@ TEST(DataSend, StoredHeadersAreTakenOffWhereverPiecesEnd)
                                     header.size() + 1, object.size()}) {
         SCOPED_TRACE(first);
         SessionPair pair;
-        SmBeginDataSend(pair.server, {.headerSize = static_cast<int>(header.size())});
-        ASSERT_EQ(SmSetRetrieveLength(pair.server, object.size()), 0);
-        ASSERT_EQ(SmSendData(pair.server, std::span(object).first(first)), 0);
-        ASSERT_EQ(SmSendData(pair.server, std::span(object).subspan(first)), 0);
+        smBeginDataSend(pair.server, {.headerSize = static_cast<int>(header.size())});
+        ASSERT_EQ(smSetRetrieveLength(pair.server, object.size()), 0);
+        ASSERT_EQ(smSendData(pair.server, std::span(object).first(first)), 0);
+        ASSERT_EQ(smSendData(pair.server, std::span(object).subspan(first)), 0);
         EXPECT_TRUE(received(pair).data == data);
     }
 }
@@ -240,9 +240,9 @@ TEST(DataSend, TheBeginningOfAnObjectIsJudged)
         SCOPED_TRACE(name);
         SessionPair pair;
         const std::vector<std::byte> object = joined({start, std::vector<std::byte>(100)});
-        SmBeginDataSend(pair.server, {.headerSize = expectedSize});
-        ASSERT_EQ(SmSetRetrieveLength(pair.server, object.size()), 0);
-        EXPECT_EQ(SmSendData(pair.server, object), result);
+        smBeginDataSend(pair.server, {.headerSize = expectedSize});
+        ASSERT_EQ(smSetRetrieveLength(pair.server, object.size()), 0);
+        EXPECT_EQ(smSendData(pair.server, object), result);
         EXPECT_EQ(received(pair).data.size(), dataSize);
     }
 }
@@ -250,9 +250,9 @@ TEST(DataSend, TheBeginningOfAnObjectIsJudged)
 TEST(DataSend, TheSmallestObjectsHaveNoHeader)
 {
     SessionPair pair;
-    SmBeginDataSend(pair.server, {});
-    ASSERT_EQ(SmSetRetrieveLength(pair.server, 2), 0);
-    ASSERT_EQ(SmSendData(pair.server, testBytes({7, 8})), 0);
+    smBeginDataSend(pair.server, {});
+    ASSERT_EQ(smSetRetrieveLength(pair.server, 2), 0);
+    ASSERT_EQ(smSendData(pair.server, testBytes({7, 8})), 0);
     EXPECT_EQ(received(pair).verbs, (Verbs{{VB_Data, 2}}));
 }
 
@@ -276,13 +276,13 @@ TEST(DataSend, ARestoreDescribesObjectsAsTheyAreNow)
         SmRestore& restore = smRestoreOf(pair.server);
         restore = {.isRunning = true, .confirm = ConfirmMode::largeObjects, .confirmSize = 5001};
         restore.describe = describeMoved;
-        SmBeginDataSend(pair.server, {.headerSize = static_cast<int>(header.size())});
-        ASSERT_EQ(SmSetRetrieveLength(pair.server, object.size()), 0);
-        ASSERT_EQ(SmSendData(pair.server, object), 0);
+        smBeginDataSend(pair.server, {.headerSize = static_cast<int>(header.size())});
+        ASSERT_EQ(smSetRetrieveLength(pair.server, object.size()), 0);
+        ASSERT_EQ(smSendData(pair.server, object), 0);
         EXPECT_EQ(restore.state, NqrState::described);
-        ASSERT_EQ(SmFlushVerb(pair.server), 0);
+        ASSERT_EQ(smFlushVerb(pair.server), 0);
 
-        const Verb told = SmRecvVerb(pair.client);
+        const Verb told = smRecvVerb(pair.client);
         EXPECT_EQ(told.code(), isEnhanced ? VB_BackInsNormEnhanced : VB_BackInsNorm);
         EXPECT_EQ(told[vb::BackInsNorm::node], "MILL");
         EXPECT_EQ(told[vb::BackInsNorm::hl], "/moved");
@@ -291,7 +291,7 @@ TEST(DataSend, ARestoreDescribesObjectsAsTheyAreNow)
         if (isEnhanced) {
             EXPECT_EQ(told[vb::BackInsNormEnhanced::state], 1);
         }
-        EXPECT_EQ(SmRecvVerb(pair.client).bytes().size(), 7u);
+        EXPECT_EQ(smRecvVerb(pair.client).bytes().size(), 7u);
     }
 }
 
@@ -307,8 +307,8 @@ TEST(DataSend, ARestoreSendsSpaceManagedObjectsWithoutData)
         isDescribed = true;
         return 0;
     };
-    SmBeginDataSend(pair.server, {});
-    EXPECT_EQ(SmSendData(pair.server, joined({header, testBytes({1, 2, 3})})), -1);
+    smBeginDataSend(pair.server, {});
+    EXPECT_EQ(smSendData(pair.server, joined({header, testBytes({1, 2, 3})})), -1);
     EXPECT_TRUE(isDescribed);
     EXPECT_EQ(restore.state, NqrState::described);
     EXPECT_TRUE(received(pair).verbs.empty());
@@ -319,10 +319,10 @@ TEST(DataSend, AClientIsAskedAfterSoManyDataVerbs)
     SessionPair pair;
     SmRestore& restore = smRestoreOf(pair.server);
     restore = {.isRunning = true, .state = NqrState::announced, .confirmInterval = 2};
-    SmBeginDataSend(pair.server, {.isPartial = true});
+    smBeginDataSend(pair.server, {.isPartial = true});
     for (const int status : {1, 2}) ASSERT_TRUE(pair.clientEnd->send(testBytes({0, 5, VB_ConfirmResp, 0xA5, status})));
     ASSERT_TRUE(pair.clientEnd->flush());
-    EXPECT_EQ(SmSendData(pair.server, std::vector<std::byte>(100000)), -1) << "the second answer is no";
+    EXPECT_EQ(smSendData(pair.server, std::vector<std::byte>(100000)), -1) << "the second answer is no";
     const Verbs asked{{VB_PartialObjData, 16382}, {VB_PartialObjData, 16382}, {VB_Confirm, 0},
                       {VB_PartialObjData, 16382}, {VB_PartialObjData, 16382}, {VB_Confirm, 0}};
     EXPECT_EQ(received(pair).verbs, asked);

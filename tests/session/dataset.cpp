@@ -26,7 +26,7 @@ protected:
         smRestoreOf(pair.server).confirm = ConfirmMode::largeObjects; // the client is asked nothing
     }
 
-    int send(std::span<const std::byte> verb) { return SmSendObject(pair.server, set, verb); }
+    int send(std::span<const std::byte> verb) { return smSendObject(pair.server, set, verb); }
     int sendBegin(std::uint64_t id, const char* name = "file", std::uint8_t type = 1, std::uint64_t size = 100)
     {
         VerbBuilder verb(VB_ObjectInsNorm);
@@ -51,8 +51,8 @@ protected:
     Codes received()
     {
         Codes codes;
-        EXPECT_EQ(SmFlushVerb(pair.server), 0);
-        while (pair.clientEnd->arrived() > 0) codes.push_back(SmRecvVerb(pair.client).code());
+        EXPECT_EQ(smFlushVerb(pair.server), 0);
+        while (pair.clientEnd->arrived() > 0) codes.push_back(smRecvVerb(pair.client).code());
         return codes;
     }
 
@@ -106,8 +106,8 @@ TEST_F(DataSet, EachClientGetsTheFormThatItUnderstands)
         for (const Capability bit : {takesNewSets, sendsSeveralSetRequests, takesNewerSets})
             pair.server.funcMap.set(bit, isNew);
         ASSERT_EQ(sendBegin(1, "directory", 2), 0);
-        ASSERT_EQ(SmFlushVerb(pair.server), 0);
-        const Verb verb = SmRecvVerb(pair.client);
+        ASSERT_EQ(smFlushVerb(pair.server), 0);
+        const Verb verb = smRecvVerb(pair.client);
         EXPECT_EQ(verb[vb::ObjectInsNorm::version], isNew ? 3 : 2);
         EXPECT_EQ(verb[vb::ObjectInsNorm::hlFilter], isNew ? "/wanted" : "");
         EXPECT_EQ(verb[vb::ObjectInsNorm::ll], "directory");
@@ -121,8 +121,8 @@ TEST_F(DataSet, AQueryIsAnsweredFromTheFilespacesInFront)
     EXPECT_EQ(sendBegin(1, "/home/mill", 8), 0);
     EXPECT_EQ(sendBegin(2, "/other", 8), 0);
     EXPECT_EQ(sendBegin(3, "file"), 91);
-    ASSERT_EQ(SmFlushVerb(pair.server), 0);
-    EXPECT_EQ(SmRecvVerb(pair.client)[vb::FSQryRespEnhanced::name], "/home/mill");
+    ASSERT_EQ(smFlushVerb(pair.server), 0);
+    EXPECT_EQ(smRecvVerb(pair.client)[vb::FSQryRespEnhanced::name], "/home/mill");
     EXPECT_EQ(pair.clientEnd->arrived(), 0u);
 }
 
@@ -189,7 +189,7 @@ TEST(DataAudit, HeadersAreFollowedOverPieces)
         for (std::size_t i = 0; i < pieces.size(); i++) {
             AuditStatus found{};
             std::optional<int> size;
-            EXPECT_EQ(SmAuditObjectData(audit, 9, std::span(object).subspan(offset, pieces[i]), found, size), rc);
+            EXPECT_EQ(smAuditObjectData(audit, 9, std::span(object).subspan(offset, pieces[i]), found, size), rc);
             EXPECT_EQ(static_cast<int>(found), status[i]);
             if (size) lastCorrected = size;
             offset += pieces[i];

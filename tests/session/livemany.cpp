@@ -12,7 +12,7 @@ static bool ends(const std::string& node, SessState state)
         return victim != nullptr;
     })) << node;
     if (!victim) return false;
-    SmAbortSession(*victim, TermReason::cancelled);
+    smAbortSession(*victim, TermReason::cancelled);
     return untilTrue([&] { return !smFindSession(victim->sessNum); });
 }
 

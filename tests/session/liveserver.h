@@ -43,11 +43,11 @@ protected:
 
     static void serve(SESSDESC& sess, SignOn&)
     {
-        while (const Verb verb = SmRecvVerb(sess)) {
+        while (const Verb verb = smRecvVerb(sess)) {
             const bool isObject = verb.code() == VB_BeginTxn;
             if (isObject ? !giveBackObject(sess) : verb.code() == VB_SignOff) return;
             if (!isObject && verb.code() != VB_Ping) return smOutOfSequence(sess, verb);
-            if (!isObject && SmSendVerb(sess, VerbBuilder(VB_Ping).finish()) != 0) return;
+            if (!isObject && smSendVerb(sess, VerbBuilder(VB_Ping).finish()) != 0) return;
         }
     }
 
@@ -60,15 +60,15 @@ private:
         std::vector<std::byte> object(mostBytes);
         std::size_t size = 0;
         smSetSessInTxn(sess);
-        if (SmBeginDataRecv(sess) != 0 || SmRecvNextData(sess, object, size) != 0) return false;
-        if (size == mostBytes && SmAbsorbData(sess, 1) != 0) return false;
-        const Verb end = SmRecvVerb(sess);
+        if (smBeginDataRecv(sess) != 0 || smRecvNextData(sess, object, size) != 0) return false;
+        if (size == mostBytes && smAbsorbData(sess, 1) != 0) return false;
+        const Verb end = smRecvVerb(sess);
         if (end && end.code() != VB_EndTxn) smOutOfSequence(sess, end);
         if (end.code() != VB_EndTxn) return false;
-        SmBeginDataSend(sess, {});
-        if (SmSetRetrieveLength(sess, size) != 0 || SmSendData(sess, std::span(object).first(size)) != 0) return false;
+        smBeginDataSend(sess, {});
+        if (smSetRetrieveLength(sess, size) != 0 || smSendData(sess, std::span(object).first(size)) != 0) return false;
         smClearSessInTxn(sess);
-        return SmSendVerb(sess, VerbBuilder(VB_EndTxn).set(vb::EndTxn::vote, 1).finish()) == 0;
+        return smSendVerb(sess, VerbBuilder(VB_EndTxn).set(vb::EndTxn::vote, 1).finish()) == 0;
     }
 };
 

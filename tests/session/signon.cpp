@@ -214,7 +214,7 @@ TEST_F(SignOns, TheStateOfServerAndNodeDecidesToo)
     change("ANN", &Node::isLocked, false);
     change("ANN", &Node::validateProtocol, std::uint8_t{2});
     expectAll({{{.name = "ANN", .functions = without(canCrc)}, signOnTooOld, "0428 "}}, told);
-    change("ANN", &Node::passwordDate, std::optional(AddDays(LocalDate(), -91)));
+    change("ANN", &Node::passwordDate, std::optional(addDays(localDate(), -91)));
     expectAll({{ann, signOnExpired, "0425 "}}, told);
 }
 

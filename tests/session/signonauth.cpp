@@ -182,7 +182,7 @@ TEST_F(SignOns, PasswordsChangeOnlyWhenAllAgree)
 
 TEST_F(SignOns, ExpiredPasswordsOpenNothingButTheirChange)
 {
-    change("ANN", &Node::passwordDate, std::optional(AddDays(LocalDate(), -91)));
+    change("ANN", &Node::passwordDate, std::optional(addDays(localDate(), -91)));
     set(&ServerSettings::passwordDays, std::uint16_t{90});
     TestSignOn node{.name = "ANN"};
     EXPECT_EQ(TestPeer().signOn(node), signOnExpired);
@@ -194,7 +194,7 @@ TEST_F(SignOns, ExpiredPasswordsOpenNothingButTheirChange)
     EXPECT_EQ(commit([](tmTxnDesc* txn) {
                   Administrator joe{.name = "JOE"};
                   EXPECT_EQ(administrators.fetch(txn, joe), tbOk);
-                  joe.passwordDate = AddDays(LocalDate(), -91);
+                  joe.passwordDate = addDays(localDate(), -91);
                   EXPECT_EQ(administrators.update(txn, joe, &Administrator::passwordDate), tbOk);
                   return admOk;
               }),

@@ -73,7 +73,7 @@ private:
         if (signOn.keyState == KeyState::isNew) {
             EXPECT_EQ(smRunRequest(sess, VB_ServerUpdKey, takeKey, false), requestDone);
         }
-        while (SmRecvVerb(sess).code() == VB_Ping) (void)SmSendVerb(sess, VerbBuilder(VB_Ping).finish());
+        while (smRecvVerb(sess).code() == VB_Ping) (void)smSendVerb(sess, VerbBuilder(VB_Ping).finish());
     }
 };
 

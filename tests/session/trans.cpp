@@ -44,10 +44,10 @@ TEST(Trans, VerbsOfAllSizesArriveInEveryMode)
         for (const auto& [code, size] : verbs) {
             std::vector<std::byte> sent = testVerb(code, size);
             const std::vector<std::byte> expected = sent;
-            ASSERT_EQ(SmSendVerb(pair.client, sent), 0);
+            ASSERT_EQ(smSendVerb(pair.client, sent), 0);
             ASSERT_EQ(sent, expected) << "the sender's verb was changed";
-            ASSERT_EQ(SmFlushVerb(pair.client), 0);
-            const Verb received = SmRecvVerb(pair.server);
+            ASSERT_EQ(smFlushVerb(pair.client), 0);
+            const Verb received = smRecvVerb(pair.server);
             ASSERT_TRUE(received);
             ASSERT_EQ(copyOf(received.bytes()), expected) << received.name() << " " << size;
         }
@@ -69,8 +69,8 @@ TEST(Trans, OnlyDefinitionsAndTableWorkAreEnciphered)
         setMode(pair, {"AES", CrcMode::off, 16});
         pair.client.clientLevel = {5, 2, level, 0};
         std::vector<std::byte> verb = testVerb(code, 100);
-        ASSERT_EQ(SmSendVerb(pair.client, verb), 0);
-        ASSERT_EQ(SmFlushVerb(pair.client), 0);
+        ASSERT_EQ(smSendVerb(pair.client, verb), 0);
+        ASSERT_EQ(smFlushVerb(pair.client), 0);
         EXPECT_EQ(pair.serverEnd->arrived(), verb.size() + (isEnciphered ? 12 : 0)) << smGetVerbName(code);
     }
 }
@@ -81,7 +81,7 @@ TEST(Trans, TooLongVerbsAreNotSent)
          {std::pair<std::uint32_t, std::size_t>{VB_EventLog, 32765}, {VB_ScriptDef, 1048565}}) {
         SessionPair pair;
         std::vector<std::byte> verb = testVerb(code, size);
-        EXPECT_EQ(SmSendVerb(pair.client, verb), -1);
+        EXPECT_EQ(smSendVerb(pair.client, verb), -1);
         EXPECT_EQ(pair.client.termReason, TermReason::internal);
         EXPECT_EQ(pair.client.bytesSent, 0u);
     }
@@ -92,10 +92,10 @@ TEST(Trans, LongFileNamesGoOnlyToPeersThatTakeThem)
     SessionPair pair;
     VerbBuilder verb(VB_BackDel);
     verb.set(vb::BackDel::ll, std::string(257, 'n'));
-    EXPECT_EQ(SmSendVerb(pair.client, verb), -1);
+    EXPECT_EQ(smSendVerb(pair.client, verb), -1);
     EXPECT_EQ(pair.client.bytesSent, 0u);
     pair.client.funcMap.set(canLongNames);
-    EXPECT_EQ(SmSendVerb(pair.client, verb), 0);
+    EXPECT_EQ(smSendVerb(pair.client, verb), 0);
 }
 
 // ---- Damage --------------------------------------------------------------------------------------------------------
@@ -120,10 +120,10 @@ TEST(Trans, DamageIsNoticedBySumsAndCiphers)
         setMode(pair, mode);
         pair.server.kind = kind;
         std::vector<std::byte> verb = testVerb(VB_ScriptDef, 100);
-        ASSERT_EQ(SmSendVerb(pair.client, verb), 0);
-        ASSERT_EQ(SmFlushVerb(pair.client), 0);
+        ASSERT_EQ(smSendVerb(pair.client, verb), 0);
+        ASSERT_EQ(smFlushVerb(pair.client), 0);
         pair.serverEnd->damage(pair.serverEnd->arrived() - 17);
-        EXPECT_EQ(static_cast<bool>(SmRecvVerb(pair.server)), isReceived);
+        EXPECT_EQ(static_cast<bool>(smRecvVerb(pair.server)), isReceived);
         EXPECT_EQ(smTakeCrcFailure(pair.server), isMarked);
         EXPECT_FALSE(smTakeCrcFailure(pair.server)) << "it is told once";
         EXPECT_EQ(pair.server.termReason, reason);
@@ -158,7 +158,7 @@ TEST(Trans, WhatNoPeerMaySendEndsTheSession)
         SCOPED_TRACE(name);
         SessionPair pair;
         ASSERT_TRUE(pair.clientEnd->send(bytes) && pair.clientEnd->send(more) && pair.clientEnd->flush());
-        EXPECT_EQ(static_cast<bool>(SmRecvVerb(pair.server)), reason == TermReason::none);
+        EXPECT_EQ(static_cast<bool>(smRecvVerb(pair.server)), reason == TermReason::none);
         EXPECT_EQ(pair.server.termReason, reason);
     }
 }
@@ -171,11 +171,11 @@ TEST(Trans, AServersQuestionsAreAnsweredOnTheWay)
     pair.server.clientType = ClientType::serverNode;
     for (const std::uint32_t code : {VB_Confirm, VB_Confirm, VB_SignOff}) {
         std::vector<std::byte> verb = testVerb(code, 0);
-        ASSERT_EQ(SmSendVerb(pair.client, verb), 0);
+        ASSERT_EQ(smSendVerb(pair.client, verb), 0);
     }
-    ASSERT_EQ(SmFlushVerb(pair.client), 0);
-    EXPECT_EQ(SmRecvVerb(pair.server).code(), VB_SignOff);
-    for (int i = 0; i < 2; i++) EXPECT_EQ(SmRecvVerb(pair.client)[vb::ConfirmResp::status], 1);
+    ASSERT_EQ(smFlushVerb(pair.client), 0);
+    EXPECT_EQ(smRecvVerb(pair.server).code(), VB_SignOff);
+    for (int i = 0; i < 2; i++) EXPECT_EQ(smRecvVerb(pair.client)[vb::ConfirmResp::status], 1);
 }
 
 TEST(Trans, AClientMayDeclineWhatComesNext)
@@ -201,7 +201,7 @@ TEST(Trans, AClientMayDeclineWhatComesNext)
         SmRestore& restore = smRestoreOf(pair.server);
         restore.confirm = before;
         ASSERT_TRUE(pair.clientEnd->send(answer) && pair.clientEnd->flush());
-        EXPECT_EQ(SmSendConfirm(pair.server), result);
+        EXPECT_EQ(smSendConfirm(pair.server), result);
         EXPECT_EQ(restore.state, state);
         EXPECT_EQ(restore.confirm, after);
         EXPECT_EQ(restore.confirmInterval, answer[2] == std::byte{86} ? 260u : 0u);
@@ -213,12 +213,12 @@ TEST(Trans, AClientMayDeclineWhatComesNext)
 TEST(Trans, AnAbortWakesWhoeverWaitsForThePeer)
 {
     SessionPair pair;
-    const auto receive = [](void* sess) -> void* { return SmRecvVerb(*static_cast<SESSDESC*>(sess)) ? sess : nullptr; };
+    const auto receive = [](void* sess) -> void* { return smRecvVerb(*static_cast<SESSDESC*>(sess)) ? sess : nullptr; };
     pthread_t thread;
     ASSERT_EQ(pthread_create(&thread, nullptr, receive, &pair.server), 0);
     pair.clientEnd->awaitWaitingEnd();
     EXPECT_EQ(pair.server.state, SessState::idleWait);
-    SmAbortSession(pair.server, TermReason::cancelled);
+    smAbortSession(pair.server, TermReason::cancelled);
     void* result = nullptr;
     pthread_join(thread, &result);
     EXPECT_EQ(result, nullptr);
@@ -226,8 +226,8 @@ TEST(Trans, AnAbortWakesWhoeverWaitsForThePeer)
     EXPECT_EQ(pair.server.state, SessState::start);
 
     std::vector<std::byte> verb = testVerb(VB_SignOff, 0);
-    EXPECT_EQ(SmSendVerb(pair.server, verb), -1);
-    EXPECT_EQ(SmFlushVerb(pair.server), -1);
+    EXPECT_EQ(smSendVerb(pair.server, verb), -1);
+    EXPECT_EQ(smFlushVerb(pair.server), -1);
     EXPECT_EQ(pair.server.bytesSent, 0u);
 }
 
@@ -235,7 +235,7 @@ TEST(Trans, APeerThatGoesAwaySeversTheSession)
 {
     SessionPair pair;
     pair.clientEnd->abort();
-    EXPECT_FALSE(SmRecvVerb(pair.server));
+    EXPECT_FALSE(smRecvVerb(pair.server));
     EXPECT_EQ(pair.server.termReason, TermReason::severed);
 }
 
@@ -249,11 +249,11 @@ TEST(Trans, KeysOfObjectsTravelWrapped)
         SESSDESC sess(1);
         sess.key = testKey(keySize);
         sess.password = "SECRET";
-        ASSERT_EQ(SmCryptKey(sess, KeyWrap::encipher, key, wrapped), 0);
+        ASSERT_EQ(smCryptKey(sess, KeyWrap::encipher, key, wrapped), 0);
         EXPECT_EQ(wrapped == key, keySize == 0);
-        ASSERT_EQ(SmCryptKey(sess, KeyWrap::decipher, wrapped, clear), 0);
+        ASSERT_EQ(smCryptKey(sess, KeyWrap::decipher, wrapped, clear), 0);
         EXPECT_EQ(clear, key);
         sess.password = "OTHER";
-        EXPECT_EQ(SmCryptKey(sess, KeyWrap::decipher, wrapped, clear), keySize == 0 ? 0 : cryptKeyFailed);
+        EXPECT_EQ(smCryptKey(sess, KeyWrap::decipher, wrapped, clear), keySize == 0 ? 0 : cryptKeyFailed);
     }
 }

@@ -136,7 +136,7 @@ protected:
     std::string faults(const Verb& verb, bool terminateOnError = false)
     {
         testing::internal::CaptureStderr();
-        const bool isValid = SmIsValidVerbEx(sess, verb, terminateOnError);
+        const bool isValid = smIsValidVerbEx(sess, verb, terminateOnError);
         std::istringstream told(testing::internal::GetCapturedStderr());
         std::string fields;
         for (std::string line; std::getline(told, line);) {
@@ -289,15 +289,15 @@ class VerbTraceTest : public testing::Test
 protected:
     VerbTraceTest()
     {
-        for (const char* const name : {"SESSION", "INTERACTION", "VERBDUMP"}) TrEnableClasses(out.get(), name);
-        EXPECT_EQ(TrBeginTrace(out.get(), path, 0, TraceForm::plain), 0);
+        for (const char* const name : {"SESSION", "INTERACTION", "VERBDUMP"}) trEnableClasses(out.get(), name);
+        EXPECT_EQ(trBeginTrace(out.get(), path, 0, TraceForm::plain), 0);
     }
     ~VerbTraceTest() override { end(); }
 
     void end()
     {
-        if (TrIsActive()) TrEndTrace(out.get());
-        TrDisableClasses(out.get());
+        if (trIsActive()) trEndTrace(out.get());
+        trDisableClasses(out.get());
     }
     std::string written()
     {
@@ -366,7 +366,7 @@ TEST_F(VerbCheckTest, AnyBytesAreReadWithinTheirBounds)
         for (std::size_t changes = random() % 4; changes && size; changes--)
             bytes[random() % size] = static_cast<std::byte>(random());
         const Verb verb(bytes);
-        (void)SmIsValidVerbEx(sess, verb, false);
+        (void)smIsValidVerbEx(sess, verb, false);
         smDumpVerb(verb);
     }
     (void)testing::internal::GetCapturedStderr();

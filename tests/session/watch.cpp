@@ -48,7 +48,7 @@ protected:
     {
         sess.stateNs = second;
         smMonitorPass((seconds + 1) * second);
-        EndSession(sess);
+        endSession(sess);
         return sess.termReason;
     }
 };
@@ -117,7 +117,7 @@ TEST_F(Monitor, EndsClientsThatAreTooSlow)
         sess->clientType = type;
         sess->state = SessState::recvWait;
         sess->bytesReceived = bytes;
-        if (seconds) sess->firstDataTime = DateToTime(LocalDate()) - seconds;
+        if (seconds) sess->firstDataTime = dateToTime(localDate()) - seconds;
         EXPECT_EQ(reasonAfter(*sess, 1), reason) << bytes << " " << seconds;
     }
 }
@@ -175,15 +175,15 @@ TEST_F(Commands, CancelEndsSessionsWhereverTheyWait)
             std::vector<std::byte> verb(1000);
             verbWriteHeader(verb.data(), VB_AdmCmdResp, verb.size());
             if (wait == sending) {
-                EXPECT_TRUE(SmSendVerb(*sess, verb) != 0 || SmFlushVerb(*sess) != 0);
+                EXPECT_TRUE(smSendVerb(*sess, verb) != 0 || smFlushVerb(*sess) != 0);
             } else if (wait == receiving) {
-                EXPECT_FALSE(SmRecvVerb(*sess));
+                EXPECT_FALSE(smRecvVerb(*sess));
             } else {
                 EXPECT_EQ(outReadStream(*stream, verb), 5);
             }
             EXPECT_EQ(sess->termReason, TermReason::cancelled);
             outCloseStream(stream);
-            EndSession(*sess);
+            endSession(*sess);
             return 0;
         };
         ThreadIndex thread = -1;
@@ -269,7 +269,7 @@ TEST_F(Commands, QuerySessionShowsWhatTheyDoAndWaitFor)
     slow->bytesSent = 1023;
     slow->bytesReceived = 1536;
     fast->bytesReceived = std::uint64_t{5} << 30;
-    slow->firstDataTime = fast->firstDataTime = DateToTime(LocalDate()) - 540;
+    slow->firstDataTime = fast->firstDataTime = dateToTime(localDate()) - 540;
     pkSetThreadSession(slow->sessNum);
     const MediaNote mount({MediaState::outputMountWait, "TAPE"});
     pkSetThreadSession(0);
@@ -294,7 +294,7 @@ TEST_F(Commands, QuerySessionShowsWhatTheyDoAndWaitFor)
     EXPECT_EQ(listed("mintimethreshold=8"), "SLOWFAST");
     EXPECT_EQ(listed("maxthroughput=100"), "SLOW");
     EXPECT_NE(answerTo("show sess", rc).find("SLOW (PROXY)"), std::string::npos);
-    for (const Session& sess : {slow, fast, fresh}) EndSession(*sess);
+    for (const Session& sess : {slow, fast, fresh}) endSession(*sess);
 }
 
 TEST_F(Commands, DisplaysOfTheProgramShowSomething)

@@ -125,16 +125,16 @@ TEST_F(WatchedServer, OtherServersMayTakeLongAsLongAsTheyLive)
     smMonitorPass(clockMonotonicNs() + std::uint64_t{4 * 3600} * 1'000'000'000);
     EXPECT_TRUE(smHasEnded(*importing)) << "nobody else can fill its filespace";
     EXPECT_EQ(busy->termReason, TermReason::none);
-    for (const Session& sess : {busy, frozen, importing}) EndSession(*sess);
+    for (const Session& sess : {busy, frozen, importing}) endSession(*sess);
 }
 
 TEST_F(WatchedServer, ScheduledCommandsAnswerInTheLogWithoutPasswords)
 {
     bool hasFailed = false;
-    EXPECT_EQ(SmRunSchedCommand({"NIGHTLY", "JOE", "show paths"}, hasFailed), RC_NOAUTH);
-    EXPECT_EQ(SmRunSchedCommand({"DAILY", serverConsole, "query session pa=hidden"}, hasFailed), RC_SYNTAX);
+    EXPECT_EQ(smRunSchedCommand({"NIGHTLY", "JOE", "show paths"}, hasFailed), RC_NOAUTH);
+    EXPECT_EQ(smRunSchedCommand({"DAILY", serverConsole, "query session pa=hidden"}, hasFailed), RC_SYNTAX);
     EXPECT_TRUE(hasFailed);
-    EXPECT_EQ(SmRunSchedCommand({"WEEKLY", serverConsole, "query session"}, hasFailed), RC_NOTFOUND);
+    EXPECT_EQ(smRunSchedCommand({"WEEKLY", serverConsole, "query session"}, hasFailed), RC_NOTFOUND);
     EXPECT_FALSE(hasFailed); // "not found" is no failure
     ASSERT_TRUE(server.says(CS_SCHCMD_COMPLETE_SUCCESS));
     EXPECT_EQ(server.count(CS_SCHCMD_COMPLETE_FAILURE), 2u);
@@ -151,13 +151,13 @@ TEST_F(WatchedServer, AnAgentsSessionIsPreemptedWhereItRuns)
     static std::string asked;
     static std::function<void()> meanwhile;
     smSessionRoutines[SessionKind::libraryClient] = [](SESSDESC& sess, SignOn&) {
-        const Verb verb = SmRecvVerb(sess);
+        const Verb verb = smRecvVerb(sess);
         using namespace vb::SrvCancelSess;
         asked = std::string(verb[sessId]) + std::to_string(verb[sessNum]) + std::string(verb[volume]);
         if (meanwhile) meanwhile();
         VerbBuilder response(VB_SrvCancelSessResp);
-        (void)SmSendVerb(sess, response.set(vb::SrvCancelSessResp::rc, answer));
-        (void)SmRecvVerb(sess);
+        (void)smSendVerb(sess, response.set(vb::SrvCancelSessResp::rc, answer));
+        (void)smRecvVerb(sess);
     };
     server.add(ServerDefinition{
         .name = "SERVER1", .highAddress = "127.0.0.1", .lowAddress = std::to_string(server.port), .password = "OWN"});
@@ -174,7 +174,7 @@ TEST_F(WatchedServer, AnAgentsSessionIsPreemptedWhereItRuns)
     EXPECT_EQ(smPreemptSession(*sess, "VOL1"), 0);
     EXPECT_EQ(sess->termReason, TermReason::preempted);
     EXPECT_FALSE(sess->connection->flush());
-    EndSession(*sess);
+    endSession(*sess);
 
     const Session cancelled = smBeginSession(MemoryConnection::pair().first);
     cancelled->id = "ANN";
@@ -188,5 +188,5 @@ TEST_F(WatchedServer, AnAgentsSessionIsPreemptedWhereItRuns)
     EXPECT_EQ(smPreemptSession(*cancelled, "VOL1"), 11);
     EXPECT_EQ(cancelled->termReason, TermReason::cancelled) << "the agent's refusal must not save it";
     meanwhile = nullptr;
-    EndSession(*cancelled);
+    endSession(*cancelled);
 }

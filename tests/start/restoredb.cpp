@@ -280,7 +280,7 @@ TEST_F(RestoreDb, TakesTheNewestBackupWhateverItsDate)
     EXPECT_EQ(restore({"TODATE=TODAY"}), 0) << told;
     server.start();
     EXPECT_TRUE(has("ANN"));
-    EXPECT_LE(icGetLastBackupDate(), LocalDate());
+    EXPECT_LE(icGetLastBackupDate(), localDate());
 
     std::vector<std::string> names;
     ASSERT_EQ(folderList(volumes, names), 0);

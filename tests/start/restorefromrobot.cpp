@@ -34,7 +34,7 @@ protected:
 bool isScratch()
 {
     LibVolume first{"ROBOT", "VOL001L5"};
-    return !MmsFindLibVolume(first) && first.status == LibVolumeStatus::scratch;
+    return !mmsFindLibVolume(first) && first.status == LibVolumeStatus::scratch;
 }
 } // namespace
 
@@ -127,9 +127,9 @@ TEST_F(RestoreFromRobot, WritesOverNoBackupThatIsNewerThanTheRestoredOne)
     EXPECT_EQ(restore("VOL001L5"), 0) << told;
     server.start();
     EXPECT_FALSE(has("BOB"));
-    (void)MmsUpdateInvEntry("ROBOT", "VOL003L5", [](LibVolume& row) { // as after a kill during XDUMP DB
+    (void)mmsUpdateInvEntry("ROBOT", "VOL003L5", [](LibVolume& row) { // as after a kill during XDUMP DB
         static constexpr std::uint32_t dump = 5;
-        MmsMakePrivate(row);
+        mmsMakePrivate(row);
         row.lastUse = dump;
     });
     server.halt();
@@ -166,7 +166,7 @@ TEST_F(RestoreFromRobot, KeepsATapeThatWasUsedAgain)
     EXPECT_FALSE(has("BOB"));
     run(deletion);
     run("DELETE VOLUME VOL003L5");
-    for (const char* const tape : {"VOL001L5", "VOL003L5"}) EXPECT_TRUE(MmsIsVolumeUsed(tape)) << tape;
+    for (const char* const tape : {"VOL001L5", "VOL003L5"}) EXPECT_TRUE(mmsIsVolumeUsed(tape)) << tape;
 }
 
 TEST_F(RestoreFromRobot, FindsItsTapeAndPutsItBack)

@@ -240,7 +240,7 @@ protected:
             std::string high(5000, 'h'), low = "/long";
             const Filespace fs{.node = node, .id = 1, .name = "/home", .delimiter = std::uint8_t{'/'}};
             EXPECT_EQ(filespaces.insert(txn, fs), 0);
-            EXPECT_EQ(ImInsertLongName(txn, node, 1, high, low), imOk);
+            EXPECT_EQ(imInsertLongName(txn, node, 1, high, low), imOk);
             EXPECT_EQ(backupObjects.insert(txn, {.node = node, .fs = 1, .high = high, .low = low, .id = 1}), 0);
             return admOk;
         });

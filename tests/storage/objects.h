@@ -106,7 +106,7 @@ inline ThreadIndex startWaiting(const std::function<void()>& work)
     const auto run = [work] {
         const Session session = smBeginSession(MemoryConnection::pair().first);
         work();
-        EndSession(*session);
+        endSession(*session);
         return 0;
     };
     EXPECT_EQ(pkCreateThread("waiting", run, &thread), 0);

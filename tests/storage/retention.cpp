@@ -65,7 +65,7 @@ struct WormPool : StoredObjects {
         Date held;
         EXPECT_EQ(stat(volume.name.c_str(), &status), 0);
         EXPECT_TRUE(pvrGetArchiveRetention(volume.name, held));
-        return status.st_mode & 0222 ? -1 : DaysBetween(held, LocalDate());
+        return status.st_mode & 0222 ? -1 : daysBetween(held, localDate());
     }
     static int audit(bool fixes)
     {
@@ -94,7 +94,7 @@ TEST_F(WormPool, KeepsAFullVolumeAsLongAsWhatIsOnIt)
     ASSERT_EQ(longer.segments[0].volume, full.id);
     EXPECT_EQ(daysLeft(full), 130);
     EXPECT_EQ(daysLeft(filling), -1);
-    EXPECT_EQ(DaysBetween(*filling.beginReclaim, LocalDate()), 100);
+    EXPECT_EQ(daysBetween(*filling.beginReclaim, localDate()), 100);
 
     // An empty volume stays until its file is no longer protected.
     removeAlone(shortly);
@@ -153,7 +153,7 @@ TEST_F(WormPool, FindsWrongDates)
     // The file has another date than the volume's row.
     Date held;
     for (const int days : {-1, 200}) {
-        const timespec times[] = {{DateToTime(AddDays(LocalDate(), days)), 0}, {0, UTIME_OMIT}};
+        const timespec times[] = {{dateToTime(addDays(localDate(), days)), 0}, {0, UTIME_OMIT}};
         ASSERT_EQ(utimensat(AT_FDCWD, full.name.c_str(), times, 0), 0);
         ASSERT_EQ(asAuditVolRetention("AUDIT VOLUME", full.id, true), ssOk);
         EXPECT_EQ(daysLeft(full), std::max(days, 130));

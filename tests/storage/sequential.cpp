@@ -390,8 +390,8 @@ TEST_F(FilePool, GivesANodeSoManyMountPointsAsItMayHave)
         ASSERT_EQ(txn.end(), tmOk);
         EXPECT_EQ(store(late, 3, 1000, refused, 1000), ssOk);
     }
-    EndSession(*one);
-    EndSession(*other);
+    endSession(*one);
+    endSession(*other);
     expectWhole(1, kept);
 }
 

@@ -68,7 +68,7 @@ protected:
             return 0;
         };
         BfRc rc = bfCreate(session, txn, {id, size, 1, 1, "FARPOOL", false}, source);
-        if (!rc) rc = BfEndObject(session, txn);
+        if (!rc) rc = bfEndObject(session, txn);
         if (!isKept) return rc;
         return rc || txn.end() == tmOk ? rc : bfInternal;
     }
@@ -289,7 +289,7 @@ TEST_F(ServerVolumes, RenewTheirPasswordOnceWhenTheyBeginTogether)
         tmTxn txn(HERE);
         Node vault{.name = "VAULT"};
         EXPECT_EQ(nodes.fetch(txn, vault), tbOk);
-        vault.passwordDate = AddDays(LocalDate(), -100);
+        vault.passwordDate = addDays(localDate(), -100);
         EXPECT_EQ(nodes.update(txn, vault, &Node::passwordDate), tbOk);
         EXPECT_EQ(txn.end(), tmOk);
         std::vector<std::thread> all;

@@ -104,7 +104,7 @@ void TestAgent::connect(const std::string& port, const TestFolder& folder)
                               port + " SERVERPASSWORD=SERVERS\n";
     ASSERT_EQ(fileReplace(folder / "devices", lines), 0);
     admSetStorageAgent(true);
-    admSetStartDate(LocalDate());
+    admSetStartDate(localDate());
     ASSERT_EQ(smStartIdentity(), 0);
     joinServer();
     ASSERT_EQ(smStartTbSessPool(), 0);

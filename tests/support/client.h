@@ -71,10 +71,10 @@ public:
     TestClient& operator=(const TestClient&) = delete;
     virtual void leave(); // without a sign-off
 
-    bool send(VerbBuilder verb) { return SmSendVerb(sess, verb) == 0 && SmFlushVerb(sess) == 0; }
+    bool send(VerbBuilder verb) { return smSendVerb(sess, verb) == 0 && smFlushVerb(sess) == 0; }
     bool send(VerbCode code) { return send(VerbBuilder(code)); }
     bool sendBytes(std::span<const std::byte> bytes);
-    Verb receive() { return SmRecvVerb(sess); } // empty: the server has ended the session
+    Verb receive() { return smRecvVerb(sess); } // empty: the server has ended the session
 
     // Sends the data of an object in verbs of this code. The next verb of another kind ends the object.
     bool sendObject(std::span<const std::byte> data, VerbCode code = VB_ExtendedData);

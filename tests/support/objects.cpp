@@ -23,8 +23,8 @@ static std::uint64_t store(const Table<Row>& table, Row& object, ImCopy copy, st
 {
     tmTxn txn(HERE);
     EXPECT_EQ(imAssignObjId(object.id), imOk);
-    if (object.inserted.isNone()) object.inserted = LocalDate();
-    EXPECT_EQ(ImInsertLongName(txn, object.node, object.fs, object.high, object.low), imOk);
+    if (object.inserted.isNone()) object.inserted = localDate();
+    EXPECT_EQ(imInsertLongName(txn, object.node, object.fs, object.high, object.low), imOk);
     EXPECT_EQ(table.insert(txn, object), 0);
     EXPECT_EQ(storedObjects.insert(txn, {object.id, copy, object.node, object.fs, object.type, object.high, object.low,
                                          object.copyGroup, bytes, std::uint16_t{0xFFFF}}),
@@ -39,7 +39,7 @@ static std::uint64_t store(const Table<Row>& table, Row& object, ImCopy copy, st
 
 std::uint64_t store(BackupObject object, std::uint64_t bytes)
 {
-    if (object.state == ImState::inactive && !object.deactivated) object.deactivated = LocalDate();
+    if (object.state == ImState::inactive && !object.deactivated) object.deactivated = localDate();
     return store(backupObjects, object, ImCopy::backup, bytes, object.deactivated);
 }
 
@@ -54,7 +54,7 @@ std::uint64_t store(SpaceManagedObject object, std::uint64_t bytes)
 {
     tmTxn txn(HERE);
     EXPECT_EQ(imAssignObjId(object.id), imOk);
-    object.inserted = LocalDate();
+    object.inserted = localDate();
     EXPECT_EQ(spaceManagedObjects.insert(txn, object), 0);
     EXPECT_EQ(externalIds.insert(txn, {object.externalId, object.node, object.fs}), 0);
     EXPECT_EQ(storedObjects.insert(txn, {object.id, ImCopy::spaceManaged, object.node, object.fs, ImObject::file,

@@ -171,7 +171,7 @@ private:
 
 static void stay(SESSDESC& sess, SignOn&) // until the client leaves
 {
-    while (SmRecvVerb(sess)) continue;
+    while (smRecvVerb(sess)) continue;
 }
 
 Script::Script(const std::string& file)
@@ -297,7 +297,7 @@ void Script::addObjects(const std::vector<std::string>& words)
             ids.push_back(store(old, bytes));
         } else if (words[0] == "archive" || words[0] == "retained") {
             ArchiveObject archive{node, fs, ImObject::file, high, low};
-            if (words[0] == "retained") archive.retention = LocalDate();
+            if (words[0] == "retained") archive.retention = localDate();
             archive.managementClass = pmDefaultClass;
             ids.push_back(store(archive, bytes));
         } else {

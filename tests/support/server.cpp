@@ -169,7 +169,7 @@ void TestServer::addSystemAdmin(const std::string& name, const std::string& pass
     EXPECT_EQ(commit([&name](tmTxnDesc* txn) {
                   Administrator row;
                   if (const AdmAnswer answer = admLockAdmin(txn, name, row)) return answer;
-                  return admAnswerOfTable(systemAdmins.insert(txn, {row.id, LocalDate(), "test"}));
+                  return admAnswerOfTable(systemAdmins.insert(txn, {row.id, localDate(), "test"}));
               }),
               admOk);
 }

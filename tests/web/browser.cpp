@@ -236,7 +236,7 @@ TEST_F(Browser, AFormThatFailsOrComesTooLateIsNotLost)
         EXPECT_NE(late.find(outGetMsgText(HT_TIMED_OUT)), std::string::npos) << late;
         EXPECT_EQ(waiting.find("hushhush"), std::string::npos);
         const std::string again =
-            post("/SignOnPost", "USERID=joe&PASSWORD=joes&$SENT=" + HtConvertToURLFormat(waiting));
+            post("/SignOnPost", "USERID=joe&PASSWORD=joes&$SENT=" + htConvertToURLFormat(waiting));
         EXPECT_NE(again.find("Set-Cookie: "), std::string::npos);
         EXPECT_NE(again.find("room 7\""), std::string::npos) << again;
     }
@@ -263,7 +263,7 @@ TEST_F(Browser, DeletesTheFilespaceOfThePageWhateverItsNameIs)
         for (std::size_t at; (at = form.find("type=\"hidden\" name=\"")) != std::string::npos;) {
             form.erase(0, at + 1);
             const std::string field = between(form, "name=\"", "\"");
-            if (field != "$KEY") fields += "&" + field + "=" + HtConvertToURLFormat(between(form, "value=\"", "\""));
+            if (field != "$KEY") fields += "&" + field + "=" + htConvertToURLFormat(between(form, "value=\"", "\""));
         }
         give(fields);
         EXPECT_EQ(left().size(), before - 1) << fields;
@@ -405,7 +405,7 @@ TEST_F(Browser, ThePolicyThatIsActiveIsOnlyCopied)
     EXPECT_EQ(active.find("/operation/DELETE"), std::string::npos);
     const std::string set = "/class/DOMAIN/object/STANDARD/class/POLICYSET/object/STANDARD";
     const std::string changed =
-        give("$RETURN=" + HtConvertToURLFormat(set + "/class/MGMTCLASS/object/STANDARD") +
+        give("$RETURN=" + htConvertToURLFormat(set + "/class/MGMTCLASS/object/STANDARD") +
              "&$PP1=UPDATE&$PP2=MGMTCLASS&$PP3=STANDARD&$PP4=STANDARD&$PP5=STANDARD&DESCRIPTION=x");
     EXPECT_NE(changed.find("href=\"" + set + "/operation/ACTIVATE\""), std::string::npos) << changed;
 }
@@ -476,7 +476,7 @@ TEST_F(Browser, SignOnsEndAfterTheirTime)
 TEST_F(Browser, ShowsFirstWhatHasFailedAfterDays)
 {
     ActivitySummary backup;
-    backup.start = AddDays(LocalDate(), -3);
+    backup.start = addDays(localDate(), -3);
     backup.activity = "FULL_DBBACKUP";
     backup.hasFailed = true;
     admInsertActivitySummary(backup);
@@ -512,7 +512,7 @@ TEST_F(Browser, ShowsFirstTheFilespaceThatIsLeftOut)
     joe.run("REGISTER NODE ANN secretword USERID=NONE");
     tmTxn txn(HERE);
     for (const auto& [name, days] : {std::pair("/new", 0), std::pair("/late", 2), std::pair("/gone", 40)}) {
-        Filespace fs{.node = admGetNodeId("ANN").value_or(0), .name = name, .backupEnd = AddDays(LocalDate(), -days)};
+        Filespace fs{.node = admGetNodeId("ANN").value_or(0), .name = name, .backupEnd = addDays(localDate(), -days)};
         EXPECT_EQ(imAddFs(txn, fs), imOk);
     }
     EXPECT_EQ(txn.end(), tmOk);
@@ -612,6 +612,6 @@ TEST(Html, ShowsTextAsItIs)
         html << "<p>" << std::string("<a href='x'>&\"") << "</p>";
     }
     EXPECT_EQ(page, "<p>&lt;a href=&#39;x&#39;&gt;&amp;&quot;</p>");
-    EXPECT_EQ(HtRemoveURLFormat("%41%2541%zz%00%"), "A%41%zz%00%");
-    EXPECT_EQ(HtRemoveURLFormat(HtConvertToURLFormat("/a b,\\'%")), "/a b,\\'%");
+    EXPECT_EQ(htRemoveURLFormat("%41%2541%zz%00%"), "A%41%zz%00%");
+    EXPECT_EQ(htRemoveURLFormat(htConvertToURLFormat("/a b,\\'%")), "/a b,\\'%");
 }

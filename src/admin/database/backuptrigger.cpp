@@ -51,7 +51,7 @@ static bool isDue(const BackupTrigger& trigger)
     if (icIsFullRequired()) return isFull || !(haltsSoon || options.disableSchedules);
     if (!isFull || !isWorthwhile()) return false;
     const Date last = icGetLastBackupDate();
-    const std::int64_t seconds = last.isNone() ? -1 : SecondsFromTo(last, LocalDate());
+    const std::int64_t seconds = last.isNone() ? -1 : secondsFromTo(last, localDate());
     return seconds < 0 || seconds >= std::int64_t{60} * trigger.minInterval || logFreedPct() >= trigger.minLogFreePct;
 }
 
@@ -136,7 +136,7 @@ static AdmRc put(const admCmdDesc& cmd, AdmChange& change, BackupTrigger& trigge
         DevClassPointer devClass;
         if (const AdmRc rc = admFindBackupClass(cmd, name, devClass)) return rc;
     }
-    trigger.changed = LocalDate();
+    trigger.changed = localDate();
     trigger.changedBy = cmd.administrator;
     const int rc = backupTriggers.insert(change, trigger);
     if (rc == tbExists) return admRefuse(cmd, RC_EXISTS, ADM_DBBKUP_TRIGGER_ALREADY_DEFINED);

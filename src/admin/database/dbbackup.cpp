@@ -168,7 +168,7 @@ static void summarize(const BackupStatus& status, const Date& started)
 
 static bool work(BackupStatus& status, const AsSdVolumes& volumes)
 {
-    const Date started = LocalDate();
+    const Date started = localDate();
     const IcLogRelief relief;
     const std::unique_ptr<IcBackup> backup = std::move(status.backup);
     status.result = backUp(status, *backup, volumes);
@@ -295,7 +295,7 @@ struct BackupVolume {
 
 using V = const BackupVolume&;
 static constexpr AdmColumn<BackupVolume> columns[] = {
-    {{HD_IC_DATE, 20, alignLeft, 970}, inAll, [](V v) -> Cell { return TimeToDate(v.id.date); }},
+    {{HD_IC_DATE, 20, alignLeft, 970}, inAll, [](V v) -> Cell { return timeToDate(v.id.date); }},
     {{HD_IC_VOLTYPE, 14, alignLeft, 971},
      inAll,
      [](V v) -> Cell { return icVolHistTypeName(icVolHistTypeOf(v.id.type)); }},

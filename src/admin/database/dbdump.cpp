@@ -122,7 +122,7 @@ static void noteVolumes(const std::string& deviceClass, const std::vector<std::s
 {
     tmTxn txn(HERE);
     VolHistRow entry;
-    entry.time = static_cast<std::uint32_t>(ServerSeconds());
+    entry.time = static_cast<std::uint32_t>(serverSeconds());
     entry.type = VolHistType::dbDump;
     entry.deviceClass = deviceClass;
     bool areNoted = static_cast<bool>(txn);
@@ -137,7 +137,7 @@ static void noteVolumes(const std::string& deviceClass, const std::vector<std::s
 
 static DumpRc dump(const Request& wanted, DumpStatus& status)
 {
-    const DlDumpId id{static_cast<std::uint32_t>(ServerSeconds()), dbGetInstallId(), icGetLogMode()};
+    const DlDumpId id{static_cast<std::uint32_t>(serverSeconds()), dbGetInstallId(), icGetLogMode()};
     AsSdOutput stream(wanted.volumes, dlPutVolumeHeader(id));
     if (const SsRc rc = stream.open()) {
         outMsgf(DL_OPEN_ERROR, commandName, rc);

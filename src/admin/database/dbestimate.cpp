@@ -62,7 +62,7 @@ static bool estimate(EstimateStatus& status)
     bufResetStats(); // reading so many pages has distorted the statistics
     outMsgf(RESET_BUFPOOL_SUCCESSFUL);
     const auto megabytes = static_cast<std::uint32_t>(found.savedMegabytes());
-    const bool isKept = isWhole && keep({megabytes, LocalDate()});
+    const bool isKept = isWhole && keep({megabytes, localDate()});
     if (isKept)
         outTextLogf(procListener(), DBESTREORG_PROC_ENDED, megabytes);
     else

@@ -199,12 +199,12 @@ static bool readText(NewValue& value)
     if (std::sscanf(value.text.c_str(), "%d/%d/%d%n", &month, &day, &year, &end) != 3 ||
         value.text[static_cast<std::size_t>(end)])
         return false;
-    Date date = LocalDate();
+    Date date = localDate();
     date.year = static_cast<std::uint8_t>(year < 1900 ? year : year - 1900);
     date.month = static_cast<std::uint8_t>(month);
     date.day = static_cast<std::uint8_t>(day);
     value.bytes = tbColValue(date).text();
-    return IsValidDate(date);
+    return isValidDate(date);
 }
 
 static bool convert(tbColType type, NewValue& value, tbColValue& field)

@@ -172,7 +172,7 @@ static constexpr AdmColumn<AdmLogFigures> logColumns[] = {
      }},
     {{HD_CONSUMED_LAST_RESET, 20, alignRight, 333},
      inLong,
-     [](L l) -> Cell { return TimeToDate(l.log.consumptionReset); }},
+     [](L l) -> Cell { return timeToDate(l.log.consumptionReset); }},
 };
 
 template <typename Figures, const auto& columns> static AdmRc query(admCmdDesc& cmd)

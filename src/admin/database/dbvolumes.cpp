@@ -363,9 +363,9 @@ template <const Kind& kind> static AdmRc queryVolumes(admCmdDesc& cmd)
     std::string pattern = "*";
     AdmFormat format = AdmFormat::standard;
     if (const AdmRc rc = admOperands(cmd, 0, {aText(pattern, longestName)}, {{"FORMAT", aFormat(format)}})) return rc;
-    const std::string typed = EncodePattern(pattern), full = EncodePattern(psInInstance(pattern));
+    const std::string typed = encodePattern(pattern), full = encodePattern(psInInstance(pattern));
     const auto fits = [&](const LvmVolumeInfo::Copy& copy) {
-        return MatchPattern(copy.name, typed) || MatchPattern(copy.name, full);
+        return matchPattern(copy.name, typed) || matchPattern(copy.name, full);
     };
     AdmTable<LvmVolumeInfo> table(cmd, volumeColumns, format);
     for (const LvmVolumeInfo& volume : lvmQueryVolumes(kind.volume))

@@ -59,7 +59,7 @@ static Cell only(const VolHistRow& entry, Types types, std::uint32_t number)
 
 using E = const VolHistRow&;
 static constexpr AdmColumn<VolHistRow> columns[] = {
-    {{HD_IC_DATE, 20, alignLeft, 970}, inAll, [](E e) -> Cell { return TimeToDate(e.time); }},
+    {{HD_IC_DATE, 20, alignLeft, 970}, inAll, [](E e) -> Cell { return timeToDate(e.time); }},
     {{HD_IC_VOLTYPE, 14, alignLeft, 971}, inAll, [](E e) -> Cell { return icVolHistTypeName(e.type); }},
     {{HD_IC_SERIES, 6, alignRight, 975}, inAll, [](E e) { return only(e, ofDatabase | ofPlans, e.series); }},
     {{HD_IC_OPERATION, 6, alignRight, 976}, inAll, [](E e) { return only(e, ofDatabase, e.number); }},
@@ -77,7 +77,7 @@ static constexpr AdmColumn<VolHistRow> columns[] = {
 static AdmRc queryHistory(admCmdDesc& cmd)
 {
     Types types = allTypes;
-    const Date now = LocalDate();
+    const Date now = localDate();
     Date begin{}, end = now;
     if (const AdmRc rc = admOperands(cmd, 0, {},
                                      {{"BEGINDATE", aDate(begin), CS_INV_BEGINDATE},
@@ -86,14 +86,14 @@ static AdmRc queryHistory(admCmdDesc& cmd)
                                       {"ENDTIME", aTime(end), CS_INV_ENDTIME},
                                       {"TYPE", aType(types), ADM_IC_INV_TYPE}}))
         return rc;
-    if (begin >= end) return admRefuse(cmd, RC_SYNTAX, CS_INV_TIMERANGE, DateTimeStr(begin), DateTimeStr(end));
+    if (begin >= end) return admRefuse(cmd, RC_SYNTAX, CS_INV_TIMERANGE, dateTimeStr(begin), dateTimeStr(end));
     if (end == now) end = foreverDate; // includes entries written while the clock was ahead
     AdmTable<VolHistRow> table(cmd, columns, AdmFormat::standard);
     tmTxn txn(HERE);
     if (!txn) return admReply(cmd, admNoMemory);
     int rc;
     for (const VolHistRow& entry : volumeHistory.scan(txn, rc)) {
-        const Date date = TimeToDate(entry.time);
+        const Date date = timeToDate(entry.time);
         if (isIn(entry, types) && date >= begin && date <= end && !table.put(entry)) return RC_OK;
     }
     if (rc) return admReply(cmd, admInternal);
@@ -156,7 +156,7 @@ static int deleteEntries(tmTxnDesc* txn, const Deletion& wanted, std::uint32_t& 
     int rc;
     for (const VolHistRow& entry : volumeHistory.scan(txn, rc)) {
         newest.add(entry);
-        if (isIn(entry, wanted.types & ~ofOthers) && TimeToDate(entry.time) <= wanted.until &&
+        if (isIn(entry, wanted.types & ~ofOthers) && timeToDate(entry.time) <= wanted.until &&
             (wanted.deviceClass.empty() || entry.deviceClass == wanted.deviceClass))
             entries.push_back(entry);
     }
@@ -181,7 +181,7 @@ static int findOwned(tmTxnDesc* txn, const Deletion& wanted, std::vector<VolHist
     int rc;
     VolHistRow one;
     for (const VolHistRow& entry : volumeHistory.scanBackwards(txn, rc)) {
-        if (entry.volume != wanted.volume || !isIn(entry, wanted.types) || TimeToDate(entry.time) > wanted.until)
+        if (entry.volume != wanted.volume || !isIn(entry, wanted.types) || timeToDate(entry.time) > wanted.until)
             continue;
         one = entry;
         found = {one};
@@ -290,7 +290,7 @@ static AdmRc updateHistory(admCmdDesc& cmd)
     std::optional<std::string> location;
     std::optional<std::uint16_t> state;
     bool changesClass = false, isForced = false, hasDate = false;
-    Date date = LocalDate();
+    Date date = localDate();
     const auto noting = [&hasDate](AdmValue value) -> AdmValue {
         return [&hasDate, value = std::move(value)](std::string_view text) { return hasDate = value(text); };
     };

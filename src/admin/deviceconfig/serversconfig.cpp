@@ -75,7 +75,7 @@ static AdmAnswer takePassword(const std::string& text, ServerEntry& server, std:
     StoredPassword stored;
     if (text.empty()) return admOk;
     if (const AdmAnswer answer = admReadFilePassword(text, server.name, password.text)) return answer;
-    if (const AdmAnswer answer = AdmEncryptPassword(password.text, admNameSum(server.name), stored)) return answer;
+    if (const AdmAnswer answer = admEncryptPassword(password.text, admNameSum(server.name), stored)) return answer;
     bytes = stored.bytes;
     cipher = stored.cipher;
     return admOk;

@@ -22,10 +22,10 @@ static AdmRc findDevice(const admCmdDesc& cmd, const std::string& library, const
                         std::string& device)
 {
     DriveView view;
-    const LibraryPointer found = MmsFindLibDesc(library);
+    const LibraryPointer found = mmsFindLibDesc(library);
     if (!found || (drive.empty() && found->type != LibraryType::scsi))
         return admRefuse(cmd, RC_ERROR, ATTRIB_BAD_VALUE, "library name");
-    if (!drive.empty() && !MmsFindDriveDesc(library, drive, view))
+    if (!drive.empty() && !mmsFindDriveDesc(library, drive, view))
         return admRefuse(cmd, RC_ERROR, ATTRIB_BAD_VALUE, "drive name");
     if (!naGetPathDeviceName({library, drive}, device)) return RC_OK;
     outTextf(cmd.out, ADM_NO_PATH_EXIST, admGetServerName(), drive.empty() ? library : drive);
@@ -34,18 +34,18 @@ static AdmRc findDevice(const admCmdDesc& cmd, const std::string& library, const
 
 enum class DdtAction { start, end, get };
 
-static AdmRc PvrDdt(const admCmdDesc& cmd, DdtAction action, const std::string& target, unsigned flags)
+static AdmRc pvrDdt(const admCmdDesc& cmd, DdtAction action, const std::string& target, unsigned flags)
 {
     if (action == DdtAction::start) deviceTraceStart(target, flags);
     if (action == DdtAction::end) deviceTraceEnd(target);
     if (action != DdtAction::get) return RC_OK;
-    if (!TrIsActive()) {
+    if (!trIsActive()) {
         outTextf(cmd.out, TRACE_NOT_ACTIVE);
         return RC_ERROR;
     }
-    TrPrintf(HERE, "Device driver trace for %s", target.c_str());
-    for (const std::string& line : deviceTraceGet(target)) TrPrintf(HERE, "%s", line.c_str());
-    TrPrintf(HERE, "device driver trace complete");
+    trPrintf(HERE, "Device driver trace for %s", target.c_str());
+    for (const std::string& line : deviceTraceGet(target)) trPrintf(HERE, "%s", line.c_str());
+    trPrintf(HERE, "device driver trace complete");
     return RC_OK;
 }
 
@@ -55,12 +55,12 @@ static AdmRc traceDrivers(admCmdDesc& cmd, DdtAction action, const std::string& 
     const std::string kind = driverKind(first), other = driverKind(second);
     std::string device;
     if (!kind.empty() && !other.empty()) {
-        if (const AdmRc rc = PvrDdt(cmd, action, kind, flags)) return rc;
-        return PvrDdt(cmd, action, other, flags);
+        if (const AdmRc rc = pvrDdt(cmd, action, kind, flags)) return rc;
+        return pvrDdt(cmd, action, other, flags);
     }
-    if (!kind.empty()) return PvrDdt(cmd, action, kind, flags);
+    if (!kind.empty()) return pvrDdt(cmd, action, kind, flags);
     if (const AdmRc rc = findDevice(cmd, first, second, device)) return rc;
-    return PvrDdt(cmd, action, device, flags);
+    return pvrDdt(cmd, action, device, flags);
 }
 
 static AdmValue aFlagList(unsigned& flags)

@@ -79,8 +79,8 @@ constexpr Row rows[] = {
 
 static std::string typeOfLibrary(const std::string& name)
 {
-    const LibraryPointer found = MmsFindLibDesc(name);
-    return MmsTypeOf(found ? found->type : LibraryType::manual).name;
+    const LibraryPointer found = mmsFindLibDesc(name);
+    return mmsTypeOf(found ? found->type : LibraryType::manual).name;
 }
 
 AdmRc pvrCmdReportRc(const admCmdDesc& cmd, MmsRc rc, MmsObject object)

@@ -17,11 +17,11 @@ static AdmRc defineLibrary(admCmdDesc& cmd)
 {
     MmsObject object;
     LibraryChanges changes;
-    if (const AdmRc rc = MmsParseLibAttrs(cmd, object.library, changes)) return rc;
+    if (const AdmRc rc = mmsParseLibAttrs(cmd, object.library, changes)) return rc;
     if (const AdmRc rc = admCheckLibraryType(cmd, changes, object.libraryType)) return rc;
     return admChange(cmd, [&](AdmChange& change) {
         const char* keyword = "";
-        const MmsRc rc = MmsDefineLibrary(change, cmd.administrator, object.library, changes, keyword);
+        const MmsRc rc = mmsDefineLibrary(change, cmd.administrator, object.library, changes, keyword);
         object.keyword = keyword;
         if (rc) return pvrCmdReportRc(cmd, rc, object);
         change.changesDevices();
@@ -34,11 +34,11 @@ static AdmRc updateLibrary(admCmdDesc& cmd)
 {
     MmsObject object;
     LibraryChanges changes;
-    if (const AdmRc rc = MmsParseLibAttrs(cmd, object.library, changes)) return rc;
+    if (const AdmRc rc = mmsParseLibAttrs(cmd, object.library, changes)) return rc;
     if (changes.empty()) return admRefuse(cmd, RC_SYNTAX, ADM_NO_UPDATE_ATTR);
     return admChange(cmd, [&](AdmChange& change) {
         const char* keyword = "";
-        const MmsRc rc = MmsUpdateLibrary(change, cmd.administrator, object.library, changes, keyword);
+        const MmsRc rc = mmsUpdateLibrary(change, cmd.administrator, object.library, changes, keyword);
         object.keyword = keyword;
         if (rc) return pvrCmdReportRc(cmd, rc, object);
         change.changesDevices();
@@ -52,7 +52,7 @@ static AdmRc deleteLibrary(admCmdDesc& cmd)
     MmsObject object;
     if (const AdmRc rc = admOperands(cmd, 1, {aPattern(object.library)})) return rc;
     return admChange(cmd, [&](AdmChange& change) {
-        if (const MmsRc rc = MmsDeleteLibrary(change, object.library)) return pvrCmdReportRc(cmd, rc, object);
+        if (const MmsRc rc = mmsDeleteLibrary(change, object.library)) return pvrCmdReportRc(cmd, rc, object);
         change.changesDevices();
         change.tell(MMS_LIB_DELETED, object.library);
         return RC_OK;
@@ -65,8 +65,8 @@ template <auto work, auto done> static AdmRc changeDrive(admCmdDesc& cmd)
 {
     MmsObject object;
     DriveChanges changes;
-    if (const AdmRc rc = MmsParseDriveParms(cmd, object.library, object.drive, changes)) return rc;
-    if (work == MmsUpdateDrive && changes.empty()) return admRefuse(cmd, RC_SYNTAX, ADM_NO_UPDATE_ATTR);
+    if (const AdmRc rc = mmsParseDriveParms(cmd, object.library, object.drive, changes)) return rc;
+    if (work == mmsUpdateDrive && changes.empty()) return admRefuse(cmd, RC_SYNTAX, ADM_NO_UPDATE_ATTR);
     return admChange(cmd, [&](AdmChange& change) {
         const char* keyword = "";
         const MmsRc rc = work(change, cmd.administrator, object.library, object.drive, changes, keyword);
@@ -83,7 +83,7 @@ static AdmRc deleteDrive(admCmdDesc& cmd)
     MmsObject object;
     if (const AdmRc rc = admOperands(cmd, 2, {aPattern(object.library), aPattern(object.drive)})) return rc;
     return admChange(cmd, [&](AdmChange& change) {
-        if (const MmsRc rc = MmsDeleteDrive(change, object.library, object.drive))
+        if (const MmsRc rc = mmsDeleteDrive(change, object.library, object.drive))
             return pvrCmdReportRc(cmd, rc, object);
         change.changesDevices();
         change.tell(MMS_DRIVE_DELETED, object.drive, object.library);
@@ -116,7 +116,7 @@ static AdmRc setAlerts(admCmdDesc& cmd)
     if (const AdmRc rc = admOperands(cmd, 1, {aPattern(word)})) return rc;
     if (word != "ON" && word != "OFF") return admRefuse(cmd, RC_SYNTAX, ATTRIB_BAD_VALUE, "ON or OFF");
     return admChange(cmd, [&](AdmChange& change) {
-        if (const MmsRc rc = MmsLockUniverse(change, LockMode::exclusive)) return pvrCmdReportRc(cmd, rc, {});
+        if (const MmsRc rc = mmsLockUniverse(change, LockMode::exclusive)) return pvrCmdReportRc(cmd, rc, {});
         const MmsGlobals globals{.tellsAlerts = word == "ON"};
         const int removed = mmsGlobals.remove(change, globals);
         if (removed && removed != tbNotFound) return admReply(cmd, admAnswerOfTable(removed));
@@ -129,8 +129,8 @@ static AdmRc setAlerts(admCmdDesc& cmd)
 static constexpr AdmCommandRow rows[] = {{"DEFINE LIBRARY", defineLibrary},
                                          {"UPDATE LIBRARY", updateLibrary},
                                          {"DELETE LIBRARY", deleteLibrary},
-                                         {"DEFINE DRIVE", changeDrive<MmsDefineDrive, MMS_DRIVE_DEFINED>},
-                                         {"UPDATE DRIVE", changeDrive<MmsUpdateDrive, MMS_DRIVE_UPDATED>},
+                                         {"DEFINE DRIVE", changeDrive<mmsDefineDrive, MMS_DRIVE_DEFINED>},
+                                         {"UPDATE DRIVE", changeDrive<mmsUpdateDrive, MMS_DRIVE_UPDATED>},
                                          {"DELETE DRIVE", deleteDrive},
                                          {"QUERY TAPEALERTMSG", queryAlerts},
                                          {"SET TAPEALERTMSG", setAlerts}};

@@ -22,8 +22,8 @@ bool admCanOwnVolumes(const std::string& server);
 // ---- Attributes ----------------------------------------------------------------------------------------------------
 
 // Read the operands of DEFINE and UPDATE. Errors are reported.
-[[nodiscard]] AdmRc MmsParseLibAttrs(admCmdDesc& cmd, std::string& library, LibraryChanges& changes);
-[[nodiscard]] AdmRc MmsParseDriveParms(admCmdDesc& cmd, std::string& library, std::string& drive,
+[[nodiscard]] AdmRc mmsParseLibAttrs(admCmdDesc& cmd, std::string& library, LibraryChanges& changes);
+[[nodiscard]] AdmRc mmsParseDriveParms(admCmdDesc& cmd, std::string& library, std::string& drive,
                                        DriveChanges& changes);
 // Refuses a new library if this server does not offer its type. `type` gets the type's name.
 [[nodiscard]] AdmRc admCheckLibraryType(const admCmdDesc& cmd, const LibraryChanges& changes, std::string& type);

@@ -91,15 +91,15 @@ static std::string describeVolumes(const std::string& library, const char* type)
 std::string admLibraryConfigLines()
 {
     std::string lines, driveLines, volumeLines;
-    for (const LibraryPointer& library : MmsAllLibraries()) {
-        lines += "DEFINE LIBRARY " + library->name + " LIBTYPE=" + MmsTypeOf(library->type).name +
+    for (const LibraryPointer& library : mmsAllLibraries()) {
+        lines += "DEFINE LIBRARY " + library->name + " LIBTYPE=" + mmsTypeOf(library->type).name +
                  describe<Library>(libraryAttributes, *library);
-        const bool hasDrives = MmsTypeOf(library->type).hasDrives;
-        for (const DriveView& view : hasDrives ? MmsListDrives(library->name) : std::vector<DriveView>())
+        const bool hasDrives = mmsTypeOf(library->type).hasDrives;
+        for (const DriveView& view : hasDrives ? mmsListDrives(library->name) : std::vector<DriveView>())
             driveLines += "DEFINE DRIVE " + library->name + " " + view.drive->name +
                           describe<Drive>(driveAttributes, *view.drive);
         if (library->type == LibraryType::scsi)
-            volumeLines += describeVolumes(library->name, MmsTypeOf(library->type).name);
+            volumeLines += describeVolumes(library->name, mmsTypeOf(library->type).name);
     }
     return lines + driveLines + volumeLines;
 }
@@ -111,11 +111,11 @@ AdmRc admDefineLibraryFromConfig(admCmdDesc& cmd)
     Library library;
     LibraryChanges changes;
     const char* keyword = "";
-    if (const AdmRc rc = MmsParseLibAttrs(cmd, library.name, changes)) return rc;
-    const MmsRc rc = MmsDescribeLibrary(library, changes, keyword);
+    if (const AdmRc rc = mmsParseLibAttrs(cmd, library.name, changes)) return rc;
+    const MmsRc rc = mmsDescribeLibrary(library, changes, keyword);
     if (rc) return pvrCmdReportRc(cmd, rc, {.library = library.name, .keyword = keyword});
     if (platformOptions.sanDiscovery != sanOn) library.serial.reset(); // the library may be a new one after a disaster
-    MmsPutLibrary(library);
+    mmsPutLibrary(library);
     return RC_OK;
 }
 
@@ -124,11 +124,11 @@ AdmRc admDefineDriveFromConfig(admCmdDesc& cmd)
     Drive drive;
     DriveChanges changes;
     const char* keyword = "";
-    if (const AdmRc rc = MmsParseDriveParms(cmd, drive.library, drive.name, changes)) return rc;
-    const LibraryPointer library = MmsFindLibDesc(drive.library);
-    const MmsRc rc = library ? MmsDescribeDrive(library->type, drive, changes, keyword) : mmsNoLibrary;
+    if (const AdmRc rc = mmsParseDriveParms(cmd, drive.library, drive.name, changes)) return rc;
+    const LibraryPointer library = mmsFindLibDesc(drive.library);
+    const MmsRc rc = library ? mmsDescribeDrive(library->type, drive, changes, keyword) : mmsNoLibrary;
     if (rc) return pvrCmdReportRc(cmd, rc, {.library = drive.library, .drive = drive.name, .keyword = keyword});
-    MmsPutDrive(drive);
+    mmsPutDrive(drive);
     return RC_OK;
 }
 
@@ -138,10 +138,10 @@ void admTakeLibVolumeLine(std::string_view line)
     if (strNextWord(line) != "/*" || strNextWord(line) != inventoryKeyword || strNextWord(line).empty()) return;
     LibVolume row{std::string(strNextWord(line)), std::string(strNextWord(line)), LibVolumeStatus::inPrivate};
     const std::string_view home = strNextWord(line);
-    if (!strIsNumeric(home) || AToInt64(home) > most) return;
+    if (!strIsNumeric(home) || aToInt64(home) > most) return;
     (void)strNextWord(line); // skips the volume's media code
     if (strNextWord(line).starts_with(scratchWord)) row.status = LibVolumeStatus::scratch;
     row.libraryData.assign(8, '\0');
-    putLe16(row.libraryData.data(), static_cast<std::uint16_t>(AToInt64(home)));
-    MmsPutLibVolume(std::move(row));
+    putLe16(row.libraryData.data(), static_cast<std::uint16_t>(aToInt64(home)));
+    mmsPutLibVolume(std::move(row));
 }

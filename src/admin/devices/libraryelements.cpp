@@ -17,14 +17,14 @@ static constexpr AdmColumn<MmsElement> columns[] = {
     {{HD_ACCESSIBLE, 10}, inAll, [](const MmsElement& e) { return admYesNo(e.isAccessible); }},
     {{HD_MEDIATYPE, 12},
      inAll,
-     [](const MmsElement& e) { return e.mediaType ? Cell(MmsGetMediaTypeName(*e.mediaType)) : Cell(); }},
+     [](const MmsElement& e) { return e.mediaType ? Cell(mmsGetMediaTypeName(*e.mediaType)) : Cell(); }},
     {{HD_SERIAL, 16}, inAll, [](const MmsElement& e) { return admTextOrNone(e.serial); }}};
 
 static MmsRc list(const std::string& library, std::vector<MmsElement>& elements)
 {
-    const LibraryPointer found = MmsFindLibDesc(library);
+    const LibraryPointer found = mmsFindLibDesc(library);
     if (!found) return mmsNoLibrary;
-    const auto listElements = MmsTypeOf(found->type).listElements;
+    const auto listElements = mmsTypeOf(found->type).listElements;
     return listElements ? listElements(library, elements) : mmsNotForType;
 }
 

@@ -72,7 +72,7 @@ template <typename Row> static Apply<Row> readWwn(std::string_view text)
 
 static Apply<Library> readType(std::string_view text)
 {
-    for (const MmsTypeRow* const type : MmsAllTypes())
+    for (const MmsTypeRow* const type : mmsAllTypes())
         if (admFits(text, type->name, type->least)) return setTo<Library>(&Library::type, type->type);
     return {};
 }
@@ -177,7 +177,7 @@ template <typename Row> static AdmRc check(const admCmdDesc& cmd, const std::vec
     return RC_OK;
 }
 
-AdmRc MmsParseLibAttrs(admCmdDesc& cmd, std::string& library, LibraryChanges& changes)
+AdmRc mmsParseLibAttrs(admCmdDesc& cmd, std::string& library, LibraryChanges& changes)
 {
     const auto keywords = keywordsOf<Library>(libraryAttributes, changes);
     if (const AdmRc rc = admOperands(cmd, 1, {aPattern(library)}, keywords)) return rc;
@@ -185,7 +185,7 @@ AdmRc MmsParseLibAttrs(admCmdDesc& cmd, std::string& library, LibraryChanges& ch
     return check(cmd, changes);
 }
 
-AdmRc MmsParseDriveParms(admCmdDesc& cmd, std::string& library, std::string& drive, DriveChanges& changes)
+AdmRc mmsParseDriveParms(admCmdDesc& cmd, std::string& library, std::string& drive, DriveChanges& changes)
 {
     const auto keywords = keywordsOf<Drive>(driveAttributes, changes);
     if (const AdmRc rc = admOperands(cmd, 2, {aPattern(library), aPattern(drive)}, keywords)) return rc;
@@ -197,7 +197,7 @@ AdmRc admCheckLibraryType(const admCmdDesc& cmd, const LibraryChanges& changes, 
 {
     Library library;
     for (const MmsChange<Library>& change : changes) change.apply(library);
-    const MmsTypeRow& row = MmsTypeOf(library.type);
+    const MmsTypeRow& row = mmsTypeOf(library.type);
     type = row.name;
     if (library.type == LibraryType::file && !options.enableFileLibraries) {
         outTextf(cmd.out, FILE_LIBRARIES_ARE_NOT_ALLOWED);

@@ -29,7 +29,7 @@ template <auto field, typename Row> static Cell flag(const Row& row)
     return value ? admYesNo(*value != 0) : Cell();
 }
 
-static const char* typeName(const Library& library) { return MmsTypeOf(library.type).name; }
+static const char* typeName(const Library& library) { return mmsTypeOf(library.type).name; }
 
 static Cell autoLabel(const Library& library)
 {
@@ -46,7 +46,7 @@ static std::string deviceTypeName(const Drive& drive)
 
 template <auto field> static std::string formatNames(const Drive& drive)
 {
-    return MmsGetFormatNames(static_cast<DeviceType>(drive.deviceType), drive.*field);
+    return mmsGetFormatNames(static_cast<DeviceType>(drive.deviceType), drive.*field);
 }
 
 static std::string cleaning(const Drive& drive)
@@ -108,8 +108,8 @@ struct ShownDrive : Drive {
 static ShownDrive look(const Drive& drive)
 {
     ShownDrive shown{drive};
-    (void)MmsFindDriveDesc(drive.library, drive.name, shown.now);
-    shown.of = MmsFindLibDesc(drive.library);
+    (void)mmsFindDriveDesc(drive.library, drive.name, shown.now);
+    shown.of = mmsFindLibDesc(drive.library);
     return shown;
 }
 
@@ -132,7 +132,7 @@ static constexpr AdmColumn<ShownDrive> driveColumns[] = {
     {{HD_ONLINE, 6}, inAll, [](const ShownDrive& d) { return admYesNo(isOnline(d)); }},
     {{HD_ELEMENT, 7, alignRight}, inLong, number<&Drive::element, ShownDrive>},
     {{HD_ACSDRVID, 12}, inLong, text<&Drive::acsDriveId, ShownDrive>},
-    {{HD_DRIVE_STATE, 11}, inLong, [](const ShownDrive& d) -> Cell { return MmsGetDriveStateName(d.now.state); }},
+    {{HD_DRIVE_STATE, 11}, inLong, [](const ShownDrive& d) -> Cell { return mmsGetDriveStateName(d.now.state); }},
     {{HD_ALLOCATED_TO, 12}, inLong, [](const ShownDrive& d) { return admTextOrNone(user(d)); }},
     {{HD_WWN, 16}, inLong, text<&Drive::wwn, ShownDrive>},
     {{HD_SERIAL, 16}, inLong, text<&Drive::serial, ShownDrive>},
@@ -199,7 +199,7 @@ int sqlDeclareLibraries(SqlDb& db)
          {"WRITE_FORMATS", formatNames<&Drive::writeFormats>},
          {"ELEMENT", &Drive::element},
          {"ACS_DRIVE_ID", &Drive::acsDriveId},
-         {"DRIVE_STATE", [](D d) { return MmsGetDriveStateName(look(d).now.state); }},
+         {"DRIVE_STATE", [](D d) { return mmsGetDriveStateName(look(d).now.state); }},
          {"ALLOCATED_TO", [](D d) { return orNull(user(look(d))); }},
          {"LAST_UPDATE_BY", &Drive::changedBy},
          {"LAST_UPDATE", &Drive::changed},

@@ -31,7 +31,7 @@ static Cell status(const LibVolume& volume)
 
 static std::optional<std::string> owner(const LibVolume& volume)
 {
-    const LibraryPointer library = MmsFindLibDesc(volume.library);
+    const LibraryPointer library = mmsFindLibDesc(volume.library);
     if (!library || !library->isShared.value_or(0) || volume.status != LibVolumeStatus::inPrivate) return {};
     return volume.owner.value_or(admGetServerName());
 }
@@ -76,7 +76,7 @@ static const char* deviceType(const LibVolume& volume)
 static std::optional<std::string> mediaType(const LibVolume& volume)
 {
     if (!volume.mediaType) return {};
-    return MmsGetMediaTypeName(*volume.mediaType);
+    return mmsGetMediaTypeName(*volume.mediaType);
 }
 
 template <auto get> static Cell cell(const LibVolume& volume)
@@ -137,28 +137,28 @@ static AdmRc readUpdate(admCmdDesc& cmd, Update& to)
 static MmsRc changeOwner(tmTxnDesc* txn, const Update& to)
 {
     std::string recorded;
-    if (const MmsRc rc = MmsFindRemoteOwner(txn, to.volume, recorded)) return rc;
-    return recorded == " " ? mmsOwnerRefused : MmsChangeOwner(txn, to.volume, to.owner);
+    if (const MmsRc rc = mmsFindRemoteOwner(txn, to.volume, recorded)) return rc;
+    return recorded == " " ? mmsOwnerRefused : mmsChangeOwner(txn, to.volume, to.owner);
 }
 
 static MmsRc update(tmTxnDesc* txn, const Update& to)
 {
     if (!admCanOwnVolumes(to.owner)) return mmsBadOwner;
-    if (const MmsRc rc = MmsCheckStatus(txn, to.volume, *to.status, {})) return rc;
+    if (const MmsRc rc = mmsCheckStatus(txn, to.volume, *to.status, {})) return rc;
     if (!to.owner.empty())
         if (const MmsRc rc = changeOwner(txn, to)) return rc;
-    if (const MmsRc rc = MmsLockUniverse(txn, LockMode::exclusive)) return rc;
+    if (const MmsRc rc = mmsLockUniverse(txn, LockMode::exclusive)) return rc;
     Library library{to.library};
-    if (const MmsRc rc = MmsFetchLibrary(txn, library)) return rc;
+    if (const MmsRc rc = mmsFetchLibrary(txn, library)) return rc;
     LibVolume row{to.library, to.volume};
     const int found = libVolumes.fetch(txn, row);
     if (found == tbNotFound) return mmsVolumeIsNotThere;
-    if (found) return MmsTableRc(HERE, found, DIAG_TB_FETCH, libVolumes);
+    if (found) return mmsTableRc(HERE, found, DIAG_TB_FETCH, libVolumes);
     const auto reservation = std::make_shared<MmsVolReservation>(); // keeps the volume from being moved
     if (const MmsRc rc = reservation->obtain(to.library, to.volume, MmsVolumeUse::update)) return rc;
-    if (!MmsAtEnd(txn, [reservation](bool) { reservation->release(); })) return mmsInternal;
+    if (!mmsAtEnd(txn, [reservation](bool) { reservation->release(); })) return mmsInternal;
     std::string recorded;
-    if (const MmsRc rc = MmsFindRemoteOwner(txn, to.volume, recorded)) return rc;
+    if (const MmsRc rc = mmsFindRemoteOwner(txn, to.volume, recorded)) return rc;
     if ((row.status == LibVolumeStatus::cleaner) != (to.status == LibVolumeStatus::cleaner)) return mmsNotForType;
     const bool isChanged = row.status != to.status;
     row.status = *to.status;
@@ -169,10 +169,10 @@ static MmsRc update(tmTxnDesc* txn, const Update& to)
     if (!owner.empty() && owner != admGetServerName()) row.owner = owner;
     if (to.cleanings && row.useData.size() >= 8) putLe32(row.useData.data() + 4, *to.cleanings);
     const auto follow = [row](bool aborts) {
-        if (!aborts) MmsFollowStatus(row);
+        if (!aborts) mmsFollowStatus(row);
     };
-    if (isChanged && !MmsAtEnd(txn, follow)) return mmsInternal;
-    return MmsTableRc(HERE, libVolumes.replace(txn, row), DIAG_TB_UPDATE, libVolumes);
+    if (isChanged && !mmsAtEnd(txn, follow)) return mmsInternal;
+    return mmsTableRc(HERE, libVolumes.replace(txn, row), DIAG_TB_UPDATE, libVolumes);
 }
 
 static AdmRc updateLibVolume(admCmdDesc& cmd)

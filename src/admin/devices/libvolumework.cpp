@@ -36,15 +36,15 @@ template <typename Request> using WorkPointer = std::shared_ptr<LibraryWork<Requ
 // Checks that the library exists, supports the command and has drives.
 static MmsRc check(const std::string& library, bool isKnown, bool needsDrives = true)
 {
-    if (!MmsFindLibDesc(library)) return mmsNoLibrary;
+    if (!mmsFindLibDesc(library)) return mmsNoLibrary;
     if (!isKnown) return mmsNotForType;
-    return needsDrives && MmsListDrives(library).empty() ? mmsNoDrives : mmsOk;
+    return needsDrives && mmsListDrives(library).empty() ? mmsNoDrives : mmsOk;
 }
 
 static const MmsTypeRow& typeOf(const std::string& library)
 {
-    const LibraryPointer found = MmsFindLibDesc(library);
-    return MmsTypeOf(found ? found->type : LibraryType::manual);
+    const LibraryPointer found = mmsFindLibDesc(library);
+    return mmsTypeOf(found ? found->type : LibraryType::manual);
 }
 
 template <typename Request>
@@ -68,7 +68,7 @@ static AdmRc begin(const admCmdDesc& cmd, const WorkPointer<Request>& work, cons
 static MmsRc checkIsAway(const std::string& library, const std::string& volume)
 {
     LibVolume row{library, volume};
-    const MmsRc rc = MmsFindLibVolume(row);
+    const MmsRc rc = mmsFindLibVolume(row);
     return rc == mmsVolumeIsNotThere ? mmsOk : rc ? rc : mmsVolumeIsThere;
 }
 
@@ -152,7 +152,7 @@ static AdmRc checkOperands(const admCmdDesc& cmd, const MmsCheckin& request, con
 
 static bool takesDisks(const std::string& library)
 {
-    const std::vector<DriveView> all = MmsListDrives(library);
+    const std::vector<DriveView> all = mmsListDrives(library);
     return std::any_of(all.begin(), all.end(), [](const DriveView& view) {
         return isOpticalType(static_cast<DeviceType>(view.drive->deviceType));
     });
@@ -205,7 +205,7 @@ static MmsRc checkNew(const MmsCheckin& request, MmsVolReservation& reservation)
     if (const MmsRc rc = check(request.library, typeOf(request.library).checkIn)) return rc;
     if (!admCanOwnVolumes(request.owner)) return mmsBadOwner;
     if (request.volume.empty()) return mmsOk;
-    if (const MmsRc rc = MmsCheckStatus(request.volume, request.status, request.owner)) return rc;
+    if (const MmsRc rc = mmsCheckStatus(request.volume, request.status, request.owner)) return rc;
     return reserveNew(request.library, request.volume, MmsVolumeUse::checkin, reservation);
 }
 
@@ -274,7 +274,7 @@ static bool checkOutEach(LibraryWork<ManyCheckouts>& work)
         one.volume = volume;
         one.isUnwanted = all.isUnwanted;
         if (!all.isOne) outMsgf(MMS_COMMAND_PROCESS_VOLUME, volume, "CHECKOUT");
-        const MmsRc rc = MmsCheckOut(one);
+        const MmsRc rc = mmsCheckOut(one);
         if (!rc)
             outMsgf(MMS_CHECKOUT_COMPLETED, volume, one.library);
         else if (!work.isCancelled())
@@ -340,10 +340,10 @@ static MmsRc findVolumes(ManyCheckouts& request, const VolumeSelection& selectio
     if (request.isOne) {
         request.volumes = {request.each.volume};
         LibVolume row{request.library, request.each.volume};
-        return typeOf(request.library).hasDrives ? MmsFindLibVolume(row) : mmsOk; // shared library: the manager checks
+        return typeOf(request.library).hasDrives ? mmsFindLibVolume(row) : mmsOk; // shared library: the manager checks
     }
     std::vector<LibVolume> all;
-    if (const MmsRc rc = MmsListLibVolumes(request.library, all)) return rc;
+    if (const MmsRc rc = mmsListLibVolumes(request.library, all)) return rc;
     for (const LibVolume& row : all)
         if (selection.contains(row.name)) request.volumes.push_back(row.name);
     return request.volumes.empty() ? mmsNothingFits : mmsOk;
@@ -441,7 +441,7 @@ static AdmRc label(admCmdDesc& cmd)
     if (const AdmRc rc = readLabel(cmd, request)) return rc;
     MmsRc wrong = check(request.library, typeOf(request.library).label);
     if (!wrong && !request.volume.empty())
-        wrong = MmsIsVolumeUsed(request.volume)
+        wrong = mmsIsVolumeUsed(request.volume)
                     ? mmsVolumeIsKnown
                     : reserveNew(request.library, request.volume, MmsVolumeUse::label, work->reservation);
     if (wrong) return pvrCmdReportRc(cmd, wrong, {.library = request.library, .volume = request.volume});
@@ -496,7 +496,7 @@ static AdmRc auditLibrary(admCmdDesc& cmd)
         return rc;
     if (const MmsRc rc = check(request.library, typeOf(request.library).audit, false))
         return pvrCmdReportRc(cmd, rc, {.library = request.library});
-    return beginAudit(cmd, work, MmsAuditLibrary, MMS_AUDIT_STARTED, MMS_AUDIT_WORKING,
+    return beginAudit(cmd, work, mmsAuditLibrary, MMS_AUDIT_STARTED, MMS_AUDIT_WORKING,
                       {MMS_AUDIT_CANCELLED, MMS_AUDIT_FAILED, MMS_AUDIT_COMPLETED});
 }
 
@@ -521,7 +521,7 @@ static AdmRc cleanDrive(admCmdDesc& cmd)
     if (const AdmRc rc = admOperands(cmd, 2, {aName(library, mmsLongestName), aName(drive, mmsLongestName)})) return rc;
     const auto clean = typeOf(library).clean;
     MmsRc wrong = check(library, clean, false);
-    if (DriveView view; !wrong && !MmsFindDriveDesc(library, drive, view)) wrong = mmsNoDrive;
+    if (DriveView view; !wrong && !mmsFindDriveDesc(library, drive, view)) wrong = mmsNoDrive;
     if (wrong) return pvrCmdReportRc(cmd, wrong, {.library = library, .drive = drive});
     work->tells = [drive](const LibraryWork<MmsRequest>& of) {
         return outGetMsgText(of.isCancelled() ? Message<Text, Text>(MMS_CLEANING_CANCELLED_STATUS)

@@ -162,9 +162,9 @@ static AdmRc isMissing(const admCmdDesc& cmd, const std::string& name)
 static AdmRc findDestination(const admCmdDesc& cmd, const PathOperands& given)
 {
     const PathTo to = given.to();
-    const LibraryPointer library = MmsFindLibDesc(to.library);
+    const LibraryPointer library = mmsFindLibDesc(to.library);
     DriveView drive;
-    if (!library || (given.isToDrive() && !MmsFindDriveDesc(to.library, to.drive, drive)))
+    if (!library || (given.isToDrive() && !mmsFindDriveDesc(to.library, to.drive, drive)))
         return isMissing(cmd, given.shownDestination());
     if (!given.isOfServer() && library->type != LibraryType::scsi &&
         (!given.isToDrive() || (library->type != LibraryType::acsls && library->type != LibraryType::l8tx))) {
@@ -186,8 +186,8 @@ static bool isThere(const MmsDevice& device)
 // The path's devices must exist here. For a library with a manager program, the path has the program's address.
 static AdmRc checkDevices(const admCmdDesc& cmd, const PathOperands& given)
 {
-    const LibraryPointer library = MmsFindLibDesc(given.to().library);
-    if (!given.isToDrive() && library && MmsTypeOf(library->type).namesVolumes) return RC_OK;
+    const LibraryPointer library = mmsFindLibDesc(given.to().library);
+    if (!given.isToDrive() && library && mmsTypeOf(library->type).namesVolumes) return RC_OK;
     for (const MmsDevice& one : given.devices)
         if (!isThere(one)) return admRefuse(cmd, RC_SYNTAX, ADM_PATH_INVALID_DEVICE, one.name);
     return RC_OK;
@@ -199,8 +199,8 @@ static AdmRc askDevices(const admCmdDesc& cmd, PathOperands& given)
     std::string_view list = given.device;
     if (given.from().name == admGetServerName() && given.isOnline != false)
         for (std::string_view item; strNextCommaItem(list, item);)
-            given.devices.push_back(given.isToDrive() ? MmsAskDrive(given.library, std::string(item))
-                                                      : MmsAskDevice(std::string(item), true));
+            given.devices.push_back(given.isToDrive() ? mmsAskDrive(given.library, std::string(item))
+                                                      : mmsAskDevice(std::string(item), true));
     if (given.isOfServer() || given.device.empty() || given.isOnline == false) return RC_OK;
     if (const AdmRc rc = findDestination(cmd, given)) return rc;
     MoverPointer mover;
@@ -272,7 +272,7 @@ static void apply(const PathOperands& given, NaPath& path)
 // Locks all libraries. Call it before paths are locked.
 static AdmRc lockLibraries(const admCmdDesc& cmd, tmTxnDesc* txn)
 {
-    return MmsLockUniverse(txn, LockMode::exclusive) ? admReply(cmd, admLockConflict) : RC_OK;
+    return mmsLockUniverse(txn, LockMode::exclusive) ? admReply(cmd, admLockConflict) : RC_OK;
 }
 
 static AdmRc tell(AdmChange& change, Message<Text, Text> message, const PathOperands& given)
@@ -287,7 +287,7 @@ static AdmRc identify(const admCmdDesc& cmd, tmTxnDesc* txn, const PathOperands&
 {
     if (given.devices.empty()) return RC_OK;
     const PathTo to = given.to();
-    return pvrCmdReportRc(cmd, MmsIdentify(txn, to.library, to.drive, given.devices, given.detects.value_or(false)),
+    return pvrCmdReportRc(cmd, mmsIdentify(txn, to.library, to.drive, given.devices, given.detects.value_or(false)),
                           {.library = to.library, .drive = to.drive});
 }
 
@@ -361,15 +361,15 @@ static AdmRc deletePath(admCmdDesc& cmd)
 static void identifyInMemory(const PathOperands& given)
 {
     DriveView view;
-    const LibraryPointer library = given.isToDrive() ? MmsFindLibDesc(given.library) : nullptr;
-    const auto identify = library ? MmsTypeOf(library->type).identifyDrive : nullptr;
+    const LibraryPointer library = given.isToDrive() ? mmsFindLibDesc(given.library) : nullptr;
+    const auto identify = library ? mmsTypeOf(library->type).identifyDrive : nullptr;
     if (!identify || given.source != admGetServerName() || platformOptions.sanDiscovery == sanOn ||
-        !MmsFindDriveDesc(given.library, given.destination, view))
+        !mmsFindDriveDesc(given.library, given.destination, view))
         return;
-    const MmsDevice device = MmsAskDrive(given.library, given.device);
+    const MmsDevice device = mmsAskDrive(given.library, given.device);
     Drive drive = *view.drive;
-    MmsForgetIdentity(drive, device);
-    if (device.answers && !identify(drive, device)) MmsPutDrive(drive);
+    mmsForgetIdentity(drive, device);
+    if (device.answers && !identify(drive, device)) mmsPutDrive(drive);
 }
 
 // Defines a path in memory only.

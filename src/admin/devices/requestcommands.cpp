@@ -16,7 +16,7 @@ static AdmRc takeNumber(const admCmdDesc& cmd, const std::string& text, int& num
 
 static AdmRc isMissing(const admCmdDesc& cmd)
 {
-    return MmsHasOpRequests() ? admRefuse(cmd, RC_NOTFOUND, OPER_REQ_NOT_FOUND)
+    return mmsHasOpRequests() ? admRefuse(cmd, RC_NOTFOUND, OPER_REQ_NOT_FOUND)
                               : admRefuse(cmd, RC_NOTFOUND, OPER_NO_MOUNT_REQS);
 }
 
@@ -27,7 +27,7 @@ static AdmRc queryRequest(admCmdDesc& cmd)
     if (const AdmRc rc = admOperands(cmd, 0, {aText(text, SIZE_MAX)})) return rc;
     if (!text.empty())
         if (const AdmRc rc = takeNumber(cmd, text, number)) return rc;
-    return MmsQueryOpRequests(cmd.out, number) ? RC_OK : isMissing(cmd);
+    return mmsQueryOpRequests(cmd.out, number) ? RC_OK : isMissing(cmd);
 }
 
 static AdmRc reply(admCmdDesc& cmd)
@@ -44,7 +44,7 @@ static AdmRc reply(admCmdDesc& cmd)
         return RC_SYNTAX;
     }
     if (const AdmRc rc = admDemand(cmd, admAuthOperator)) return rc;
-    if (!MmsReplyOpRequest(number, name)) return admRefuse(cmd, RC_NOTFOUND, OPER_REQ_NOT_FOUND);
+    if (!mmsReplyOpRequest(number, name)) return admRefuse(cmd, RC_NOTFOUND, OPER_REQ_NOT_FOUND);
     outTextf(cmd.out, OPER_CMD_ACCEPTED);
     return RC_OK;
 }
@@ -60,7 +60,7 @@ static AdmRc cancelRequest(admCmdDesc& cmd)
     if (!admFits(text, "ALL", 2))
         if (const AdmRc rc = takeNumber(cmd, text, number)) return rc;
     if (const AdmRc rc = admDemand(cmd, admAuthOperator)) return rc;
-    const std::vector<OpCancelled> cancelled = MmsCancelOpRequest(number, isPermanent);
+    const std::vector<OpCancelled> cancelled = mmsCancelOpRequest(number, isPermanent);
     if (cancelled.empty()) return isMissing(cmd);
     AdmRc rc = RC_ERROR;
     for (const OpCancelled& one : cancelled) {

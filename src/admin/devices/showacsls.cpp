@@ -15,7 +15,7 @@ static void showPlace(outStreamDesc* out, const std::string& volume)
 {
     const char* const name = volume.c_str();
     std::vector<AcsItem> found;
-    if (!AcsQueryVolumes({volume}, found) || found.empty())
+    if (!acsQueryVolumes({volume}, found) || found.empty())
         return outPrintf(out, "ACSLS Query volume for %s failed.~", name);
     const AcsItem& at = found.front();
     const std::uint8_t* const place = at.place;
@@ -31,8 +31,8 @@ static void showPlace(outStreamDesc* out, const std::string& volume)
 static void showLock(outStreamDesc* out, const std::string& volume)
 {
     AcsItem lock{};
-    if (!AcsQueryVolumeLock(volume, lock)) return outPrintf(out, "ACSLS Query Lock volume failed.~");
-    outPrintf(out, "ACSLS volume %s status is %s : %d.~", volume.c_str(), AcsStatusText(lock.status).c_str(),
+    if (!acsQueryVolumeLock(volume, lock)) return outPrintf(out, "ACSLS Query Lock volume failed.~");
+    outPrintf(out, "ACSLS volume %s status is %s : %d.~", volume.c_str(), acsStatusText(lock.status).c_str(),
               lock.status);
     if (lock.lock)
         outPrintf(out, "ACSLS volume %s LOCK-ID %d by user %s.~", volume.c_str(), lock.lock, lock.user.name);
@@ -45,12 +45,12 @@ static AdmRc showAcsVolume(admCmdDesc& cmd)
     LibVolume volume;
     if (const AdmRc rc = admOperands(cmd, 2, {aName(volume.library), aName(volume.name)})) return rc;
     const char *const library = volume.library.c_str(), *const name = volume.name.c_str();
-    const LibraryPointer found = MmsFindLibDesc(volume.library);
+    const LibraryPointer found = mmsFindLibDesc(volume.library);
     if (!found)
         outPrintf(cmd.out, "Unable to find Library %s.~", library);
     else if (found->type != LibraryType::acsls)
         outPrintf(cmd.out, "Library %s is not of type ACSLS.~", library);
-    else if (MmsFindLibVolume(volume))
+    else if (mmsFindLibVolume(volume))
         outPrintf(cmd.out, "Volume %s does not exist in library %s.~", name, library);
     else {
         showInventory(cmd.out, volume);

@@ -11,7 +11,7 @@ static AdmRc fixLabels(admCmdDesc& cmd)
 {
     std::string library;
     if (const AdmRc rc = admOperands(cmd, 1, {aPattern(library)})) return rc;
-    ScsiFixWormLabels(cmd.out, library);
+    scsiFixWormLabels(cmd.out, library);
     return RC_OK;
 }
 
@@ -31,7 +31,7 @@ static AdmRc fixFormats(admCmdDesc& cmd)
         ids[one.name] = one.id;
         volumes.push_back(one.name);
     }
-    ScsiFixOpticalInfo(cmd.out, devClass->library, volumes, [&](const std::string& volume, std::uint32_t format) {
+    scsiFixOpticalInfo(cmd.out, devClass->library, volumes, [&](const std::string& volume, std::uint32_t format) {
         if (asCorrectFormat(ids[volume], format))
             outPrintf(cmd.out, "Changing to %.8X for volume %s.~", format, volume.c_str());
     });

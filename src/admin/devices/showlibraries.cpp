@@ -14,22 +14,22 @@ static void showDrive(outStreamDesc* out, const DriveView& view)
     static constexpr const char* changes[] = {"NO PENDING CHANGES", "PENDING DRIVE UPDATE CHANGES",
                                               "PENDING DRIVE DELETE CHANGES"};
     const Drive& drive = *view.drive;
-    outPrintf(out, "    %s:~      Device Type = %u, model = %u,~", MmsGetDriveName(drive).c_str(), drive.deviceType,
+    outPrintf(out, "    %s:~      Device Type = %u, model = %u,~", mmsGetDriveName(drive).c_str(), drive.deviceType,
               drive.model);
-    outPrintf(out, "      Drive state: %s, Drive Descriptor state = %s,~", MmsGetDriveStateName(view.state),
+    outPrintf(out, "      Drive state: %s, Drive Descriptor state = %s,~", mmsGetDriveStateName(view.state),
               changes[static_cast<int>(view.change)]);
     outPrintf(out, "      online = %u, polled = %d, in use = %d, Session=%u, Process=%u,~", drive.isOnline,
               view.isAway(), view.isInUse, view.isInUse ? view.user.session : 0, view.isInUse ? view.user.process : 0);
     outPrintf(out, "      volume = <%s>, Serial Number: (%s)~", view.volume.c_str(), drive.serial.value_or("").c_str());
-    const LibraryPointer library = MmsFindLibDesc(drive.library);
-    const auto show = library ? MmsTypeOf(library->type).show : nullptr;
+    const LibraryPointer library = mmsFindLibDesc(drive.library);
+    const auto show = library ? mmsTypeOf(library->type).show : nullptr;
     if (show) show(out, drive);
 }
 
 static void showLibrary(outStreamDesc* out, const Library& library)
 {
-    const std::vector<DriveView> all = MmsListDrives(library.name);
-    outPrintf(out, "~Library %s (type %s):~", library.name.c_str(), MmsTypeOf(library.type).name);
+    const std::vector<DriveView> all = mmsListDrives(library.name);
+    outPrintf(out, "~Library %s (type %s):~", library.name.c_str(), mmsTypeOf(library.type).name);
     if (library.isShared.value_or(0)) outPrintf(out, "  Library is shared.~");
     if (library.autoLabel.value_or(AutoLabel::no) != AutoLabel::no)
         outPrintf(out, "  Library is autolabeling%s.~",
@@ -45,12 +45,12 @@ static AdmRc showLibraries(admCmdDesc& cmd)
     std::string name;
     if (const AdmRc rc = admOperands(cmd, 0, {aPattern(name)})) return rc;
     bool isEmpty = true;
-    for (const LibraryPointer& library : MmsAllLibraries()) {
+    for (const LibraryPointer& library : mmsAllLibraries()) {
         if (!name.empty() && library->name != name) continue;
         isEmpty = false;
         showLibrary(cmd.out, *library);
     }
-    AcsShowRequests(cmd.out);
+    acsShowRequests(cmd.out);
     if (isEmpty && !name.empty()) outPrintf(cmd.out, "  Library %s was not found.~", name.c_str());
     if (isEmpty && name.empty()) outPrintf(cmd.out, "  No libraries were found.~");
     return RC_OK;
@@ -60,9 +60,9 @@ static AdmRc showGlobals(admCmdDesc& cmd)
 {
     if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
     std::size_t driveCount = 0, inUse = 0;
-    const std::vector<LibraryPointer> all = MmsAllLibraries();
+    const std::vector<LibraryPointer> all = mmsAllLibraries();
     for (const LibraryPointer& library : all)
-        for (const DriveView& view : MmsListDrives(library->name)) {
+        for (const DriveView& view : mmsListDrives(library->name)) {
             driveCount++;
             if (view.isInUse) inUse++;
         }
@@ -74,7 +74,7 @@ static AdmRc showRequests(admCmdDesc& cmd)
 {
     std::uint32_t number = 0;
     if (const AdmRc rc = admOperands(cmd, 0, {aNumber(number, 0, 999)})) return rc;
-    if (MmsShowOpRequests(cmd.out, static_cast<int>(number))) return RC_OK;
+    if (mmsShowOpRequests(cmd.out, static_cast<int>(number))) return RC_OK;
     if (number)
         outPrintf(cmd.out, "  Mount request %03u not found.~", number);
     else
@@ -113,9 +113,9 @@ static AdmRc showInventory(admCmdDesc& cmd)
     std::string name;
     if (const AdmRc rc = admOperands(cmd, 0, {aPattern(name)})) return rc;
     bool isEmpty = true;
-    for (const LibraryPointer& library : MmsAllLibraries()) {
+    for (const LibraryPointer& library : mmsAllLibraries()) {
         std::vector<LibVolume> all;
-        if ((name.empty() || library->name == name) && !MmsListLibVolumes(library->name, all))
+        if ((name.empty() || library->name == name) && !mmsListLibVolumes(library->name, all))
             for (const LibVolume& row : all) showVolume(cmd.out, row);
         isEmpty &= all.empty();
     }
@@ -129,8 +129,8 @@ static AdmRc showSlots(admCmdDesc& cmd)
     std::string name;
     std::vector<MmsElement> all;
     if (const AdmRc rc = admOperands(cmd, 1, {aPattern(name)})) return rc;
-    const LibraryPointer library = MmsFindLibDesc(name);
-    const auto list = library ? MmsTypeOf(library->type).listElements : nullptr;
+    const LibraryPointer library = mmsFindLibDesc(name);
+    const auto list = library ? mmsTypeOf(library->type).listElements : nullptr;
     outPrintf(cmd.out, "PVR slot information for library %s.~", name.c_str());
     if (!library) outPrintf(cmd.out, "Invalid library name %s ~", name.c_str());
     if (library && !list) outPrintf(cmd.out, "Library not SCSI.~");
@@ -148,8 +148,8 @@ static AdmRc cleanDrive(admCmdDesc& cmd)
     std::string library, drive;
     if (const AdmRc rc = admOperands(cmd, 2, {aPattern(library), aPattern(drive)})) return rc;
     DriveView view;
-    if (!MmsFindDriveDesc(library, drive, view)) return admNothingFits(cmd);
-    MmsAskForCleaning(*view.drive);
+    if (!mmsFindDriveDesc(library, drive, view)) return admNothingFits(cmd);
+    mmsAskForCleaning(*view.drive);
     outPrintf(cmd.out, "  Drive %s in Library %s now needs to be Cleaned.~", drive.c_str(), library.c_str());
     return RC_OK;
 }

@@ -16,7 +16,7 @@ bool VolumeSelection::contains(const std::string& name) const
     if (!length) return true;
     if (name.size() != length || !name.starts_with(prefix) || !name.ends_with(suffix)) return false;
     const std::string number = name.substr(prefix.size(), length - prefix.size() - suffix.size());
-    return strIsNumeric(number) && AToInt64(number) >= low && AToInt64(number) <= high;
+    return strIsNumeric(number) && aToInt64(number) >= low && aToInt64(number) <= high;
 }
 
 std::uint64_t VolumeSelection::count() const { return length ? high - low + 1 : names.size(); }
@@ -44,8 +44,8 @@ static bool readRange(std::string_view first, std::string_view last, VolumeSelec
     if (end - begin > mostDigits) return false;
     to.prefix = first.substr(0, begin);
     to.suffix = first.substr(end);
-    to.low = AToInt64(first.substr(begin, end - begin));
-    to.high = AToInt64(last.substr(begin, end - begin));
+    to.low = aToInt64(first.substr(begin, end - begin));
+    to.high = aToInt64(last.substr(begin, end - begin));
     to.length = first.size();
     return to.low <= to.high;
 }

@@ -18,7 +18,7 @@ namespace
 struct Pattern {
     std::string encoded{};
     bool isGiven() const { return !encoded.empty(); }
-    bool fits(const std::string& name) const { return !isGiven() || MatchPattern(strUpper(name), encoded); }
+    bool fits(const std::string& name) const { return !isGiven() || matchPattern(strUpper(name), encoded); }
 };
 struct Question {
     Date begin{}, end{};
@@ -51,7 +51,7 @@ bool Question::fits(const LogEntry& entry) const
 static AdmValue aNamePattern(Pattern& to, std::size_t longest)
 {
     return [&to, longest](std::string_view text) {
-        to.encoded = EncodePattern(strUpper(text));
+        to.encoded = encodePattern(strUpper(text));
         return !text.empty() && text.size() <= longest;
     };
 }
@@ -59,27 +59,27 @@ static AdmValue aNamePattern(Pattern& to, std::size_t longest)
 static AdmValue aSearch(Pattern& to)
 {
     return [&to](std::string_view text) {
-        to.encoded = EncodePattern("*" + strUpper(text) + "*");
+        to.encoded = encodePattern("*" + strUpper(text) + "*");
         return !text.empty();
     };
 }
 
 static AdmRc readTimes(const admCmdDesc& cmd, const Words& words, Question& question)
 {
-    question.begin = question.end = LocalDate();
-    if (words.beginDate && ParseDate(*words.beginDate, question.begin))
+    question.begin = question.end = localDate();
+    if (words.beginDate && parseDate(*words.beginDate, question.begin))
         return admRefuse(cmd, RC_SYNTAX, ACT_INV_BEGINDATE, *words.beginDate);
-    if (words.beginTime && ParseTime(*words.beginTime, question.begin))
+    if (words.beginTime && parseTime(*words.beginTime, question.begin))
         return admRefuse(cmd, RC_SYNTAX, ACT_INV_BEGINTIME, *words.beginTime);
-    if (!words.beginTime) question.begin = AddSeconds(question.begin, -3600);
-    if (words.endDate && ParseDate(*words.endDate, question.end))
+    if (!words.beginTime) question.begin = addSeconds(question.begin, -3600);
+    if (words.endDate && parseDate(*words.endDate, question.end))
         return admRefuse(cmd, RC_SYNTAX, ACT_INV_ENDDATE, *words.endDate);
-    if (words.endTime && ParseEndTime(*words.endTime, question.end))
+    if (words.endTime && parseEndTime(*words.endTime, question.end))
         return admRefuse(cmd, RC_SYNTAX, ACT_INV_ENDTIME, *words.endTime);
     if (!words.endDate && !words.endTime) question.end = foreverDate; // includes entries made while the clock was ahead
     if (question.begin <= question.end) return RC_OK;
-    return admRefuse(cmd, RC_SYNTAX, ACT_INV_TIMERANGE, FmtDateStr(question.begin), FmtTimeStr(question.begin),
-                     FmtDateStr(question.end), FmtTimeStr(question.end));
+    return admRefuse(cmd, RC_SYNTAX, ACT_INV_TIMERANGE, fmtDateStr(question.begin), fmtTimeStr(question.begin),
+                     fmtDateStr(question.end), fmtTimeStr(question.end));
 }
 
 static AdmRc readNumber(const admCmdDesc& cmd, const Words& words, Question& question)

@@ -65,7 +65,7 @@ static void addEvent(const Event& event, std::vector<LogEntry>& entries)
 
 void admAddLogEntries(const StreamRecord& record, std::vector<LogEntry>& entries)
 {
-    LogEntry form{.date = LocalDate()};
+    LogEntry form{.date = localDate()};
     if (record.session) form.session = record.session;
     if (record.process) form.process = record.process;
     if (record.kind == RecordKind::text) addLines(form, record.text, entries);
@@ -190,7 +190,7 @@ try {
     Date date = lastDate;
     std::uint16_t sequence = lastSequence;
     for (LogEntry& entry : entries) {
-        if (entry.date < date && SecondsBetween(date, entry.date) <= disorderSeconds) entry.date = date;
+        if (entry.date < date && secondsBetween(date, entry.date) <= disorderSeconds) entry.date = date;
         if (const int rc = insertBehind(txn, date, sequence, entry)) return rc;
         date = entry.date;
         sequence = entry.sequence;
@@ -215,14 +215,14 @@ static constexpr std::uint64_t megabyte = 1024 * 1024;
 ActivityLogTable::Limits ActivityLogTable::limitsNow()
 {
     const ServerSettings settings = admGetSettings();
-    Date today = LocalDate();
+    Date today = localDate();
     today.hour = today.minute = today.second = 0;
     Limits limits;
-    limits.summary = AddDays(today, -settings.summaryRetentionDays);
+    limits.summary = addDays(today, -settings.summaryRetentionDays);
     if (settings.activityLogBySize)
         limits.megabytes = settings.activityLogRetention;
     else
-        limits.log = AddDays(today, -settings.activityLogRetention);
+        limits.log = addDays(today, -settings.activityLogRetention);
     if (settings.activityLogRetention == 0) limits = {{}, limits.summary}; // existing entries are kept
     return limits;
 }
@@ -273,7 +273,7 @@ void ActivityLogTable::tellBegin(const Limits& limits, const ActivityLogSize& be
     if (megabytes > limits.megabytes)
         outMsgf(ACT_LOG_SIZE_DELETE_STARTED, megabytes - limits.megabytes, megabytes, limits.megabytes);
     else
-        outMsgf(ACT_LOG_DELETE_STARTED, FmtDateStr(oldest), FmtTimeStr(oldest));
+        outMsgf(ACT_LOG_DELETE_STARTED, fmtDateStr(oldest), fmtTimeStr(oldest));
 }
 
 bool ActivityLogTable::deleteOld()

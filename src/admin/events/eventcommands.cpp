@@ -18,15 +18,15 @@ using Words = std::vector<std::string>;
 
 template <typename Entry> static bool anyFits(const Directory<Entry>& directory, const std::string& item)
 {
-    const std::string pattern = EncodePattern(item);
-    if (!PatternHasWildcards(pattern)) return directory.find(item) != nullptr;
+    const std::string pattern = encodePattern(item);
+    if (!patternHasWildcards(pattern)) return directory.find(item) != nullptr;
     const auto all = directory.all();
-    return std::any_of(all.begin(), all.end(), [&](const auto& entry) { return MatchPattern(entry->name, pattern); });
+    return std::any_of(all.begin(), all.end(), [&](const auto& entry) { return matchPattern(entry->name, pattern); });
 }
 
 static bool isPartner(const admCmdDesc& cmd, EventSource source, const std::string& item)
 {
-    const bool isPattern = TextHasWildcards(item), isNode = source == EventSource::node;
+    const bool isPattern = textHasWildcards(item), isNode = source == EventSource::node;
     if (isNode ? anyFits(nodeDirectory, item) : anyFits(serverDirectory, item)) return true;
     if (isPattern)
         outTextf(cmd.out, isNode ? CS_NO_MATCHING_NODES : ADM_NO_MATCHING_SERVERS, cmd.name);
@@ -226,11 +226,11 @@ static AdmRc queryRules(admCmdDesc& cmd)
         return rc;
     if (const AdmAnswer answer = admElFollowServer()) return admReply(cmd, answer);
     const EventSource source = sourceOf(node, server);
-    const std::string partner = EncodePattern(source == EventSource::node ? node : server);
+    const std::string partner = encodePattern(source == EventSource::node ? node : server);
     const auto isAskedFor = [&](const EventRule& rule) {
-        const auto fits = [&](const std::string& item) { return MatchPattern(rule.receiver, EncodePattern(item)); };
+        const auto fits = [&](const std::string& item) { return matchPattern(rule.receiver, encodePattern(item)); };
         if (!receivers.empty() && std::none_of(receivers.begin(), receivers.end(), fits)) return false;
-        return source == EventSource::own || rule.partner == "*" || MatchPattern(rule.partner, partner);
+        return source == EventSource::own || rule.partner == "*" || matchPattern(rule.partner, partner);
     };
     const Column columns[] = {{HD_MSG_DATE, 20},
                               {source == EventSource::node ? HD_CLI_EVENT_RULES : HD_SERV_EVENT_RULES, 58}};

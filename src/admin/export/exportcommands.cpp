@@ -39,7 +39,7 @@ static AdmValue aCipher(XiCipher& to)
 {
     return [&to](std::string_view text) {
         const bool isKnown = aWord<XiCipher>(to, {{"AES", 3, XiCipher::aes}, {"DES", 3, XiCipher::des}})(text);
-        if (!IsAesAvailable()) to = XiCipher::des;
+        if (!isAesAvailable()) to = XiCipher::des;
         return isKnown;
     };
 }
@@ -142,8 +142,8 @@ static AdmRc checkDates(const admCmdDesc& cmd, XiParms& parms, const Operands& g
     if (hasFrom) parms.from = given.from;
     if (hasTo) parms.to = given.to;
     if (parms.from < parms.to) return RC_OK;
-    return admRefuse(cmd, RC_SYNTAX, XI_FROMDATE_AFTER_TODATE, FmtDateStr(parms.from), FmtTimeStr(parms.from),
-                     FmtDateStr(parms.to), FmtTimeStr(parms.to));
+    return admRefuse(cmd, RC_SYNTAX, XI_FROMDATE_AFTER_TODATE, fmtDateStr(parms.from), fmtTimeStr(parms.from),
+                     fmtDateStr(parms.to), fmtTimeStr(parms.to));
 }
 
 static AdmRc checkFilespaces(const admCmdDesc& cmd, XiParms& parms, const Operands& given)
@@ -184,7 +184,7 @@ static AdmRc begin(const admCmdDesc& cmd, const std::shared_ptr<XiParms>& parms)
         if (parms->isRestartable) registered = xiRegisterExportSession(*parms, number);
         return registered == RC_OK;
     };
-    if (XiBeginExport(parms, process, prepare) != procOk) return admRefuse(cmd, RC_ERROR, XI_PROCESS_NOT_STARTED);
+    if (xiBeginExport(parms, process, prepare) != procOk) return admRefuse(cmd, RC_ERROR, XI_PROCESS_NOT_STARTED);
     if (registered == RC_EXISTS) return admRefuse(cmd, registered, XI_IDENTIFIER_EXISTS, parms->identifier);
     if (registered) return admRefuse(cmd, registered, ADM_CMD_FAILED);
     if (parms->isRestartable)
@@ -200,7 +200,7 @@ AdmRc xiReadExport(admCmdDesc& cmd, XiParms& parms)
     parms.administrator = cmd.administrator;
     parms.command = cmd.name;
     parms.commandText = cmd.text;
-    if (!IsAesAvailable()) parms.cipher = XiCipher::des;
+    if (!isAesAvailable()) parms.cipher = XiCipher::des;
     if (const AdmRc rc = readOperands(cmd, parms, given)) return rc;
     if (const AdmRc rc = admDemand(cmd, admAuthSystem)) return rc;
     return check(cmd, parms, given);

@@ -29,15 +29,15 @@ static bool beginsWithAny(const std::string& value, std::initializer_list<const 
 static void moveBack(const admCmdDesc& saved, const char* dateWord, const char* timeWord, const Date& began, Date& date)
 {
     const std::string day = valueOf(saved, dateWord);
-    Date now = LocalDate(), then = began;
+    Date now = localDate(), then = began;
     std::int64_t seconds = 0;
     if (beginsWithAny(valueOf(saved, timeWord), {"+", "-", "NOW"}))
         seconds = ((now.hour - then.hour) * 60 + now.minute - then.minute) * 60 + now.second - then.second;
     const bool isOfMonth = beginsWithAny(day, {"EOLM", "BOTM"});
     if (isOfMonth) now.day = then.day = 1;
     if (now > then && (isOfMonth || beginsWithAny(day, {"+", "-", "TODAY"})))
-        seconds += std::int64_t{DaysBetween(now, then)} * 24 * 3600;
-    date = AddSeconds(date, -seconds);
+        seconds += std::int64_t{daysBetween(now, then)} * 24 * 3600;
+    date = addSeconds(date, -seconds);
 }
 
 // ---- The original command ------------------------------------------------------------------------------------------
@@ -67,7 +67,7 @@ static AdmRc readAgain(const admCmdDesc& cmd, const ExportSession& session, XiPa
 }
 
 // Reads the filespaces that earlier runs have reached.
-static int ReloadFslist(tmTxnDesc* txn, XiParms& parms)
+static int reloadFslist(tmTxnDesc* txn, XiParms& parms)
 {
     int rc;
     for (const ExportFilespace& row : exportFilespaces.scan(txn, rc, parms.identifier))
@@ -96,12 +96,12 @@ static AdmRc checkNames(const admCmdDesc& cmd, tmTxnDesc* txn, const XiParms& pa
 
 // ---- The restart ---------------------------------------------------------------------------------------------------
 
-AdmRc XiRestartOperation(admCmdDesc& cmd, tmTxn& txn, const ExportSession& session)
+AdmRc xiRestartOperation(admCmdDesc& cmd, tmTxn& txn, const ExportSession& session)
 {
     const auto parms = std::make_shared<XiParms>();
     ProcessNumber process = 0;
     if (const AdmRc rc = readAgain(cmd, session, *parms)) return rc;
-    if (const int rc = ReloadFslist(txn, *parms)) return admReply(cmd, admAnswerOfTable(rc));
+    if (const int rc = reloadFslist(txn, *parms)) return admReply(cmd, admAnswerOfTable(rc));
     if (const AdmRc rc = checkNames(cmd, txn, *parms)) return rc;
     bool isNoted = false;
     const auto prepare = [&](ProcessNumber number) {
@@ -112,7 +112,7 @@ AdmRc XiRestartOperation(admCmdDesc& cmd, tmTxn& txn, const ExportSession& sessi
         row.lastStart = parms->started;
         return isNoted = !exportSessions.replace(txn, row) && txn.end() == tmOk;
     };
-    if (XiBeginExport(parms, process, prepare) != procOk || !isNoted)
+    if (xiBeginExport(parms, process, prepare) != procOk || !isNoted)
         return admRefuse(cmd, RC_ERROR, XI_PROCESS_NOT_STARTED);
     TRACE(XI, "Restarting export operation %s", session.identifier.c_str());
     outTextf(cmd.out, XI_RESTARTABLE_PROCESS_STARTED, session.identifier, static_cast<int>(process));

@@ -54,7 +54,7 @@ static AdmRc forEach(admCmdDesc& cmd, bool areRunning, Message<Text, Text> refus
 static AdmRc suspendExport(admCmdDesc& cmd)
 {
     return forEach(cmd, true, XI_EXPORT_NOT_RUNNING, [&cmd](const ExportSession& session) {
-        if (!XiSuspendExport(session.identifier))
+        if (!xiSuspendExport(session.identifier))
             return admRefuse(cmd, RC_INVALIDUSE, XI_EXPORT_NOT_RUNNING, session.identifier);
         const int rc = xiUpdateExportSession(session.identifier, [](ExportSession& row) {
             if (row.state == XiState::running) row.state = XiState::suspending;
@@ -71,9 +71,9 @@ static AdmRc restartExport(admCmdDesc& cmd)
     return forEach(cmd, false, XI_EXPORT_NOT_SUSPENDED_RESTART, [&cmd](const ExportSession& session) {
         tmTxn txn(HERE);
         ExportSession now{session.identifier};
-        if (!txn || !XiLockExport(txn, session.identifier)) return admRefuse(cmd, RC_NOLOCK, ADM_CMD_LOCK_CONFLICT);
+        if (!txn || !xiLockExport(txn, session.identifier)) return admRefuse(cmd, RC_NOLOCK, ADM_CMD_LOCK_CONFLICT);
         if (const int rc = exportSessions.fetch(txn, now)) return admReply(cmd, admAnswerOfTable(rc));
-        if (now.state == XiState::suspended) return XiRestartOperation(cmd, txn, now);
+        if (now.state == XiState::suspended) return xiRestartOperation(cmd, txn, now);
         return admRefuse(cmd, RC_INVALIDUSE, XI_EXPORT_NOT_SUSPENDED_RESTART, session.identifier);
     });
 }

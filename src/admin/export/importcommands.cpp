@@ -83,7 +83,7 @@ template <XiKind kind> static AdmRc importAny(admCmdDesc& cmd)
     if (const AdmRc rc = admDemand(cmd, admAuthSystem)) return rc;
     if (const AdmRc rc = check(cmd, *parms, given)) return rc;
     ProcessNumber process = 0;
-    const auto run = [](procStatus& status) { return XiImportVolumes(static_cast<XiParms&>(status)); };
+    const auto run = [](procStatus& status) { return xiImportVolumes(static_cast<XiParms&>(status)); };
     if (procBeginProcess(cmd.name, parms, run, &process) != procOk)
         return admRefuse(cmd, RC_ERROR, XI_PROCESS_NOT_STARTED);
     outTextf(cmd.out, XI_PROCESS_STARTED, cmd.name, static_cast<int>(process));

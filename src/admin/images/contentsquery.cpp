@@ -36,7 +36,7 @@ static AdmValue aFormatOfTwo(std::optional<AdmFormat>& to)
 
 static AdmValue inOwn(std::optional<Date>& to, AdmValue (*value)(Date&))
 {
-    return [&to, value](std::string_view text) { return value(to.emplace(LocalDate()))(text); };
+    return [&to, value](std::string_view text) { return value(to.emplace(localDate()))(text); };
 }
 
 static AdmRc readOperands(admCmdDesc& cmd, Operands& operands)
@@ -65,7 +65,7 @@ static Cell sizeOf(const TocFile& file)
     return Cell::list({Cell(static_cast<double>(file.size) / megabyte, 2), RESP_MBYTES});
 }
 
-static Cell dateOf(std::uint32_t seconds) { return seconds ? Cell(TimeToDate(seconds)) : Cell(); }
+static Cell dateOf(std::uint32_t seconds) { return seconds ? Cell(timeToDate(seconds)) : Cell(); }
 
 using F = const TocFile&;
 static constexpr unsigned inDebug = inGui;
@@ -92,7 +92,7 @@ static AdmRc showContents(const admCmdDesc& cmd, const Operands& operands, std::
     {
         AdmTable<TocFile> table(cmd, columns, format);
         rc = tocReadToc(contents, operands.node, operands.filespace, cmd.out, [&](const TocFile& file) {
-            if (!count++) outTextf(cmd.out, QUERY_TOC, DateTimeStr(made), fsName, operands.node);
+            if (!count++) outTextf(cmd.out, QUERY_TOC, dateTimeStr(made), fsName, operands.node);
             return table.put(file);
         });
     }
@@ -109,8 +109,8 @@ static AdmRc findImage(const admCmdDesc& cmd, tmTxnDesc* txn, std::uint32_t node
     ImBackupsWanted wanted{.node = node, .types = ImBackupTypes::images};
     if (const ImRc rc = imGetFsId(txn, node, operands.filespace, wanted.fs))
         return admReplyIm(cmd, rc, {{imNoFs, ADM_NO_FS_MATCH, RC_SYNTAX}}, operands.node);
-    wanted.high = EncodePattern(nasImageHigh);
-    wanted.low = EncodePattern(nasImageLow);
+    wanted.high = encodePattern(nasImageHigh);
+    wanted.low = encodePattern(nasImageLow);
     if (operands.date) {
         Date made = *operands.date;
         made.hour = operands.time->hour;

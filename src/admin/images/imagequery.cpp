@@ -51,8 +51,8 @@ static constexpr AdmColumn<Image> columns[] = {
 
 static AdmRc readOperands(admCmdDesc& cmd, Operands& operands)
 {
-    operands.end = LocalDate();
-    operands.begin = AddDays(operands.end, -7);
+    operands.end = localDate();
+    operands.begin = addDays(operands.end, -7);
     operands.begin.hour = operands.begin.minute = operands.begin.second = 0;
     operands.end.hour = 23;
     operands.end.minute = operands.end.second = 59;
@@ -64,7 +64,7 @@ static AdmRc readOperands(admCmdDesc& cmd, Operands& operands)
                                       {"TYPE", aMirrorType(operands.isSnapMirror)}}))
         return rc;
     if (operands.begin < operands.end) return RC_OK;
-    return admRefuse(cmd, RC_SYNTAX, CS_INV_TIMERANGE, DateTimeStr(operands.begin), DateTimeStr(operands.end));
+    return admRefuse(cmd, RC_SYNTAX, CS_INV_TIMERANGE, dateTimeStr(operands.begin), dateTimeStr(operands.end));
 }
 
 static ImRc describe(tmTxnDesc* txn, const BackupObject& row, Image& image)
@@ -87,8 +87,8 @@ static ImRc findImages(tmTxnDesc* txn, const Operands& operands, const Filespace
 {
     ImBackupsWanted wanted{.node = fs.node, .fs = fs.id};
     wanted.types = operands.isSnapMirror ? static_cast<ImBackupTypes>(ImObject::imageBase) : ImBackupTypes::images;
-    wanted.high = EncodePattern(nasImageHigh);
-    wanted.low = EncodePattern(operands.isSnapMirror ? nasMirrorLow : nasImageLow);
+    wanted.high = encodePattern(nasImageHigh);
+    wanted.low = encodePattern(operands.isSnapMirror ? nasMirrorLow : nasImageLow);
     wanted.insertedFrom = operands.begin;
     wanted.insertedTo = operands.end;
     ImBackupQuery query(txn, {fs.node}, std::move(wanted));
@@ -120,7 +120,7 @@ static AdmRc queryImages(admCmdDesc& cmd)
     if (!txn) return admReply(cmd, admNoMemory);
     AdmTable<Image> table(cmd, columns, operands.isSnapMirror ? AdmFormat::detailed : AdmFormat::standard);
     std::vector<Filespace> filespaces;
-    ImRc rc = imForEachFs(txn, node->id, EncodePattern(operands.filespaces), [&filespaces](const Filespace& fs) {
+    ImRc rc = imForEachFs(txn, node->id, encodePattern(operands.filespaces), [&filespaces](const Filespace& fs) {
         filespaces.push_back(fs);
         return true;
     });

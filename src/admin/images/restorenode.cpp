@@ -20,7 +20,7 @@ struct Operands {
     std::string node{}, source{}, destination{};
     std::optional<std::string> files{};
     TextForm form = TextForm::local;
-    Date pointInTime = LatestDate();
+    Date pointInTime = latestDate();
     bool isSnapMirror = false, waits = false;
 };
 } // namespace
@@ -50,7 +50,7 @@ static AdmRc readOperands(admCmdDesc& cmd, Operands& operands)
 static AdmRc addFile(const admCmdDesc& cmd, TextForm form, std::string_view typed, NasFile file,
                      std::vector<NasFile>& files)
 {
-    const bool isPattern = form == TextForm::local && TextHasWildcards(typed);
+    const bool isPattern = form == TextForm::local && textHasWildcards(typed);
     if (isPattern || psConvertStr(typed, form, TextForm::utf8, file.name) || file.name.empty())
         return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, typed);
     files.push_back(std::move(file));
@@ -150,8 +150,8 @@ static AdmRc findImage(const admCmdDesc& cmd, tmTxnDesc* txn, const Operands& op
 {
     ImBackupsWanted wanted{.node = restore.node, .fs = restore.fs};
     wanted.types = operands.isSnapMirror ? static_cast<ImBackupTypes>(ImObject::imageBase) : ImBackupTypes::images;
-    wanted.high = EncodePattern(nasImageHigh);
-    wanted.low = EncodePattern(operands.isSnapMirror ? nasMirrorLow : nasImageLow);
+    wanted.high = encodePattern(nasImageHigh);
+    wanted.low = encodePattern(operands.isSnapMirror ? nasMirrorLow : nasImageLow);
     wanted.pointInTime = operands.pointInTime;
     std::pair<Date, std::uint64_t> newest{};
     ImRc rc;

@@ -143,7 +143,7 @@ static AdmRc query(admCmdDesc& cmd)
     const AdmNames wanted = admNames(nodes);
     admForEach(nodeDirectory, wanted, [&](const Node& node) {
         std::vector<VirtualFilespace> list;
-        rc = imGetVfsList(txn, node.id, EncodePattern(pattern), list);
+        rc = imGetVfsList(txn, node.id, encodePattern(pattern), list);
         for (const VirtualFilespace& vfs : list)
             if (!table.put({node, vfs})) return false;
         return !rc;

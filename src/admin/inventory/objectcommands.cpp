@@ -103,7 +103,7 @@ static AdmRc displayObjectName(admCmdDesc& cmd)
     tmTxn txn(HERE);
     if (!txn) return admReply(cmd, admNoMemory);
     StoredNames names{imLongNameMark, std::to_string(numbers[2])};
-    const ImRc rc = ImFetchLongName(txn, static_cast<std::uint32_t>(numbers[0]), static_cast<std::uint32_t>(numbers[1]),
+    const ImRc rc = imFetchLongName(txn, static_cast<std::uint32_t>(numbers[0]), static_cast<std::uint32_t>(numbers[1]),
                                     names.high, names.low);
     if (rc) return rc == imNotFound ? admNothingFits(cmd) : admReplyIm(cmd, rc);
     const std::vector<std::string> pieces = piecesOf(names);
@@ -170,7 +170,7 @@ static AdmRc showNames(admCmdDesc& cmd)
     ImNameTree tree;
     bool has = false;
     ImRc rc = imOpenNameTree(txn, range.node, range.fs, tree);
-    if (!rc) rc = HasLongNames(tree, has);
+    if (!rc) rc = imHasLongNames(tree, has);
     if (rc) return admReplyIm(cmd, rc);
     if (!has) outTextf(cmd.out, ADM_NO_LONG_NAMES, range.nodeName, range.fs);
 
@@ -227,7 +227,7 @@ static AdmRc showBackupNames(admCmdDesc& cmd)
 
 static AdmRc setObjectRange(admCmdDesc& cmd)
 {
-    Date begin{99, 9, 30}, end = LocalDate();
+    Date begin{99, 9, 30}, end = localDate();
     end.hour = 23;
     end.minute = end.second = 59;
     if (const AdmRc rc = admOperands(cmd, 0, {},
@@ -236,14 +236,14 @@ static AdmRc setObjectRange(admCmdDesc& cmd)
                                       {"ENDDATE", aDate(end), CS_INV_ENDDATE},
                                       {"ENDTIME", anEndTime(end), CS_INV_ENDTIME}}))
         return rc;
-    if (end < begin) return admRefuse(cmd, RC_SYNTAX, CS_INV_TIMERANGE, DateTimeStr(begin), DateTimeStr(end));
+    if (end < begin) return admRefuse(cmd, RC_SYNTAX, CS_INV_TIMERANGE, dateTimeStr(begin), dateTimeStr(end));
     tmTxn txn(HERE);
     if (!txn) return admReply(cmd, admNoMemory);
     ImObjectSpan found;
     if (const ImRc rc = imSetObjectRange(txn, begin, end, found))
         return rc == imNotFound ? admNothingFits(cmd) : admReplyIm(cmd, rc);
-    outTextLogf(cmd.out, ADM_OBJECTRANGE_SET, DateTimeStr(begin), DateTimeStr(end), imFormatId(found.first.id),
-                DateTimeStr(found.first.inserted), imFormatId(found.last.id + 1), DateTimeStr(found.last.inserted));
+    outTextLogf(cmd.out, ADM_OBJECTRANGE_SET, dateTimeStr(begin), dateTimeStr(end), imFormatId(found.first.id),
+                dateTimeStr(found.first.inserted), imFormatId(found.last.id + 1), dateTimeStr(found.last.inserted));
     return RC_OK;
 }
 

@@ -25,7 +25,7 @@ static constexpr std::string_view expiresAtOnce = "** EXPIRE IMMEDIATELY **";
 
 static std::string shownDate(const Date& date)
 {
-    return date.isNone() ? std::string(expiresAtOnce) : DateTimeStr(date);
+    return date.isNone() ? std::string(expiresAtOnce) : dateTimeStr(date);
 }
 static std::string shownFs(const Filespace& fs)
 {
@@ -123,7 +123,7 @@ static AdmRc showObjects(admCmdDesc& cmd, const Table<Row>& table, const WantedO
     ImRc failed = imOk;
     const auto showOne = [&](const std::string& fs, Row row) {
         hasFs = true;
-        if ((failed = ImFetchLongName(txn, row.node, row.fs, row.high, row.low))) return false;
+        if ((failed = imFetchLongName(txn, row.node, row.fs, row.high, row.low))) return false;
         if (!fits(row, row.high, wanted)) return true;
         hasObject = true;
         show(txn, fs, row);
@@ -159,7 +159,7 @@ static void showGroups(const admCmdDesc& cmd, tmTxnDesc* txn, const BackupObject
 {
     std::vector<ImGroupRole> groups;
     if (!imGetGroupMap(row)) return;
-    if (const ImRc rc = ImGetAllGroupMemberships(txn, {row.node, row.fs, row.id}, groups))
+    if (const ImRc rc = imGetAllGroupMemberships(txn, {row.node, row.fs, row.id}, groups))
         outPrintf(cmd.out, "  Error %d obtaining group information~", rc);
     for (const ImGroupRole& group : groups)
         outPrintf(cmd.out, "  %s Group %s, GroupId: %s~", groupName(group.type),
@@ -174,9 +174,9 @@ static void showVersion(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string
               outDisplayName(row.low).c_str(), isLoaded ? "N/A" : className(txn, row.managementClass).c_str());
     if (row.state == ImState::active || isLoaded)
         outPrintf(cmd.out, "%s, Inserted %s~", row.state == ImState::active ? "Active" : "Inactive",
-                  DateTimeStr(row.inserted).c_str());
+                  dateTimeStr(row.inserted).c_str());
     else
-        outPrintf(cmd.out, "Inactive, Inserted %s, Deactivated %s~", DateTimeStr(row.inserted).c_str(),
+        outPrintf(cmd.out, "Inactive, Inserted %s, Deactivated %s~", dateTimeStr(row.inserted).c_str(),
                   shownDate(row.deactivated.value_or(noDate)).c_str());
     outPrintf(cmd.out, "ObjId: %s, GroupMap %08x, objType 0x%02x, bypassRecogToken %s~", imFormatId(row.id).c_str(),
               imGetGroupMap(row), static_cast<unsigned>(row.type),
@@ -258,10 +258,10 @@ static void showMigrated(const admCmdDesc& cmd, tmTxnDesc* txn, const std::strin
               hexDump(std::as_bytes(std::span(row.externalId)), dumpHex).c_str(), outDisplayName(row.name).c_str(),
               className(txn, row.managementClass).c_str());
     if (row.state == ImState::active)
-        outPrintf(cmd.out, "Active, Inserted %s~~", DateTimeStr(row.inserted).c_str());
+        outPrintf(cmd.out, "Active, Inserted %s~~", dateTimeStr(row.inserted).c_str());
     else
-        outPrintf(cmd.out, "Inactive, Inserted %s, Deleted %s~~", DateTimeStr(row.inserted).c_str(),
-                  DateTimeStr(row.deleted.value_or(noDate)).c_str());
+        outPrintf(cmd.out, "Inactive, Inserted %s, Deleted %s~~", dateTimeStr(row.inserted).c_str(),
+                  dateTimeStr(row.deleted.value_or(noDate)).c_str());
 }
 
 static AdmRc showSpaceManaged(admCmdDesc& cmd)
@@ -325,7 +325,7 @@ static bool showOwnRow(const admCmdDesc& cmd, tmTxnDesc* txn, const StoredObject
     switch (object.copy) {
     case ImCopy::backup:
         outPrintf(cmd.out, "BACKUP OBJECTS ENTRY:~");
-        if (!findRow(cmd, txn, backupObjects, object, ImGetBackupRow(txn, object.id, backup), backup)) return false;
+        if (!findRow(cmd, txn, backupObjects, object, imGetBackupRow(txn, object.id, backup), backup)) return false;
         showVersion(cmd, txn, fs, backup);
         entry = {backup.node,
                  backup.fs,
@@ -338,12 +338,12 @@ static bool showOwnRow(const admCmdDesc& cmd, tmTxnDesc* txn, const StoredObject
     case ImCopy::archive:
     case ImCopy::objectSet:
         outPrintf(cmd.out, "ARCHIVE OBJECTS ENTRY:~");
-        if (!findRow(cmd, txn, archiveObjects, object, ImGetArchiveRow(txn, object.id, archive), archive)) return false;
+        if (!findRow(cmd, txn, archiveObjects, object, imGetArchiveRow(txn, object.id, archive), archive)) return false;
         showArchive(cmd, txn, fs, archive, true);
-        return ImGetArchExpObjRow(txn, archive, entry) == imOk;
+        return imGetArchExpObjRow(txn, archive, entry) == imOk;
     case ImCopy::spaceManaged:
         outPrintf(cmd.out, "SPACEMG OBJECTS ENTRY:~");
-        if (findRow(cmd, txn, spaceManagedObjects, object, ImGetSpaceMgRow(txn, object.id, migrated), migrated))
+        if (findRow(cmd, txn, spaceManagedObjects, object, imGetSpaceMgRow(txn, object.id, migrated), migrated))
             showMigrated(cmd, txn, fs, migrated);
         return false;
     default:
@@ -408,7 +408,7 @@ static void showIfImage(const admCmdDesc& cmd, tmTxnDesc* txn, const StoredObjec
     const auto node = nodeDirectory.find(object.node);
     BackupObject image;
     if (node && node->type == NodeType::nas && object.copy == ImCopy::backup &&
-        !ImGetBackupRow(txn, object.id, image) &&
+        !imGetBackupRow(txn, object.id, image) &&
         (image.type == ImObject::imageBase || image.type == ImObject::imageDelta))
         showImage(cmd, image);
 }

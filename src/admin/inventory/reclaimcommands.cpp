@@ -132,11 +132,11 @@ static std::function<bool(const std::string&)> fitsFs(const std::string& list)
 {
     std::vector<std::string> patterns;
     std::string_view rest(list);
-    for (std::string_view item; strNextCommaItem(rest, item);) patterns.push_back(EncodePattern(item));
+    for (std::string_view item; strNextCommaItem(rest, item);) patterns.push_back(encodePattern(item));
     return [patterns](const std::string& name) {
         const std::string shown = outDisplayName(name);
         return std::any_of(patterns.begin(), patterns.end(),
-                           [&](const std::string& pattern) { return MatchPattern(shown, pattern); });
+                           [&](const std::string& pattern) { return matchPattern(shown, pattern); });
     };
 }
 

@@ -86,7 +86,7 @@ bool DateRepair::isDone(const std::string& node) const
     RepairMark done{.name = node};
     if (way() != RepairWay::start || readMark(done) || done.place != allDone) return false;
     outPrintf(procListener(), "%s: node %s was completed on %s. FORCE examines it again.~", command.c_str(),
-              node.c_str(), DateTimeStr(done.date).c_str());
+              node.c_str(), dateTimeStr(done.date).c_str());
     return true;
 }
 
@@ -104,7 +104,7 @@ bool DateRepair::repair(const std::string& node, RepairStatus& status)
                   rc);
     if (rc) return false;
     mark.place = id;
-    return (!fixes() || changeMark({.name = node, .place = allDone, .date = LocalDate()})) && changeMark(mark);
+    return (!fixes() || changeMark({.name = node, .place = allDone, .date = localDate()})) && changeMark(mark);
 }
 
 bool DateRepair::run(RepairStatus& status)
@@ -128,9 +128,9 @@ static AdmRc resume(const admCmdDesc& cmd, RepairMark& mark, std::vector<std::st
                   admAnswerOfTable(rc));
         return RC_NOTFOUND;
     }
-    if (AddDays(mark.date, mostDays) < LocalDate()) {
+    if (addDays(mark.date, mostDays) < localDate()) {
         outPrintf(cmd.out, "%s: The previous command was last run on %s. The command has expired~", cmd.name.c_str(),
-                  DateTimeStr(mark.date).c_str());
+                  dateTimeStr(mark.date).c_str());
         changeMark(mark, false);
         return RC_NOTFOUND;
     }
@@ -143,7 +143,7 @@ static void showNodes(const admCmdDesc& cmd, const std::vector<std::string>& nod
         RepairMark mark{.name = node};
         const bool isDone = !readMark(mark) && mark.place == allDone;
         outPrintf(cmd.out, "%s %s~", node.c_str(),
-                  isDone ? ("completed on " + DateTimeStr(mark.date)).c_str() : "has not started");
+                  isDone ? ("completed on " + dateTimeStr(mark.date)).c_str() : "has not started");
     }
 }
 
@@ -177,7 +177,7 @@ static AdmRc repairDates(admCmdDesc& cmd)
         showNodes(cmd, repair.nodes);
         return RC_OK;
     }
-    repair.mark.date = LocalDate();
+    repair.mark.date = localDate();
     ProcessNumber process = 0;
     const auto status = std::make_shared<RepairStatus>();
     const auto work = [repair, status](procStatus&) mutable { return repair.run(*status); };

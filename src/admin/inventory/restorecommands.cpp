@@ -16,13 +16,13 @@
 
 // ---- The list of restores ------------------------------------------------------------------------------------------
 
-std::int64_t AdmRestore::minutes() const { return SecondsBetween(LocalDate(), row.stamp) / 60; }
+std::int64_t AdmRestore::minutes() const { return secondsBetween(localDate(), row.stamp) / 60; }
 std::string AdmRestore::state() const { return outGetMsgText(imIsRestoreRunning(row) ? RESP_ACTIVE : RESP_RESTART); }
 
 static std::string shownPattern(const std::string& pattern)
 {
     const std::string tag(hasUnicodeTag(pattern) ? unicodeTag : "");
-    return outDisplayName(DecodePattern(withoutUnicodeTag(pattern)) + tag);
+    return outDisplayName(decodePattern(withoutUnicodeTag(pattern)) + tag);
 }
 
 bool admReadRestores(std::vector<AdmRestore>& restores)
@@ -106,7 +106,7 @@ static AdmRc cancel(const admCmdDesc& cmd, const RestoreSession& row)
     if (const ImRc rc = imCancelRestore(row)) return admReplyIm(cmd, rc);
     if (row.number > 0)
         if (const Session session = smFindSession(static_cast<std::uint32_t>(row.number)))
-            SmAbortSession(*session, TermReason::cancelled);
+            smAbortSession(*session, TermReason::cancelled);
     outTextLogf(cmd.out, SESS_RESTORE_CANCELED, row.number);
     return RC_OK;
 }

@@ -19,7 +19,7 @@ static AdmRc findSet(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& n
     if (!node) return admRefuse(cmd, RC_NOTFOUND, ADM_NODE_NOT_DEFINED, found.node);
     if (const AdmRc rc = admDemandPolicy(cmd, node->domain)) return rc;
     if (!txn) return admReply(cmd, admNoMemory);
-    ImRc rc = ImLockObjSet(txn, name, LockMode::shared);
+    ImRc rc = imLockObjSet(txn, name, LockMode::shared);
     if (!rc) rc = imGetObjectSetAttrs(txn, node->id, ImObject::objectSet, name, data, found.set);
     if (rc == imNotFound) rc = imGetObjectSetAttrs(txn, node->id, ImObject::objectSetDifference, name, data, found.set);
     if (!rc) rc = imGetObjectSetVolumes(txn, found.set, found.volumes);

@@ -148,7 +148,7 @@ static bool define(const procStatus& status, SetDefinition& definition)
         outMsgf(ADM_BKSET_NOTHING_TO_DO, command);
         return false;
     }
-    if (!RecordBackupSet(set, definition.volumes.devClass->name, definition.volumes.names, definition.commandText)) {
+    if (!recordBackupSet(set, definition.volumes.devClass->name, definition.volumes.names, definition.commandText)) {
         outMsgf(ADM_CMD_FAILED, command);
         return false;
     }
@@ -206,7 +206,7 @@ static AdmRc defineSet(admCmdDesc& cmd)
     if (const AdmRc rc = checkVolumes(cmd, definition.volumes)) return rc;
     if (const ImRc rc = imAssignObjId(set.container)) return admReplyIm(cmd, rc);
     set.name += "." + std::to_string(set.container);
-    set.volumeTime = static_cast<std::uint32_t>(ServerSeconds());
+    set.volumeTime = static_cast<std::uint32_t>(serverSeconds());
     const auto run = [definition](procStatus& status) mutable { return define(status, definition); };
     ProcessNumber process = 0;
     const ProcRc begun = procBeginProcess("DEFINE BACKUPSET", std::make_shared<procStatus>(), run, &process);

@@ -51,11 +51,11 @@ static AdmRc readFilespaces(const admCmdDesc& cmd, Operands& operands)
 static AdmRc readOperands(admCmdDesc& cmd, Operands& operands, BackupSetRequest& request)
 {
     request.description = "No Description";
-    const Date now = LocalDate();
+    const Date now = localDate();
     Date& until = request.pointInTime;
     const auto aTimeOfDay = [&until, now](std::string_view text) {
         if (until.isNone()) until = now;
-        return ParseTime(text, until) == 0;
+        return parseTime(text, until) == 0;
     };
     if (const AdmRc rc = admOperands(cmd, 2,
                                      {aPatternList(operands.nodes), aName(request.name, admLongestSetPrefix),
@@ -81,7 +81,7 @@ static AdmRc readOperands(admCmdDesc& cmd, Operands& operands, BackupSetRequest&
                                       {"DATATYPE", aSetData(operands.data), ADM_INV_ARG_VALUE},
                                       {"ALLOWSHREDDABLE", aYesNo(request.takesShreddable)}}))
         return rc;
-    if (until > now) return admRefuse(cmd, RC_SYNTAX, CS_INV_BEGINDATE, DateTimeStr(until));
+    if (until > now) return admRefuse(cmd, RC_SYNTAX, CS_INV_BEGINDATE, dateTimeStr(until));
     if (const AdmRc rc = admReadVolumeList(cmd, request.volumes.names)) return rc;
     request.hasBase = !operands.base.empty();
     if (!request.volumes.takesScratch && request.volumes.names.empty())
@@ -219,7 +219,7 @@ static AdmRc generate(admCmdDesc& cmd)
     request.commandText = cmd.text;
     request.out = operands.waits ? cmd.out : nullptr;
     ProcessNumber process = 0;
-    const ProcRc begun = BeginBackupSet(request, process);
+    const ProcRc begun = beginBackupSet(request, process);
     return admReplyProcess(cmd, begun, process);
 }
 

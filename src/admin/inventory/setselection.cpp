@@ -57,7 +57,7 @@ AdmValue aSetData(unsigned& bits)
 std::vector<AdmKeyword> admSetKeywords(AdmSets& wanted)
 {
     constexpr std::size_t longestDescription = 255;
-    Date first = LocalDate(), last = first;
+    Date first = localDate(), last = first;
     first.hour = first.minute = first.second = 0;
     last.hour = 23;
     last.minute = last.second = 59;
@@ -148,11 +148,11 @@ ImRc admFindSetsOfNode(tmTxnDesc* txn, const Node& node, const AdmSets& wanted, 
     const AdmNames names = admNames(wanted.names);
     ImArchiveWanted sets{.node = node.id, .fs = imObjectSetFs};
     sets.types = {ImObject::objectSet, ImObject::objectSetDifference};
-    sets.high = sets.low = sets.owner = EncodePattern("*");
-    sets.description = EncodePattern(wanted.description);
+    sets.high = sets.low = sets.owner = encodePattern("*");
+    sets.description = encodePattern(wanted.description);
     sets.insertedFrom = wanted.begin;
     sets.insertedTo = wanted.end;
-    const std::string className = EncodePattern(strUpper(wanted.className));
+    const std::string className = encodePattern(strUpper(wanted.className));
     ImArchiveQuery query(txn, {node.id}, std::move(sets));
     ImFoundArchive set;
     ImRc rc;
@@ -161,7 +161,7 @@ ImRc admFindSetsOfNode(tmTxnDesc* txn, const Node& node, const AdmSets& wanted, 
         AdmFoundSet one{node.name, set};
         if (const ImRc failed = imGetObjectSetVolumes(txn, set, one.volumes)) return failed;
         const std::string& itsClass = one.volumes.deviceClass;
-        if (className.empty() || itsClass.empty() || MatchPattern(itsClass, className)) found.push_back(std::move(one));
+        if (className.empty() || itsClass.empty() || matchPattern(itsClass, className)) found.push_back(std::move(one));
     }
     return rc == imEnd || rc == imNoFs ? imOk : rc;
 }
@@ -169,7 +169,7 @@ ImRc admFindSetsOfNode(tmTxnDesc* txn, const Node& node, const AdmSets& wanted, 
 AdmRc admFindSets(const admCmdDesc& cmd, const AdmSets& wanted, bool demandsPolicy, std::vector<AdmFoundSet>& found)
 {
     if (wanted.end < wanted.begin)
-        return admRefuse(cmd, RC_SYNTAX, CS_INV_TIMERANGE, DateTimeStr(wanted.begin), DateTimeStr(wanted.end));
+        return admRefuse(cmd, RC_SYNTAX, CS_INV_TIMERANGE, dateTimeStr(wanted.begin), dateTimeStr(wanted.end));
     std::vector<std::string> nodes;
     if (const AdmRc rc = admFindNodes(cmd, wanted.nodes, nodes)) return rc;
     if (demandsPolicy)

@@ -121,7 +121,7 @@ static AdmRc generateContents(admCmdDesc& cmd)
     if (const AdmRc rc = admDemandPolicy(cmd, node->domain)) return rc;
     tmTxn txn(HERE);
     std::vector<AdmFoundSet> found;
-    ImRc rc = txn ? ImLockObjSet(txn, wanted.names[0], LockMode::shared) : imNoMemory; // prevents the set's deletion
+    ImRc rc = txn ? imLockObjSet(txn, wanted.names[0], LockMode::shared) : imNoMemory; // prevents the set's deletion
     if (!rc) rc = admFindSetsOfNode(txn, *node, wanted, found);
     if (rc) return admReplyIm(cmd, rc);
     if (found.empty()) return admNothingFits(cmd);

@@ -48,7 +48,7 @@ bool ZpxConversion::findFilespaces(ImZpxFilespaces& found) const
         for (const Filespace& fs : filespaces.scan(txn, rc, node.id)) {
             const std::string name = outDisplayName(fs.name);
             const bool fits = std::any_of(patterns.begin(), patterns.end(),
-                                          [&name](const auto& pattern) { return MatchPattern(name, pattern); });
+                                          [&name](const auto& pattern) { return matchPattern(name, pattern); });
             if (fits && fs.type == fsType && !imIsFsHidden(node.id, fs.id)) found.emplace(node.id, fs.id);
         }
     }
@@ -108,7 +108,7 @@ static AdmRc convertFilespaces(admCmdDesc& cmd)
                                       {"CONTINUE", aYesNo(wanted.continues)}}))
         return rc;
     for (std::string_view rest(fsPatterns), item; strNextCommaItem(rest, item);)
-        wanted.patterns.push_back(EncodePattern(item));
+        wanted.patterns.push_back(encodePattern(item));
     admForEach(nodeDirectory, admNames(nodePattern), [&](const Node& node) {
         if (node.platform == platform) wanted.nodes.push_back(node);
         return true;

@@ -87,7 +87,7 @@ static constexpr AdmColumn<AdminView> columns[] = {
 
 // ---- The query -----------------------------------------------------------------------------------------------------
 
-AdmRc AdmQueryAdmin(admCmdDesc& cmd)
+AdmRc admQueryAdmin(admCmdDesc& cmd)
 {
     std::vector<std::string> names, classes;
     AdmFormat format = AdmFormat::standard;
@@ -103,7 +103,7 @@ AdmRc AdmQueryAdmin(admCmdDesc& cmd)
         AdminView view{admin};
         if (format != AdmFormat::standard) {
             tmTxn txn(HERE);
-            answer = txn ? AdmGetEmailAddrs(txn, adminEmails, admin.id, view.emails) : admNoMemory;
+            answer = txn ? admGetEmailAddrs(txn, adminEmails, admin.id, view.emails) : admNoMemory;
         }
         return !answer && table.put(view);
     });

@@ -59,20 +59,20 @@ static AdmRc readOperands(admCmdDesc& cmd, Administrator& admin, AdminOperands& 
         if (const AdmAnswer answer = admReadFilePassword(given.password.text, admGetServerName(), given.password.text))
             return admReply(cmd, answer);
     if (const AdmRc rc = admCheckNewPassword(cmd, given.password.text)) return rc;
-    return AdmParseEmails(cmd, given.emailText.value_or(""), given.emails);
+    return admParseEmails(cmd, given.emailText.value_or(""), given.emails);
 }
 
 static AdmRc setRest(const admCmdDesc& cmd, AdmChange& change, const Administrator& admin, const AdminOperands& given)
 {
     if (given.emailText)
-        if (const AdmAnswer answer = AdmSetEmailAddrs(change, adminEmails, admin.id, given.emails))
+        if (const AdmAnswer answer = admSetEmailAddrs(change, adminEmails, admin.id, given.emails))
             return admReply(cmd, answer);
     return given.passwordDays ? admReply(cmd, admSetAdminDays(change, admin.name, given.passwordDays)) : RC_OK;
 }
 
 // ---- REGISTER ADMIN, UPDATE ADMIN ----------------------------------------------------------------------------------
 
-AdmRc AdmRegisterAdmin(admCmdDesc& cmd)
+AdmRc admRegisterAdminCmd(admCmdDesc& cmd)
 {
     Administrator admin;
     AdminOperands given;
@@ -96,7 +96,7 @@ static AdmRc demandUpdate(const admCmdDesc& cmd, const AdminOperands& given)
     return isOwn ? RC_OK : admDemand(cmd, admAuthSystem);
 }
 
-AdmRc AdmUpdateAdmin(admCmdDesc& cmd)
+AdmRc admUpdateAdminCmd(admCmdDesc& cmd)
 {
     Administrator any;
     AdminOperands given;
@@ -163,8 +163,8 @@ static AdmRc setLocks(admCmdDesc& cmd, bool locks)
     });
 }
 
-AdmRc AdmLockAdminCmd(admCmdDesc& cmd) { return setLocks(cmd, true); }
-AdmRc AdmUnlockAdminCmd(admCmdDesc& cmd) { return setLocks(cmd, false); }
+AdmRc admLockAdminCmd(admCmdDesc& cmd) { return setLocks(cmd, true); }
+AdmRc admUnlockAdminCmd(admCmdDesc& cmd) { return setLocks(cmd, false); }
 
 // ---- RENAME ADMIN, REMOVE ADMIN ------------------------------------------------------------------------------------
 
@@ -176,7 +176,7 @@ static AdmRc takeAdmin(const admCmdDesc& cmd, AdmChange& change, const std::stri
     return isFree ? RC_OK : admRefuse(cmd, RC_INUSE, ADM_ADMIN_IN_USE, name);
 }
 
-AdmRc AdmRenameAdmin(admCmdDesc& cmd)
+AdmRc admRenameAdmin(admCmdDesc& cmd)
 {
     std::string name, newName;
     if (const AdmRc rc = admOperands(cmd, 2, {aPattern(name), aPattern(newName)})) return rc;
@@ -251,7 +251,7 @@ static AdmRc refuseOwner(const admCmdDesc& cmd, tmTxnDesc* txn, const std::strin
     return schedules.empty() ? RC_OK : admRefuse(cmd, RC_INUSE, ADM_ADMIN_OWNS_SCHEDULES, name, schedules);
 }
 
-AdmRc AdmRemoveAdmin(admCmdDesc& cmd)
+AdmRc admRemoveAdmin(admCmdDesc& cmd)
 {
     std::string name;
     if (const AdmRc rc = admOperands(cmd, 1, {aPattern(name)})) return rc;

@@ -3,45 +3,45 @@
 
 #include "command/command.h"
 
-AdmRc AdmRegisterNode(admCmdDesc& cmd);
-AdmRc AdmUpdateNode(admCmdDesc& cmd);
-AdmRc AdmRenameNode(admCmdDesc& cmd);
-AdmRc AdmRemoveNode(admCmdDesc& cmd);
-AdmRc AdmLockNodeCmd(admCmdDesc& cmd);
-AdmRc AdmUnlockNodeCmd(admCmdDesc& cmd);
-AdmRc AdmQueryNode(admCmdDesc& cmd);
+AdmRc admRegisterNodeCmd(admCmdDesc& cmd);
+AdmRc admUpdateNodeCmd(admCmdDesc& cmd);
+AdmRc admRenameNode(admCmdDesc& cmd);
+AdmRc admRemoveNode(admCmdDesc& cmd);
+AdmRc admLockNodeCmd(admCmdDesc& cmd);
+AdmRc admUnlockNodeCmd(admCmdDesc& cmd);
+AdmRc admQueryNode(admCmdDesc& cmd);
 
-AdmRc AdmRegisterAdmin(admCmdDesc& cmd);
-AdmRc AdmUpdateAdmin(admCmdDesc& cmd);
-AdmRc AdmRenameAdmin(admCmdDesc& cmd);
-AdmRc AdmRemoveAdmin(admCmdDesc& cmd);
-AdmRc AdmLockAdminCmd(admCmdDesc& cmd);
-AdmRc AdmUnlockAdminCmd(admCmdDesc& cmd);
-AdmRc AdmQueryAdmin(admCmdDesc& cmd);
+AdmRc admRegisterAdminCmd(admCmdDesc& cmd);
+AdmRc admUpdateAdminCmd(admCmdDesc& cmd);
+AdmRc admRenameAdmin(admCmdDesc& cmd);
+AdmRc admRemoveAdmin(admCmdDesc& cmd);
+AdmRc admLockAdminCmd(admCmdDesc& cmd);
+AdmRc admUnlockAdminCmd(admCmdDesc& cmd);
+AdmRc admQueryAdmin(admCmdDesc& cmd);
 
-AdmRc AdmGrantAuthority(admCmdDesc& cmd);
-AdmRc AdmRevokeAuthority(admCmdDesc& cmd);
-AdmRc AdmGrantProxy(admCmdDesc& cmd);
-AdmRc AdmRevokeProxy(admCmdDesc& cmd);
-AdmRc AdmQueryProxy(admCmdDesc& cmd);
+AdmRc admGrantAuthority(admCmdDesc& cmd);
+AdmRc admRevokeAuthority(admCmdDesc& cmd);
+AdmRc admGrantProxy(admCmdDesc& cmd);
+AdmRc admRevokeProxy(admCmdDesc& cmd);
+AdmRc admQueryProxy(admCmdDesc& cmd);
 
-AdmRc AdmSetPassExp(admCmdDesc& cmd);
-AdmRc AdmResetPassExp(admCmdDesc& cmd);
+AdmRc admSetPassExp(admCmdDesc& cmd);
+AdmRc admResetPassExp(admCmdDesc& cmd);
 
-AdmRc AdmDefineOptionSet(admCmdDesc& cmd);
-AdmRc AdmUpdateOptionSet(admCmdDesc& cmd);
-AdmRc AdmCopyOptionSet(admCmdDesc& cmd);
-AdmRc AdmDeleteOptionSet(admCmdDesc& cmd);
-AdmRc AdmDefineClientOption(admCmdDesc& cmd);
-AdmRc AdmUpdateClientOption(admCmdDesc& cmd);
-AdmRc AdmDeleteClientOption(admCmdDesc& cmd);
-AdmRc AdmQueryOptionSet(admCmdDesc& cmd);
-AdmRc AdmQryOptionSets(admCmdDesc& cmd); // option sets, for exports
-AdmRc AdmQryClientOptions(admCmdDesc& cmd);
+AdmRc admDefineOptionSet(admCmdDesc& cmd);
+AdmRc admUpdateOptionSet(admCmdDesc& cmd);
+AdmRc admCopyOptionSet(admCmdDesc& cmd);
+AdmRc admDeleteOptionSet(admCmdDesc& cmd);
+AdmRc admDefineClientOption(admCmdDesc& cmd);
+AdmRc admUpdateClientOption(admCmdDesc& cmd);
+AdmRc admDeleteClientOption(admCmdDesc& cmd);
+AdmRc admQueryOptionSet(admCmdDesc& cmd);
+AdmRc admQryOptionSets(admCmdDesc& cmd); // option sets, for exports
+AdmRc admQryClientOptions(admCmdDesc& cmd);
 
-AdmRc AdmDefineNodeGroup(admCmdDesc& cmd);
-AdmRc AdmUpdateNodeGroup(admCmdDesc& cmd);
-AdmRc AdmDeleteNodeGroup(admCmdDesc& cmd);
-AdmRc AdmDefineGroupMember(admCmdDesc& cmd);
-AdmRc AdmDeleteGroupMember(admCmdDesc& cmd);
-AdmRc AdmQueryNodeGroup(admCmdDesc& cmd);
+AdmRc admDefineNodeGroup(admCmdDesc& cmd);
+AdmRc admUpdateNodeGroup(admCmdDesc& cmd);
+AdmRc admDeleteNodeGroup(admCmdDesc& cmd);
+AdmRc admDefineGroupMember(admCmdDesc& cmd);
+AdmRc admDeleteGroupMember(admCmdDesc& cmd);
+AdmRc admQueryNodeGroup(admCmdDesc& cmd);

@@ -70,8 +70,8 @@ static AdmRc setLocks(admCmdDesc& cmd, bool locks)
     });
 }
 
-AdmRc AdmLockNodeCmd(admCmdDesc& cmd) { return setLocks(cmd, true); }
-AdmRc AdmUnlockNodeCmd(admCmdDesc& cmd) { return setLocks(cmd, false); }
+AdmRc admLockNodeCmd(admCmdDesc& cmd) { return setLocks(cmd, true); }
+AdmRc admUnlockNodeCmd(admCmdDesc& cmd) { return setLocks(cmd, false); }
 
 // ---- Rows that refer to a node by name -----------------------------------------------------------------------------
 
@@ -158,7 +158,7 @@ static AdmAnswer followName(tmTxnDesc* txn, const std::string& name, const std::
 
 // ---- RENAME NODE ---------------------------------------------------------------------------------------------------
 
-AdmRc AdmRenameNode(admCmdDesc& cmd)
+AdmRc admRenameNode(admCmdDesc& cmd)
 {
     std::string name, newName;
     if (const AdmRc rc = admOperands(cmd, 2, {aPattern(name), aPattern(newName)})) return rc;
@@ -219,7 +219,7 @@ static int removeFromGroups(tmTxnDesc* txn, std::uint32_t id)
 static AdmAnswer removeTraces(tmTxnDesc* txn, const Node& node)
 {
     if (const AdmAnswer answer = followName(txn, node.name)) return answer;
-    if (const AdmAnswer answer = AdmSetEmailAddrs(txn, nodeEmails, node.id, {})) return answer;
+    if (const AdmAnswer answer = admSetEmailAddrs(txn, nodeEmails, node.id, {})) return answer;
     if (const AdmAnswer answer = removeOwners(txn, node.id)) return answer;
     const AdmAnswer answer = pmRemoveNodeDomain(txn, node.id);
     if (answer && answer != admNoNode) return answer; // admNoNode: the node is in no domain
@@ -261,7 +261,7 @@ static std::string listed(const std::vector<std::string>& names)
     return names.size() > shown ? text + ", ... (" + std::to_string(names.size()) + ")" : text;
 }
 
-AdmRc AdmRemoveNode(admCmdDesc& cmd)
+AdmRc admRemoveNode(admCmdDesc& cmd)
 {
     return forNodes(cmd, [&cmd](const std::vector<std::string>& names) {
         if (const AdmRc rc = admConfirm(cmd, ADM_NODE_REMOVE_CONF, listed(names))) return rc;

@@ -25,7 +25,7 @@ static AdmRc lockGroup(const admCmdDesc& cmd, AdmChange& change, NodeGroup& grou
 
 static AdmRc touch(const admCmdDesc& cmd, AdmChange& change, NodeGroup& group)
 {
-    group.changed = LocalDate();
+    group.changed = localDate();
     group.changedBy = cmd.administrator;
     return admReply(cmd, admAnswerOfTable(nodeGroups.update(change, group, &NodeGroup::description, &NodeGroup::changed,
                                                             &NodeGroup::changedBy)));
@@ -33,7 +33,7 @@ static AdmRc touch(const admCmdDesc& cmd, AdmChange& change, NodeGroup& group)
 
 // ---- Groups --------------------------------------------------------------------------------------------------------
 
-AdmRc AdmDefineNodeGroup(admCmdDesc& cmd)
+AdmRc admDefineNodeGroup(admCmdDesc& cmd)
 {
     NodeGroup group;
     if (const AdmRc rc =
@@ -44,7 +44,7 @@ AdmRc AdmDefineNodeGroup(admCmdDesc& cmd)
         Node node;
         const AdmAnswer answer = admLockNode(change, group.name, node);
         if (answer && answer != admNoNode) return admReply(cmd, answer);
-        group.changed = LocalDate();
+        group.changed = localDate();
         group.changedBy = cmd.administrator;
         const int rc = answer ? nodeGroups.insert(change, group) : tbExists;
         if (rc == tbExists) return admRefuse(cmd, RC_EXISTS, ADM_NODEGRP_EXISTS, group.name);
@@ -53,7 +53,7 @@ AdmRc AdmDefineNodeGroup(admCmdDesc& cmd)
     });
 }
 
-AdmRc AdmUpdateNodeGroup(admCmdDesc& cmd)
+AdmRc admUpdateNodeGroup(admCmdDesc& cmd)
 {
     NodeGroup group;
     std::optional<std::string> description;
@@ -68,7 +68,7 @@ AdmRc AdmUpdateNodeGroup(admCmdDesc& cmd)
     });
 }
 
-AdmRc AdmDeleteNodeGroup(admCmdDesc& cmd)
+AdmRc admDeleteNodeGroup(admCmdDesc& cmd)
 {
     NodeGroup group;
     if (const AdmRc rc = admOperands(cmd, 1, {aPattern(group.name)})) return rc;
@@ -125,8 +125,8 @@ static AdmRc changeMembers(admCmdDesc& cmd, MemberWork work, AdmRc nothingDone, 
     });
 }
 
-AdmRc AdmDefineGroupMember(admCmdDesc& cmd) { return changeMembers(cmd, addMember, RC_EXISTS, CS_NO_NODE_ASSOC); }
-AdmRc AdmDeleteGroupMember(admCmdDesc& cmd) { return changeMembers(cmd, takeMember, RC_NOTFOUND, CS_NO_NODE_DISASSOC); }
+AdmRc admDefineGroupMember(admCmdDesc& cmd) { return changeMembers(cmd, addMember, RC_EXISTS, CS_NO_NODE_ASSOC); }
+AdmRc admDeleteGroupMember(admCmdDesc& cmd) { return changeMembers(cmd, takeMember, RC_NOTFOUND, CS_NO_NODE_DISASSOC); }
 
 // ---- QUERY NODEGROUP -----------------------------------------------------------------------------------------------
 
@@ -146,7 +146,7 @@ static constexpr AdmColumn<GroupView> columns[] = {
     {{HD_NODE_NAME, 30}, inLong, [](View v) { return admNameList(v.members); }},
 };
 
-AdmRc AdmQueryNodeGroup(admCmdDesc& cmd)
+AdmRc admQueryNodeGroup(admCmdDesc& cmd)
 {
     std::vector<std::string> names;
     AdmFormat format = AdmFormat::standard;

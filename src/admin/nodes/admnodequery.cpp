@@ -162,12 +162,12 @@ static AdmAnswer readRest(NodeView& view)
     view.address.node = view.node.name;
     const int rc = nodeAddresses.fetch(txn, view.address);
     if (rc && rc != tbNotFound) return admAnswerOfTable(rc);
-    if (const AdmAnswer answer = AdmGetEmailAddrs(txn, nodeEmails, view.node.id, view.emails)) return answer;
+    if (const AdmAnswer answer = admGetEmailAddrs(txn, nodeEmails, view.node.id, view.emails)) return answer;
     if (const AdmAnswer answer = admProxyPartners(txn, ProxySide::agent, view.node.id, view.targets)) return answer;
     return admProxyPartners(txn, ProxySide::target, view.node.id, view.agents);
 }
 
-AdmRc AdmQueryNode(admCmdDesc& cmd)
+AdmRc admQueryNode(admCmdDesc& cmd)
 {
     constexpr NodeType anyType{0};
     std::vector<std::string> names, domains;

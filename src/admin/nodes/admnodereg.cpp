@@ -81,7 +81,7 @@ static AdmRc checkOperands(const admCmdDesc& cmd, NodeOperands& given)
     if (given.domain && !admIsObjectName(*given.domain, 30))
         return admRefuse(cmd, RC_SYNTAX, PM_INV_DOMAIN_NAME, *given.domain);
     if (const AdmRc rc = admCheckNewPassword(cmd, given.password.text)) return rc;
-    return AdmParseEmails(cmd, given.emailText.value_or(""), given.emails);
+    return admParseEmails(cmd, given.emailText.value_or(""), given.emails);
 }
 
 static AdmRc checkNode(const admCmdDesc& cmd, const Node& node)
@@ -118,7 +118,7 @@ static AdmRc lookForOptionSet(const admCmdDesc& cmd, AdmChange& change, const No
 
 static AdmRc setEmails(const admCmdDesc& cmd, AdmChange& change, const Node& node, const NodeOperands& given)
 {
-    return given.emailText ? admReply(cmd, AdmSetEmailAddrs(change, nodeEmails, node.id, given.emails)) : RC_OK;
+    return given.emailText ? admReply(cmd, admSetEmailAddrs(change, nodeEmails, node.id, given.emails)) : RC_OK;
 }
 
 // ---- REGISTER NODE -------------------------------------------------------------------------------------------------
@@ -141,7 +141,7 @@ static AdmRc registerOwner(const admCmdDesc& cmd, AdmChange& change, const Node&
     return admReply(cmd, answer);
 }
 
-AdmRc AdmRegisterNode(admCmdDesc& cmd)
+AdmRc admRegisterNodeCmd(admCmdDesc& cmd)
 {
     Node node;
     NodeOperands given;
@@ -211,7 +211,7 @@ static AdmRc updateNode(admCmdDesc& cmd, AdmChange& change, const std::string& n
     return node.optionSet == optionSet ? RC_OK : lookForOptionSet(cmd, change, node);
 }
 
-AdmRc AdmUpdateNode(admCmdDesc& cmd)
+AdmRc admUpdateNodeCmd(admCmdDesc& cmd)
 {
     Node any;
     NodeOperands given;

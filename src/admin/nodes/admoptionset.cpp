@@ -23,7 +23,7 @@ static AdmRc lockSet(const admCmdDesc& cmd, AdmChange& change, OptionSet& set)
 
 static AdmRc touch(const admCmdDesc& cmd, AdmChange& change, OptionSet& set)
 {
-    set.changed = LocalDate();
+    set.changed = localDate();
     set.changedBy = cmd.administrator;
     return admReply(cmd, admAnswerOfTable(optionSets.update(change, set, &OptionSet::description, &OptionSet::changed,
                                                             &OptionSet::changedBy)));
@@ -34,7 +34,7 @@ static AdmRc insertSet(const admCmdDesc& cmd, AdmChange& change, OptionSet& set)
     if (!admIsObjectName(set.name, 64)) return admRefuse(cmd, RC_SYNTAX, ADM_INV_OPTSET_NAME, set.name);
     if (const AdmAnswer answer = admLock(change, AdmLock::optionSet, set.name)) return admReply(cmd, answer);
     if (const AdmAnswer answer = admGetNextOptSetId(set.id)) return admReply(cmd, answer);
-    set.changed = LocalDate();
+    set.changed = localDate();
     set.changedBy = cmd.administrator;
     const int rc = optionSets.insert(change, set);
     if (rc == tbExists) return admRefuse(cmd, RC_EXISTS, ADM_OPTSET_EXISTS, set.name);
@@ -43,7 +43,7 @@ static AdmRc insertSet(const admCmdDesc& cmd, AdmChange& change, OptionSet& set)
 
 // ---- Sets ----------------------------------------------------------------------------------------------------------
 
-AdmRc AdmDefineOptionSet(admCmdDesc& cmd)
+AdmRc admDefineOptionSet(admCmdDesc& cmd)
 {
     OptionSet set;
     if (const AdmRc rc = admOperands(cmd, 1, {aPattern(set.name)}, {{"DESCRIPTION", aClearable(set.description, 255)}}))
@@ -54,7 +54,7 @@ AdmRc AdmDefineOptionSet(admCmdDesc& cmd)
     });
 }
 
-AdmRc AdmUpdateOptionSet(admCmdDesc& cmd)
+AdmRc admUpdateOptionSet(admCmdDesc& cmd)
 {
     OptionSet set;
     std::optional<std::string> description;
@@ -76,7 +76,7 @@ static int optionsOf(tmTxnDesc* txn, const std::string& set, std::vector<ClientO
     return rc;
 }
 
-AdmRc AdmCopyOptionSet(admCmdDesc& cmd)
+AdmRc admCopyOptionSet(admCmdDesc& cmd)
 {
     OptionSet from, to;
     if (const AdmRc rc = admOperands(cmd, 2, {aPattern(from.name), aPattern(to.name)})) return rc;
@@ -117,7 +117,7 @@ static AdmAnswer forgetSet(AdmChange& change, const std::string& name, const std
     return admUpdateNode(change, node, &Node::optionSet);
 }
 
-AdmRc AdmDeleteOptionSet(admCmdDesc& cmd)
+AdmRc admDeleteOptionSet(admCmdDesc& cmd)
 {
     OptionSet set;
     if (const AdmRc rc = admOperands(cmd, 1, {aPattern(set.name)})) return rc;
@@ -171,7 +171,7 @@ static AdmRc findOptions(const admCmdDesc& cmd, AdmChange& change, const OptionO
     int rc;
     for (const ClientOption& row : clientOptions.scan(change, rc, given.set, given.name)) {
         found.all.push_back(row);
-        if (!given.number || *given.number == "ALL" || row.number == AToInt64(*given.number))
+        if (!given.number || *given.number == "ALL" || row.number == aToInt64(*given.number))
             found.meant.push_back(row);
     }
     return admReply(cmd, admAnswerOfTable(rc));
@@ -186,14 +186,14 @@ static AdmRc expectOne(const admCmdDesc& cmd, const OptionOperands& given, const
 
 static AdmRc insertOption(const admCmdDesc& cmd, AdmChange& change, ClientOption& option)
 {
-    option.changed = LocalDate();
+    option.changed = localDate();
     option.changedBy = cmd.administrator;
     const int rc = clientOptions.insert(change, option);
     if (rc == tbExists) return admRefuse(cmd, RC_EXISTS, ADM_CLIENTOPT_EXISTS, option.name);
     return admReply(cmd, admAnswerOfTable(rc));
 }
 
-AdmRc AdmDefineClientOption(admCmdDesc& cmd)
+AdmRc admDefineClientOption(admCmdDesc& cmd)
 {
     OptionOperands given;
     ClientOption option;
@@ -215,7 +215,7 @@ AdmRc AdmDefineClientOption(admCmdDesc& cmd)
     });
 }
 
-AdmRc AdmUpdateClientOption(admCmdDesc& cmd)
+AdmRc admUpdateClientOption(admCmdDesc& cmd)
 {
     OptionOperands given;
     if (const AdmRc rc = admOperands(cmd, 2, {aPattern(given.set), aName(given.name), aText(given.value, longestValue)},
@@ -240,7 +240,7 @@ AdmRc AdmUpdateClientOption(admCmdDesc& cmd)
     });
 }
 
-AdmRc AdmDeleteClientOption(admCmdDesc& cmd)
+AdmRc admDeleteClientOption(admCmdDesc& cmd)
 {
     OptionOperands given;
     if (const AdmRc rc =
@@ -315,7 +315,7 @@ static AdmRc readSets(const admCmdDesc& cmd, const AdmNames& wanted, const AdmNa
     return sets.empty() ? admNothingFits(cmd) : RC_OK;
 }
 
-AdmRc AdmQueryOptionSet(admCmdDesc& cmd)
+AdmRc admQueryOptionSet(admCmdDesc& cmd)
 {
     std::vector<std::string> names;
     std::string description = "*";
@@ -338,7 +338,7 @@ static AdmRc readForExport(admCmdDesc& cmd, std::vector<SetView>& sets)
     return readSets(cmd, admNames(names), admNames("*"), sets);
 }
 
-AdmRc AdmQryOptionSets(admCmdDesc& cmd)
+AdmRc admQryOptionSets(admCmdDesc& cmd)
 {
     std::vector<SetView> sets;
     if (const AdmRc rc = readForExport(cmd, sets)) return rc;
@@ -348,7 +348,7 @@ AdmRc AdmQryOptionSets(admCmdDesc& cmd)
     return RC_OK;
 }
 
-AdmRc AdmQryClientOptions(admCmdDesc& cmd)
+AdmRc admQryClientOptions(admCmdDesc& cmd)
 {
     std::vector<SetView> sets;
     if (const AdmRc rc = readForExport(cmd, sets)) return rc;

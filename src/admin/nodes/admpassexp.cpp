@@ -72,7 +72,7 @@ static AdmRc setForEverybody(const admCmdDesc& cmd, std::uint16_t days)
     });
 }
 
-AdmRc AdmSetPassExp(admCmdDesc& cmd)
+AdmRc admSetPassExp(admCmdDesc& cmd)
 {
     Owners owners;
     std::uint16_t days = 0;
@@ -90,7 +90,7 @@ AdmRc AdmSetPassExp(admCmdDesc& cmd)
     });
 }
 
-AdmRc AdmResetPassExp(admCmdDesc& cmd)
+AdmRc admResetPassExp(admCmdDesc& cmd)
 {
     Owners owners;
     if (const AdmRc rc =

@@ -43,7 +43,7 @@ using PairWork = int (*)(AdmChange& change, const Node& target, const Node& agen
 
 static int grantPair(AdmChange& change, const Node& target, const Node& agent, const std::string& by, bool& isDone)
 {
-    const Date now = LocalDate();
+    const Date now = localDate();
     int rc = proxyNodes.insert(change, {ProxySide::target, target.id, agent.id, now, by});
     if (!rc) rc = proxyNodes.insert(change, {ProxySide::agent, agent.id, target.id, now, by});
     isDone = !rc;
@@ -86,8 +86,8 @@ static AdmRc changePairs(admCmdDesc& cmd, PairWork work, AdmRc nothingDone)
     });
 }
 
-AdmRc AdmGrantProxy(admCmdDesc& cmd) { return changePairs(cmd, grantPair, RC_EXISTS); }
-AdmRc AdmRevokeProxy(admCmdDesc& cmd) { return changePairs(cmd, revokePair, RC_NOTFOUND); }
+AdmRc admGrantProxy(admCmdDesc& cmd) { return changePairs(cmd, grantPair, RC_EXISTS); }
+AdmRc admRevokeProxy(admCmdDesc& cmd) { return changePairs(cmd, revokePair, RC_NOTFOUND); }
 
 // ---- QUERY PROXYNODE -----------------------------------------------------------------------------------------------
 
@@ -104,7 +104,7 @@ static constexpr AdmColumn<Target> columns[] = {
     {{HD_PROXYNODE_AGENT, 30, alignLeft, 747}, inAll, [](const Target& target) { return admNameList(target.agents); }},
 };
 
-AdmRc AdmQueryProxy(admCmdDesc& cmd)
+AdmRc admQueryProxy(admCmdDesc& cmd)
 {
     std::vector<std::string> items;
     if (const AdmRc rc = admOperands(cmd, 0, {aPatternList(items)}, {{"TARGET", aPatternList(items)}})) return rc;

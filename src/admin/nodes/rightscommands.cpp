@@ -133,7 +133,7 @@ public:
 
     template <typename Row> int add(const Table<Row>& table, Row row, const std::string& what)
     {
-        row.granted = LocalDate();
+        row.granted = localDate();
         row.grantedBy = by;
         const int rc = table.insert(change, row);
         if (!rc) tellGranted(what);
@@ -240,7 +240,7 @@ static AdmRc lockAll(const admCmdDesc& cmd, AdmChange& change, const Rights& rig
                     rights.admin);
 }
 
-AdmRc AdmGrantAuthority(admCmdDesc& cmd)
+AdmRc admGrantAuthority(admCmdDesc& cmd)
 {
     Rights rights;
     if (const AdmRc rc = readRights(cmd, rights)) return rc;
@@ -328,7 +328,7 @@ static AdmRc tellSchedules(const admCmdDesc& cmd, AdmChange& change, const Admin
     return rc == tbNotFound ? RC_OK : admReply(cmd, admAnswerOfTable(rc));
 }
 
-AdmRc AdmRevokeAuthority(admCmdDesc& cmd)
+AdmRc admRevokeAuthority(admCmdDesc& cmd)
 {
     constexpr unsigned allClasses = 63;
     Rights rights;

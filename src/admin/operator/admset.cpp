@@ -126,7 +126,7 @@ static AdmRc checkProtection(const admCmdDesc& cmd, tmTxnDesc* txn, bool before,
     return isStored ? admRefuse(cmd, RC_ERROR, ADM_ARCHRETPROT_DATA_STORED) : RC_OK;
 }
 
-static AdmRc AdmSet(admCmdDesc& cmd)
+static AdmRc admSet(admCmdDesc& cmd)
 {
     const Setting& setting = settingOf(cmd);
     ServerSettings wanted;
@@ -164,7 +164,7 @@ static AdmRc setServerPassword(admCmdDesc& cmd)
 
 static const std::vector<AdmCommandRow> rows = [] {
     std::vector<AdmCommandRow> all{{"SET SERVERPASSWORD", setServerPassword}};
-    for (const Setting& setting : allSettings) all.push_back({setting.command, AdmSet});
+    for (const Setting& setting : allSettings) all.push_back({setting.command, admSet});
     return all;
 }();
 static const bool areRegistered = (admRegisterCommands(rows), true);

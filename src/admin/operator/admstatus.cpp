@@ -49,8 +49,8 @@ static AdmRc changeSessions(admCmdDesc& cmd, bool enable)
     return RC_OK;
 }
 
-static AdmRc AdmEnableSessions(admCmdDesc& cmd) { return changeSessions(cmd, true); }
-static AdmRc AdmDisableSessions(admCmdDesc& cmd) { return changeSessions(cmd, false); }
+static AdmRc admEnableSessions(admCmdDesc& cmd) { return changeSessions(cmd, true); }
+static AdmRc admDisableSessions(admCmdDesc& cmd) { return changeSessions(cmd, false); }
 
 // ---- QUERY STATUS --------------------------------------------------------------------------------------------------
 
@@ -115,7 +115,7 @@ static constexpr AdmColumn<ServerSettings> statusColumns[] = {
     {{HD_SUBLEVEL, 20}, inAll, [](S) -> Cell { return product.sublevel; }},
 };
 
-static AdmRc AdmQueryStatus(admCmdDesc& cmd)
+static AdmRc admQueryStatus(admCmdDesc& cmd)
 {
     if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
     AdmTable<ServerSettings>(cmd, statusColumns, AdmFormat::detailed).put(admGetSettings());
@@ -129,19 +129,19 @@ static constexpr AdmColumn<OptionRow> optionColumns[] = {
     {{HD_SERVER_OPTION_VALUE, 40}, inAll, [](const OptionRow& row) -> Cell { return optShown(row); }},
 };
 
-static AdmRc AdmQueryOption(admCmdDesc& cmd)
+static AdmRc admQueryOption(admCmdDesc& cmd)
 {
     std::string pattern;
     if (const AdmRc rc = admOperands(cmd, 0, {aPattern(pattern)})) return rc;
-    const std::string encoded = EncodePattern(pattern + "*");
+    const std::string encoded = encodePattern(pattern + "*");
     AdmTable<OptionRow> table(cmd, optionColumns, AdmFormat::standard);
     for (const OptionRow& row : optTable())
-        if (MatchPattern(strUpper(row.keyword), encoded)) table.put(row);
+        if (matchPattern(strUpper(row.keyword), encoded)) table.put(row);
     return table.isEmpty() ? admRefuse(cmd, RC_NOTFOUND, ADM_NO_MATCH) : RC_OK;
 }
 
-static constexpr AdmCommandRow rows[] = {{"ENABLE SESSIONS", AdmEnableSessions},
-                                         {"DISABLE SESSIONS", AdmDisableSessions},
-                                         {"QUERY STATUS", AdmQueryStatus},
-                                         {"QUERY OPTION", AdmQueryOption}};
+static constexpr AdmCommandRow rows[] = {{"ENABLE SESSIONS", admEnableSessions},
+                                         {"DISABLE SESSIONS", admDisableSessions},
+                                         {"QUERY STATUS", admQueryStatus},
+                                         {"QUERY OPTION", admQueryOption}};
 static const bool areRegistered = (admRegisterCommands(rows), true);

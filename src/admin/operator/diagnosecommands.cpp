@@ -36,21 +36,21 @@ template <TraceForm form> static AdmRc beginTrace(admCmdDesc& cmd)
         outTextf(cmd.out, TRACE_NO_FILE);
         return RC_SYNTAX;
     }
-    return TrBeginTrace(cmd.out, file, megabytes, form) == 0 ? RC_OK : RC_ERROR;
+    return trBeginTrace(cmd.out, file, megabytes, form) == 0 ? RC_OK : RC_ERROR;
 }
 
 static AdmRc endTrace(admCmdDesc& cmd)
 {
     if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
-    if (TrFlush(cmd.out)) return RC_ERROR;
-    TrEndTrace(cmd.out);
+    if (trFlush(cmd.out)) return RC_ERROR;
+    trEndTrace(cmd.out);
     return RC_OK;
 }
 
 static AdmRc flushTrace(admCmdDesc& cmd)
 {
     if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
-    return TrFlush(cmd.out) ? RC_ERROR : RC_OK;
+    return trFlush(cmd.out) ? RC_ERROR : RC_OK;
 }
 
 template <auto change, std::size_t least> static AdmRc changeClasses(admCmdDesc& cmd)
@@ -87,7 +87,7 @@ static AdmRc focusTrace(admCmdDesc& cmd)
     std::string value;
     if (const AdmRc rc = readFocus(cmd, isAll, kind, value)) return rc;
     if (isAll) return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, "ALL");
-    TrFocusAdd(kind, value);
+    trFocusAdd(kind, value);
     return RC_OK;
 }
 
@@ -98,9 +98,9 @@ static AdmRc endFocus(admCmdDesc& cmd)
     std::string value;
     if (const AdmRc rc = readFocus(cmd, isAll, kind, value)) return rc;
     if (isAll)
-        TrFocusClear();
+        trFocusClear();
     else
-        TrFocusEnd(kind, value);
+        trFocusEnd(kind, value);
     return RC_OK;
 }
 
@@ -113,7 +113,7 @@ template <void (*change)(std::uint32_t number)> static AdmRc changeReports(admCm
     if (const AdmRc rc = readList(cmd, 1, numbers)) return rc;
     for (const std::string& number : numbers)
         if (strIsNumeric(number) && number.size() >= fewestDigits && number.size() <= mostDigits)
-            change(static_cast<std::uint32_t>(AToInt64(number)));
+            change(static_cast<std::uint32_t>(aToInt64(number)));
         else
             outTextf(cmd.out, ADM_INV_MSGNO, cmd.name, number);
     return RC_OK;
@@ -196,12 +196,12 @@ static constexpr AdmCommandRow rows[] = {
     {"TRACE KVSTRCFM", beginTrace<TraceForm::tagged>},
     {"TRACE END", endTrace},
     {"TRACE FLUSH", flushTrace},
-    {"TRACE ENABLE", changeClasses<TrEnableClasses, 1>},
-    {"TRACE DISABLE", changeClasses<TrDisableClasses, 0>},
-    {"TRACE LIST", show<TrListClasses>},
+    {"TRACE ENABLE", changeClasses<trEnableClasses, 1>},
+    {"TRACE DISABLE", changeClasses<trDisableClasses, 0>},
+    {"TRACE LIST", show<trListClasses>},
     {"TRACE FOCUS", focusTrace},
     {"TRACE FOCUSEND", endFocus},
-    {"QUERY TRACE", show<TrQuery>},
+    {"QUERY TRACE", show<trQuery>},
     {"MSGSTACKTRACE ENABLE", changeReports<outMsgStackTraceEnable>},
     {"MSGSTACKTRACE DISABLE", changeReports<outMsgStackTraceDisable>},
     {"MSGCORE ENABLE", changeReports<outMsgCoreEnable>},

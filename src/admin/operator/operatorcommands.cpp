@@ -27,7 +27,7 @@ static AdmRc checkDate(admCmdDesc& cmd)
 {
     if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
     if (admCheckServerDate())
-        outPrintf(cmd.out, "The server's date looks right: %s.~", DateTimeStr(LocalDate()).c_str());
+        outPrintf(cmd.out, "The server's date looks right: %s.~", dateTimeStr(localDate()).c_str());
     else
         admWriteBadDate(cmd.out);
     return RC_OK;
@@ -36,7 +36,7 @@ static AdmRc checkDate(admCmdDesc& cmd)
 static AdmRc acceptDate(admCmdDesc& cmd)
 {
     if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
-    const std::string shown = DateTimeStr(LocalDate()), counted = DateTimeStr(admGetCountedDate());
+    const std::string shown = dateTimeStr(localDate()), counted = dateTimeStr(admGetCountedDate());
     if (const AdmRc rc = admConfirm(cmd, ADM_ACCEPT_DATE_CONF, shown, counted)) return rc;
     if (const AdmAnswer answer = admAcceptServerDate()) return admReply(cmd, answer);
     cmd.session->mustAcceptDate = false;
@@ -47,11 +47,11 @@ static AdmRc acceptDate(admCmdDesc& cmd)
 static AdmRc showTime(admCmdDesc& cmd)
 {
     if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
-    const Date now = LocalDate();
-    outPrintf(cmd.out, "Date and time here: %s%s~", DateTimeStr(now).c_str(),
-              IsDaylightTime(now) ? " (daylight saving time)" : "");
-    outPrintf(cmd.out, "In Greenwich: %s~", DateTimeStr(GmtDate()).c_str());
-    outPrintf(cmd.out, "As the server has counted: %s~", DateTimeStr(admGetCountedDate()).c_str());
+    const Date now = localDate();
+    outPrintf(cmd.out, "Date and time here: %s%s~", dateTimeStr(now).c_str(),
+              isDaylightTime(now) ? " (daylight saving time)" : "");
+    outPrintf(cmd.out, "In Greenwich: %s~", dateTimeStr(gmtDate()).c_str());
+    outPrintf(cmd.out, "As the server has counted: %s~", dateTimeStr(admGetCountedDate()).c_str());
     return RC_OK;
 }
 

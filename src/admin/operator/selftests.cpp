@@ -13,7 +13,7 @@ static AdmRc testMegabytes(admCmdDesc& cmd)
     static constexpr int firstPower = 20, lastPower = 60, step = 4;
     if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
     for (int power = firstPower; power < lastPower; power += step) {
-        const double ratio = Int64ToMB(std::uint64_t{1} << (power + step)) / Int64ToMB(std::uint64_t{1} << power);
+        const double ratio = int64ToMB(std::uint64_t{1} << (power + step)) / int64ToMB(std::uint64_t{1} << power);
         outPrintf(cmd.out, "2^%d bytes: %s, the next value is %f times as many megabytes~", power,
                   ratio == 1 << step ? "right" : "WRONG", ratio);
     }
@@ -25,7 +25,7 @@ static AdmRc testAes(admCmdDesc& cmd)
     KeySize size = aes128;
     const AdmValue word = aWord<KeySize>(size, {{"128AES", 3, aes128}, {"192AES", 3, aes192}, {"256AES", 3, aes256}});
     if (const AdmRc rc = admOperands(cmd, 0, {word})) return rc;
-    outWriteText(cmd.out, ShowAesTest(size));
+    outWriteText(cmd.out, showAesTest(size));
     return RC_OK;
 }
 

@@ -34,7 +34,7 @@ static void showActivityLogSize(outStreamDesc* out)
     outPrintf(out, "The activity log keeps %d %s.~", settings.activityLogRetention,
               settings.activityLogBySize ? "megabytes" : "days");
     outPrintf(out, "It has %s entries with %s bytes (%.1f megabytes).~", outFmtNumber64(size.entries).c_str(),
-              outFmtNumber64(size.bytes).c_str(), Int64ToMB(size.bytes));
+              outFmtNumber64(size.bytes).c_str(), int64ToMB(size.bytes));
 }
 
 static void showRetentionOptions(outStreamDesc* out)
@@ -108,7 +108,7 @@ static void pointToCleanup(outStreamDesc* out)
 
 static constexpr AdmCommandRow rows[] = {
     {"SHOW ACTLOGSTATS", show<showActivityLogSize>},
-    {"SHOW AESCRYPTO", show<write<ShowCryptoInfo>>},
+    {"SHOW AESCRYPTO", show<write<showCryptoInfo>>},
     {"SHOW ALLOC", show<write<pkShowMemory>>},
     {"SHOW ALLOPEN", show<showOpenNodes>},
     {"SHOW ALLTXNINFO", show<showTransactions>},

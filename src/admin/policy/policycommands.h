@@ -27,7 +27,7 @@ using PolicyWork = std::function<AdmRc(AdmChange&)>;
 template <typename Row>
 [[nodiscard]] AdmRc pmReplace(const admCmdDesc& cmd, tmTxnDesc* txn, const Table<Row>& table, Row& row)
 {
-    row.changed = LocalDate();
+    row.changed = localDate();
     row.changedBy = cmd.administrator;
     const int rc = table.remove(txn, row);
     return admReply(cmd, admAnswerOfTable(rc ? rc : table.insert(txn, row)));

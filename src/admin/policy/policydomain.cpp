@@ -65,7 +65,7 @@ static AdmRc reserveName(const admCmdDesc& cmd, tmTxnDesc* txn, const std::strin
 
 static AdmRc insertDomain(const admCmdDesc& cmd, tmTxnDesc* txn, PolicyDomain& domain)
 {
-    domain.changed = LocalDate();
+    domain.changed = localDate();
     domain.changedBy = cmd.administrator;
     return admReply(cmd, admAnswerOfTable(policyDomains.insert(txn, domain)));
 }
@@ -127,7 +127,7 @@ AdmRc pmCopyDomain(admCmdDesc& cmd)
         to = from;
         to.name = name;
         to.nodeCount = 0;
-        if (to.activated) to.activated = LocalDate();
+        if (to.activated) to.activated = localDate();
         if (const AdmAnswer answer = pmCopyInside(change, from, to, {cmd.administrator})) return admReply(cmd, answer);
         change.tell(PM_DOMAIN_COPIED, from.name, to.name);
         return insertDomain(cmd, change, to);

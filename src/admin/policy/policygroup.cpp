@@ -213,7 +213,7 @@ static void tell(AdmChange& change, const CopyGroup& group, Message<Text, Text, 
 static AdmRc insertGroup(const admCmdDesc& cmd, tmTxnDesc* txn, CopyGroup& group)
 {
     group.isPending = true;
-    group.changed = LocalDate();
+    group.changed = localDate();
     group.changedBy = cmd.administrator;
     const int rc = copyGroups.insert(txn, group);
     if (rc != tbExists) return admReply(cmd, admAnswerOfTable(rc));

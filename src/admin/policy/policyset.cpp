@@ -14,7 +14,7 @@ static AdmRc readOperands(admCmdDesc& cmd, PolicySet& set)
 static AdmRc insertSet(const admCmdDesc& cmd, tmTxnDesc* txn, PolicySet& set)
 {
     set.isPending = true;
-    set.changed = LocalDate();
+    set.changed = localDate();
     set.changedBy = cmd.administrator;
     const int rc = policySets.insert(txn, set);
     if (rc == tbExists) return admRefuse(cmd, RC_EXISTS, PM_POLICYSET_EXISTS, set.name, set.domain);

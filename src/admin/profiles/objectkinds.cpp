@@ -63,7 +63,7 @@ static int sendAdmin(tmTxnDesc* txn, SESSDESC& sess, const std::string& name)
     Administrator admin{name};
     AdmSecret secret;
     if (administrators.fetch(txn, admin) ||
-        (!admin.password.empty() && AdmDecryptPassword({admin.password, admin.cipher}, admin.id, secret.text)))
+        (!admin.password.empty() && admDecryptPassword({admin.password, admin.cipher}, admin.id, secret.text)))
         return -1;
     bool isSystem = false, isAnalyst = false, isOperator = false, hasAllPolicy = false, hasAllStorage = false;
     std::vector<std::string> domains, pools;
@@ -87,15 +87,15 @@ static int sendAdmin(tmTxnDesc* txn, SESSDESC& sess, const std::string& name)
         .set(storage, hasAllStorage)
         .set(operation, isOperator)
         .set(analyst, isAnalyst);
-    if (SmSendVerb(sess, verb)) return -1;
+    if (smSendVerb(sess, verb)) return -1;
     for (const std::string& domain : domains) {
         VerbBuilder right(VB_AdminPolicyAuth);
-        if (SmSendVerb(sess, right.set(vb::AdminPolicyAuth::admin, name).set(vb::AdminPolicyAuth::domain, domain)))
+        if (smSendVerb(sess, right.set(vb::AdminPolicyAuth::admin, name).set(vb::AdminPolicyAuth::domain, domain)))
             return -1;
     }
     for (const std::string& pool : pools) {
         VerbBuilder right(VB_AdminStorageAuth);
-        if (SmSendVerb(sess, right.set(vb::AdminStorageAuth::admin, name).set(vb::AdminStorageAuth::pool, pool)))
+        if (smSendVerb(sess, right.set(vb::AdminStorageAuth::admin, name).set(vb::AdminStorageAuth::pool, pool)))
             return -1;
     }
     return 0;
@@ -134,7 +134,7 @@ static AdmAnswer takeAdmin(CcReceived& object, const Verb& verb)
         const bool isPolicy = verb.code() == VB_AdminPolicyAuth;
         Administrator row{object.name};
         if (const int rc = administrators.fetch(object.txn, row)) return admAnswerOfTable(rc);
-        const ScopedHolder right{row.id, textOf(object, verb[vb::AdminPolicyAuth::domain]), LocalDate(), byManager};
+        const ScopedHolder right{row.id, textOf(object, verb[vb::AdminPolicyAuth::domain]), localDate(), byManager};
         return admAnswerOfTable((isPolicy ? policyAdmins : storageAdmins).insert(object.txn, right));
     }
     using namespace vb::AdminDef; // AdminDefV2 begins with the same fields
@@ -163,7 +163,7 @@ static AdmAnswer takeAdmin(CcReceived& object, const Verb& verb)
         if (const AdmAnswer answer = admReplaceAdmin(object.txn, row)) return answer;
     }
     int rc = dropClasses(object.txn, row.id);
-    const ClassHolder holder{row.id, LocalDate(), byManager};
+    const ClassHolder holder{row.id, localDate(), byManager};
     const ScopedHolder all{row.id, std::nullopt, holder.granted, byManager};
     if (!rc && isSystem) rc = systemAdmins.insert(object.txn, holder);
     if (!rc && verb[analyst]) rc = analystAdmins.insert(object.txn, holder);
@@ -244,7 +244,7 @@ static int sendSchedule(SESSDESC& sess, const Schedule& row, bool isActive)
         verb.set(isOfServer ? ServerSets::weeksOfMonth : ClientSets::weeksOfMonth, bytes(row.weeksOfMonth));
         verb.set(isOfServer ? ServerSets::daysOfWeek : ClientSets::daysOfWeek, bytes(row.daysOfWeek));
     }
-    return SmSendVerb(sess, verb);
+    return smSendVerb(sess, verb);
 }
 
 static Schedule readSchedule(const CcReceived& object, const ScheduleForm& form, const Verb& verb)
@@ -302,7 +302,7 @@ static AdmAnswer putSchedule(tmTxnDesc* txn, Schedule row)
     int rc = schedules.fetch(txn, old);
     row.changed = old.changed;
     if (!rc && row == old) return admOk;
-    row.changed = LocalDate();
+    row.changed = localDate();
     if (rc) return admAnswerOfTable(rc == tbNotFound ? schedules.insert(txn, row) : rc);
     rc = schedules.replace(txn, row);
     return admAnswerOfTable(rc ? rc : csPlanAnew(txn, row));
@@ -413,7 +413,7 @@ static int sendScript(tmTxnDesc* txn, SESSDESC& sess, const std::string& name)
     for (const StoredCommand& row : rows) {
         VerbBuilder verb(VB_ScriptDef);
         verb.set(vb::ScriptDef::script, name).set(vb::ScriptDef::line, row.line).set(vb::ScriptDef::command, row.text);
-        if (SmSendVerb(sess, verb)) return -1;
+        if (smSendVerb(sess, verb)) return -1;
     }
     return 0;
 }
@@ -434,12 +434,12 @@ static int sendOptionSet(tmTxnDesc* txn, SESSDESC& sess, const std::string& name
     if (optionSets.fetch(txn, set) || rowsOf(txn, clientOptions, name, options)) return -1;
     VerbBuilder head(VB_ClientOptSetDef);
     head.set(vb::ClientOptSetDef::optionSet, name).set(vb::ClientOptSetDef::description, set.description);
-    if (SmSendVerb(sess, head)) return -1;
+    if (smSendVerb(sess, head)) return -1;
     for (const ClientOption& row : options) {
         using namespace vb::ClientOptionDef;
         VerbBuilder verb(VB_ClientOptionDef);
         verb.set(optionSet, name).set(option, row.name).set(value, row.value);
-        if (SmSendVerb(sess, verb.set(optionAttr, row.isForced).set(optionAttr2, row.number))) return -1;
+        if (smSendVerb(sess, verb.set(optionAttr, row.isForced).set(optionAttr2, row.number))) return -1;
     }
     return 0;
 }
@@ -452,7 +452,7 @@ static AdmAnswer takeOptionSet(CcReceived& object, const Verb& verb)
         ClientOption row{object.name, textOf(object, verb[option]), verb[optionAttr2], textOf(object, verb[value])};
         row.isForced = verb[optionAttr] != 0;
         row.changedBy = byManager;
-        row.changed = LocalDate();
+        row.changed = localDate();
         return admAnswerOfTable(clientOptions.insert(txn, row));
     }
     if (verb.code() != VB_ClientOptSetDef || !object.isFirst) return admNoRow;
@@ -464,7 +464,7 @@ static AdmAnswer takeOptionSet(CcReceived& object, const Verb& verb)
         if (const AdmAnswer answer = admGetNextOptSetId(set.id)) return answer;
     set.description = textOf(object, verb[vb::ClientOptSetDef::description]);
     set.changedBy = byManager;
-    set.changed = LocalDate();
+    set.changed = localDate();
     if (found) return admAnswerOfTable(optionSets.insert(txn, set));
     const int rc = dropRows(txn, clientOptions, set.name);
     return admAnswerOfTable(rc ? rc : optionSets.replace(txn, set));
@@ -493,11 +493,11 @@ static int sendServer(tmTxnDesc* txn, SESSDESC& sess, const std::string& name)
     ServerConnect row{name};
     AdmSecret secret;
     if (serverConnects.fetch(txn, row) ||
-        (!row.password.empty() && AdmDecryptPassword({row.password, row.cipher}, admNameSum(name), secret.text)))
+        (!row.password.empty() && admDecryptPassword({row.password, row.cipher}, admNameSum(name), secret.text)))
         return -1;
     VerbBuilder verb(VB_ServerDef);
     verb.set(server, name).set(commMethod, row.method).set(hlAddress, row.highAddress).set(llAddress, row.lowAddress);
-    return SmSendVerb(sess, verb.set(password, secret.text).set(url, row.url).set(description, row.description));
+    return smSendVerb(sess, verb.set(password, secret.text).set(url, row.url).set(description, row.description));
 }
 
 // A server stays its configuration manager's when this server's own operands change, but not with ALLOWREPLACE=NO.
@@ -544,11 +544,11 @@ static int sendGroup(tmTxnDesc* txn, SESSDESC& sess, const std::string& name)
     std::vector<ServerGroupMember> members;
     if (serverGroups.fetch(txn, group) || rowsOf(txn, serverGroupMembers, name, members)) return -1;
     VerbBuilder head(VB_SrvGroupDef);
-    if (SmSendVerb(sess, head.set(vb::SrvGroupDef::group, name).set(vb::SrvGroupDef::description, group.description)))
+    if (smSendVerb(sess, head.set(vb::SrvGroupDef::group, name).set(vb::SrvGroupDef::description, group.description)))
         return -1;
     for (const ServerGroupMember& row : members) {
         VerbBuilder verb(VB_SrvGroupMemberDef);
-        if (SmSendVerb(sess,
+        if (smSendVerb(sess,
                        verb.set(vb::SrvGroupMemberDef::group, name).set(vb::SrvGroupMemberDef::member, row.member)))
             return -1;
     }
@@ -557,7 +557,7 @@ static int sendGroup(tmTxnDesc* txn, SESSDESC& sess, const std::string& name)
 
 static AdmAnswer takeGroup(CcReceived& object, const Verb& verb)
 {
-    const Date now = LocalDate();
+    const Date now = localDate();
     if (verb.code() == VB_SrvGroupMemberDef && !object.isFirst)
         return admAnswerOfTable(serverGroupMembers.insert(
             object.txn, {object.name, textOf(object, verb[vb::SrvGroupMemberDef::member]), now, byManager}));

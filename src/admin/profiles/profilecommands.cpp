@@ -136,11 +136,11 @@ static AdmRc setLocks(const admCmdDesc& cmd, const std::string& pattern, std::op
         for (Profile& profile : all) {
             if (rc || !wanted.fits(profile.name)) continue;
             const Date until = !minutes   ? Date()
-                               : *minutes ? AddSeconds(LocalDate(), std::int64_t{*minutes} * 60)
+                               : *minutes ? addSeconds(localDate(), std::int64_t{*minutes} * 60)
                                           : foreverDate;
             isAny = true;
             if (minutes && until < profile.lockedUntil) {
-                const std::int64_t left = SecondsFromTo(LocalDate(), profile.lockedUntil) / 60 + 1;
+                const std::int64_t left = secondsFromTo(localDate(), profile.lockedUntil) / 60 + 1;
                 if (profile.lockedUntil == foreverDate)
                     change.tell(CC_PROFILE_LOCKED_FOREVER, cmd.name, profile.name);
                 else

@@ -248,7 +248,7 @@ static AdmRc notifySubscribers(admCmdDesc& cmd)
         return servers.empty() ? admRefuse(cmd, RC_NOTFOUND, CC_NO_SUBSCRIPTION) : RC_OK;
     });
     if (rc) return rc;
-    CcDoNotify(servers);
+    ccDoNotify(servers);
     outTextf(cmd.out, CC_START_NOTIFY, cmd.name);
     return RC_OK;
 }
@@ -339,7 +339,7 @@ static AdmRc showRole(admCmdDesc& cmd)
     if (!txn || ccReadRole(txn, role)) return admReply(cmd, admInternal);
     outPrintf(cmd.out, "Configuration manager: %s~Managed by: %s~Refresh: every %u minutes, last at %s~",
               role.isManager ? "yes" : "no", role.manager.empty() ? "nobody" : role.manager.c_str(),
-              role.refreshMinutes, DateTimeStr(role.lastRefresh).c_str());
+              role.refreshMinutes, dateTimeStr(role.lastRefresh).c_str());
     return RC_OK;
 }
 

@@ -32,14 +32,14 @@ struct Request { // operands of MOVE and QUERY DRMEDIA
 
     static Date endOfToday()
     {
-        Date end = LocalDate();
+        Date end = localDate();
         end.hour = 23;
         end.minute = end.second = 59;
         return end;
     }
     std::vector<AdmKeyword> keywords();
     AdmRc check(const admCmdDesc& cmd) const;
-    bool namesOne() const { return !TextHasWildcards(wanted.volume); }
+    bool namesOne() const { return !textHasWildcards(wanted.volume); }
 };
 } // namespace
 
@@ -76,7 +76,7 @@ AdmRc Request::check(const admCmdDesc& cmd) const
         return admRefuse(cmd, RC_SYNTAX, DRM_LOCATION_TOO_LONG, static_cast<int>(longestLocation));
     if (const AdmRc rc = admCheckCommandText(cmd, text, file)) return rc;
     if (wanted.from < wanted.until) return RC_OK;
-    return admRefuse(cmd, RC_SYNTAX, CS_INV_TIMERANGE, DateTimeStr(wanted.from), DateTimeStr(wanted.until));
+    return admRefuse(cmd, RC_SYNTAX, CS_INV_TIMERANGE, dateTimeStr(wanted.from), dateTimeStr(wanted.until));
 }
 
 static AdmCommandVolume describe(M media, const std::string& location)

@@ -79,20 +79,20 @@ struct EventOperands {
 
 static AdmValue anEnd(std::optional<Date>& to)
 {
-    return [&to](std::string_view text) { return anEndTime(to.emplace(LocalDate()))(text); };
+    return [&to](std::string_view text) { return anEndTime(to.emplace(localDate()))(text); };
 }
 
 static AdmRc readOperands(admCmdDesc& cmd, EventOperands& given)
 {
     const auto aBeginTime = [&given](std::string_view text) { // a relative time can fall on another day
-        return ParseTime(text, given.beginTime.emplace(given.beginDate.value_or(LocalDate()))) == 0;
+        return parseTime(text, given.beginTime.emplace(given.beginDate.value_or(localDate()))) == 0;
     };
     if (const AdmRc rc = admOperands(cmd, 1, {aPattern(given.names.first), aPattern(given.names.second)},
                                      {csTypeKeyword(given.type),
                                       {"NODES", aPatternList(given.nodes)},
-                                      {"BEGINDATE", csMoment(given.beginDate, ParseDate), CS_INV_BEGINDATE},
+                                      {"BEGINDATE", csMoment(given.beginDate, parseDate), CS_INV_BEGINDATE},
                                       {"BEGINTIME", aBeginTime, CS_INV_BEGINTIME},
-                                      {"ENDDATE", csMoment(given.endDate, ParseDate), CS_INV_ENDDATE},
+                                      {"ENDDATE", csMoment(given.endDate, parseDate), CS_INV_ENDDATE},
                                       {"ENDTIME", anEnd(given.endTime), CS_INV_ENDTIME},
                                       {"EXCEPTIONSONLY", aYesNo(given.onlyExceptions), CS_INV_EXCEPTIONSONLY},
                                       {"FORMAT", aFormat(given.format), CS_INV_FORMAT},
@@ -113,15 +113,15 @@ static Date dayOf(Date date, const std::optional<Date>& time, Date usual)
 static AdmRc makeQuestion(const admCmdDesc& cmd, const EventOperands& given, EventQuestion& question)
 {
     static constexpr Date dayBegin{}, dayEnd{0, 0, 0, 23, 59, 59};
-    const Date beginDay = given.beginDate.value_or(LocalDate());
+    const Date beginDay = given.beginDate.value_or(localDate());
     question.begin = given.beginTime.value_or(dayOf(beginDay, {}, dayBegin));
     question.end = dayOf(given.endDate.value_or(beginDay), given.endTime, dayEnd);
     if (question.begin > question.end)
-        return admRefuse(cmd, RC_SYNTAX, CS_INV_TIMERANGE, DateTimeStr(question.begin), DateTimeStr(question.end));
+        return admRefuse(cmd, RC_SYNTAX, CS_INV_TIMERANGE, dateTimeStr(question.begin), dateTimeStr(question.end));
     question.ofServer = given.type == ScheduleType::server;
     question.ofClients = !question.ofServer;
-    question.domains = question.ofServer ? csServerDomain : EncodePattern(given.names.first);
-    question.schedules = EncodePattern(question.ofServer ? given.names.first : given.names.second);
+    question.domains = question.ofServer ? csServerDomain : encodePattern(given.names.first);
+    question.schedules = encodePattern(question.ofServer ? given.names.first : given.names.second);
     std::vector<std::string> nodes;
     if (given.nodes.empty()) return RC_OK;
     if (const AdmRc rc = admFindKnownNodes(cmd, given.nodes, nodes)) return rc;
@@ -169,15 +169,15 @@ AdmRc csDeleteEvent(admCmdDesc& cmd)
                                                                {"ALL", 2, csAllEvents}}),
                                        CS_INV_TYPE}}))
         return rc;
-    if (ParseDate(date, before)) return admRefuse(cmd, RC_SYNTAX, CS_INV_DATE, date);
+    if (parseDate(date, before)) return admRefuse(cmd, RC_SYNTAX, CS_INV_DATE, date);
     before.hour = before.minute = before.second = 0;
-    if (!time.empty() && ParseTime(time, before)) return admRefuse(cmd, RC_SYNTAX, CS_INV_TIME, time);
+    if (!time.empty() && parseTime(time, before)) return admRefuse(cmd, RC_SYNTAX, CS_INV_TIME, time);
     if (csIsDeletingEvents()) {
         outTextf(cmd.out, CS_EVENT_DEL_ACTIVE);
         return RC_OK;
     }
     std::uint32_t count = 0;
-    const AdmAnswer answer = CsDelEventRecords(std::min(before, LocalDate()), kinds, count);
+    const AdmAnswer answer = csDelEventRecords(std::min(before, localDate()), kinds, count);
     if (!answer) outTextf(cmd.out, CS_EVENT_RECORDS_DELETED, count);
     return admReply(cmd, answer);
 }

@@ -195,7 +195,7 @@ static AdmRc putCopy(const admCmdDesc& cmd, AdmChange& change, const CopyOperand
     Schedule schedule = copy.from;
     schedule.domain = copy.to.domain;
     schedule.name = copy.to.name;
-    schedule.changed = LatestDate();
+    schedule.changed = latestDate();
     schedule.changedBy = cmd.administrator;
     int rc = copy.replaces ? schedules.remove(change, schedule) : int{tbNotFound};
     if (rc && rc != tbNotFound) return admReply(cmd, admAnswerOfTable(rc));

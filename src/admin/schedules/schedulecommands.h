@@ -12,7 +12,7 @@ AdmKeyword csTypeKeyword(std::optional<ScheduleType>& type);
 AdmValue csActionValue(std::optional<ScheduleAction>& to);
 template <typename Parse> AdmValue csMoment(std::optional<Date>& to, Parse parse)
 {
-    return [&to, parse](std::string_view text) { return parse(text, to.emplace(LocalDate())) == 0; };
+    return [&to, parse](std::string_view text) { return parse(text, to.emplace(localDate())) == 0; };
 }
 
 struct ScheduleNames { // in capitals

@@ -135,8 +135,8 @@ static AdmValue aLastDay(std::optional<Date>& to)
     return [&to](std::string_view text) {
         to = foreverDate;
         if (admFits(text, "NEVER", 1)) return true;
-        to = LocalDate();
-        if (ParseDate(text, *to)) return false;
+        to = localDate();
+        if (parseDate(text, *to)) return false;
         to->hour = 23;
         to->minute = to->second = 59;
         return true;
@@ -163,8 +163,8 @@ AdmRc ScheduleOperands::read(admCmdDesc& cmd, ScheduleNames& names)
              {"OPTIONS", aText(options, anyLength)},
              {"OBJECTS", aText(objects, anyLength)},
              {"PRIORITY", aNumber(priority, 1, 10), CS_INV_PRIORITY},
-             {"STARTDATE", csMoment(startDate, ParseDate), CS_INV_STARTDATE},
-             {"STARTTIME", csMoment(startTime, ParseTime), CS_INV_STARTTIME},
+             {"STARTDATE", csMoment(startDate, parseDate), CS_INV_STARTDATE},
+             {"STARTTIME", csMoment(startTime, parseTime), CS_INV_STARTTIME},
              {"DURATION", aNumber(duration, 1, 999), CS_INV_DURATION},
              {"DURUNITS",
               aWord<TimeUnit>(durationUnits, {{"SECONDS", 1, TimeUnit::seconds},
@@ -295,7 +295,7 @@ static AdmRc csCheckMonthDays(const admCmdDesc& cmd, const Schedule& schedule, b
     bool fits = false;
     for (int month = 1; month <= 12; month++) {
         if (!csHas(schedule.months, static_cast<unsigned>(month))) continue;
-        const int missing = missingDay(schedule.daysOfMonth, DaysInMonth(leapYear, month));
+        const int missing = missingDay(schedule.daysOfMonth, lengthOfMonth(leapYear, month));
         fits |= !missing;
         if (missing && isNew) outTextf(cmd.out, CS_INV_MONTH_DAY, cmd.name, names[month - 1], missing);
         if (missing && !isNew)
@@ -364,12 +364,12 @@ AdmRc csApply(const admCmdDesc& cmd, const ScheduleOperands& given, Schedule& sc
     put(schedule.duration, given.duration);
     put(schedule.durationUnits, given.durationUnits);
     put(schedule.expiration, given.expiration);
-    if (isNew) schedule.start = LocalDate();
+    if (isNew) schedule.start = localDate();
     applyStart(given, schedule, isNew);
     if (schedule.start >= schedule.expiration)
-        return admRefuse(cmd, RC_SYNTAX, CS_START_NOT_BEFORE_EXPIRE, DateTimeStr(schedule.start),
-                         DateTimeStr(schedule.expiration));
-    schedule.changed = LatestDate();
+        return admRefuse(cmd, RC_SYNTAX, CS_START_NOT_BEFORE_EXPIRE, dateTimeStr(schedule.start),
+                         dateTimeStr(schedule.expiration));
+    schedule.changed = latestDate();
     schedule.changedBy = cmd.administrator;
     const bool isEnhanced = given.isEnhanced.value_or(schedule.isEnhanced());
     return isEnhanced ? applyEnhanced(cmd, given, schedule, isNew) : applyClassic(cmd, given, schedule);

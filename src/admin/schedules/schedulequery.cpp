@@ -93,7 +93,7 @@ static Cell periodCode(View s) { return s.isEnhanced() ? Cell() : unitCode(s.per
 using C = AdmColumn<ScheduleView>;
 static constexpr C domainColumn{{HD_DOMAIN_NAME, 12}, inAll, [](View s) -> Cell { return s.domain; }};
 static constexpr C names[] = {
-    {{"*", 1}, inStandard, [](View s) { return LocalDate() > s.expiration ? Cell("*") : Cell(); }},
+    {{"*", 1}, inStandard, [](View s) { return localDate() > s.expiration ? Cell("*") : Cell(); }},
     {{HD_SCHEDULE_NAME, 16}, inAll, [](View s) -> Cell { return s.name; }},
     {{HD_DESCR, 30}, inLong, [](View s) { return admTextOrNone(s.description); }},
 };
@@ -183,8 +183,8 @@ static std::vector<std::string> definitionOf(View s)
         addText("OBJECTS", s.objects);
     }
     add("PRIORITY", std::to_string(s.priority));
-    add("STARTDATE", FmtDateStr(s.start));
-    add("STARTTIME", FmtTimeStr(s.start).substr(0, 5));
+    add("STARTDATE", fmtDateStr(s.start));
+    add("STARTTIME", fmtTimeStr(s.start).substr(0, 5));
     if (s.duration) add("DURATION", std::to_string(s.duration));
     add("DURUNITS", csTimeUnitText(s.durationUnits));
     if (s.isEnhanced()) {
@@ -198,7 +198,7 @@ static std::vector<std::string> definitionOf(View s)
         add("PERUNITS", csTimeUnitText(s.periodUnits));
         add("DAYOFWEEK", csDayOfWeekText(s.dayOfWeek));
     }
-    add("EXPIRATION", s.expiration.isForever() ? "NEVER" : FmtDateStr(s.expiration));
+    add("EXPIRATION", s.expiration.isForever() ? "NEVER" : fmtDateStr(s.expiration));
     return lines;
 }
 

@@ -66,11 +66,11 @@ public:
     int reset(const SqlFrom&) override
     {
         EventQuestion question;
-        question.domains = question.schedules = EncodePattern("*");
-        question.end = LocalDate();
+        question.domains = question.schedules = encodePattern("*");
+        question.end = localDate();
         question.end.hour = 23;
         question.end.minute = question.end.second = 59;
-        question.begin = AddDays(question.end, -int{csGetSettings().eventDays});
+        question.begin = addDays(question.end, -int{csGetSettings().eventDays});
         question.begin.hour = question.begin.minute = question.begin.second = 0;
         walk.emplace(txn, question);
         return sqlOk;

@@ -21,7 +21,7 @@ static AdmRc showPending(admCmdDesc& cmd)
     if (!txn) return admReply(cmd, admNoMemory);
     for (const PendingEntry& entry : pendingEntries.scan(txn, rc)) {
         outPrintf(cmd.out, "%s %s, node %s: from %s to %s%s~", entry.domain.c_str(), entry.schedule.c_str(),
-                  nodeName(entry.node).c_str(), DateTimeStr(entry.start).c_str(), DateTimeStr(entry.deadline).c_str(),
+                  nodeName(entry.node).c_str(), dateTimeStr(entry.start).c_str(), dateTimeStr(entry.deadline).c_str(),
                   entry.unreported ? ", the one before has not told its end" : "");
         count++;
     }
@@ -37,7 +37,7 @@ static AdmRc showScheduler(admCmdDesc& cmd)
               csIsManagerActive() ? "runs" : "rests", csModeText(settings.mode), csMostSessions(),
               settings.sessionsPercent, settings.randomizePercent);
     outPrintf(cmd.out, "  Events are kept for %d days; the older ones were deleted up to %s~", settings.eventDays,
-              DateTimeStr(settings.eventsDeletedBefore).c_str());
+              dateTimeStr(settings.eventsDeletedBefore).c_str());
     return RC_OK;
 }
 

@@ -7,7 +7,7 @@
 #include "kernel/strings.h"
 #include "messages/command.h"
 
-AdmRc LoadScriptLines(const admCmdDesc& cmd, tmTxnDesc* txn, std::string_view script,
+AdmRc loadScriptLines(const admCmdDesc& cmd, tmTxnDesc* txn, std::string_view script,
                       std::vector<ScriptCommand>& commands)
 {
     std::vector<StoredCommand> rows;
@@ -35,7 +35,7 @@ static void addNested(const std::vector<ScriptCommand>& commands, std::vector<st
     for (const ScriptCommand& command : commands) admAddRun(command.text, scripts);
 }
 
-static AdmRc CheckForCycles(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& script,
+static AdmRc checkForCycles(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& script,
                             const std::vector<ScriptCommand>& commands)
 {
     std::vector<std::string> reached;
@@ -44,7 +44,7 @@ static AdmRc CheckForCycles(const admCmdDesc& cmd, tmTxnDesc* txn, const std::st
         std::vector<ScriptCommand> nested;
         const std::string name = reached[i];
         if (name == script) return admRefuse(cmd, RC_SYNTAX, ADMC_SCRIPT_CYCLE);
-        if (const AdmRc rc = LoadScriptLines(cmd, txn, name, nested)) return rc;
+        if (const AdmRc rc = loadScriptLines(cmd, txn, name, nested)) return rc;
         addNested(nested, reached);
     }
     return RC_OK;
@@ -83,10 +83,10 @@ static AdmRc checkLabel(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string
     return RC_OK;
 }
 
-AdmRc TestScriptSyntax(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& script, bool isComplete)
+AdmRc testScriptSyntax(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& script, bool isComplete)
 {
     std::vector<ScriptCommand> commands;
-    if (const AdmRc rc = LoadScriptLines(cmd, txn, script, commands)) return rc;
+    if (const AdmRc rc = loadScriptLines(cmd, txn, script, commands)) return rc;
     Labels labels = findLabels(commands);
     for (const ScriptCommand& command : commands) {
         if (command.isOpen && !isComplete) continue;
@@ -100,5 +100,5 @@ AdmRc TestScriptSyntax(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string&
         if (line.verb == ScriptVerb::command && !isSound(line.text))
             return admRefuse(cmd, RC_SYNTAX, ADMC_SCRIPT_INV_CMD, script, number, admMaskPasswords(line.text));
     }
-    return CheckForCycles(cmd, txn, script, commands);
+    return checkForCycles(cmd, txn, script, commands);
 }

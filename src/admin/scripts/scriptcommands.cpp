@@ -90,7 +90,7 @@ static AdmRc readFile(const admCmdDesc& cmd, const std::string& name, Rows& rows
     return line > 1 ? RC_OK : admRefuse(cmd, RC_SYNTAX, ADMC_SCRIPT_FILE_EMPTY, name);
 }
 
-static AdmRc AdmDefineScript(admCmdDesc& cmd)
+static AdmRc admDefineScript(admCmdDesc& cmd)
 {
     std::string name;
     std::optional<std::string> command, description, file;
@@ -115,7 +115,7 @@ static AdmRc AdmDefineScript(admCmdDesc& cmd)
         if (const AdmRc rc = demandFreeName(cmd, change, name)) return rc;
         if (const AdmRc rc = putRows(cmd, change, name, rows)) return rc;
         change.tell(ADMC_SCRIPT_DEFINED, cmd.name, name);
-        return TestScriptSyntax(cmd, change, name, false);
+        return testScriptSyntax(cmd, change, name, false);
     });
 }
 
@@ -125,7 +125,7 @@ static std::uint32_t nextLine(const Rows& rows)
     return highest == 0 ? 1 : highest == 1 ? lineStep : highest + lineStep;
 }
 
-static AdmRc AdmUpdateScript(admCmdDesc& cmd)
+static AdmRc admUpdateScript(admCmdDesc& cmd)
 {
     std::string name;
     std::optional<std::string> command, description;
@@ -144,7 +144,7 @@ static AdmRc AdmUpdateScript(admCmdDesc& cmd)
         if (description) changed.push_back({{}, 0, *description, {}, {}});
         if (const AdmRc rc = putRows(cmd, change, name, changed)) return rc;
         change.tell(ADMC_SCRIPT_UPDATED, cmd.name, name);
-        return TestScriptSyntax(cmd, change, name, false);
+        return testScriptSyntax(cmd, change, name, false);
     });
 }
 
@@ -158,7 +158,7 @@ static AdmRc noteChange(const admCmdDesc& cmd, AdmChange& change, const std::str
     return isTrusted ? RC_OK : putRows(cmd, change, name, left);
 }
 
-static AdmRc AdmDeleteScript(admCmdDesc& cmd)
+static AdmRc admDeleteScript(admCmdDesc& cmd)
 {
     std::string name;
     std::uint32_t line = 0;
@@ -201,7 +201,7 @@ static AdmRc readNames(admCmdDesc& cmd, std::string& from, std::string& to)
     return checkName(cmd, to);
 }
 
-static AdmRc AdmCopyScript(admCmdDesc& cmd)
+static AdmRc admCopyScript(admCmdDesc& cmd)
 {
     std::string from, to;
     if (const AdmRc rc = readNames(cmd, from, to)) return rc;
@@ -215,7 +215,7 @@ static AdmRc AdmCopyScript(admCmdDesc& cmd)
     });
 }
 
-static AdmRc AdmRenameScript(admCmdDesc& cmd)
+static AdmRc admRenameScript(admCmdDesc& cmd)
 {
     std::string from, to;
     if (const AdmRc rc = readNames(cmd, from, to)) return rc;
@@ -230,9 +230,9 @@ static AdmRc AdmRenameScript(admCmdDesc& cmd)
     });
 }
 
-static constexpr AdmCommandRow rows[] = {{"DEFINE SCRIPT", AdmDefineScript},
-                                         {"UPDATE SCRIPT", AdmUpdateScript},
-                                         {"DELETE SCRIPT", AdmDeleteScript},
-                                         {"COPY SCRIPT", AdmCopyScript},
-                                         {"RENAME SCRIPT", AdmRenameScript}};
+static constexpr AdmCommandRow rows[] = {{"DEFINE SCRIPT", admDefineScript},
+                                         {"UPDATE SCRIPT", admUpdateScript},
+                                         {"DELETE SCRIPT", admDeleteScript},
+                                         {"COPY SCRIPT", admCopyScript},
+                                         {"RENAME SCRIPT", admRenameScript}};
 static const bool areRegistered = (admRegisterCommands(rows), true);

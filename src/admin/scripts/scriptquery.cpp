@@ -91,7 +91,7 @@ static AdmRc readScripts(const admCmdDesc& cmd, const std::string& pattern, Rows
     return rows.empty() ? admNothingFits(cmd) : RC_OK;
 }
 
-static AdmRc AdmQueryScript(admCmdDesc& cmd)
+static AdmRc admQueryScript(admCmdDesc& cmd)
 {
     using Show = void (*)(outStreamDesc*, const Rows&);
     using Write = std::string (*)(const Rows&);
@@ -119,5 +119,5 @@ static AdmRc AdmQueryScript(admCmdDesc& cmd)
     return RC_OK;
 }
 
-static constexpr AdmCommandRow rows[] = {{"QUERY SCRIPT", AdmQueryScript}};
+static constexpr AdmCommandRow rows[] = {{"QUERY SCRIPT", admQueryScript}};
 static const bool areRegistered = (admRegisterCommands(rows), true);

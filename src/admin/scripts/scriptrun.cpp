@@ -325,12 +325,12 @@ static AdmRc begin(const admCmdDesc& cmd, const std::string& script, std::option
     });
 }
 
-static int RunScript(const admCmdDesc& cmd, const RunOperands& given)
+static int runScript(const admCmdDesc& cmd, const RunOperands& given)
 {
     std::vector<ScriptCommand> commands;
     const auto load = [&](AdmChange& change) {
-        const AdmRc rc = TestScriptSyntax(cmd, change, given.script, true);
-        return rc ? rc : LoadScriptLines(cmd, change, given.script, commands);
+        const AdmRc rc = testScriptSyntax(cmd, change, given.script, true);
+        return rc ? rc : loadScriptLines(cmd, change, given.script, commands);
     };
     if (const AdmRc rc = admChange(cmd, load)) return rc;
     if (commands.empty()) return admRefuse(cmd, RC_NOTAVAILABLE, ADMC_SCRIPT_EMPTY, given.script);
@@ -350,7 +350,7 @@ struct Depth { // counts the scripts that run within each other on this thread
 thread_local int Depth::now = 0;
 } // namespace
 
-static AdmRc DoRunScript(admCmdDesc& cmd)
+static AdmRc doRunScript(admCmdDesc& cmd)
 {
     const Depth depth;
     RunOperands given;
@@ -359,7 +359,7 @@ static AdmRc DoRunScript(admCmdDesc& cmd)
     if (Depth::now > Depth::most) return admRefuse(cmd, RC_SYNTAX, ADMC_SCRIPT_TOO_DEEP, given.script);
     if (const AdmRc rc = begin(cmd, given.script, running)) return rc;
     if (given.isVerbose) outTextf(cmd.out, ADMC_SCRIPT_STARTED, cmd.name, given.script);
-    const int rc = RunScript(cmd, given);
+    const int rc = runScript(cmd, given);
     if (!admHasFailed(cmd.out, rc)) {
         outTextf(cmd.out, given.previews ? ADMC_SCRIPT_PREV_ENDED : ADMC_SCRIPT_ENDED, cmd.name, given.script);
         return RC_OK;
@@ -368,5 +368,5 @@ static AdmRc DoRunScript(admCmdDesc& cmd)
     return admHasFailed(nullptr, rc) ? static_cast<AdmRc>(rc) : RC_ERROR; // a failure that `rc` does not tell
 }
 
-static constexpr AdmCommandRow rows[] = {{"RUN", DoRunScript}};
+static constexpr AdmCommandRow rows[] = {{"RUN", doRunScript}};
 static const bool areRegistered = (admRegisterCommands(rows), true);

@@ -8,21 +8,21 @@
 #include "messages/admin.h"
 
 static constexpr AdmCommandRow commands[] = {
-    {"DEFINE SERVER", AdmDefineServer},
-    {"UPDATE SERVER", AdmUpdateServer},
-    {"DELETE SERVER", AdmDeleteServer},
-    {"QUERY SERVER", AdmQueryServer},
-    {"PING SERVER", AdmPingServer},
+    {"DEFINE SERVER", admDefineServerCmd},
+    {"UPDATE SERVER", admUpdateServer},
+    {"DELETE SERVER", admDeleteServer},
+    {"QUERY SERVER", admQueryServer},
+    {"PING SERVER", admPingServer},
 
-    {"DEFINE SERVERGROUP", AdmDefineServerGroup},
-    {"UPDATE SERVERGROUP", AdmUpdateServerGroup},
-    {"RENAME SERVERGROUP", AdmRenameServerGroup},
-    {"COPY SERVERGROUP", AdmCopyServerGroup},
-    {"DELETE SERVERGROUP", AdmDeleteServerGroup},
-    {"QUERY SERVERGROUP", AdmQueryServerGroup},
-    {"DEFINE GRPMEMBER", AdmDefineServerMember},
-    {"MOVE GRPMEMBER", AdmMoveServerMember},
-    {"DELETE GRPMEMBER", AdmDeleteServerMember},
+    {"DEFINE SERVERGROUP", admDefineServerGroup},
+    {"UPDATE SERVERGROUP", admUpdateServerGroup},
+    {"RENAME SERVERGROUP", admRenameServerGroup},
+    {"COPY SERVERGROUP", admCopyServerGroup},
+    {"DELETE SERVERGROUP", admDeleteServerGroup},
+    {"QUERY SERVERGROUP", admQueryServerGroup},
+    {"DEFINE GRPMEMBER", admDefineServerMember},
+    {"MOVE GRPMEMBER", admMoveServerMember},
+    {"DELETE GRPMEMBER", admDeleteServerMember},
 };
 
 static const bool areRegistered = (admRegisterCommands(commands), true);

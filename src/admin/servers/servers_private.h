@@ -42,18 +42,18 @@ inline constexpr int admValidatesAll = 2;             // fixed: stored
 // skipped.
 [[nodiscard]] AdmRc admResolveServers(const admCmdDesc& cmd, std::string_view items, std::vector<std::string>& servers);
 
-AdmRc AdmDefineServer(admCmdDesc& cmd);
-AdmRc AdmUpdateServer(admCmdDesc& cmd);
-AdmRc AdmDeleteServer(admCmdDesc& cmd);
-AdmRc AdmQueryServer(admCmdDesc& cmd);
-AdmRc AdmPingServer(admCmdDesc& cmd);
+AdmRc admDefineServerCmd(admCmdDesc& cmd);
+AdmRc admUpdateServer(admCmdDesc& cmd);
+AdmRc admDeleteServer(admCmdDesc& cmd);
+AdmRc admQueryServer(admCmdDesc& cmd);
+AdmRc admPingServer(admCmdDesc& cmd);
 
-AdmRc AdmDefineServerGroup(admCmdDesc& cmd);
-AdmRc AdmUpdateServerGroup(admCmdDesc& cmd);
-AdmRc AdmRenameServerGroup(admCmdDesc& cmd);
-AdmRc AdmCopyServerGroup(admCmdDesc& cmd);
-AdmRc AdmDeleteServerGroup(admCmdDesc& cmd);
-AdmRc AdmQueryServerGroup(admCmdDesc& cmd);
-AdmRc AdmDefineServerMember(admCmdDesc& cmd);
-AdmRc AdmMoveServerMember(admCmdDesc& cmd);
-AdmRc AdmDeleteServerMember(admCmdDesc& cmd);
+AdmRc admDefineServerGroup(admCmdDesc& cmd);
+AdmRc admUpdateServerGroup(admCmdDesc& cmd);
+AdmRc admRenameServerGroup(admCmdDesc& cmd);
+AdmRc admCopyServerGroup(admCmdDesc& cmd);
+AdmRc admDeleteServerGroup(admCmdDesc& cmd);
+AdmRc admQueryServerGroup(admCmdDesc& cmd);
+AdmRc admDefineServerMember(admCmdDesc& cmd);
+AdmRc admMoveServerMember(admCmdDesc& cmd);
+AdmRc admDeleteServerMember(admCmdDesc& cmd);

@@ -70,10 +70,10 @@ static AdmRc setPasswords(const admCmdDesc& cmd, const ServerOperands& given, Se
         if (password.text.empty()) return admOk;
         StoredPassword stored;
         const AdmSecret upper{strUpper(password.text)};
-        if (const AdmAnswer answer = AdmEncryptPassword(upper.text, admNameSum(server.name), stored)) return answer;
+        if (const AdmAnswer answer = admEncryptPassword(upper.text, admNameSum(server.name), stored)) return answer;
         bytes = stored.bytes;
         row.cipher = stored.cipher;
-        row.passwordDate = LocalDate();
+        row.passwordDate = localDate();
         row.badPasswords = 0;
         return admOk;
     };
@@ -162,7 +162,7 @@ static AdmRc insert(const admCmdDesc& cmd, tmTxnDesc* txn, ServerEntry& server)
     return admReply(cmd, admAnswerOfTable(rc));
 }
 
-AdmRc AdmDefineServer(admCmdDesc& cmd)
+AdmRc admDefineServerCmd(admCmdDesc& cmd)
 {
     ServerOperands given;
     ServerEntry server;
@@ -172,7 +172,7 @@ AdmRc AdmDefineServer(admCmdDesc& cmd)
     server.name = server.info.name = given.name;
     server.method = "TCPIP";
     server.definedBy = cmd.administrator;
-    server.defined = LocalDate();
+    server.defined = localDate();
     server.info.lastAccess = server.defined;
     if (const AdmRc rc = setPasswords(cmd, given, server)) return rc;
 
@@ -209,7 +209,7 @@ static AdmRc change(admCmdDesc& cmd, AdmChange& change, const std::string& name)
     if (const AdmRc rc = setPasswords(cmd, given, server)) return rc;
     if (given.resetsKeys) server.info.resets |= bothKeys;
     server.changedBy = cmd.administrator;
-    server.changed = LocalDate();
+    server.changed = localDate();
 
     int rc = serverConnects.remove(change, server);
     if (!rc) rc = serverConnects.insert(change, server);
@@ -228,7 +228,7 @@ static AdmRc refuseGroup(const admCmdDesc& cmd, tmTxnDesc* txn, const std::strin
     return kind == ServerNameKind::group ? admRefuse(cmd, otherwise, ADM_SERVER_WRONG_NAME_SPECIFIED, name) : RC_OK;
 }
 
-AdmRc AdmUpdateServer(admCmdDesc& cmd)
+AdmRc admUpdateServer(admCmdDesc& cmd)
 {
     ServerOperands given;
     ServerEntry probe;
@@ -296,7 +296,7 @@ AdmAnswer admDeleteServerObj(tmTxnDesc* txn, const std::string& name, CcDeletion
     return admAnswerOfTable(rc ? rc : serverInfos.remove(txn, info));
 }
 
-AdmRc AdmDeleteServer(admCmdDesc& cmd)
+AdmRc admDeleteServer(admCmdDesc& cmd)
 {
     std::string name;
     if (const AdmRc rc = admOperands(cmd, 1, {aName(name)})) return rc;

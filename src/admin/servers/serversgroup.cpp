@@ -36,7 +36,7 @@ static AdmRc demandGroup(const admCmdDesc& cmd, tmTxnDesc* txn, const std::strin
 
 template <typename Row> static int insertNow(const admCmdDesc& cmd, tmTxnDesc* txn, const Table<Row>& table, Row row)
 {
-    row.changed = LocalDate();
+    row.changed = localDate();
     row.changedBy = cmd.administrator;
     return table.insert(txn, row);
 }
@@ -70,7 +70,7 @@ AdmAnswer admDeleteServerGroupObj(tmTxnDesc* txn, const std::string& name, CcDel
 
 // ---- Groups --------------------------------------------------------------------------------------------------------
 
-AdmRc AdmDefineServerGroup(admCmdDesc& cmd)
+AdmRc admDefineServerGroup(admCmdDesc& cmd)
 {
     ServerGroup group;
     if (const AdmRc rc =
@@ -85,7 +85,7 @@ AdmRc AdmDefineServerGroup(admCmdDesc& cmd)
     });
 }
 
-AdmRc AdmUpdateServerGroup(admCmdDesc& cmd)
+AdmRc admUpdateServerGroup(admCmdDesc& cmd)
 {
     std::string name, description;
     if (const AdmRc rc = admOperands(cmd, 1, {aName(name)}, {{"DESCRIPTION", aClearable(description, 255)}})) return rc;
@@ -95,7 +95,7 @@ AdmRc AdmUpdateServerGroup(admCmdDesc& cmd)
         ServerGroup group{.name = name};
         if (const AdmRc rc = admLockServerNames(cmd, change, {name})) return rc;
         if (const AdmRc rc = demandGroup(cmd, change, group)) return rc;
-        group = {name, description, LocalDate(), cmd.administrator};
+        group = {name, description, localDate(), cmd.administrator};
         const int rc = serverGroups.update(change, group, &ServerGroup::description, &ServerGroup::changed,
                                            &ServerGroup::changedBy);
         change.tell(ADM_SRVG_GROUP_UPDATED, name);
@@ -150,10 +150,10 @@ static AdmRc makeGroupFrom(admCmdDesc& cmd, bool keepsOld, MemberStep step, Mess
     });
 }
 
-AdmRc AdmRenameServerGroup(admCmdDesc& cmd) { return makeGroupFrom(cmd, false, renameMembers, ADM_SRVG_GROUP_RENAMED); }
-AdmRc AdmCopyServerGroup(admCmdDesc& cmd) { return makeGroupFrom(cmd, true, copyMembers, ADM_SRVG_GROUP_COPIED); }
+AdmRc admRenameServerGroup(admCmdDesc& cmd) { return makeGroupFrom(cmd, false, renameMembers, ADM_SRVG_GROUP_RENAMED); }
+AdmRc admCopyServerGroup(admCmdDesc& cmd) { return makeGroupFrom(cmd, true, copyMembers, ADM_SRVG_GROUP_COPIED); }
 
-AdmRc AdmDeleteServerGroup(admCmdDesc& cmd)
+AdmRc admDeleteServerGroup(admCmdDesc& cmd)
 {
     std::string name;
     if (const AdmRc rc = admOperands(cmd, 1, {aName(name)})) return rc;
@@ -211,7 +211,7 @@ static AdmRc forEachMember(admCmdDesc& cmd, const MemberWork& work)
     });
 }
 
-AdmRc AdmDefineServerMember(admCmdDesc& cmd)
+AdmRc admDefineServerMember(admCmdDesc& cmd)
 {
     return forEachMember(cmd, [&cmd](AdmChange& change, const std::string& group, const std::string& member) {
         if (member == group) {
@@ -223,7 +223,7 @@ AdmRc AdmDefineServerMember(admCmdDesc& cmd)
     });
 }
 
-AdmRc AdmDeleteServerMember(admCmdDesc& cmd)
+AdmRc admDeleteServerMember(admCmdDesc& cmd)
 {
     return forEachMember(cmd, [&cmd](AdmChange& change, const std::string& group, const std::string& member) {
         change.tell(ADM_SRVG_MEMBER_DELETED, member, group);
@@ -231,7 +231,7 @@ AdmRc AdmDeleteServerMember(admCmdDesc& cmd)
     });
 }
 
-AdmRc AdmMoveServerMember(admCmdDesc& cmd)
+AdmRc admMoveServerMember(admCmdDesc& cmd)
 {
     std::string member, from, to;
     if (const AdmRc rc = admOperands(cmd, 3, {aName(member), aName(from), aName(to)})) return rc;
@@ -278,7 +278,7 @@ static int readGroups(tmTxnDesc* txn, const AdmNames& wanted, std::vector<GroupV
     return rc;
 }
 
-AdmRc AdmQueryServerGroup(admCmdDesc& cmd)
+AdmRc admQueryServerGroup(admCmdDesc& cmd)
 {
     std::string pattern = "*";
     if (const AdmRc rc = admOperands(cmd, 0, {aPattern(pattern)})) return rc;

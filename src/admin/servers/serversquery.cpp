@@ -177,7 +177,7 @@ static std::string definitionOf(const ServerEntry& server)
 
 // ---- The command ---------------------------------------------------------------------------------------------------
 
-AdmRc AdmQueryServer(admCmdDesc& cmd)
+AdmRc admQueryServer(admCmdDesc& cmd)
 {
     std::string pattern = "*";
     AdmFormat format = AdmFormat::standard;

@@ -147,9 +147,9 @@ AdmRc admRouteCommand(admCmdDesc& cmd, std::string_view items)
     outTextf(cmd.out, ADM_STOS_STARTED_PROCESSING, strUpper(items), static_cast<int>(servers.size()), command.shown);
     const auto issue = [&](const std::string& name) {
         ServerSession server;
-        if (issuer.atServer && admIsAgentsServer(name)) return IssueCmd(*issuer.atServer, command);
+        if (issuer.atServer && admIsAgentsServer(name)) return issueCmd(*issuer.atServer, command);
         if (issuer.open(name, cmd.out, server)) return int{RC_ERROR};
-        return IssueCmd(*server, command);
+        return issueCmd(*server, command);
     };
     const std::vector<int> results = onEach(servers, issue);
     wipeMemory(std::as_writable_bytes(std::span(command.text)));
@@ -158,7 +158,7 @@ AdmRc admRouteCommand(admCmdDesc& cmd, std::string_view items)
 
 // ---- PING SERVER ---------------------------------------------------------------------------------------------------
 
-AdmRc AdmPingServer(admCmdDesc& cmd)
+AdmRc admPingServer(admCmdDesc& cmd)
 {
     std::string name;
     if (const AdmRc rc = admOperands(cmd, 1, {aName(name)})) return rc;

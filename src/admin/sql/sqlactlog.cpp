@@ -12,7 +12,7 @@ public:
     explicit LogReader(tmTxnDesc* txn) : entries(txn, activityLog) {}
     int reset(const SqlFrom& from) override
     {
-        begun = LocalDate();
+        begun = localDate();
         return entries.reset(from);
     }
     int next(const LogEntry*& row) override
@@ -25,7 +25,7 @@ public:
 
 private:
     // Entries after the current time are old ones, from before the clock was set back.
-    bool cameSince(const LogEntry& entry) const { return entry.date > begun && entry.date <= LocalDate(); }
+    bool cameSince(const LogEntry& entry) const { return entry.date > begun && entry.date <= localDate(); }
 
     SqlTableReader<LogEntry> entries;
     Date begun{};

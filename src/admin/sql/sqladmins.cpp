@@ -38,7 +38,7 @@ static std::string emails(const AdminEntry& admin, SqlMore& more)
 {
     constexpr std::size_t room = 512;
     std::vector<std::string> addresses;
-    more.hasFailed |= AdmGetEmailAddrs(more.txn, adminEmails, admin.id, addresses) != admOk;
+    more.hasFailed |= admGetEmailAddrs(more.txn, adminEmails, admin.id, addresses) != admOk;
     return sqlNameList(addresses, room);
 }
 

@@ -252,7 +252,7 @@ static std::string shownHigh(const BackupRow& row)
     const std::string prefix = "[KVSOBJ:" + std::to_string(backup.node) + "." + std::to_string(backup.fs) + "." +
                                std::to_string(row.longNameId) + "]:";
     std::string shown;
-    (void)SetDisplayName(nullptr, backup.node, backup.fs, {backup.high}, longestShown - prefix.size(), "", shown);
+    (void)setDisplayName(nullptr, backup.node, backup.fs, {backup.high}, longestShown - prefix.size(), "", shown);
     return prefix + outDisplayName(shown);
 }
 

@@ -159,7 +159,7 @@ static bool openNow(SqlQuery& query, tmTxnDesc* txn, const AdmSqlSession& sessio
 static std::function<bool()> runsInVain(const admCmdDesc& cmd)
 {
     return [out = cmd.out, sess = smFindSession(pkGetThreadContext().session)] {
-        if (sess && !sess->connection->hasPeer()) SmAbortSession(*sess, TermReason::severed);
+        if (sess && !sess->connection->hasPeer()) smAbortSession(*sess, TermReason::severed);
         return outStreamIsCancelled(*out);
     };
 }
@@ -175,7 +175,7 @@ static AdmRc askFirst(const admCmdDesc& cmd)
     return RC_CONFIRM;
 }
 
-static AdmRc AdmSelect(admCmdDesc& cmd)
+static AdmRc admSelect(admCmdDesc& cmd)
 {
     const AdmSqlSession& session = sessionOf(cmd);
     const std::string statement = convertEscapes(cmd.text);
@@ -230,7 +230,7 @@ static AdmRc namedCursor(admCmdDesc& cmd, Cursor*& cursor)
     return admRefuse(cmd, RC_NOTFOUND, ADM_CURSOR_NOT_DEFINED, name);
 }
 
-static AdmRc AdmDefineCursor(admCmdDesc& cmd)
+static AdmRc admDefineCursor(admCmdDesc& cmd)
 {
     AdmSqlSession& session = sessionOf(cmd);
     std::string name, statement;
@@ -246,7 +246,7 @@ static AdmRc AdmDefineCursor(admCmdDesc& cmd)
     return rc;
 }
 
-static AdmRc AdmOpenCursor(admCmdDesc& cmd)
+static AdmRc admOpenCursor(admCmdDesc& cmd)
 {
     AdmSqlSession& session = sessionOf(cmd);
     Cursor* cursor;
@@ -263,7 +263,7 @@ static AdmRc AdmOpenCursor(admCmdDesc& cmd)
     return rc;
 }
 
-static AdmRc AdmFetchNext(admCmdDesc& cmd)
+static AdmRc admFetchNext(admCmdDesc& cmd)
 {
     AdmSqlSession& session = sessionOf(cmd);
     std::uint64_t count = 1;
@@ -277,7 +277,7 @@ static AdmRc AdmFetchNext(admCmdDesc& cmd)
     return report(cmd, cursor->query, cursor->statement, true);
 }
 
-static AdmRc AdmCloseCursor(admCmdDesc& cmd)
+static AdmRc admCloseCursor(admCmdDesc& cmd)
 {
     if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
     AdmSqlSession& session = sessionOf(cmd);
@@ -286,7 +286,7 @@ static AdmRc AdmCloseCursor(admCmdDesc& cmd)
     return RC_OK;
 }
 
-static AdmRc AdmDeleteCursor(admCmdDesc& cmd)
+static AdmRc admDeleteCursor(admCmdDesc& cmd)
 {
     AdmSqlSession& session = sessionOf(cmd);
     Cursor* cursor;
@@ -326,7 +326,7 @@ static int typeNumber(const SqlType& type)
     }
 }
 
-static AdmRc AdmDisplayCursor(admCmdDesc& cmd)
+static AdmRc admDisplayCursor(admCmdDesc& cmd)
 {
     Cursor* cursor;
     if (const AdmRc rc = namedCursor(cmd, cursor)) return rc;
@@ -350,7 +350,7 @@ static AdmRc AdmDisplayCursor(admCmdDesc& cmd)
 
 // ---- Queries and settings ------------------------------------------------------------------------------------------
 
-static AdmRc AdmQueryCursor(admCmdDesc& cmd)
+static AdmRc admQueryCursor(admCmdDesc& cmd)
 {
     static constexpr Column columns[] = {{HD_SQL_CURSOR_NAME, 10},
                                          {HD_SQL_OPEN, 4},
@@ -372,7 +372,7 @@ static AdmRc AdmQueryCursor(admCmdDesc& cmd)
     return RC_OK;
 }
 
-static AdmRc AdmQuerySqlSession(admCmdDesc& cmd)
+static AdmRc admQuerySqlSession(admCmdDesc& cmd)
 {
     static constexpr Column columns[] = {
         {HD_SQL_DISPLAY_FMT, 8}, {HD_SQL_DATETIME_FMT, 8}, {HD_SQL_MATH_MODE, 8}, {HD_SQL_CURSORS_ALLOWED, 8}};
@@ -394,7 +394,7 @@ static AdmRc setWord(admCmdDesc& cmd, To& to, std::initializer_list<AdmWord<T>> 
     return admRefuse(cmd, RC_SYNTAX, refusal, typed);
 }
 
-static AdmRc AdmSetSqlDateFormat(admCmdDesc& cmd)
+static AdmRc admSetSqlDateFormat(admCmdDesc& cmd)
 {
     using enum SqlDateFormat;
     return setWord<SqlDateFormat>(
@@ -403,30 +403,30 @@ static AdmRc AdmSetSqlDateFormat(admCmdDesc& cmd)
         ADM_INV_SQL_DATETIME_FMT);
 }
 
-static AdmRc AdmSetSqlDisplayMode(admCmdDesc& cmd)
+static AdmRc admSetSqlDisplayMode(admCmdDesc& cmd)
 {
     return setWord<bool>(cmd, sessionOf(cmd).isWide, {{"WIDE", 1, true}, {"NARROW", 1, false}},
                          ADM_INV_SQL_DISPLAY_FMT);
 }
 
-static AdmRc AdmSetSqlMathMode(admCmdDesc& cmd)
+static AdmRc admSetSqlMathMode(admCmdDesc& cmd)
 {
     return setWord<bool>(cmd, sessionOf(cmd).settings.rounds, {{"ROUND", 1, true}, {"TRUNCATE", 1, false}},
                          ADM_INV_SQL_MATH_MODE);
 }
 
 static constexpr AdmCommandRow rows[] = {
-    {"SELECT", AdmSelect},
-    {"DEFINE CURSOR", AdmDefineCursor},
-    {"OPEN CURSOR", AdmOpenCursor},
-    {"FETCH NEXT", AdmFetchNext},
-    {"CLOSE CURSOR", AdmCloseCursor},
-    {"DELETE CURSOR", AdmDeleteCursor},
-    {"DISPLAY CURSOR", AdmDisplayCursor},
-    {"QUERY CURSOR", AdmQueryCursor},
-    {"QUERY SQLSESSION", AdmQuerySqlSession},
-    {"SET SQLDATETIMEFORMAT", AdmSetSqlDateFormat},
-    {"SET SQLDISPLAYMODE", AdmSetSqlDisplayMode},
-    {"SET SQLMATHMODE", AdmSetSqlMathMode},
+    {"SELECT", admSelect},
+    {"DEFINE CURSOR", admDefineCursor},
+    {"OPEN CURSOR", admOpenCursor},
+    {"FETCH NEXT", admFetchNext},
+    {"CLOSE CURSOR", admCloseCursor},
+    {"DELETE CURSOR", admDeleteCursor},
+    {"DISPLAY CURSOR", admDisplayCursor},
+    {"QUERY CURSOR", admQueryCursor},
+    {"QUERY SQLSESSION", admQuerySqlSession},
+    {"SET SQLDATETIMEFORMAT", admSetSqlDateFormat},
+    {"SET SQLDISPLAYMODE", admSetSqlDisplayMode},
+    {"SET SQLMATHMODE", admSetSqlMathMode},
 };
 static const bool areRegistered = (admRegisterCommands(rows), true);

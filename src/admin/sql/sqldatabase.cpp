@@ -93,11 +93,11 @@ int sqlDeclareDatabase(SqlDb& db)
          {"LOG_POOL_PCT_UTIL", [](L l) { return sqlRounded(l.log.poolUsePercent, 2); }},
          {"LOG_POOL_PCT_WAIT", [](L l) { return sqlRounded(l.log.poolWaitPercent, 2); }},
          {"CONSUMPTION_MB", [](L l) { return sqlRounded(l.log.consumedMB, 2); }},
-         {"CONSUMPTION_DATE", [](L l) { return TimeToDate(l.log.consumptionReset); }}}};
+         {"CONSUMPTION_DATE", [](L l) { return timeToDate(l.log.consumptionReset); }}}};
     using V = const VolHistRow&;
     static const SqlRecords<VolHistRow> history{"VOLHISTORY",
                                                 volumeHistory,
-                                                {{"DATE_TIME", [](V v) { return TimeToDate(v.time); }},
+                                                {{"DATE_TIME", [](V v) { return timeToDate(v.time); }},
                                                  {"UNIQUE", &VolHistRow::unique},
                                                  {"TYPE", [](V v) { return icVolHistTypeName(v.type); }},
                                                  {"BACKUP_SERIES", &VolHistRow::series},

@@ -194,7 +194,7 @@ static AdmRc tell(const admCmdDesc& cmd, AdmRc rc, const char* format, const std
     return rc;
 }
 
-static AdmRc AdmCreateSqlTable(admCmdDesc& cmd)
+static AdmRc admCreateSqlTable(admCmdDesc& cmd)
 {
     std::string name, sqlName;
     if (const AdmRc rc = admOperands(cmd, 2, {aText(name, SIZE_MAX), aPattern(sqlName)}))
@@ -214,7 +214,7 @@ static AdmRc AdmCreateSqlTable(admCmdDesc& cmd)
     }
 }
 
-static AdmRc AdmDropSqlTable(admCmdDesc& cmd)
+static AdmRc admDropSqlTable(admCmdDesc& cmd)
 {
     std::string sqlName;
     if (const AdmRc rc = admOperands(cmd, 1, {aPattern(sqlName)}))
@@ -244,8 +244,8 @@ static AdmRc showMappedTables(admCmdDesc& cmd)
 }
 
 static constexpr AdmCommandRow rows[] = {
-    {"CREATE SQLTABLE", AdmCreateSqlTable},
-    {"DROP SQLTABLE", AdmDropSqlTable},
+    {"CREATE SQLTABLE", admCreateSqlTable},
+    {"DROP SQLTABLE", admDropSqlTable},
     {"SHOW SQLTABLES", showMappedTables},
 };
 static const bool areRegistered = (admRegisterCommands(rows), true);

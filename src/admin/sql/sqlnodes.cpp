@@ -60,7 +60,7 @@ template <ProxySide side> static std::string partners(const Node& node, SqlMore&
 static std::string emails(const Node& node, SqlMore& more)
 {
     std::vector<std::string> addresses;
-    more.hasFailed |= AdmGetEmailAddrs(more.txn, nodeEmails, node.id, addresses) != admOk;
+    more.hasFailed |= admGetEmailAddrs(more.txn, nodeEmails, node.id, addresses) != admOk;
     return sqlNameList(addresses, roomForNames);
 }
 

@@ -152,10 +152,10 @@ AdmRc admTakeMountWait(const admCmdDesc& cmd, const std::string& text, ClassChan
 AdmRc admTakeMediaLibrary(const admCmdDesc& cmd, const std::string& text, ClassChanges& to)
 {
     const std::string name = strUpper(text);
-    const LibraryPointer library = MmsFindLibDesc(name);
+    const LibraryPointer library = mmsFindLibDesc(name);
     const bool isFromFile = cmd.administrator.empty() && admIsObjectName(name, mmsLongestName);
     if (!library && !isFromFile) return admRefuse(cmd, RC_NOTFOUND, MMS_LIB_NOT_DEFINED, name);
-    if (library && (!MmsTypeOf(library->type).mount || library->type == LibraryType::file))
+    if (library && (!mmsTypeOf(library->type).mount || library->type == LibraryType::file))
         return admIsBadForClass(cmd, "LIBRARY");
     to.set(&DeviceClass::library, name);
     return RC_OK;

@@ -34,7 +34,7 @@ static AdmRc lockGroup(const admCmdDesc& cmd, AdmChange& change, CollocationGrou
 
 static AdmRc touch(const admCmdDesc& cmd, AdmChange& change, CollocationGroup& group)
 {
-    group.changed = LocalDate();
+    group.changed = localDate();
     group.changedBy = cmd.administrator;
     return admReply(
         cmd, admAnswerOfTable(collocationGroups.update(change, group, &CollocationGroup::description,
@@ -57,7 +57,7 @@ static AdmRc defineGroup(admCmdDesc& cmd)
         if (rc == tbOk) return admRefuse(cmd, RC_EXISTS, ADM_COLLOCGRP_ALREADY_DEFINED, group.name);
         if (rc != tbNotFound) return admReply(cmd, admAnswerOfTable(rc));
         if (const BfRc failed = bfAssignCollGrpId(group.id)) return bfReply(cmd, failed);
-        group.changed = LocalDate();
+        group.changed = localDate();
         group.changedBy = cmd.administrator;
         rc = collocationGroups.insert(change, group);
         if (!rc) rc = collocationGroupNames.insert(change, {group.id, group.name});

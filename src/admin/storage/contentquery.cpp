@@ -103,7 +103,7 @@ static constexpr std::size_t longestHexName = 1554;
 static std::string hexNameOf(tmTxnDesc* txn, const StoredObject& object)
 {
     std::string high = object.copy == ImCopy::spaceManaged ? "" : object.high, low = object.low;
-    if (imIsLongNameReference(high) && ImFetchLongName(txn, object.node, object.fs, high, low)) return {};
+    if (imIsLongNameReference(high) && imFetchLongName(txn, object.node, object.fs, high, low)) return {};
     if (!hasUnicodeTag(high) && !hasUnicodeTag(low)) return {};
     return strToHex(std::string(withoutUnicodeTag(high)).append(withoutUnicodeTag(low))).substr(0, longestHexName);
 }

@@ -18,7 +18,7 @@ static bool isSharedFile(const DeviceClass& one)
 
 static bool isOfOtherServer(const DeviceClass& one)
 {
-    const LibraryPointer library = MmsFindLibDesc(one.library.value_or(""));
+    const LibraryPointer library = mmsFindLibDesc(one.library.value_or(""));
     return library && library->type == LibraryType::shared;
 }
 
@@ -77,8 +77,8 @@ private:
 AdmRc LibraryFitter::makeLibrary()
 {
     Library found{library};
-    MmsRc rc = MmsLockUniverse(change, LockMode::exclusive);
-    if (!rc) rc = MmsFetchLibrary(change, found);
+    MmsRc rc = mmsLockUniverse(change, LockMode::exclusive);
+    if (!rc) rc = mmsFetchLibrary(change, found);
     if (!rc) {
         if (found.type != LibraryType::file) {
             outTextf(cmd.out, PVR_FILE_LIB_NOT_FILE, library, devClass);
@@ -91,7 +91,7 @@ AdmRc LibraryFitter::makeLibrary()
         const char* keyword = "";
         const LibraryChanges attributes{{"LIBTYPE", [](Library& one) { one.type = LibraryType::file; }},
                                         {"SHARED", [](Library& one) { one.isShared = 1; }}};
-        rc = MmsDefineLibrary(change, cmd.administrator, library, attributes, keyword);
+        rc = mmsDefineLibrary(change, cmd.administrator, library, attributes, keyword);
         if (!rc) change.tell(MMS_LIB_DEFINED, library);
     }
     return pvrCmdReportRc(cmd, rc, {.library = library});
@@ -119,7 +119,7 @@ AdmRc LibraryFitter::addDrives(std::size_t wanted)
     for (std::size_t number = names.size() + 1; wanted > 0; number++) {
         const char* keyword = "";
         const std::string name = nameOf(number);
-        const MmsRc rc = MmsDefineDrive(change, cmd.administrator, library, name, {}, keyword);
+        const MmsRc rc = mmsDefineDrive(change, cmd.administrator, library, name, {}, keyword);
         if (rc == mmsDriveExists) continue;
         if (rc) return pvrCmdReportRc(cmd, rc, {.library = library, .drive = name});
         change.tell(MMS_DRIVE_DEFINED, name, library);
@@ -133,7 +133,7 @@ AdmRc LibraryFitter::removeDrives(std::size_t surplus)
 {
     const std::size_t limit = names.size() - surplus, wanted = surplus;
     for (auto name = names.rbegin(); name != names.rend() && surplus > 0; ++name) {
-        const MmsRc rc = MmsDeleteDrive(change, library, *name, true);
+        const MmsRc rc = mmsDeleteDrive(change, library, *name, true);
         if (rc == mmsDriveInUse) continue;
         if (rc) return pvrCmdReportRc(cmd, rc, {.library = library, .drive = *name});
         change.tell(MMS_DRIVE_DELETED, *name, library);

@@ -105,8 +105,8 @@ bool Request::fits(M medium) const
     if (!isWanted(state, medium.state) || !isWanted(access, medium.status.access)) return false;
     if (!statuses.empty() && std::find(statuses.begin(), statuses.end(), medium.status.state) == statuses.end())
         return false;
-    if (location && !MatchPattern(strUpper(medium.location), EncodePattern(strUpper(*location)))) return false;
-    return !days || (!medium.referenced.isNone() && AddDays(medium.referenced, static_cast<int>(days)) < LocalDate());
+    if (location && !matchPattern(strUpper(medium.location), encodePattern(strUpper(*location)))) return false;
+    return !days || (!medium.referenced.isNone() && addDays(medium.referenced, static_cast<int>(days)) < localDate());
 }
 
 // Completes the volume's data. False: the volume is left out.
@@ -114,7 +114,7 @@ static bool look(tmTxnDesc* txn, MmsBatches& batches, Medium& medium)
 {
     SsMedia journey;
     const DevClassPointer devClass = pvrFindDevClass(medium.className);
-    const LibraryPointer library = devClass ? MmsFindLibDesc(devClass->library) : nullptr;
+    const LibraryPointer library = devClass ? mmsFindLibDesc(devClass->library) : nullptr;
     if (!library || !medium.status.sequential || library->type == LibraryType::manual ||
         library->type == LibraryType::file)
         return false;
@@ -242,7 +242,7 @@ bool MediaMove::move(M medium)
             return true;
         }
     VolumeChange change(access, newPlace);
-    change.mediaDate = LocalDate();
+    change.mediaDate = localDate();
     change.mediaState = static_cast<std::uint16_t>(next);
     tmTxn txn(HERE);
     const SsRc rc = txn ? ssUpdateVolume(txn, cmd.administrator, medium.name, change) : ssNoMemory;
@@ -298,7 +298,7 @@ static AdmRc moveMedia(admCmdDesc& cmd)
     if (const AdmRc rc = request.check(cmd)) return rc;
     if (const AdmRc rc = request.text.empty() ? RC_OK : admDemandFiles(cmd)) return rc;
     const bool leaves = request.state == MediaState::inLibrary;
-    const bool isNamed = !TextHasWildcards(request.volume);
+    const bool isNamed = !textHasWildcards(request.volume);
     if (request.statuses.empty() && !isNamed) request.statuses = {leaves ? VolumeState::full : VolumeState::empty};
     const auto work = std::make_shared<MediaMove>(cmd);
     work->request = std::move(request);

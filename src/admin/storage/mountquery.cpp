@@ -23,9 +23,9 @@ static void tell(outStreamDesc* out, const MmsMounted& one)
 {
     const char *const type = nameOf(one.devClass->type), *const mode = one.writes ? "R/W" : "R/O";
     const auto& [message, withDrive] = messages[static_cast<int>(one.use)];
-    for (const DriveView& view : MmsListDrives(one.devClass->library))
+    for (const DriveView& view : mmsListDrives(one.devClass->library))
         if (view.isInUse && view.volume == one.volume)
-            return outTextf(out, withDrive, type, one.volume, mode, MmsGetDriveName(*view.drive));
+            return outTextf(out, withDrive, type, one.volume, mode, mmsGetDriveName(*view.drive));
     outTextf(out, message, type, one.volume, mode);
 }
 
@@ -41,7 +41,7 @@ static AdmRc queryMount(admCmdDesc& cmd)
         if (isOne) count++;
         return isOne;
     };
-    for (const MmsMounted& one : MmsListMounted())
+    for (const MmsMounted& one : mmsListMounted())
         if (isWanted(one.volume)) tell(cmd.out, one);
     for (const PvrMount& mount : pvrListMounts()) {
         if (!isWanted(mount.volume)) continue;
@@ -50,12 +50,12 @@ static AdmRc queryMount(admCmdDesc& cmd)
         else
             tell(cmd.out, {mount.devClass, mount.volume, mount.mode != PvrMode::read});
     }
-    for (const LibraryPointer& library : MmsAllLibraries())
-        for (const DriveView& view : MmsListDrives(library->name)) {
+    for (const LibraryPointer& library : mmsAllLibraries())
+        for (const DriveView& view : mmsListDrives(library->name)) {
             const bool isStuck = !view.isInUse && view.state != DriveState::loaded && !view.volume.empty();
             if (isStuck && isWanted(view.volume))
                 outTextf(cmd.out, MMS_DISMOUNT_FAILED, nameOf(static_cast<DeviceType>(view.drive->deviceType)),
-                         view.volume, MmsGetDriveName(*view.drive), library->name);
+                         view.volume, mmsGetDriveName(*view.drive), library->name);
         }
     if (count == 0) return admNothingFits(cmd);
     outTextf(cmd.out, OPER_NUM_VOLS_MOUNTED, count);
@@ -68,9 +68,9 @@ static AdmRc dismountVolume(admCmdDesc& cmd)
     if (const AdmRc rc = admOperands(cmd, 1, {aText(name, SIZE_MAX)})) return rc;
     if (const AdmRc rc = admDemand(cmd, admAuthOperator)) return rc;
     const VolumeNames names(name);
-    for (const MmsMounted& one : MmsListMounted()) {
+    for (const MmsMounted& one : mmsListMounted()) {
         if (one.use != MmsUse::idle || !names.fits(one.volume) ||
-            MmsDismountIdleVolume(one.devClass->library, one.volume))
+            mmsDismountIdleVolume(one.devClass->library, one.volume))
             continue;
         outTextf(cmd.out, OPER_CMD_ACCEPTED);
         return RC_OK;

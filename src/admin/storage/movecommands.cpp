@@ -68,7 +68,7 @@ static BfRc beginAfterRunning(const admCmdDesc& cmd, const StoragePool& pool, Bf
                               const Request& request)
 {
     for (;;) {
-        const PoolActivity now = BfGetPoolActivity(pool.id);
+        const PoolActivity now = bfGetPoolActivity(pool.id);
         const BfRc rc = now.isMigrating ? bfMigrating : now.isReclaiming ? bfReclaiming : begin(request);
         if ((rc != bfMigrating && rc != bfReclaiming) || !admAwaitTurn(cmd.out, request.waits)) return rc;
     }
@@ -199,7 +199,7 @@ static bool canMoveTo(const StoragePool& from, const StoragePool& to)
 static AdmRc checkSpanning(const admCmdDesc& cmd, tmTxnDesc* txn, const PoolVolume& volume, bool& isOffsite)
 {
     BfVolumes others;
-    if (const BfRc rc = AfGetSpanningVolumes(txn, volume.id, others)) return bfReply(cmd, rc);
+    if (const BfRc rc = afGetSpanningVolumes(txn, volume.id, others)) return bfReply(cmd, rc);
     for (const std::uint32_t id : others) {
         VolumeName name{id};
         VolumeStatus status;
@@ -254,7 +254,7 @@ static AdmRc checkTarget(const admCmdDesc& cmd, tmTxnDesc* txn, const PoolVolume
 static bool hasOther(tmTxnDesc* txn, const StoragePool& pool, const PoolVolume& volume)
 {
     std::vector<VolumeCandidate> found;
-    return BfFindVolumes(txn, pool, found) && std::any_of(found.begin(), found.end(), [&](const VolumeCandidate& one) {
+    return bfFindVolumes(txn, pool, found) && std::any_of(found.begin(), found.end(), [&](const VolumeCandidate& one) {
                return one.volume.id != volume.id && one.status.state == VolumeState::online &&
                       one.status.access == VolumeAccess::readWrite;
            });

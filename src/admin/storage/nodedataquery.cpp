@@ -35,7 +35,7 @@ static constexpr AdmColumn<Share> columns[] = {
 static AdmRc checkPool(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& name)
 {
     StoragePool pool{name};
-    if (TextHasWildcards(name)) return RC_OK;
+    if (textHasWildcards(name)) return RC_OK;
     if (const AdmRc rc = ssFindPool(cmd, txn, pool)) return rc;
     if (pool.strategy == Strategy::sequential) return RC_OK;
     return admRefuse(cmd, RC_NOTFOUND, ADM_STGPOOL_NOT_SEQUENTIALPOOL, name);

@@ -29,9 +29,9 @@ static constexpr const char* processName = "REPAIR ORPHANS";
 
 bool OrphanRepair::run()
 {
-    outPrintf(nullptr, "Repair Orphans began at %s.~", DateTimeStr(LocalDate()).c_str());
+    outPrintf(nullptr, "Repair Orphans began at %s.~", dateTimeStr(localDate()).c_str());
     const BfRc rc = bfRepairOrphans(search);
-    const std::string now = DateTimeStr(LocalDate());
+    const std::string now = dateTimeStr(localDate());
     if (rc == bfCancelled) outPrintf(nullptr, "Repair Orphans cancelled at %s.~", now.c_str());
     if (rc && rc != bfCancelled) outPrintf(nullptr, "Repair Orphans aborting due to error %d.~", rc);
     outPrintf(nullptr, "Repair Orphans exit at %s, %u rows %s.~", now.c_str(), search.removed.load(),

@@ -47,7 +47,7 @@ static PoolView view(tmTxnDesc* txn, const StoragePool& pool)
     std::sort(view.actives.begin(), view.actives.end());
     if (ssGetPoolStatus(txn, pool, view.space)) view.space = {};
     view.logicalPct = bfQueryLogicalPct(txn, pool.id);
-    view.activity = BfGetPoolActivity(pool.id);
+    view.activity = bfGetPoolActivity(pool.id);
     return view;
 }
 

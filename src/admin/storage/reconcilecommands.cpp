@@ -43,14 +43,14 @@ private:
     enum class Result { ok, serverFailed, failed };
     Result fail(int rc);
     Result reconcileServer(const std::string& name, const std::vector<DevClassPointer>& classes);
-    Result AdmReconcileClass(const DevClass& devClass);
+    Result admReconcileClass(const DevClass& devClass);
     Result compare(const DevClass& devClass, const ReconcileVolume& remote, LocalVolumes& locals);
     Result treatMissing(const DevClass& devClass, const std::string& name, const LocalVolume& local);
     Result removeRemote(const ReconcileVolume& remote);
-    Result AdmMarkVolumeUnavailable(const std::string& name);
+    Result admMarkVolumeUnavailable(const std::string& name);
     bool readHistory(const DevClass& devClass, LocalVolumes& locals) const;
     bool readPools(const DevClass& devClass, LocalVolumes& locals) const;
-    std::optional<Message<Text, Text>> AdmCompareVirtualVolume(const ReconcileVolume& remote,
+    std::optional<Message<Text, Text>> admCompareVirtualVolume(const ReconcileVolume& remote,
                                                                const LocalVolume& local) const;
     void show(const std::string& name);
 
@@ -123,7 +123,7 @@ bool Reconciling::readPools(const DevClass& devClass, LocalVolumes& locals) cons
 
 // ---- One volume ----------------------------------------------------------------------------------------------------
 
-std::optional<Message<Text, Text>> Reconciling::AdmCompareVirtualVolume(const ReconcileVolume& remote,
+std::optional<Message<Text, Text>> Reconciling::admCompareVirtualVolume(const ReconcileVolume& remote,
                                                                         const LocalVolume& local) const
 {
     if (remote.isDamaged) return ADM_RECONCILE_VOLUME_DAMAGED;
@@ -149,7 +149,7 @@ Reconciling::Result Reconciling::fail(int rc)
 Reconciling::Result Reconciling::removeRemote(const ReconcileVolume& remote)
 {
     if (!fixes) return Result::ok;
-    if (const int rc = remotes->MarkReconcileVolume(remote, true)) return fail(rc);
+    if (const int rc = remotes->markReconcileVolume(remote, true)) return fail(rc);
     fixed++;
     const Locked lock(mutex);
     outMsgf(ADM_RECONCILE_VOLUME_DEL, command, remote.name, server, remote.deviceClass);
@@ -167,7 +167,7 @@ Reconciling::Result Reconciling::compare(const DevClass& devClass, const Reconci
         outMsgf(ADM_RECONCILE_VOLUME_NOLOCAL, command, remote.name);
         return removeRemote(remote);
     }
-    if (const auto difference = AdmCompareVirtualVolume(remote, local)) {
+    if (const auto difference = admCompareVirtualVolume(remote, local)) {
         bad++;
         outMsgf(*difference, command, remote.name);
         return Result::ok;
@@ -178,12 +178,12 @@ Reconciling::Result Reconciling::compare(const DevClass& devClass, const Reconci
         outMsgf(ADM_RECONCILE_VOLUME_PREFIX, command, remote.name);
         return Result::ok;
     }
-    if (const int rc = remotes->RenameReconcileVolume(remote, devClass.prefix)) return fail(rc);
+    if (const int rc = remotes->renameReconcileVolume(remote, devClass.prefix)) return fail(rc);
     outMsgf(ADM_RECONCILE_VOLUME_RENAME, command, remote.name);
     return Result::ok;
 }
 
-Reconciling::Result Reconciling::AdmMarkVolumeUnavailable(const std::string& name)
+Reconciling::Result Reconciling::admMarkVolumeUnavailable(const std::string& name)
 {
     tmTxn txn(HERE);
     SsRc rc = txn ? ssUpdateVolume(txn, administrator, name, {VolumeAccess::unavailable}) : ssNoMemory;
@@ -211,17 +211,17 @@ Reconciling::Result Reconciling::treatMissing(const DevClass& devClass, const st
     Result result = Result::ok;
     for (const ReconcileVolume& remote : remotes->volumes) {
         if (!remote.isMarked || remote.name != name || remote.deviceClass != devClass.name) continue;
-        if (AdmCompareVirtualVolume(remote, local)) continue;
-        if (const int rc = remotes->MarkReconcileVolume(remote, false)) result = fail(rc);
+        if (admCompareVirtualVolume(remote, local)) continue;
+        if (const int rc = remotes->markReconcileVolume(remote, false)) result = fail(rc);
         break;
     }
-    const Result changed = local.isInPool ? AdmMarkVolumeUnavailable(name) : Result::ok;
+    const Result changed = local.isInPool ? admMarkVolumeUnavailable(name) : Result::ok;
     return result == Result::ok ? changed : result;
 }
 
 // ---- Classes and servers -------------------------------------------------------------------------------------------
 
-Reconciling::Result Reconciling::AdmReconcileClass(const DevClass& devClass)
+Reconciling::Result Reconciling::admReconcileClass(const DevClass& devClass)
 {
     const auto process = static_cast<int>(pkGetThreadContext().process);
     {
@@ -262,16 +262,16 @@ Reconciling::Result Reconciling::reconcileServer(const std::string& name, const 
         there = opened;
     }
     remotes = opened.get();
-    began = LatestDate();
-    beganSeconds = static_cast<std::uint64_t>(ServerSeconds());
-    if (const int rc = opened->BeginReconcile(name)) {
+    began = latestDate();
+    beganSeconds = static_cast<std::uint64_t>(serverSeconds());
+    if (const int rc = opened->beginReconcile(name)) {
         if (rc != servRefused) return fail(rc == servFailed ? int{servUnreachable} : rc);
         outMsgf(ADM_RECONCILE_NOT_AUTHORIZED, command, name);
         return Result::serverFailed;
     }
     beingMade = asListSdVolumes();
     for (const DevClassPointer& one : classes)
-        if (const Result result = AdmReconcileClass(*one); result != Result::ok) return result;
+        if (const Result result = admReconcileClass(*one); result != Result::ok) return result;
     for (const ReconcileVolume& remote : opened->volumes) {
         if (remote.isMarked || pvrFindDevClass(remote.deviceClass) || !wanted.fits(remote.deviceClass)) continue;
         if (isCancelled()) return Result::failed;
@@ -338,8 +338,8 @@ static void showObject(outStreamDesc* out, const VolumeObject& one)
     outPrintf(out, "  HL=%s,  LL=%s,  objId=%s,  firstObjId=%s~", one.high.c_str(), one.low.c_str(),
               imFormatId(one.id).c_str(), imFormatId(one.info.first).c_str());
     outPrintf(out, "  objSize=%llu,  numObjects=%llu,  when: %s~", static_cast<unsigned long long>(one.info.size),
-              static_cast<unsigned long long>(one.info.count), DateTimeStr(one.info.written).c_str());
-    const std::string marked = one.info.isMarked ? ", when: " + DateTimeStr(one.info.marked) : "";
+              static_cast<unsigned long long>(one.info.count), dateTimeStr(one.info.written).c_str());
+    const std::string marked = one.info.isMarked ? ", when: " + dateTimeStr(one.info.marked) : "";
     outPrintf(out, "  Marked For Delete: %s%s~", one.info.isMarked ? "TRUE" : "FALSE", marked.c_str());
 }
 
@@ -349,12 +349,12 @@ static AdmRc showVirtualVolumes(admCmdDesc& cmd)
     VolumeReconciliation there;
     int number = 0;
     if (const AdmRc rc = admOperands(cmd, 1, {aName(server), aPattern(pattern)})) return rc;
-    if (there.BeginReconcile(server)) {
+    if (there.beginReconcile(server)) {
         outPrintf(cmd.out, "ERROR getting virtual volumes.~");
         return RC_ERROR;
     }
     for (const ReconcileVolume& one : there.volumes) {
-        if (!MatchPattern(one.name, EncodePattern(strUpper(pattern)))) continue;
+        if (!matchPattern(one.name, encodePattern(strUpper(pattern)))) continue;
         if (!number) outPrintf(cmd.out, "Virtual volumes on server: %s.~", server.c_str());
         outPrintf(cmd.out, "VIRTUAL VOLUME: %d~", ++number);
         for (const VolumeObject& object : one.objects) showObject(cmd.out, object);

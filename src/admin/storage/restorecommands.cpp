@@ -140,7 +140,7 @@ static AdmRc markDestroyed(const admCmdDesc& cmd, const PoolVolume& volume, bool
 
 static AdmRc markAll(const admCmdDesc& cmd, PoolRestoreRequest& request)
 {
-    if (BfGetPoolActivity(request.volumes[0].pool).isRestoring)
+    if (bfGetPoolActivity(request.volumes[0].pool).isRestoring)
         return admRefuse(cmd, RC_NOTAVAILABLE, ADM_STGPOOL_RESTORE_INPROG, request.pool);
     std::vector<PoolVolume> marked;
     for (PoolVolume& volume : request.volumes) {

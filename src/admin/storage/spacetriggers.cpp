@@ -200,7 +200,7 @@ static AdmRc checkPool(const admCmdDesc& cmd, tmTxnDesc* txn, const TriggerRow& 
 
 static int sign(const admCmdDesc& cmd, AdmChange& change, TriggerRow& trigger)
 {
-    trigger.changed = LocalDate();
+    trigger.changed = localDate();
     trigger.changedBy = cmd.administrator;
     return triggers.insert(change, trigger);
 }

@@ -13,7 +13,7 @@ static double averageKB(std::uint64_t bytes, std::uint64_t count) { return avera
 
 static void showTime(outStreamDesc* out, const TransferStats& stats)
 {
-    outPrintf(out, "   Start date/time: %s~", DateTimeStr(stats.started).c_str());
+    outPrintf(out, "   Start date/time: %s~", dateTimeStr(stats.started).c_str());
     outPrintf(out, "   Elapsed time: %u seconds~", stats.seconds);
     outPrintf(out, "   Total wait time: %u seconds~", seconds(stats.waitedNs));
     if (!stats.processes) return;
@@ -49,9 +49,9 @@ static void showMigration(outStreamDesc* out, const StoragePool& pool)
 {
     TransferStats stats;
     const char* const name = pool.name.c_str();
-    if (BfGetPoolActivity(pool.id).isMigrating)
+    if (bfGetPoolActivity(pool.id).isMigrating)
         return outPrintf(out, "Migration currently in progress for pool %s.~~", name);
-    if (!BfGetTransferStats(Transfer::migration, pool.id, stats))
+    if (!bfGetTransferStats(Transfer::migration, pool.id, stats))
         return outPrintf(out, "No migration information available for pool %s.~~", name);
     outPrintf(out, "Statistics for last migration from pool %s~", name);
     showTime(out, stats);
@@ -64,7 +64,7 @@ static void showBackup(outStreamDesc* out, const StoragePool& pool)
 {
     TransferStats stats;
     const char* const name = pool.name.c_str();
-    if (!BfGetTransferStats(Transfer::backup, pool.id, stats))
+    if (!bfGetTransferStats(Transfer::backup, pool.id, stats))
         return outPrintf(out, "No storage pool backup information available for %s.~~", name);
     outPrintf(out, "Statistics for last storage pool backup of %s~", name);
     outPrintf(out, "   Target copy storage pool: %s~", stats.partner.c_str());
@@ -77,7 +77,7 @@ static void showReclamation(outStreamDesc* out, const StoragePool& pool)
 {
     TransferStats stats;
     const char* const name = pool.name.c_str();
-    if (!BfGetTransferStats(Transfer::reclamation, pool.id, stats))
+    if (!bfGetTransferStats(Transfer::reclamation, pool.id, stats))
         return outPrintf(out, "No reclamation information available for pool %s.~~", name);
     outPrintf(out, "Statistics for last reclamation from pool %s~", name);
     outPrintf(out, "   Volume reclaimed: %s~", stats.partner.c_str());

@@ -137,7 +137,7 @@ static bool isPrimary(const BfContent& bitfile)
 static bool isInGroup(tmTxnDesc* txn, std::uint64_t id)
 {
     BackupObject backup;
-    const ImRc rc = ImGetBackupRow(txn, id, backup);
+    const ImRc rc = imGetBackupRow(txn, id, backup);
     return rc ? rc != imNotFound : (imGetGroupMap(backup) & (imPeerMember | imPeerLeader)) != 0;
 }
 
@@ -264,7 +264,7 @@ std::string VolumeAudit::text()
 static bool continueOffsite(tmTxnDesc* txn, std::uint32_t volume)
 {
     BfVolumes others;
-    (void)AfGetSpanningVolumes(txn, volume, others);
+    (void)afGetSpanningVolumes(txn, volume, others);
     const auto has = [&](VolumeAccess access) {
         return std::any_of(others.begin(), others.end(), [=](auto id) { return bfAccessOf(txn, id) == access; });
     };
@@ -446,7 +446,7 @@ static AdmRc checkOptions(const admCmdDesc& cmd, const AuditOptions& options)
 static AdmRc checkDates(const admCmdDesc& cmd, Selection& wanted)
 {
     if (!wanted.hasDates()) return RC_OK;
-    Date today = LocalDate();
+    Date today = localDate();
     today.hour = today.minute = today.second = 0;
     if (wanted.from.isNone()) wanted.from = today;
     if (wanted.to.isNone()) wanted.to = today;

@@ -220,7 +220,7 @@ static AdmRc updateOne(const admCmdDesc& cmd, const std::string& name, const std
 namespace
 {
 struct Journey { // state and date of a volume on its way to or from the vault
-    Date since = LocalDate();
+    Date since = localDate();
     std::string typedState{};
     std::optional<std::uint16_t> state{};
     bool hasDate = false;

@@ -153,7 +153,7 @@ static AdmRc generateVolumeList(admCmdDesc& cmd)
         outPrintf(cmd.out, "%s: No object range set by SET OBJECTRANGE.~", cmd.name.c_str());
         return RC_NOTFOUND;
     }
-    const std::string begin = DateTimeStr(wanted.range.begin), end = DateTimeStr(wanted.range.end);
+    const std::string begin = dateTimeStr(wanted.range.begin), end = dateTimeStr(wanted.range.end);
     admCmdDesc worker = cmd;
     worker.out = nullptr;
     const auto search = std::make_shared<VolumeSearch>(worker, std::move(wanted));

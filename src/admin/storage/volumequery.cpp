@@ -69,7 +69,7 @@ static bool fits(const VolumeView& volume, const VolumeFilter& filter)
            lists(filter.accesses, volume.status.access) && lists(filter.states, volume.status.state);
 }
 
-VolumeNames::VolumeNames(const std::string& typed) : patterns{EncodePattern(typed)}
+VolumeNames::VolumeNames(const std::string& typed) : patterns{encodePattern(typed)}
 {
     const std::string pattern = patterns.front();
     if (pkIsQualifiedPath(typed) || typed == "*") return;
@@ -81,7 +81,7 @@ VolumeNames::VolumeNames(const std::string& typed) : patterns{EncodePattern(type
 bool VolumeNames::fits(const std::string& name) const
 {
     return std::any_of(patterns.begin(), patterns.end(),
-                       [&name](const std::string& pattern) { return MatchPattern(name, pattern); });
+                       [&name](const std::string& pattern) { return matchPattern(name, pattern); });
 }
 
 AdmRc ssFindVolumes(const admCmdDesc& cmd, std::string name, const VolumeFilter& filter, std::vector<VolumeView>& found)
@@ -89,7 +89,7 @@ AdmRc ssFindVolumes(const admCmdDesc& cmd, std::string name, const VolumeFilter&
     if (name.size() > ssLongestVolName) return admRefuse(cmd, RC_SYNTAX, ADM_INV_VOLUME_NAME, name);
     tmTxn txn(HERE);
     if (!txn) return admReply(cmd, admNoMemory);
-    const bool isOne = !TextHasWildcards(name);
+    const bool isOne = !textHasWildcards(name);
     if (isOne)
         if (const SsRc rc = ssResolveVolName(txn, name))
             return ssReply(

@@ -33,7 +33,7 @@ static AdmRc htmlCommand(admCmdDesc& cmd)
         return RC_NOTAVAILABLE;
     }
     CommandOutput output(cmd.out);
-    HtServeProxy(output, visitor, url, sent);
+    htServeProxy(output, visitor, url, sent);
     return RC_OK;
 }
 

@@ -268,7 +268,7 @@ void Audit::checkSelect(const std::string& named, const char* what, const std::s
     const IdPlace place{administrator, "0", IdNames(5, "0")};
     const std::optional<std::string> statement = idSubstituteNames(text, place);
     const auto none = [](const IdRow&) { return false; };
-    if (!statement || !IdExecSQL(txn, administrator, *statement, none))
+    if (!statement || !idExecSQL(txn, administrator, *statement, none))
         finding(named + what + " is not a valid SQL SELECT statement.");
 }
 

@@ -17,7 +17,7 @@ DiskBitfile dfRowOf(const BfCopy& copy)
             copy.stored.bytes,
             copy.takes(),
             static_cast<std::uint32_t>(copy.stored.segments.size()),
-            LocalDate(),
+            localDate(),
             0,
             copy.stored.writtenAs};
 }
@@ -27,7 +27,7 @@ static BfRc dfAdd(tmTxnDesc* txn, const BfCopy& copy)
     const BfCluster& in = copy.cluster;
     if (const BfRc rc = dfPlaces.add(txn, copy)) return rc;
     if (const BfRc rc = bfInsert(txn, migrationBitfiles, {in.pool, in.node, in.group, copy.id})) return rc;
-    BfTxn* const part = BfParticipate(txn);
+    BfTxn* const part = bfParticipate(txn);
     if (!part) return bfNoMemory;
     part->newOnDisk.add(in.pool, copy.id);
     return bfInsert(txn, diskBitfiles, dfRowOf(copy));

@@ -14,7 +14,7 @@ static std::set<Retrieved> queue GUARDED_BY(mutex);
 static bool halts GUARDED_BY(mutex);
 static ThreadIndex thread = -1;
 
-void DfQueueLastRtrv(const BfCopy& copy)
+void dfQueueLastRtrv(const BfCopy& copy)
 {
     if (options.noRetrieveDate) return;
     const Locked lock(mutex);
@@ -22,18 +22,18 @@ void DfQueueLastRtrv(const BfCopy& copy)
     queue.insert({copy.id, copy.cluster.pool});
 }
 
-static BfRc DfUpdateLastRtrv(tmTxnDesc* txn, const Retrieved& one)
+static BfRc dfUpdateLastRtrv(tmTxnDesc* txn, const Retrieved& one)
 {
     DiskBitfile row{one.first, one.second};
     if (const BfRc rc = bfFetch(txn, diskBitfiles, row)) return rc;
-    const std::int64_t age = SecondsBetween(LocalDate(), row.lastRetrieve);
+    const std::int64_t age = secondsBetween(localDate(), row.lastRetrieve);
     if (age >= 0 && age < 3600) return bfOk;
     if (const BfRc rc = bfLockId(txn, BfLock::bitfile, row.id, LockMode::exclusive, false)) return rc;
     if (const BfRc rc = bfFetch(txn, diskBitfiles, row)) return rc;
     const bool isCached = row.kind == DiskCopy::cached;
     if (isCached)
         if (const BfRc rc = dfForgetCached(txn, row)) return rc;
-    row.lastRetrieve = LocalDate();
+    row.lastRetrieve = localDate();
     const int updated = diskBitfiles.update(txn, row, &DiskBitfile::lastRetrieve);
     if (const BfRc rc = bfTableRc(HERE, updated, DIAG_TB_UPDATE, diskBitfiles)) return rc;
     return isCached ? dfRankCached(txn, row) : bfOk;
@@ -44,13 +44,13 @@ static void update(const std::set<Retrieved>& batch)
     tmTxn txn(HERE);
     if (!txn) return;
     for (const Retrieved& one : batch) {
-        const BfRc rc = DfUpdateLastRtrv(txn, one);
+        const BfRc rc = dfUpdateLastRtrv(txn, one);
         if (rc && rc != bfNotFound && rc != bfLockConflict) return;
     }
     if (txn.end() != tmOk) outDiagf(HERE, "The dates of %zu retrievals could not be kept.", batch.size());
 }
 
-static int DfLastRtrvAgent()
+static int dfLastRtrvAgent()
 {
     static constexpr std::size_t mostAtOnce = 1000;
     static constexpr std::uint64_t gatherNs = 3'000'000'000;
@@ -71,7 +71,7 @@ int dfStartLastRtrv()
 {
     const Locked lock(mutex);
     halts = false;
-    return pkCreateThread("DfLastRtrvAgent", DfLastRtrvAgent, &thread);
+    return pkCreateThread("DfLastRtrvAgent", dfLastRtrvAgent, &thread);
 }
 
 void dfHaltLastRtrv()

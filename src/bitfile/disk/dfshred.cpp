@@ -37,7 +37,7 @@ void dfTellShredder()
 BfRc dfGetShredCount(tmTxnDesc* txn, std::int32_t id, std::uint32_t& times)
 {
     StoragePool pool;
-    const BfTxn* const part = BfParticipate(txn);
+    const BfTxn* const part = bfParticipate(txn);
     if (!part) return bfNoMemory;
     if (const SsRc rc = ssFindPool(txn, id, pool)) return bfStorageRc(rc);
     times = std::max<std::uint32_t>(pool.shredCount, part->shredCount);
@@ -57,7 +57,7 @@ static ShredEntry entryOf(const DiskBitfile& row, std::uint32_t times)
 
 static BfRc enlist(tmTxnDesc* txn, ShredEntry entry)
 {
-    BfTxn* const part = BfParticipate(txn);
+    BfTxn* const part = bfParticipate(txn);
     if (!part) return bfNoMemory;
     part->leavesToShred = true;
     stamp(entry);
@@ -275,7 +275,7 @@ BfRc Pass::rebuildIn(const ShredEntry& entry, std::int32_t pool)
     bfUnlockId(txn, BfLock::bitfile, entry.id);
     if (found && found != bfNotFound) return found;
     if (!found && row.logicalSize < row.size) {
-        BfTxn* const part = BfParticipate(txn);
+        BfTxn* const part = bfParticipate(txn);
         if (!part) return bfNoMemory;
         part->shredCount = entry.times;
         BfMoved moved;

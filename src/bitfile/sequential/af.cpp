@@ -10,7 +10,7 @@ static constexpr BfPlaces places{sequentialFileSegments, sequentialContents, dam
 
 static void noteVolumes(tmTxnDesc* txn, const BfCopy& copy, bool isNew)
 {
-    BfTxn::Change& change = BfParticipate(txn)->clusters[copy.cluster];
+    BfTxn::Change& change = bfParticipate(txn)->clusters[copy.cluster];
     for (const SsSegment& at : copy.stored.segments) {
         const auto size = static_cast<std::int64_t>(at.size);
         change.bytesOnVolumes[at.volume] += isNew ? size : -size;
@@ -30,12 +30,12 @@ static BfRc afAdd(tmTxnDesc* txn, const BfCopy& copy)
     const auto count = static_cast<std::uint32_t>(copy.stored.segments.size());
     const auto format = static_cast<std::uint32_t>(copy.stored.format);
     const SequentialBitfile row{
-        copy.id, in.pool, in.node, in.group, format, copy.stored.bytes, count, LocalDate(), copy.stored.writtenAs};
+        copy.id, in.pool, in.node, in.group, format, copy.stored.bytes, count, localDate(), copy.stored.writtenAs};
     if (const BfRc rc = places.add(txn, copy)) return rc;
     for (std::uint32_t number = 0; count > 1 && number < count; number++)
         if (const BfRc rc = bfInsert(txn, partialContents, partialContent(copy, number))) return rc;
     noteVolumes(txn, copy, true);
-    if (const BfRc rc = AfNoteInactive(txn, copy, true)) return rc;
+    if (const BfRc rc = afNoteInactive(txn, copy, true)) return rc;
     return bfInsert(txn, sequentialBitfiles, row);
 }
 
@@ -58,7 +58,7 @@ static BfRc eraseRows(tmTxnDesc* txn, const BfCopy& copy, bool keepsData)
     for (std::uint32_t number = 0; count > 1 && number < count; number++)
         if (const BfRc rc = bfRemove(txn, partialContents, partialContent(copy, number))) return rc;
     noteVolumes(txn, copy, false);
-    if (const BfRc rc = AfNoteInactive(txn, copy, false)) return rc;
+    if (const BfRc rc = afNoteInactive(txn, copy, false)) return rc;
     return keepsData ? places.forget(txn, copy) : places.erase(txn, copy);
 }
 
@@ -79,7 +79,7 @@ static BfRc afEraseByForce(tmTxnDesc* txn, std::uint64_t id)
 
 static BfRc afSetDamaged(tmTxnDesc* txn, const BfCopy& copy, bool isDamaged)
 {
-    BfTxn* const part = BfParticipate(txn);
+    BfTxn* const part = bfParticipate(txn);
     if (!part) return bfNoMemory;
     if (isDamaged && poolTypeOf(copy.cluster.pool) != PoolType::primary) part->lessCopiedTo.insert(copy.cluster.pool);
     return places.setDamaged(txn, copy, isDamaged);

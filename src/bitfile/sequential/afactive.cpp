@@ -16,7 +16,7 @@ static BfRc changeWanted(tmTxnDesc* txn, const BfCopy& copy, double part) // `pa
 
 // ---- Whole copies --------------------------------------------------------------------------------------------------
 
-bool AfIsActive(tmTxnDesc* txn, std::uint64_t id) { return bfInventory().isActive(txn, id); }
+bool afIsActive(tmTxnDesc* txn, std::uint64_t id) { return bfInventory().isActive(txn, id); }
 
 static BfRc findInactivePart(tmTxnDesc* txn, std::uint64_t id, double& part)
 {
@@ -29,13 +29,13 @@ static BfRc findInactivePart(tmTxnDesc* txn, std::uint64_t id, double& part)
     for (const AggregateMember& member : aggregateMembers.scan(txn, rc, id)) {
         AggregatedFile file{member.file, id};
         if (const BfRc failed = bfFetch(txn, aggregatedFiles, file)) return failed;
-        if (AfIsActive(txn, file.file)) active += file.length;
+        if (afIsActive(txn, file.file)) active += file.length;
     }
     part = 1 - static_cast<double>(active) / static_cast<double>(row.size);
     return bfTableRc(HERE, rc, DIAG_TB_FETCH, aggregateMembers);
 }
 
-BfRc AfNoteInactive(tmTxnDesc* txn, const BfCopy& copy, bool comes)
+BfRc afNoteInactive(tmTxnDesc* txn, const BfCopy& copy, bool comes)
 {
     if (!isInActivePool(copy)) return bfOk;
     double part;
@@ -47,15 +47,15 @@ BfRc AfNoteInactive(tmTxnDesc* txn, const BfCopy& copy, bool comes)
 
 static BfRc eraseCopies(tmTxnDesc* txn, std::uint64_t id)
 {
-    BfTxn* const part = BfParticipate(txn);
+    BfTxn* const part = bfParticipate(txn);
     if (!part) return bfNoMemory;
     bool isSpare = false;
     std::vector<BfCopy> copies;
     if (const BfRc rc = bfLockId(txn, BfLock::bitfile, id, LockMode::exclusive)) return rc;
-    if (const BfRc rc = BfHasLastingCopies(txn, id, isSpare); rc || !isSpare) return rc;
+    if (const BfRc rc = bfHasLastingCopies(txn, id, isSpare); rc || !isSpare) return rc;
     if (const BfRc rc = bfFindCopies(txn, id, copies)) return rc;
     for (const BfCopy& copy : copies)
-        if (const BfRc rc = isInActivePool(copy) ? BfEraseCopy(*part, copy, nullptr) : bfOk) return rc;
+        if (const BfRc rc = isInActivePool(copy) ? bfEraseCopy(*part, copy, nullptr) : bfOk) return rc;
     return bfOk;
 }
 
@@ -86,7 +86,7 @@ static BfRc changeLogOcc(tmTxnDesc* txn, std::uint64_t id, int sign)
 BfRc bfNoteActive(tmTxnDesc* txn, std::uint64_t id, bool isActive)
 {
     if (!isActive) return changeLogOcc(txn, id, -1);
-    BfTxn* const part = BfParticipate(txn);
+    BfTxn* const part = bfParticipate(txn);
     if (!part) return bfNoMemory;
     if (ssAreActivePoolsDefined(txn)) part->lessCopiedTo.insert(bfAnyActivePool); // the version may lack a copy
     return changeLogOcc(txn, id, 1);

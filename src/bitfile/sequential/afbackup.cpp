@@ -11,7 +11,7 @@ const Table<BackupOptimization> backupOptimizations{
     2,
     {&BackupOptimization::volume, &BackupOptimization::pool, &BackupOptimization::start, &BackupOptimization::offset}};
 
-static BfRc AfLockBackupOptimization(tmTxnDesc* txn)
+static BfRc afLockBackupOptimization(tmTxnDesc* txn)
 {
     static constexpr std::uint32_t lock = 48060; // fixed
     static constexpr LockType names[] = {{lock, "af backup optimization"}};
@@ -23,11 +23,11 @@ static BfRc AfLockBackupOptimization(tmTxnDesc* txn)
 
 static BfRc commit(tmTxn& txn) { return txn.end() == tmOk ? bfOk : bfAborted; }
 
-BfRc AfGetBackupOptimization(std::uint32_t volume, std::int32_t pool, BfVolumePlace& place)
+BfRc afGetBackupOptimization(std::uint32_t volume, std::int32_t pool, BfVolumePlace& place)
 {
     tmTxn txn(HERE);
     if (!txn) return bfNoMemory;
-    if (const BfRc rc = AfLockBackupOptimization(txn)) return rc;
+    if (const BfRc rc = afLockBackupOptimization(txn)) return rc;
     BackupOptimization row{volume, pool};
     const BfRc found = bfFetch(txn, backupOptimizations, row);
     if (found && found != bfNotFound) return found;
@@ -40,11 +40,11 @@ BfRc AfGetBackupOptimization(std::uint32_t volume, std::int32_t pool, BfVolumePl
     return rc ? rc : commit(txn);
 }
 
-BfRc AfCheckSetBackupOptimization(std::uint32_t volume, std::int32_t pool, const BfVolumePlace& place)
+BfRc afCheckSetBackupOptimization(std::uint32_t volume, std::int32_t pool, const BfVolumePlace& place)
 {
     tmTxn txn(HERE);
     if (!txn) return bfNoMemory;
-    if (const BfRc rc = AfLockBackupOptimization(txn)) return rc;
+    if (const BfRc rc = afLockBackupOptimization(txn)) return rc;
     BackupOptimization row{volume, pool};
     if (const BfRc rc = bfFetch(txn, backupOptimizations, row)) return rc == bfNotFound ? bfOk : rc;
     if (BfVolumePlace{row.start, row.offset} == place) return bfOk;
@@ -71,16 +71,16 @@ static BfRc reset(tmTxnDesc* txn, TableScan<BackupOptimization> scan, const int&
 BfRc bfResetBackupOptimization(tmTxnDesc* txn, std::uint32_t volume, std::int32_t pool)
 {
     int rc;
-    if (const BfRc refused = AfLockBackupOptimization(txn)) return refused;
+    if (const BfRc refused = afLockBackupOptimization(txn)) return refused;
     return reset(txn, backupOptimizations.scan(txn, rc, volume), rc,
                  [pool](const BackupOptimization& row) { return !pool || row.pool == pool; });
 }
 
-BfRc AfResetBackupOptimization(tmTxnDesc* txn, const std::set<std::int32_t>& pools)
+BfRc afResetBackupOptimization(tmTxnDesc* txn, const std::set<std::int32_t>& pools)
 {
     int rc;
     if (pools.empty()) return bfOk;
-    if (const BfRc refused = AfLockBackupOptimization(txn)) return refused;
+    if (const BfRc refused = afLockBackupOptimization(txn)) return refused;
     return reset(txn, backupOptimizations.scan(txn, rc), rc, [&pools](const BackupOptimization& row) {
         const bool isActive = poolTypeOf(row.pool) == PoolType::activeData;
         return pools.count(row.pool) > 0 || (isActive && pools.count(bfAnyActivePool) > 0);

@@ -25,7 +25,7 @@ static constexpr std::uint64_t secondNs = 1'000'000'000;
 static pkMutex apiMutex("&ResponseListP->single_api_mutex"); // held during every call of the client module
 static std::optional<AcsApi> api GUARDED_BY(apiMutex);
 
-bool AcsLoad()
+bool acsLoad()
 {
     static constexpr const char* file = "libacs.so";
     static constexpr const char* names[] = {"acs_audit_acs",
@@ -59,7 +59,7 @@ bool AcsLoad()
     return true;
 }
 
-std::string AcsStatusText(int status)
+std::string acsStatusText(int status)
 {
     const Locked lock(apiMutex);
     const char* const text = api ? api->status(status) : nullptr;
@@ -73,24 +73,24 @@ template <typename Id> static Id idOf(const std::string& text)
     return id;
 }
 
-AcsVolumeId AcsVolume(const std::string& name) { return idOf<AcsVolumeId>(name); }
+AcsVolumeId acsVolume(const std::string& name) { return idOf<AcsVolumeId>(name); }
 
-AcsUserId AcsUser()
+AcsUserId acsUser()
 {
     const std::string given = platformOptions.acsAccessId.get();
     return idOf<AcsUserId>(given.empty() ? socketHostName() : given);
 }
 
-void AcsSetAccess()
+void acsSetAccess()
 {
-    const AcsUserId user = AcsUser();
+    const AcsUserId user = acsUser();
     int status = acsNoAccess;
     {
         const Locked lock(apiMutex);
         if (api) status = api->setAccess(user.name);
     }
     TRACE(MMSACSLS, "acs_userid is %s, set_access rc = %d.", user.name, status);
-    if (!platformOptions.acsAccessId.get().empty()) outMsgf(ACS_ACCESS_ID_SET, user.name, AcsStatusText(status));
+    if (!platformOptions.acsAccessId.get().empty()) outMsgf(ACS_ACCESS_ID_SET, user.name, acsStatusText(status));
 }
 
 // ---- Requests that have not ended ----------------------------------------------------------------------------------
@@ -280,14 +280,14 @@ static int send(AcsSequence sequence, const AcsCall& call)
     return api ? call(*api, sequence) : int{acsNoProcess};
 }
 
-bool AcsAsk(AcsAction what, AcsReply& reply, const AcsCall& call)
+bool acsAsk(AcsAction what, AcsReply& reply, const AcsCall& call)
 {
     const Action& action = actions[static_cast<std::size_t>(what)];
     reply = {};
     Exchange exchange(action);
     reply.status = exchange.sequence ? send(exchange.sequence, call) : int{acsNoProcess};
     if (reply.status) {
-        outMsgf(ACS_REQUEST_REFUSED, action.name, AcsStatusText(reply.status));
+        outMsgf(ACS_REQUEST_REFUSED, action.name, acsStatusText(reply.status));
         return false;
     }
     Answer answer;
@@ -298,11 +298,11 @@ bool AcsAsk(AcsAction what, AcsReply& reply, const AcsCall& call)
         reply.items.insert(reply.items.end(), answer.data.items, answer.data.items + answer.data.count);
     } while (answer.part != AcsPart::end);
     if (!reply.status) return true;
-    outMsgf(ACS_REQUEST_FAILED, action.name, AcsStatusText(reply.status));
+    outMsgf(ACS_REQUEST_FAILED, action.name, acsStatusText(reply.status));
     return false;
 }
 
-void AcsShowRequests(outStreamDesc* out)
+void acsShowRequests(outStreamDesc* out)
 {
     std::map<AcsSequence, Pending> now;
     {

@@ -1,7 +1,7 @@
 // Requests to the system behind ACSLS libraries, through its client module (acsapi.h).
 //
 //     AcsReply reply;
-//     const bool isDone = AcsAsk(AcsAction::queryDrive, reply, [&](const AcsApi& api, AcsSequence sequence) {
+//     const bool isDone = acsAsk(AcsAction::queryDrive, reply, [&](const AcsApi& api, AcsSequence sequence) {
 //         return api.queryDrive(sequence, &drive, 1);
 //     });
 #pragma once
@@ -14,7 +14,7 @@
 
 class outStreamDesc;
 
-[[nodiscard]] bool AcsLoad(); // loads the client module; false after a message
+[[nodiscard]] bool acsLoad(); // loads the client module; false after a message
 
 enum class AcsAction {
     audit,
@@ -37,14 +37,14 @@ struct AcsReply {
     int status = acsNoProcess;    // of the whole request; acsBroken: the answer is not complete
     std::vector<AcsItem> items{}; // of all parts of the answer
 };
-// AcsAsk sends a request by `call`, and waits until the request has ended or its time is over. False after a message:
+// acsAsk sends a request by `call`, and waits until the request has ended or its time is over. False after a message:
 // the status is not acsSuccess.
 using AcsCall = std::function<int(const AcsApi& api, AcsSequence sequence)>;
-[[nodiscard]] bool AcsAsk(AcsAction action, AcsReply& reply, const AcsCall& call);
+[[nodiscard]] bool acsAsk(AcsAction action, AcsReply& reply, const AcsCall& call);
 
-std::string AcsStatusText(int status); // empty: the client module has no text
-AcsUserId AcsUser();                   // the server's user name at the system
-void AcsSetAccess();
-AcsVolumeId AcsVolume(const std::string& name);
+std::string acsStatusText(int status); // empty: the client module has no text
+AcsUserId acsUser();                   // the server's user name at the system
+void acsSetAccess();
+AcsVolumeId acsVolume(const std::string& name);
 
-void AcsShowRequests(outStreamDesc* out);
+void acsShowRequests(outStreamDesc* out);

@@ -30,16 +30,16 @@ static constexpr MmsTypeRow rsmType{.type = LibraryType::rsm,
                                     .completeLibrary = refuseRsm,
                                     .hasDrives = false};
 
-std::span<const MmsTypeRow* const> MmsAllTypes()
+std::span<const MmsTypeRow* const> mmsAllTypes()
 {
     static constexpr const MmsTypeRow* rows[] = {&mmsManualType, &mmsScsiType, &mmsL8txType, &mmsExternalType,
                                                  &mmsAcslsType,  &rsmType,     &mmsFileType, &mmsSharedType};
     return rows;
 }
 
-const MmsTypeRow& MmsTypeOf(LibraryType type)
+const MmsTypeRow& mmsTypeOf(LibraryType type)
 {
-    for (const MmsTypeRow* const row : MmsAllTypes())
+    for (const MmsTypeRow* const row : mmsAllTypes())
         if (row->type == type) return *row;
     return mmsManualType;
 }
@@ -60,14 +60,14 @@ MmsDriveSlot* mmsFindSlot(std::string_view library, std::string_view drive)
     return found == at->second.drives.end() ? nullptr : &found->second;
 }
 
-LibraryPointer MmsFindLibDesc(std::string_view name)
+LibraryPointer mmsFindLibDesc(std::string_view name)
 {
     const Locked locked(mmsMutex);
     const MmsLibrarySlot* const slot = mmsFindSlot(name);
     return slot ? slot->library : nullptr;
 }
 
-std::vector<LibraryPointer> MmsAllLibraries()
+std::vector<LibraryPointer> mmsAllLibraries()
 {
     const Locked locked(mmsMutex);
     std::vector<LibraryPointer> all;
@@ -76,14 +76,14 @@ std::vector<LibraryPointer> MmsAllLibraries()
     return all;
 }
 
-const char* MmsGetDriveStateName(DriveState state)
+const char* mmsGetDriveStateName(DriveState state)
 {
     static constexpr const char* names[] = {"UNKNOWN", "LOADED", "UNLOADED", "EMPTY", "RESERVED", "UNAVAILABLE"};
     const auto index = static_cast<std::size_t>(state);
     return names[index < std::size(names) ? index : 0];
 }
 
-std::vector<DriveView> MmsListDrives(std::string_view library)
+std::vector<DriveView> mmsListDrives(std::string_view library)
 {
     const Locked locked(mmsMutex);
     std::vector<DriveView> all;
@@ -92,7 +92,7 @@ std::vector<DriveView> MmsListDrives(std::string_view library)
     return all;
 }
 
-bool MmsFindDriveDesc(std::string_view library, std::string_view drive, DriveView& view)
+bool mmsFindDriveDesc(std::string_view library, std::string_view drive, DriveView& view)
 {
     const Locked locked(mmsMutex);
     const MmsDriveSlot* const slot = mmsFindSlot(library, drive);
@@ -107,7 +107,7 @@ static std::string adoptedAs(const Drive& drive)
     return slot ? slot->adoptedAs : std::string();
 }
 
-std::string MmsGetDriveName(const Drive& drive)
+std::string mmsGetDriveName(const Drive& drive)
 {
     std::string device = adoptedAs(drive);
     const MmsPaths* const paths = mmsPaths();
@@ -123,8 +123,8 @@ DrivePointer mmsFindDrive(const std::string& device)
     const MmsPaths* const paths = mmsPaths();
     std::string found;
     if (device.empty()) return nullptr;
-    for (const LibraryPointer& library : MmsAllLibraries())
-        for (const DriveView& view : MmsListDrives(library->name)) {
+    for (const LibraryPointer& library : mmsAllLibraries())
+        for (const DriveView& view : mmsListDrives(library->name)) {
             const std::string& name = view.drive->name;
             if (adoptedAs(*view.drive) == device) return view.drive;
             if (paths && !paths->find(library->name, name, found) && found == device) return view.drive;
@@ -189,7 +189,7 @@ static void show(const std::string& library, const std::string& name, DrivePoint
     }
     MmsDriveSlot& slot = all[name];
     const bool wasOnline = !slot.drive || slot.drive->isOnline;
-    if (wasOnline && !drive->isOnline) slot.offlineSince = LocalDate();
+    if (wasOnline && !drive->isOnline) slot.offlineSince = localDate();
     if (!wasOnline && drive->isOnline && !slot.isInUse) slot.state = DriveState::unknown;
     slot.drive = std::move(drive);
     mmsChanged.broadcast();
@@ -209,9 +209,9 @@ static int refreshLibrary(tmTxnDesc* txn, const std::string& name, AdmShow& show
 // Informs the library's own software on another thread.
 static void followUse(const DrivePointer& drive, bool isUsable)
 {
-    const LibraryPointer library = MmsFindLibDesc(drive->library);
-    const auto follow = library ? MmsTypeOf(library->type).followDrive : nullptr;
-    if (follow) MmsDoLater([=] { follow(*drive, isUsable); });
+    const LibraryPointer library = mmsFindLibDesc(drive->library);
+    const auto follow = library ? mmsTypeOf(library->type).followDrive : nullptr;
+    if (follow) mmsDoLater([=] { follow(*drive, isUsable); });
 }
 
 static constexpr char between = ' '; // names contain no blank
@@ -226,7 +226,7 @@ static int refreshDrive(tmTxnDesc* txn, const std::string& both, AdmShow& shows)
     shows = [row, isThere = rc == tbOk](const AdmOwnView* own) {
         if (own) return;
         DriveView before;
-        const bool wasUsable = MmsFindDriveDesc(row->library, row->name, before) && before.drive->isOnline;
+        const bool wasUsable = mmsFindDriveDesc(row->library, row->name, before) && before.drive->isOnline;
         const bool isUsable = isThere && row->isOnline;
         show(row->library, row->name, isThere ? DrivePointer(row) : nullptr);
         if (isUsable != wasUsable) followUse(isUsable ? row : before.drive, isUsable);
@@ -256,7 +256,7 @@ static std::atomic<unsigned> run{1};
 const MmsPaths* mmsPaths() { return pathSource; }
 bool mmsHasTables() { return hasTables; }
 unsigned mmsRun() { return run; }
-void MmsSetPaths(const MmsPaths* paths)
+void mmsSetPaths(const MmsPaths* paths)
 {
     pathSource = paths;
     if (paths && hasTables) mmsConvertDevices(*paths);
@@ -274,7 +274,7 @@ static int load(tmTxnDesc* txn)
     return rc;
 }
 
-int MmsInit()
+int mmsInit()
 {
     static constexpr LockType locks[] = {{23000, "mms universe"}};
     tmRegisterLockTypes(locks);
@@ -287,26 +287,26 @@ int MmsInit()
     return rc;
 }
 
-void MmsHalt()
+void mmsHalt()
 {
     hasTables = false;
-    MmsSetPaths(nullptr);
-    MmsDropAll();
+    mmsSetPaths(nullptr);
+    mmsDropAll();
 }
 
-void MmsPutLibrary(Library library)
+void mmsPutLibrary(Library library)
 {
     const std::string name = library.name;
     show(name, std::make_shared<Library>(std::move(library)));
 }
 
-void MmsPutDrive(Drive drive)
+void mmsPutDrive(Drive drive)
 {
     const std::string library = drive.library, name = drive.name;
     show(library, name, std::make_shared<Drive>(std::move(drive)));
 }
 
-void MmsDropAll()
+void mmsDropAll()
 {
     const Locked locked(mmsMutex);
     mmsSlots.clear();

@@ -2,7 +2,7 @@
 //
 //     MmsDrive drive;
 //     MmsMount mount{.devClass = devClass, .volume = name, .writes = true};
-//     if (MmsRc rc = MmsMountVolume(mount, drive)) return rc;      // mount.volume: the volume that was chosen
+//     if (MmsRc rc = mmsMountVolume(mount, drive)) return rc;      // mount.volume: the volume that was chosen
 //     ... drive.device() ...                                       // the volume leaves the drive when `drive` ends
 #pragma once
 
@@ -89,11 +89,11 @@ enum MmsRc : int { // fixed: shown by traces
 using LibraryPointer = std::shared_ptr<const Library>;
 using DrivePointer = std::shared_ptr<const Drive>;
 
-LibraryPointer MmsFindLibDesc(std::string_view name);
-std::vector<LibraryPointer> MmsAllLibraries(); // in the order of their names
+LibraryPointer mmsFindLibDesc(std::string_view name);
+std::vector<LibraryPointer> mmsAllLibraries(); // in the order of their names
 
 enum class DriveState { unknown = 0, loaded = 1, unloaded = 2, empty = 3, reserved = 4, unavailable = 5 };
-const char* MmsGetDriveStateName(DriveState state);
+const char* mmsGetDriveStateName(DriveState state);
 enum class DriveChange { none = 0, update = 1, remove = 2 }; // what an open transaction does to the drive
 
 enum class DriveHealth {
@@ -116,11 +116,11 @@ struct DriveView {
 
     bool isAway() const { return health == DriveHealth::silent || health == DriveHealth::taken; }
 };
-std::vector<DriveView> MmsListDrives(std::string_view library); // in the order of their names
-bool MmsFindDriveDesc(std::string_view library, std::string_view drive, DriveView& view);
-std::string MmsGetDriveName(const Drive& drive); // as messages name it: "D1 (/mnt/one)"
+std::vector<DriveView> mmsListDrives(std::string_view library); // in the order of their names
+bool mmsFindDriveDesc(std::string_view library, std::string_view drive, DriveView& view);
+std::string mmsGetDriveName(const Drive& drive); // as messages name it: "D1 (/mnt/one)"
 // Finds the device by which another server reaches the drive. mmsNoPath: that server has no path to the drive.
-[[nodiscard]] MmsRc MmsFindPathFrom(const std::string& server, const Drive& drive, std::string& device);
+[[nodiscard]] MmsRc mmsFindPathFrom(const std::string& server, const Drive& drive, std::string& device);
 
 class MmsLibraryUse // while it exists, the library cannot be changed or deleted
 {
@@ -154,13 +154,13 @@ struct MmsMount {
     std::multiset<std::string> failed{}; // drives that failed, once per failure
 };
 // Whether drives of the type `ofDrive` take volumes of the type `wanted`.
-bool MmsIsOfType(DeviceType ofDrive, DeviceType wanted);
+bool mmsIsOfType(DeviceType ofDrive, DeviceType wanted);
 // Whether the drive reads, or writes, media of this type in this format. An unknown type or format counts as fitting.
-bool MmsTakesMedium(const Drive& drive, std::optional<std::uint32_t> mediaType, bool writes, std::uint32_t format = 0);
-std::uint32_t MmsFormatFor(const MmsMount& mount); // the format that the drive must know; 0: any
+bool mmsTakesMedium(const Drive& drive, std::optional<std::uint32_t> mediaType, bool writes, std::uint32_t format = 0);
+std::uint32_t mmsFormatFor(const MmsMount& mount); // the format that the drive must know; 0: any
 
-std::uint64_t MmsWaitEnd(const DevClass& devClass);  // until when to wait for a drive, by clockMonotonicNs
-std::uint32_t MmsLastUseOf(std::string_view ending); // the use of volumes whose names end like this: ".BFS" or "DBB"
+std::uint64_t mmsWaitEnd(const DevClass& devClass);  // until when to wait for a drive, by clockMonotonicNs
+std::uint32_t mmsLastUseOf(std::string_view ending); // the use of volumes whose names end like this: ".BFS" or "DBB"
 
 struct MmsDriveElement { // the place of a drive in its library
     std::uint16_t address = 0;
@@ -173,9 +173,9 @@ struct MmsDevice { // the device that a path leads to
     DeviceType type{};                     // the type of the volumes that the device takes
     std::vector<MmsDriveElement> drives{}; // for a drive: all drives of its library, if the library reports them
 };
-MmsDevice MmsAskDevice(const std::string& name, bool waits = false); // `waits`: until the device is free
+MmsDevice mmsAskDevice(const std::string& name, bool waits = false); // `waits`: until the device is free
 // Asks a drive, then its library. That can take long.
-MmsDevice MmsAskDrive(const std::string& library, const std::string& name);
+MmsDevice mmsAskDrive(const std::string& library, const std::string& name);
 
 struct PvrTypeRow;
 class MmsDrive // the right to use a drive, with a path to it
@@ -211,15 +211,15 @@ public:
     void tell(DriveState state, const std::string& volume);
 
 private:
-    friend MmsRc MmsMountVolume(MmsMount& mount, MmsDrive& drive);
+    friend MmsRc mmsMountVolume(MmsMount& mount, MmsDrive& drive);
     bool answers(); // false: the drive was given up
     struct Lease;
     std::unique_ptr<Lease> lease;
 };
 // Mounts a volume. The drive and the library are in use until `drive` is released.
-[[nodiscard]] MmsRc MmsMountVolume(MmsMount& mount, MmsDrive& drive);
-[[nodiscard]] MmsRc MmsAcquireVolume(const std::string& library, const std::string& volume);
-void MmsDeleteVolume(const std::string& library, const std::string& volume);
+[[nodiscard]] MmsRc mmsMountVolume(MmsMount& mount, MmsDrive& drive);
+[[nodiscard]] MmsRc mmsAcquireVolume(const std::string& library, const std::string& volume);
+void mmsDeleteVolume(const std::string& library, const std::string& volume);
 
 enum class MmsSide { none, wrong, right }; // in the drive: nothing, another side or volume, the right side
 struct MmsTurn {                           // a volume that may have to be turned over in its drive
@@ -229,32 +229,32 @@ struct MmsTurn {                           // a volume that may have to be turne
     std::function<MmsSide()> look{};
     std::function<void()> eject{};
 };
-[[nodiscard]] MmsRc MmsAccessSide(MmsDrive& drive, const MmsTurn& turn);
+[[nodiscard]] MmsRc mmsAccessSide(MmsDrive& drive, const MmsTurn& turn);
 
 // ---- Failures and cleaning -----------------------------------------------------------------------------------------
 
 // Notes that a drive has failed. A broken drive goes offline, after a message, if the library has another one for its
 // volumes.
-void MmsDriveHasFailed(const Drive& drive, bool isBroken);
-void MmsDriveHasFailed(const std::string& device, bool isBroken);
-bool MmsIsReplaceable(const MmsDrive& drive); // the drive fails, and the library can move the volume to another one
-bool MmsFindDriveAt(const std::string& device, DriveView& view);
-bool MmsHasOtherDrive(const std::string& device);
+void mmsDriveHasFailed(const Drive& drive, bool isBroken);
+void mmsDriveHasFailed(const std::string& device, bool isBroken);
+bool mmsIsReplaceable(const MmsDrive& drive); // the drive fails, and the library can move the volume to another one
+bool mmsFindDriveAt(const std::string& device, DriveView& view);
+bool mmsHasOtherDriveThan(const std::string& device);
 
-void MmsLogBytesProcessed(const std::string& device, std::uint64_t kilobytes);
-void MmsDriveWantsCleaning(const std::string& device);
+void mmsLogBytesProcessed(const std::string& device, std::uint64_t kilobytes);
+void mmsDriveWantsCleaning(const std::string& device);
 struct MmsDriveUse { // the use of a drive, for the server that has lent it
     std::uint64_t kilobytes = 0;
     bool wantsCleaning = false;
     DriveHealth health = DriveHealth::works;
 };
-MmsDriveUse MmsTakeDriveUse(const Drive& drive); // since the last call
-void MmsAskForCleaning(const Drive& drive);      // has the drive cleaned before its next volume
-bool MmsNeedsCleaning(const Drive& drive, bool& isAsked);
-void MmsClearBytesProcessed(const Drive& drive); // called when the drive is clean, or cannot be cleaned
+MmsDriveUse mmsTakeDriveUse(const Drive& drive); // since the last call
+void mmsAskForCleaning(const Drive& drive);      // has the drive cleaned before its next volume
+bool mmsNeedsCleaning(const Drive& drive, bool& isAsked);
+void mmsClearBytesProcessed(const Drive& drive); // called when the drive is clean, or cannot be cleaned
 
 // How many volumes of this type the library's drives can hold at once.
-std::size_t MmsCountAvailableDrives(std::string_view library, DeviceType type);
+std::size_t mmsCountAvailableDrives(std::string_view library, DeviceType type);
 
 // ---- Library types -------------------------------------------------------------------------------------------------
 
@@ -331,8 +331,8 @@ struct MmsTypeRow { // a library type; a null member: there is nothing to do, or
     void (*start)(const std::string& library) = nullptr;
     void (*show)(outStreamDesc* out, const Drive& drive) = nullptr; // adds to the output of SHOW LIBRARY
 };
-const MmsTypeRow& MmsTypeOf(LibraryType type); // MANUAL for unknown types
-std::span<const MmsTypeRow* const> MmsAllTypes();
+const MmsTypeRow& mmsTypeOf(LibraryType type); // MANUAL for unknown types
+std::span<const MmsTypeRow* const> mmsAllTypes();
 extern const MmsTypeRow mmsManualType, mmsScsiType, mmsFileType, mmsL8txType, mmsExternalType, mmsAcslsType,
     mmsSharedType;
 
@@ -363,7 +363,7 @@ struct MmsPaths {
     // Defines a path. An existing path is no error. A missing server is reported, but is no error either.
     MmsRc (*define)(tmTxnDesc* txn, const MmsOldPath& path);
 };
-void MmsSetPaths(const MmsPaths* paths); // set while the component of the paths runs; else null
+void mmsSetPaths(const MmsPaths* paths); // set while the component of the paths runs; else null
 
 // ---- Changes -------------------------------------------------------------------------------------------------------
 
@@ -377,47 +377,47 @@ using DriveChanges = std::vector<MmsChange<Drive>>;
 
 // The following routines run in the caller's transaction, which then holds the lock of all libraries. The state in
 // memory changes when it commits. `keyword` names the keyword that an error is about.
-[[nodiscard]] MmsRc MmsDefineLibrary(tmTxnDesc* txn, const std::string& administrator, const std::string& name,
+[[nodiscard]] MmsRc mmsDefineLibrary(tmTxnDesc* txn, const std::string& administrator, const std::string& name,
                                      const LibraryChanges& changes, const char*& keyword);
-[[nodiscard]] MmsRc MmsUpdateLibrary(tmTxnDesc* txn, const std::string& administrator, const std::string& name,
+[[nodiscard]] MmsRc mmsUpdateLibrary(tmTxnDesc* txn, const std::string& administrator, const std::string& name,
                                      const LibraryChanges& changes, const char*& keyword);
-[[nodiscard]] MmsRc MmsDeleteLibrary(tmTxnDesc* txn, const std::string& name);
-[[nodiscard]] MmsRc MmsDefineDrive(tmTxnDesc* txn, const std::string& administrator, const std::string& library,
+[[nodiscard]] MmsRc mmsDeleteLibrary(tmTxnDesc* txn, const std::string& name);
+[[nodiscard]] MmsRc mmsDefineDrive(tmTxnDesc* txn, const std::string& administrator, const std::string& library,
                                    const std::string& name, const DriveChanges& changes, const char*& keyword);
-[[nodiscard]] MmsRc MmsUpdateDrive(tmTxnDesc* txn, const std::string& administrator, const std::string& library,
+[[nodiscard]] MmsRc mmsUpdateDrive(tmTxnDesc* txn, const std::string& administrator, const std::string& library,
                                    const std::string& name, const DriveChanges& changes, const char*& keyword);
-[[nodiscard]] MmsRc MmsDeleteDrive(tmTxnDesc* txn, const std::string& library, const std::string& name,
+[[nodiscard]] MmsRc mmsDeleteDrive(tmTxnDesc* txn, const std::string& library, const std::string& name,
                                    bool withPaths = false);
 // For the definition of a path: identifies the drive that it leads to, or with an empty name the library. The known
 // serial number must match, unless the device may have been replaced.
-[[nodiscard]] MmsRc MmsIdentify(tmTxnDesc* txn, const std::string& library, const std::string& drive,
+[[nodiscard]] MmsRc mmsIdentify(tmTxnDesc* txn, const std::string& library, const std::string& drive,
                                 const std::vector<MmsDevice>& devices, bool mayBeReplaced = false);
 // Clears the drive's serial number, and its element if the library can tell that again.
-void MmsForgetIdentity(Drive& drive, const MmsDevice& device);
+void mmsForgetIdentity(Drive& drive, const MmsDevice& device);
 // Applies the changes to a row that is not stored.
-[[nodiscard]] MmsRc MmsDescribeLibrary(Library& library, const LibraryChanges& changes, const char*& keyword);
-[[nodiscard]] MmsRc MmsDescribeDrive(LibraryType type, Drive& drive, const DriveChanges& changes, const char*& keyword);
+[[nodiscard]] MmsRc mmsDescribeLibrary(Library& library, const LibraryChanges& changes, const char*& keyword);
+[[nodiscard]] MmsRc mmsDescribeDrive(LibraryType type, Drive& drive, const DriveChanges& changes, const char*& keyword);
 
 // Rows as the transaction sees them.
-[[nodiscard]] MmsRc MmsFetchLibrary(tmTxnDesc* txn, Library& library); // by its name
-[[nodiscard]] MmsRc MmsFetchDrive(tmTxnDesc* txn, Drive& drive);       // by both names
+[[nodiscard]] MmsRc mmsFetchLibrary(tmTxnDesc* txn, Library& library); // by its name
+[[nodiscard]] MmsRc mmsFetchDrive(tmTxnDesc* txn, Drive& drive);       // by both names
 
 // The lock under which all tables of libraries, drives and their volumes are changed (exclusive) or read (shared).
-[[nodiscard]] MmsRc MmsLockUniverse(tmTxnDesc* txn, LockMode mode);
+[[nodiscard]] MmsRc mmsLockUniverse(tmTxnDesc* txn, LockMode mode);
 // Runs the work when the outcome of the transaction is known. False: the transaction cannot take the work.
-[[nodiscard]] bool MmsAtEnd(tmTxnDesc* txn, std::function<void(bool aborts)> work);
+[[nodiscard]] bool mmsAtEnd(tmTxnDesc* txn, std::function<void(bool aborts)> work);
 // Reports a failed table operation, and returns the answer for it; mmsOk for 0.
-[[nodiscard]] MmsRc MmsTableRc(SourceLine place, int tbRc, Message<Here, Int, Text> message, const TableBase& table);
+[[nodiscard]] MmsRc mmsTableRc(SourceLine place, int tbRc, Message<Here, Int, Text> message, const TableBase& table);
 
 // ---- Start ---------------------------------------------------------------------------------------------------------
 
-[[nodiscard]] int MmsInit(); // called when the device classes are known; 0, or another value after a message
-void MmsHalt();
+[[nodiscard]] int mmsInit(); // called when the device classes are known; 0, or another value after a message
+void mmsHalt();
 // Starts the thread that keeps in step with the managers of shared libraries, once sessions can be opened.
-[[nodiscard]] int MmsStartPolling();
-void MmsHaltPolling(); // call it when no volume is mounted any more
+[[nodiscard]] int mmsStartPolling();
+void mmsHaltPolling(); // call it when no volume is mounted any more
 bool mmsHasTables();   // false: libraries and drives are only in memory
 // These store rows only in memory.
-void MmsPutLibrary(Library library);
-void MmsPutDrive(Drive drive);
-void MmsDropAll();
+void mmsPutLibrary(Library library);
+void mmsPutDrive(Drive drive);
+void mmsDropAll();

@@ -82,14 +82,14 @@ static MmsRc findScratch(const std::string& library)
 {
     std::vector<LibVolume> all;
     std::set<std::string> used;
-    if (const MmsRc rc = MmsListLibVolumes(library, all)) return rc;
-    if (const MmsRc rc = mmsHasTables() ? MmsListUsedVolumes(library, used) : mmsOk) return rc;
+    if (const MmsRc rc = mmsListLibVolumes(library, all)) return rc;
+    if (const MmsRc rc = mmsHasTables() ? mmsListUsedVolumes(library, used) : mmsOk) return rc;
     for (const LibVolume& volume : all) {
         if (volume.status == LibVolumeStatus::scratch && used.contains(volume.name))
-            (void)MmsUpdateInvEntry(library, volume.name, MmsMakePrivate);
+            (void)mmsUpdateInvEntry(library, volume.name, mmsMakePrivate);
         const bool wasScratch = volume.statusBefore == static_cast<std::uint32_t>(LibVolumeStatus::scratch);
         if (!wasScratch || volume.status != LibVolumeStatus::inPrivate) continue;
-        if (!MmsIsVolumeUsed(volume.name)) (void)MmsUpdateInvEntry(library, volume.name, MmsMakeScratch);
+        if (!mmsIsVolumeUsed(volume.name)) (void)mmsUpdateInvEntry(library, volume.name, mmsMakeScratch);
     }
     return mmsOk;
 }
@@ -100,9 +100,9 @@ MmsRc MmsActivity::prepare(const std::string& ofLibrary, const std::function<boo
     MmsActivity start;
     if (const MmsRc rc = start.enter(ofLibrary, MmsWork::alone, isUnwanted)) return rc;
     if (isPrepared(ofLibrary)) return mmsOk; // another thread has prepared the library
-    const LibraryPointer found = MmsFindLibDesc(ofLibrary);
+    const LibraryPointer found = mmsFindLibDesc(ofLibrary);
     if (!found) return mmsNoLibrary;
-    if (const MmsRc rc = MmsTypeOf(found->type).prepare(ofLibrary)) return rc;
+    if (const MmsRc rc = mmsTypeOf(found->type).prepare(ofLibrary)) return rc;
     if (const MmsRc rc = findScratch(ofLibrary)) return rc;
     const Locked lock(mutex);
     states[ofLibrary].preparedIn = mmsRun();
@@ -132,14 +132,14 @@ void MmsActivity::end()
     changed.broadcast();
 }
 
-void MmsCountMounted(const std::string& library, int more)
+void mmsCountMounted(const std::string& library, int more)
 {
     const Locked lock(mutex);
     states[library].mounted += more;
     changed.broadcast();
 }
 
-void MmsStartLibrary(const std::string& library, Message<Text> done, Message<Text, Int> again, Message<Text> failed)
+void mmsStartLibrary(const std::string& library, Message<Text> done, Message<Text, Int> again, Message<Text> failed)
 {
     static constexpr int most = 2, minutes = 2;
     static constexpr std::uint32_t pauseMs = 1000, pauses = 120;

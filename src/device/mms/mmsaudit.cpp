@@ -41,7 +41,7 @@ int pvrAudit(AuditControl& control)
     tables.each(libraries, [&](const Library& library) {
         if (isKnown(library.type)) return;
         if (!control.fix) return control.found(PVR_AUDIT_LIBRARY_LIBTYPE, library.name);
-        control.tell(PVR_AUDIT_LIBRARY_LIBTYPE_FIX, library.name, MmsTypeOf(LibraryType::manual).name);
+        control.tell(PVR_AUDIT_LIBRARY_LIBTYPE_FIX, library.name, mmsTypeOf(LibraryType::manual).name);
         control.corrections++;
         Library corrected = library;
         corrected.type = LibraryType::manual;

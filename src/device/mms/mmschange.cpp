@@ -28,7 +28,7 @@ private:
 };
 } // namespace
 
-bool MmsAtEnd(tmTxnDesc* txn, std::function<void(bool aborts)> work)
+bool mmsAtEnd(tmTxnDesc* txn, std::function<void(bool aborts)> work)
 {
     if (!tmGetAnchor(tmPartMms, txn) && tmAddParticipant(tmPartMms, txn, std::make_unique<MmsTxn>()) != tmOk)
         return false;
@@ -36,13 +36,13 @@ bool MmsAtEnd(tmTxnDesc* txn, std::function<void(bool aborts)> work)
     return true;
 }
 
-MmsRc MmsLockUniverse(tmTxnDesc* txn, LockMode mode)
+MmsRc mmsLockUniverse(tmTxnDesc* txn, LockMode mode)
 {
     static constexpr std::uint32_t universe = 23000;
     return tmLock(HERE, txn, universe, 0, {}, mode) ? mmsLockConflict : mmsOk;
 }
 
-MmsRc MmsTableRc(SourceLine place, int tbRc, Message<Here, Int, Text> message, const TableBase& table)
+MmsRc mmsTableRc(SourceLine place, int tbRc, Message<Here, Int, Text> message, const TableBase& table)
 {
     return tbAnswer<MmsRc>({mmsNoMemory, mmsNoDbSpace, mmsNoLogSpace, mmsInternal}, place, tbRc, message, table);
 }
@@ -50,23 +50,23 @@ MmsRc MmsTableRc(SourceLine place, int tbRc, Message<Here, Int, Text> message, c
 template <typename Row> static MmsRc fetch(tmTxnDesc* txn, const Table<Row>& table, Row& row, MmsRc missing)
 {
     const int rc = table.fetch(txn, row);
-    return rc == tbNotFound ? missing : MmsTableRc(HERE, rc, DIAG_TB_FETCH, table);
+    return rc == tbNotFound ? missing : mmsTableRc(HERE, rc, DIAG_TB_FETCH, table);
 }
 template <typename Row> static MmsRc insert(tmTxnDesc* txn, const Table<Row>& table, const Row& row)
 {
-    return MmsTableRc(HERE, table.insert(txn, row), DIAG_TB_INSERT, table);
+    return mmsTableRc(HERE, table.insert(txn, row), DIAG_TB_INSERT, table);
 }
 template <typename Row> static MmsRc remove(tmTxnDesc* txn, const Table<Row>& table, const Row& row)
 {
-    return MmsTableRc(HERE, table.remove(txn, row), DIAG_TB_DELETE, table);
+    return mmsTableRc(HERE, table.remove(txn, row), DIAG_TB_DELETE, table);
 }
 template <typename Row> static MmsRc replace(tmTxnDesc* txn, const Table<Row>& table, const Row& row)
 {
-    return MmsTableRc(HERE, table.replace(txn, row), DIAG_TB_UPDATE, table);
+    return mmsTableRc(HERE, table.replace(txn, row), DIAG_TB_UPDATE, table);
 }
 
-MmsRc MmsFetchLibrary(tmTxnDesc* txn, Library& library) { return fetch(txn, libraries, library, mmsNoLibrary); }
-MmsRc MmsFetchDrive(tmTxnDesc* txn, Drive& drive) { return fetch(txn, drives, drive, mmsNoDrive); }
+MmsRc mmsFetchLibrary(tmTxnDesc* txn, Library& library) { return fetch(txn, libraries, library, mmsNoLibrary); }
+MmsRc mmsFetchDrive(tmTxnDesc* txn, Drive& drive) { return fetch(txn, drives, drive, mmsNoDrive); }
 
 // ---- Reservations --------------------------------------------------------------------------------------------------
 
@@ -86,7 +86,7 @@ MmsRc mmsReserveLibrary(tmTxnDesc* txn, const std::string& name, bool removes)
         return true;
     };
     if (!mark(true)) return mmsLibraryInUse;
-    if (MmsAtEnd(txn, [mark](bool) { mark(false); })) return mmsOk;
+    if (mmsAtEnd(txn, [mark](bool) { mark(false); })) return mmsOk;
     mark(false);
     return mmsInternal;
 }
@@ -106,7 +106,7 @@ MmsRc mmsReserveDrive(tmTxnDesc* txn, const Drive& drive, DriveChange change, bo
     };
     if (!mark(change)) return mmsDriveInUse;
     const bool isOnline = drive.isOnline != 0;
-    if (MmsAtEnd(txn, [mark, isOnline](bool aborts) { mark(DriveChange::none, isOnline && !aborts); })) return mmsOk;
+    if (mmsAtEnd(txn, [mark, isOnline](bool aborts) { mark(DriveChange::none, isOnline && !aborts); })) return mmsOk;
     mark(DriveChange::none);
     return mmsInternal;
 }
@@ -128,18 +128,18 @@ static bool knowsAll(const std::vector<MmsChange<Row>>& changes, std::span<const
     return true;
 }
 
-MmsRc MmsDescribeLibrary(Library& library, const LibraryChanges& changes, const char*& keyword)
+MmsRc mmsDescribeLibrary(Library& library, const LibraryChanges& changes, const char*& keyword)
 {
     for (const MmsChange<Library>& change : changes) change.apply(library);
-    const MmsTypeRow& type = MmsTypeOf(library.type);
+    const MmsTypeRow& type = mmsTypeOf(library.type);
     if (!knowsAll(changes, type.libraryKeywords, keyword)) return mmsNotOfLibrary;
     if (!library.serial) library.serial = "";
     return type.completeLibrary ? type.completeLibrary(library, keyword) : mmsOk;
 }
 
-MmsRc MmsDescribeDrive(LibraryType libraryType, Drive& drive, const DriveChanges& changes, const char*& keyword)
+MmsRc mmsDescribeDrive(LibraryType libraryType, Drive& drive, const DriveChanges& changes, const char*& keyword)
 {
-    const MmsTypeRow& type = MmsTypeOf(libraryType);
+    const MmsTypeRow& type = mmsTypeOf(libraryType);
     if (!type.hasDrives) return mmsNotForType;
     for (const MmsChange<Drive>& change : changes) change.apply(drive);
     if (!knowsAll(changes, type.driveKeywords, keyword)) return mmsNotOfDrive;
@@ -150,21 +150,21 @@ MmsRc MmsDescribeDrive(LibraryType libraryType, Drive& drive, const DriveChanges
 
 template <typename Row> static void sign(Row& row, const std::string& administrator)
 {
-    row.changed = LocalDate();
+    row.changed = localDate();
     row.changedBy = administrator;
 }
 
 // ---- Libraries -----------------------------------------------------------------------------------------------------
 
-MmsRc MmsDefineLibrary(tmTxnDesc* txn, const std::string& administrator, const std::string& name,
+MmsRc mmsDefineLibrary(tmTxnDesc* txn, const std::string& administrator, const std::string& name,
                        const LibraryChanges& changes, const char*& keyword)
 {
-    if (const MmsRc rc = MmsLockUniverse(txn, LockMode::exclusive)) return rc;
+    if (const MmsRc rc = mmsLockUniverse(txn, LockMode::exclusive)) return rc;
     Library library{name};
-    const MmsRc found = MmsFetchLibrary(txn, library);
+    const MmsRc found = mmsFetchLibrary(txn, library);
     if (found != mmsNoLibrary) return found ? found : mmsLibraryExists;
-    if (const MmsRc rc = MmsDescribeLibrary(library, changes, keyword)) return rc;
-    const auto check = MmsTypeOf(library.type).checkLibrary;
+    if (const MmsRc rc = mmsDescribeLibrary(library, changes, keyword)) return rc;
+    const auto check = mmsTypeOf(library.type).checkLibrary;
     if (const MmsRc rc = check ? check(library) : mmsOk) return rc;
     sign(library, administrator);
     return insert(txn, libraries, library);
@@ -178,33 +178,33 @@ static MmsDevice findDevice(const std::string& library, const std::string& drive
     if (!paths || paths->find(library, drive, device.name)) return device;
     const std::string devices = device.name;
     for (std::string_view rest = devices, name; !device.answers && strNextCommaItem(rest, name);)
-        device = MmsAskDevice(std::string(name));
+        device = mmsAskDevice(std::string(name));
     return device;
 }
 
 static MmsRc checkSerial(Library& library, const Library& old)
 {
-    const auto identify = MmsTypeOf(library.type).identifyLibrary;
+    const auto identify = mmsTypeOf(library.type).identifyLibrary;
     if (!identify || library.serial == old.serial) return mmsOk;
     const MmsDevice device = findDevice(library.name, {});
     return device.answers ? identify(library, device) : mmsOk;
 }
 
-MmsRc MmsUpdateLibrary(tmTxnDesc* txn, const std::string& administrator, const std::string& name,
+MmsRc mmsUpdateLibrary(tmTxnDesc* txn, const std::string& administrator, const std::string& name,
                        const LibraryChanges& changes, const char*& keyword)
 {
-    if (const MmsRc rc = MmsLockUniverse(txn, LockMode::exclusive)) return rc;
+    if (const MmsRc rc = mmsLockUniverse(txn, LockMode::exclusive)) return rc;
     Library library{name};
-    if (const MmsRc rc = MmsFetchLibrary(txn, library)) return rc;
+    if (const MmsRc rc = mmsFetchLibrary(txn, library)) return rc;
     if (const MmsRc rc = mmsReserveLibrary(txn, name, false)) return rc;
     const Library old = library;
-    if (const MmsRc rc = MmsDescribeLibrary(library, changes, keyword)) return rc;
+    if (const MmsRc rc = mmsDescribeLibrary(library, changes, keyword)) return rc;
     const bool isKept = old.isShared.value_or(0) <= library.isShared.value_or(0); // a shared library stays shared
     if (library.type != old.type || !isKept) {
         keyword = isKept ? typeKeyword.data() : "SHARED";
         return mmsFixedAttribute;
     }
-    const auto check = MmsTypeOf(library.type).checkUpdate;
+    const auto check = mmsTypeOf(library.type).checkUpdate;
     if (const MmsRc rc = check ? check(old, library, keyword) : mmsOk) return rc;
     if (const MmsRc rc = checkSerial(library, old)) return rc;
     sign(library, administrator);
@@ -216,7 +216,7 @@ static MmsRc removeVolumes(tmTxnDesc* txn, const std::string& library)
     std::vector<LibVolume> rows;
     int rc;
     for (const LibVolume& row : libVolumes.scan(txn, rc, library)) rows.push_back(row);
-    if (rc) return MmsTableRc(HERE, rc, DIAG_TB_FETCH, libVolumes);
+    if (rc) return mmsTableRc(HERE, rc, DIAG_TB_FETCH, libVolumes);
     for (const LibVolume& row : rows)
         if (const MmsRc failed = remove(txn, libVolumes, row)) return failed;
     return mmsOk;
@@ -229,14 +229,14 @@ static MmsRc hasPaths(tmTxnDesc* txn, const std::string& library, const std::str
     return paths ? paths->exists(txn, library, drive, exists) : mmsOk;
 }
 
-MmsRc MmsDeleteLibrary(tmTxnDesc* txn, const std::string& name)
+MmsRc mmsDeleteLibrary(tmTxnDesc* txn, const std::string& name)
 {
-    if (const MmsRc rc = MmsLockUniverse(txn, LockMode::exclusive)) return rc;
+    if (const MmsRc rc = mmsLockUniverse(txn, LockMode::exclusive)) return rc;
     Library library{name};
-    if (const MmsRc rc = MmsFetchLibrary(txn, library)) return rc;
+    if (const MmsRc rc = mmsFetchLibrary(txn, library)) return rc;
     Drive any;
     const int found = drives.first(txn, any, name);
-    if (found != tbNotFound) return found ? MmsTableRc(HERE, found, DIAG_TB_FETCH, drives) : mmsHasDrives;
+    if (found != tbNotFound) return found ? mmsTableRc(HERE, found, DIAG_TB_FETCH, drives) : mmsHasDrives;
     bool isReachable = false;
     if (const MmsRc rc = hasPaths(txn, name, {}, isReachable)) return rc;
     if (isReachable) return mmsLibraryHasPaths;
@@ -253,7 +253,7 @@ static std::string serialNow(const Drive& drive)
     const MmsPaths* const paths = mmsPaths();
     std::string device;
     if (paths) (void)paths->find(drive.library, drive.name, device);
-    return MmsAskDevice(device).identity.serial;
+    return mmsAskDevice(device).identity.serial;
 }
 
 // Checks that no other drive of the library has the same serial number. If this drive's device has just told its number
@@ -265,7 +265,7 @@ static MmsRc checkSerial(tmTxnDesc* txn, const Drive& drive, bool isTold = false
     for (const Drive& other : drives.scan(txn, rc, drive.library))
         if (other.name != drive.name && other.serial == drive.serial && (!isTold || serialNow(other) == other.serial))
             return mmsSerialExists;
-    return MmsTableRc(HERE, rc, DIAG_TB_FETCH, drives);
+    return mmsTableRc(HERE, rc, DIAG_TB_FETCH, drives);
 }
 
 static MmsRc checkElement(tmTxnDesc* txn, const Drive& drive)
@@ -274,7 +274,7 @@ static MmsRc checkElement(tmTxnDesc* txn, const Drive& drive)
     int rc;
     for (const Drive& other : drives.scan(txn, rc, drive.library))
         if (other.name != drive.name && other.element == drive.element) return mmsElementInUse;
-    return MmsTableRc(HERE, rc, DIAG_TB_FETCH, drives);
+    return mmsTableRc(HERE, rc, DIAG_TB_FETCH, drives);
 }
 
 // Locks all libraries, and then calls `describe`, which fills in the drive. With `all`, the library is first asked for
@@ -285,11 +285,11 @@ static MmsRc describeAndLock(tmTxnDesc* txn, const Library& library, Drive& driv
 {
     if (all) {
         if (const MmsRc rc = describe()) return rc;
-        const MmsTypeRow& type = MmsTypeOf(library.type);
+        const MmsTypeRow& type = mmsTypeOf(library.type);
         if (const MmsRc rc = type.listDrives ? type.listDrives(library.name, *all) : mmsOk) return rc;
         if (const MmsRc rc = type.checkDrive ? type.checkDrive(drive, *all, keyword) : mmsOk) return rc;
     }
-    if (const MmsRc rc = MmsLockUniverse(txn, LockMode::exclusive)) return rc;
+    if (const MmsRc rc = mmsLockUniverse(txn, LockMode::exclusive)) return rc;
     if (const MmsRc rc = describe()) return rc;
     if (!all) return mmsOk;
     if (!drive.element && all->size() == 1) drive.element = all->front().address;
@@ -297,7 +297,7 @@ static MmsRc describeAndLock(tmTxnDesc* txn, const Library& library, Drive& driv
     return rc ? rc : checkElement(txn, drive);
 }
 
-MmsRc MmsDefineDrive(tmTxnDesc* txn, const std::string& administrator, const std::string& libraryName,
+MmsRc mmsDefineDrive(tmTxnDesc* txn, const std::string& administrator, const std::string& libraryName,
                      const std::string& name, const DriveChanges& changes, const char*& keyword)
 {
     Library library{libraryName};
@@ -305,14 +305,14 @@ MmsRc MmsDefineDrive(tmTxnDesc* txn, const std::string& administrator, const std
     std::vector<MmsDriveElement> all;
     const auto describe = [&] {
         drive = {libraryName, name};
-        if (const MmsRc rc = MmsFetchLibrary(txn, library)) return rc;
-        const MmsRc found = MmsFetchDrive(txn, drive);
+        if (const MmsRc rc = mmsFetchLibrary(txn, library)) return rc;
+        const MmsRc found = mmsFetchDrive(txn, drive);
         if (found != mmsNoDrive) return found ? found : mmsDriveExists;
         if (library.type == LibraryType::file && !options.enableFileLibraries) {
             outMsgf(FILE_LIBRARIES_ARE_NOT_ALLOWED);
             return mmsWrongDeviceType;
         }
-        return MmsDescribeDrive(library.type, drive, changes, keyword);
+        return mmsDescribeDrive(library.type, drive, changes, keyword);
     };
     if (const MmsRc rc = describeAndLock(txn, library, drive, &all, keyword, describe)) return rc;
     sign(drive, administrator);
@@ -345,7 +345,7 @@ static bool areDetected(const DriveChanges& changes)
 static MmsRc identify(tmTxnDesc* txn, LibraryType type, Drive& drive, const MmsDevice& device)
 {
     if (device.type != DeviceType::none) drive.deviceType = static_cast<std::uint32_t>(device.type);
-    const auto identify = MmsTypeOf(type).identifyDrive;
+    const auto identify = mmsTypeOf(type).identifyDrive;
     const MmsRc rc = identify ? identify(drive, device) : mmsOk;
     return rc ? rc : checkSerial(txn, drive, true);
 }
@@ -353,8 +353,8 @@ static MmsRc identify(tmTxnDesc* txn, LibraryType type, Drive& drive, const MmsD
 static MmsRc tellIfBusy(tmTxnDesc* txn, const Drive& drive)
 {
     DriveView now;
-    if (drive.isOnline || !MmsFindDriveDesc(drive.library, drive.name, now) || !now.isInUse) return mmsOk;
-    return MmsAtEnd(txn,
+    if (drive.isOnline || !mmsFindDriveDesc(drive.library, drive.name, now) || !now.isInUse) return mmsOk;
+    return mmsAtEnd(txn,
                     [name = drive.name](bool aborts) {
                         if (!aborts) outMsgf(MMS_DRIVE_BUSY_DRIVE_OFFLINE, name);
                     })
@@ -362,16 +362,16 @@ static MmsRc tellIfBusy(tmTxnDesc* txn, const Drive& drive)
                : mmsInternal;
 }
 
-MmsRc MmsUpdateDrive(tmTxnDesc* txn, const std::string& administrator, const std::string& libraryName,
+MmsRc mmsUpdateDrive(tmTxnDesc* txn, const std::string& administrator, const std::string& libraryName,
                      const std::string& name, const DriveChanges& changes, const char*& keyword)
 {
     Library library{libraryName};
     Drive drive;
     const auto describe = [&] {
         drive = {libraryName, name};
-        if (const MmsRc rc = MmsFetchLibrary(txn, library)) return rc;
-        if (const MmsRc rc = MmsFetchDrive(txn, drive)) return rc;
-        return MmsDescribeDrive(library.type, drive, changes, keyword);
+        if (const MmsRc rc = mmsFetchLibrary(txn, library)) return rc;
+        if (const MmsRc rc = mmsFetchDrive(txn, drive)) return rc;
+        return mmsDescribeDrive(library.type, drive, changes, keyword);
     };
     const bool needsFree = needsFreeDrive(changes);
     std::vector<MmsDriveElement> all;
@@ -392,13 +392,13 @@ static MmsRc removePaths(tmTxnDesc* txn, const Drive& drive)
     return paths ? paths->removeAll(txn, drive.library, drive.name) : mmsOk;
 }
 
-MmsRc MmsDeleteDrive(tmTxnDesc* txn, const std::string& libraryName, const std::string& name, bool withPaths)
+MmsRc mmsDeleteDrive(tmTxnDesc* txn, const std::string& libraryName, const std::string& name, bool withPaths)
 {
-    if (const MmsRc rc = MmsLockUniverse(txn, LockMode::exclusive)) return rc;
+    if (const MmsRc rc = mmsLockUniverse(txn, LockMode::exclusive)) return rc;
     Library library{libraryName};
     Drive drive{libraryName, name};
-    if (const MmsRc rc = MmsFetchLibrary(txn, library)) return rc;
-    if (const MmsRc rc = MmsFetchDrive(txn, drive)) return rc;
+    if (const MmsRc rc = mmsFetchLibrary(txn, library)) return rc;
+    if (const MmsRc rc = mmsFetchDrive(txn, drive)) return rc;
     if (const MmsRc rc = mmsReserveDrive(txn, drive, DriveChange::remove, true)) return rc;
     bool isReachable = false;
     if (const MmsRc rc = withPaths ? removePaths(txn, drive) : hasPaths(txn, libraryName, name, isReachable)) return rc;
@@ -407,7 +407,7 @@ MmsRc MmsDeleteDrive(tmTxnDesc* txn, const std::string& libraryName, const std::
 
 // ---- Devices of paths ----------------------------------------------------------------------------------------------
 
-MmsDevice MmsAskDevice(const std::string& name, bool waits)
+MmsDevice mmsAskDevice(const std::string& name, bool waits)
 {
     MmsDevice device{name};
     const int error = scsiIdentify(name, device.identity, waits);
@@ -416,44 +416,44 @@ MmsDevice MmsAskDevice(const std::string& name, bool waits)
     return device;
 }
 
-MmsDevice MmsAskDrive(const std::string& library, const std::string& name)
+MmsDevice mmsAskDrive(const std::string& library, const std::string& name)
 {
-    MmsDevice device = MmsAskDevice(name);
-    const LibraryPointer its = MmsFindLibDesc(library);
-    const auto list = its ? MmsTypeOf(its->type).listDrives : nullptr;
+    MmsDevice device = mmsAskDevice(name);
+    const LibraryPointer its = mmsFindLibDesc(library);
+    const auto list = its ? mmsTypeOf(its->type).listDrives : nullptr;
     if (device.answers && list) (void)list(library, device.drives);
     return device;
 }
 
 static MmsRc identifyLibrary(tmTxnDesc* txn, Library& library, const MmsDevice& device)
 {
-    const auto identify = MmsTypeOf(library.type).identifyLibrary;
+    const auto identify = mmsTypeOf(library.type).identifyLibrary;
     if (const MmsRc rc = identify ? identify(library, device) : mmsOk) return rc;
     return identify ? replace(txn, libraries, library) : mmsOk;
 }
 
-void MmsForgetIdentity(Drive& drive, const MmsDevice& device)
+void mmsForgetIdentity(Drive& drive, const MmsDevice& device)
 {
     const auto tellsSerial = [](const MmsDriveElement& one) { return !one.serial.empty(); };
     drive.serial.reset();
     if (std::any_of(device.drives.begin(), device.drives.end(), tellsSerial)) drive.element.reset();
 }
 
-MmsRc MmsIdentify(tmTxnDesc* txn, const std::string& libraryName, const std::string& name,
+MmsRc mmsIdentify(tmTxnDesc* txn, const std::string& libraryName, const std::string& name,
                   const std::vector<MmsDevice>& devices, bool mayBeReplaced)
 {
     const auto answering =
         std::find_if(devices.begin(), devices.end(), [](const MmsDevice& one) { return one.answers; });
     const MmsDevice& device = answering == devices.end() ? devices.front() : *answering;
-    if (const MmsRc rc = MmsLockUniverse(txn, LockMode::exclusive)) return rc;
+    if (const MmsRc rc = mmsLockUniverse(txn, LockMode::exclusive)) return rc;
     Library library{libraryName};
     Drive drive{libraryName, name};
     const bool forgets = mayBeReplaced && !device.identity.serial.empty();
-    if (const MmsRc rc = MmsFetchLibrary(txn, library)) return rc;
+    if (const MmsRc rc = mmsFetchLibrary(txn, library)) return rc;
     if (name.empty() && forgets) library.serial.reset();
     if (name.empty()) return identifyLibrary(txn, library, device);
-    if (const MmsRc rc = MmsFetchDrive(txn, drive)) return rc;
-    if (forgets) MmsForgetIdentity(drive, device);
+    if (const MmsRc rc = mmsFetchDrive(txn, drive)) return rc;
+    if (forgets) mmsForgetIdentity(drive, device);
     if (const MmsRc rc = identify(txn, library.type, drive, device)) return rc;
     return replace(txn, drives, drive);
 }

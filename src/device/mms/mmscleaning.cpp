@@ -13,14 +13,14 @@ static bool hasFrequency(const Drive& drive)
 
 static MmsRc addToRow(tmTxnDesc* txn, const Drive& drive, std::uint64_t kilobytes, std::uint64_t& total)
 {
-    if (const MmsRc rc = MmsLockUniverse(txn, LockMode::exclusive)) return rc;
+    if (const MmsRc rc = mmsLockUniverse(txn, LockMode::exclusive)) return rc;
     Drive row{drive.library, drive.name};
-    if (const MmsRc rc = MmsFetchDrive(txn, row)) return rc;
+    if (const MmsRc rc = mmsFetchDrive(txn, row)) return rc;
     const std::uint64_t before = std::uint64_t{row.kilobytesHigh.value_or(0)} << 32 | row.kilobytesLow.value_or(0);
     total = kilobytes ? before + kilobytes : 0;
     row.kilobytesLow = static_cast<std::uint32_t>(total);
     row.kilobytesHigh = static_cast<std::uint32_t>(total >> 32);
-    return MmsTableRc(HERE, drives.update(txn, row, &Drive::kilobytesLow, &Drive::kilobytesHigh), DIAG_TB_UPDATE,
+    return mmsTableRc(HERE, drives.update(txn, row, &Drive::kilobytesLow, &Drive::kilobytesHigh), DIAG_TB_UPDATE,
                       drives);
 }
 
@@ -37,18 +37,18 @@ static std::uint64_t count(const Drive& drive, std::uint64_t kilobytes)
 
 static void noteDirty(const Drive& drive)
 {
-    const LibraryPointer library = MmsFindLibDesc(drive.library);
+    const LibraryPointer library = mmsFindLibDesc(drive.library);
     {
         const Locked locked(mmsMutex);
         MmsDriveSlot* const slot = mmsFindSlot(drive.library, drive.name);
         if (!slot || std::exchange(slot->needsCleaning, true)) return;
     }
-    outMsgf(PVR_DRIVE_WANTS_CLEANING, MmsGetDriveName(drive));
-    if (library && library->type != LibraryType::shared && !MmsTypeOf(library->type).clean)
-        MmsClearBytesProcessed(drive);
+    outMsgf(PVR_DRIVE_WANTS_CLEANING, mmsGetDriveName(drive));
+    if (library && library->type != LibraryType::shared && !mmsTypeOf(library->type).clean)
+        mmsClearBytesProcessed(drive);
 }
 
-void MmsDriveWantsCleaning(const std::string& device)
+void mmsDriveWantsCleaning(const std::string& device)
 {
     if (const DrivePointer drive = mmsFindDrive(device)) noteDirty(*drive);
 }
@@ -62,14 +62,14 @@ static bool isCountedElsewhere(const Drive& drive, std::uint64_t kilobytes)
     return true;
 }
 
-void MmsLogBytesProcessed(const std::string& device, std::uint64_t kilobytes)
+void mmsLogBytesProcessed(const std::string& device, std::uint64_t kilobytes)
 {
     const DrivePointer drive = mmsFindDrive(device);
     if (!drive || !kilobytes || isCountedElsewhere(*drive, kilobytes) || !hasFrequency(*drive)) return;
     if (count(*drive, kilobytes) / perGigabyte >= *drive->cleanFrequency) noteDirty(*drive);
 }
 
-MmsDriveUse MmsTakeDriveUse(const Drive& drive)
+MmsDriveUse mmsTakeDriveUse(const Drive& drive)
 {
     const Locked locked(mmsMutex);
     MmsDriveSlot* const slot = mmsFindSlot(drive.library, drive.name);
@@ -77,14 +77,14 @@ MmsDriveUse MmsTakeDriveUse(const Drive& drive)
     return {std::exchange(slot->kilobytes, 0), std::exchange(slot->needsCleaning, false), slot->health};
 }
 
-void MmsAskForCleaning(const Drive& drive)
+void mmsAskForCleaning(const Drive& drive)
 {
     const Locked locked(mmsMutex);
     if (MmsDriveSlot* const slot = mmsFindSlot(drive.library, drive.name))
         slot->needsCleaning = slot->isCleaningAsked = true;
 }
 
-bool MmsNeedsCleaning(const Drive& drive, bool& isAsked)
+bool mmsNeedsCleaning(const Drive& drive, bool& isAsked)
 {
     const Locked locked(mmsMutex);
     const MmsDriveSlot* const slot = mmsFindSlot(drive.library, drive.name);
@@ -92,7 +92,7 @@ bool MmsNeedsCleaning(const Drive& drive, bool& isAsked)
     return slot && slot->needsCleaning;
 }
 
-void MmsClearBytesProcessed(const Drive& drive)
+void mmsClearBytesProcessed(const Drive& drive)
 {
     {
         const Locked locked(mmsMutex);

@@ -21,9 +21,9 @@ static MmsRc convertCategory(tmTxnDesc* txn, Library& library)
     bool hasNewer = false;
     int rc;
     for (const Drive& drive : drives.scan(txn, rc, library.name)) hasNewer |= drive.deviceType != oldestType;
-    if (rc) return MmsTableRc(HERE, rc, DIAG_TB_FETCH, drives);
+    if (rc) return mmsTableRc(HERE, rc, DIAG_TB_FETCH, drives);
     library.scratchCategory = *library.oldScratchCategory + (hasNewer ? 1 : 0);
-    return MmsTableRc(HERE, libraries.update(txn, library, &Library::scratchCategory), DIAG_TB_UPDATE, libraries);
+    return mmsTableRc(HERE, libraries.update(txn, library, &Library::scratchCategory), DIAG_TB_UPDATE, libraries);
 }
 
 static MmsRc convertCategories(tmTxnDesc* txn)
@@ -32,9 +32,9 @@ static MmsRc convertCategories(tmTxnDesc* txn)
     int rc;
     for (const Library& row : libraries.scan(txn, rc))
         if (row.oldScratchCategory && !row.scratchCategory) old.push_back(row);
-    if (rc) return MmsTableRc(HERE, rc, DIAG_TB_FETCH, libraries);
+    if (rc) return mmsTableRc(HERE, rc, DIAG_TB_FETCH, libraries);
     if (old.empty()) return mmsOk;
-    if (const MmsRc locked = MmsLockUniverse(txn, LockMode::exclusive)) return locked;
+    if (const MmsRc locked = mmsLockUniverse(txn, LockMode::exclusive)) return locked;
     for (Library& row : old)
         if (const MmsRc failed = convertCategory(txn, row)) return failed;
     return mmsOk;
@@ -45,21 +45,21 @@ static MmsRc convert(tmTxnDesc* txn, const MmsPaths& paths)
     if (const MmsRc failed = convertCategories(txn)) return failed;
     int rc;
     const std::vector<Library> oldLibraries = findOld(txn, libraries, rc, &Library::oldDevices);
-    if (rc) return MmsTableRc(HERE, rc, DIAG_TB_FETCH, libraries);
+    if (rc) return mmsTableRc(HERE, rc, DIAG_TB_FETCH, libraries);
     const std::vector<Drive> oldDrives = findOld(txn, drives, rc, &Drive::oldDevice);
-    if (rc) return MmsTableRc(HERE, rc, DIAG_TB_FETCH, drives);
+    if (rc) return mmsTableRc(HERE, rc, DIAG_TB_FETCH, drives);
     if (oldLibraries.empty() && oldDrives.empty()) return mmsOk;
-    if (const MmsRc locked = MmsLockUniverse(txn, LockMode::exclusive)) return locked;
+    if (const MmsRc locked = mmsLockUniverse(txn, LockMode::exclusive)) return locked;
     for (Library row : oldLibraries) {
         if (const MmsRc failed = paths.define(txn, {row.name, {}, *row.oldDevices})) return failed;
         row.oldDevices.reset();
         if ((rc = libraries.update(txn, row, &Library::oldDevices)))
-            return MmsTableRc(HERE, rc, DIAG_TB_UPDATE, libraries);
+            return mmsTableRc(HERE, rc, DIAG_TB_UPDATE, libraries);
     }
     for (Drive row : oldDrives) {
         if (const MmsRc failed = paths.define(txn, {row.library, row.name, *row.oldDevice})) return failed;
         row.oldDevice.reset();
-        if ((rc = drives.update(txn, row, &Drive::oldDevice))) return MmsTableRc(HERE, rc, DIAG_TB_UPDATE, drives);
+        if ((rc = drives.update(txn, row, &Drive::oldDevice))) return mmsTableRc(HERE, rc, DIAG_TB_UPDATE, drives);
     }
     return mmsOk;
 }
@@ -74,7 +74,7 @@ static MmsRc convertMapping(tmTxnDesc* txn, const tbRow& row, const MmsPaths& pa
     Drive drive{text(1), text(2)};
     const int rc = drives.fetch(txn, drive);
     if (rc == tbNotFound) outMsgf(ADM_PATH_RESOURCE_NOT_DEFINED, drive.name);
-    if (rc) return rc == tbNotFound ? mmsOk : MmsTableRc(HERE, rc, DIAG_TB_FETCH, drives);
+    if (rc) return rc == tbNotFound ? mmsOk : mmsTableRc(HERE, rc, DIAG_TB_FETCH, drives);
     return paths.define(txn, {.library = drive.library,
                               .drive = drive.name,
                               .device = text(8),

@@ -22,17 +22,17 @@
 
 // ---- Choosing ------------------------------------------------------------------------------------------------------
 
-bool MmsTakesMedium(const Drive& drive, std::optional<std::uint32_t> mediaType, bool writes, std::uint32_t format)
+bool mmsTakesMedium(const Drive& drive, std::optional<std::uint32_t> mediaType, bool writes, std::uint32_t format)
 {
     const std::uint64_t formats = writes ? drive.writeFormats : drive.readFormats;
     const std::uint32_t ofMedium =
-        mediaType ? MmsFindDstEntry(drive.deviceType, static_cast<int>(*mediaType)) : UINT32_MAX;
+        mediaType ? mmsFindDstEntry(drive.deviceType, static_cast<int>(*mediaType)) : UINT32_MAX;
     if (!ofMedium) return !formats;
     const std::uint32_t wanted = format ? ofMedium & format : ofMedium;
     return wanted && (!formats || (formats & wanted));
 }
 
-std::uint32_t MmsFormatFor(const MmsMount& mount) { return mount.isEmpty ? mount.devClass->format : mount.format; }
+std::uint32_t mmsFormatFor(const MmsMount& mount) { return mount.isEmpty ? mount.devClass->format : mount.format; }
 
 static constexpr std::uint64_t secondNs = 1'000'000'000;
 
@@ -69,14 +69,14 @@ static DeviceType twinOf(DeviceType type)
     return type;
 }
 
-bool MmsIsOfType(DeviceType ofDrive, DeviceType wanted) { return ofDrive == wanted || ofDrive == twinOf(wanted); }
+bool mmsIsOfType(DeviceType ofDrive, DeviceType wanted) { return ofDrive == wanted || ofDrive == twinOf(wanted); }
 
 // Whether the drive can be used for volumes of the type. DeviceType::none stands for any type.
 static bool fits(const MmsDriveSlot& slot, DeviceType type)
 {
     const std::uint32_t known = slot.drive->deviceType;
     const bool isOfType = type == DeviceType::none || type == filerTapes || known == mmsUnknownDevice ||
-                          MmsIsOfType(static_cast<DeviceType>(known), type);
+                          mmsIsOfType(static_cast<DeviceType>(known), type);
     return isOfType && slot.drive->isOnline && slot.health != DriveHealth::broken;
 }
 
@@ -107,7 +107,7 @@ static Choice choose(MmsLibrarySlot& library, const Wanted& wanted, const std::s
     Choice choice;
     for (auto& [name, slot] : library.drives) {
         if (unreachable.contains(name)) continue;
-        if (!MmsTakesMedium(*slot.drive, wanted.mediaType, wanted.writes, wanted.format)) continue;
+        if (!mmsTakesMedium(*slot.drive, wanted.mediaType, wanted.writes, wanted.format)) continue;
         if (slot.change == DriveChange::none && !fits(slot, wanted.type)) continue;
         if (slot.isInUse || slot.change != DriveChange::none || slot.isAway()) { // a change may be rolled back
             const bool isTaken = slot.health == DriveHealth::taken;
@@ -132,12 +132,12 @@ static DrivePointer reserve(MmsDriveSlot& slot) REQUIRES(mmsMutex)
     return slot.drive;
 }
 
-std::size_t MmsCountAvailableDrives(std::string_view library, DeviceType type)
+std::size_t mmsCountAvailableDrives(std::string_view library, DeviceType type)
 {
     const Locked locked(mmsMutex);
     std::size_t count = 0;
     const MmsLibrarySlot* const slot = mmsFindSlot(library);
-    if (slot && !MmsTypeOf(slot->library->type).hasDrives) return SIZE_MAX;
+    if (slot && !mmsTypeOf(slot->library->type).hasDrives) return SIZE_MAX;
     if (slot)
         for (const auto& [name, drive] : slot->drives)
             if (fits(drive, type)) count++;
@@ -202,7 +202,7 @@ const PvrTypeRow* MmsDrive::type() const { return pvrTypeOf({.type = lease->devi
 bool MmsDrive::works() const
 {
     DriveView view;
-    return MmsFindDriveDesc(lease->drive->library, lease->drive->name, view) && view.health == DriveHealth::works;
+    return mmsFindDriveDesc(lease->drive->library, lease->drive->name, view) && view.health == DriveHealth::works;
 }
 
 void MmsDrive::tell(DriveState state, const std::string& volume)
@@ -230,7 +230,7 @@ static void summarize(const Drive& drive, const std::string& volume, const Date&
     row.activity = "TAPE MOUNT";
     row.volume = volume;
     row.library = drive.library;
-    row.drive = MmsGetDriveName(drive);
+    row.drive = mmsGetDriveName(drive);
     row.lastUse = nameOfUse(lastUse);
     admInsertActivitySummary(std::move(row));
 }
@@ -284,7 +284,7 @@ static MmsRc takeAnyPath(const Drive& drive, std::string& device, std::shared_pt
 static bool isOfType(const MmsMount& mount, const Drive& drive, const std::string& device)
 {
     return mount.devClass->type == filerTapes || drive.deviceType != mmsUnknownDevice ||
-           MmsIsOfType(MmsAskDevice(device).type, mount.devClass->type);
+           mmsIsOfType(mmsAskDevice(device).type, mount.devClass->type);
 }
 
 // Identifies a drive that is still unknown.
@@ -294,27 +294,27 @@ static DrivePointer identified(const DrivePointer& drive, const std::string& dev
     std::string own;
     if (drive->deviceType != mmsUnknownDevice || !mmsHasTables()) return drive;
     if (!paths || paths->find(drive->library, drive->name, own)) return drive;
-    const MmsDevice found = MmsAskDrive(drive->library, device);
+    const MmsDevice found = mmsAskDrive(drive->library, device);
     tmTxn txn(HERE);
     if (found.type == DeviceType::none || !txn) return drive;
-    if (MmsIdentify(txn, drive->library, drive->name, {found}) || txn.end()) return drive;
+    if (mmsIdentify(txn, drive->library, drive->name, {found}) || txn.end()) return drive;
     DriveView now;
-    return MmsFindDriveDesc(drive->library, drive->name, now) ? now.drive : drive;
+    return mmsFindDriveDesc(drive->library, drive->name, now) ? now.drive : drive;
 }
 
-MmsRc MmsFindPathFrom(const std::string& server, const Drive& drive, std::string& device)
+MmsRc mmsFindPathFrom(const std::string& server, const Drive& drive, std::string& device)
 {
     const MmsPaths* const paths = mmsPaths();
     return paths ? paths->findFrom(server, drive.library, drive.name, device) : mmsNoPath;
 }
 
-bool MmsIsReached(const MmsMount& mount, const Drive& drive)
+bool mmsIsReached(const MmsMount& mount, const Drive& drive)
 {
     std::string device;
     if (mmsIsFile(drive)) return true;
     const auto& known = mount.drives;
     if (!known.empty()) return std::find(known.begin(), known.end(), drive.name) != known.end();
-    return mount.client.empty() || !MmsFindPathFrom(mount.client, drive, device);
+    return mount.client.empty() || !mmsFindPathFrom(mount.client, drive, device);
 }
 
 // Reserves a free drive, if need be after a wait.
@@ -339,8 +339,8 @@ static MmsRc reserveFree(const Wanted& wanted, const std::set<std::string>& unre
                 return choice.isTaken ? mmsDriveAway : mmsNoFreeDrive;
         }
         PvrKeep::giveUp();
-        if (MmsFreeIdleDrive(wanted.library, wanted.type) || takesAny) continue;
-        if (twin != wanted.type && MmsFreeIdleDrive(wanted.library, twin)) continue;
+        if (mmsFreeIdleDrive(wanted.library, wanted.type) || takesAny) continue;
+        if (twin != wanted.type && mmsFreeIdleDrive(wanted.library, twin)) continue;
         if (pvrHasOpen(choice.inUse)) return mmsNoFreeDrive; // it would wait for itself
         {
             const Locked locked(mmsMutex);
@@ -360,7 +360,7 @@ static MmsRc tellFailure(const MmsMount& mount, MmsRc rc)
     return rc;
 }
 
-std::uint64_t MmsWaitEnd(const DevClass& devClass)
+std::uint64_t mmsWaitEnd(const DevClass& devClass)
 {
     return clockMonotonicNs() + devClass.mountWaitMinutes * 60 * secondNs;
 }
@@ -371,7 +371,7 @@ bool MmsDrive::answers()
     const int error = mmsAsk(*this);
     if (!error) return true;
     giveUp(error == EBUSY);
-    if (error != EBUSY) outMsgf(PVR_UNABLE_TO_OPEN_DRIVE, MmsGetDriveName(*drive), error);
+    if (error != EBUSY) outMsgf(PVR_UNABLE_TO_OPEN_DRIVE, mmsGetDriveName(*drive), error);
     outMsgf(PVR_DRIVE_INACCESSIBLE, drive->name, drive->library);
     return false;
 }
@@ -379,9 +379,9 @@ bool MmsDrive::answers()
 MmsRc MmsDrive::acquire(const MmsMount& mount)
 {
     release();
-    const std::uint64_t end = mount.driveUntilNs ? mount.driveUntilNs : MmsWaitEnd(*mount.devClass);
+    const std::uint64_t end = mount.driveUntilNs ? mount.driveUntilNs : mmsWaitEnd(*mount.devClass);
     const Wanted wanted{mount.devClass->library, mount.devClass->type,
-                        mount.mayExchange ? std::nullopt : mount.mediaType, mount.writes, MmsFormatFor(mount)};
+                        mount.mayExchange ? std::nullopt : mount.mediaType, mount.writes, mmsFormatFor(mount)};
     static constexpr std::size_t mostTries = 3;
     std::set<std::string> unreachable;
     for (const std::string& name : mount.failed)
@@ -393,7 +393,7 @@ MmsRc MmsDrive::acquire(const MmsMount& mount)
         lease->deviceType = mount.devClass->type;
         const bool isOfFiler = mount.devClass->type == filerTapes;
         MmsRc rc = mmsNoPath;
-        if (MmsIsReached(mount, *drive))
+        if (mmsIsReached(mount, *drive))
             rc = isOfFiler ? takeFileServerPath(mount.devClass->server, *drive, lease->device, lease->path)
                            : takePath(*drive, lease->device, lease->path);
         if (!rc && !isOfFiler && !answers()) continue;
@@ -417,7 +417,7 @@ MmsRc MmsDrive::borrow(const std::string& library, std::optional<std::uint32_t> 
             if (!answers()) continue;
             lease->drive = identified(drive, lease->device);
             lease->deviceType = lease->drive->deviceType == mmsUnknownDevice
-                                    ? MmsAskDevice(lease->device).type
+                                    ? mmsAskDevice(lease->device).type
                                     : static_cast<DeviceType>(lease->drive->deviceType);
             return mmsOk;
         }
@@ -472,7 +472,7 @@ bool MmsDrive::resumeForClient(const std::string& library, const std::string& na
 {
     release();
     MmsVolReservation reservation;
-    const LibraryPointer of = MmsFindLibDesc(library);
+    const LibraryPointer of = mmsFindLibDesc(library);
     {
         const Locked locked(mmsMutex);
         MmsDriveSlot* const slot = mmsFindSlot(library, name);
@@ -484,8 +484,8 @@ bool MmsDrive::resumeForClient(const std::string& library, const std::string& na
     const MmsPaths* const paths = mmsPaths();
     if (paths) (void)paths->find(library, name, lease->device);
     (void)lease->use.take(library);
-    lease->type = &MmsTypeOf(of->type);
-    lease->since = LocalDate();
+    lease->type = &mmsTypeOf(of->type);
+    lease->since = localDate();
     if (lease->type->countMounted) lease->type->countMounted(library, 1);
     if (!reservation.obtain(library, lease->mounted, MmsVolumeUse::mount)) reservation.keep();
     return true;
@@ -493,9 +493,9 @@ bool MmsDrive::resumeForClient(const std::string& library, const std::string& na
 
 void MmsDrive::liftReservation() const
 {
-    const LibraryPointer library = MmsFindLibDesc(lease->drive->library);
+    const LibraryPointer library = mmsFindLibDesc(lease->drive->library);
     if (!library || !library->resetsDrives.value_or(0) || mmsIsFile(*lease->drive)) return;
-    if (PvrLunReset(lease->device)) outMsgf(MMS_DEVICE_RESET_FAILED, lease->drive->name, lease->device);
+    if (pvrLunReset(lease->device)) outMsgf(MMS_DEVICE_RESET_FAILED, lease->drive->name, lease->device);
 }
 
 // ---- Volumes -------------------------------------------------------------------------------------------------------
@@ -504,7 +504,7 @@ void MmsDrive::liftReservation() const
 static MmsRc checkOwner(const MmsMount& mount)
 {
     const std::string& library = mount.devClass->library;
-    const MmsRc rc = MmsCheckSharedLibVolOwner(library, mount.volume, mount.owner);
+    const MmsRc rc = mmsCheckSharedLibVolOwner(library, mount.volume, mount.owner);
     if (!rc || rc == mmsVolumeIsNotThere) return mmsOk;
     if (rc == mmsOwnerRefused) outMountMsgf(MMS_VOLUME_IN_OTHER_CATEGORY, mount.volume, library);
     return rc == mmsOwnerRefused ? mmsTold : mmsFailed;
@@ -519,7 +519,7 @@ static MmsRc prepareShared(const MmsMount& mount)
     if (const MmsRc rc = checkOwner(mount)) return rc;
     const std::string& library = mount.devClass->library;
     const bool hasChoice = mount.writes && mount.client.empty();
-    const std::uint64_t end = hasChoice ? clockMonotonicNs() + handedOverWithinNs : MmsWaitEnd(*mount.devClass);
+    const std::uint64_t end = hasChoice ? clockMonotonicNs() + handedOverWithinNs : mmsWaitEnd(*mount.devClass);
     bool isInUse = false;
     while ((isInUse = pvrTakeBackVolume(library, mount.volume) == mmsVolumeInUse) && clockMonotonicNs() < end)
         if (pkDelayThread(lookAgainMs) || tmIsUnwanted()) return mmsCancelled;
@@ -528,54 +528,54 @@ static MmsRc prepareShared(const MmsMount& mount)
     return mmsDriveAway;
 }
 
-MmsRc MmsMountVolume(MmsMount& mount, MmsDrive& drive)
+MmsRc mmsMountVolume(MmsMount& mount, MmsDrive& drive)
 {
     MmsLibraryUse use;
-    const LibraryPointer library = MmsFindLibDesc(mount.devClass->library);
-    if (!library || !MmsTypeOf(library->type).rest) drive.release(); // else the volume may still be in the drive
+    const LibraryPointer library = mmsFindLibDesc(mount.devClass->library);
+    if (!library || !mmsTypeOf(library->type).rest) drive.release(); // else the volume may still be in the drive
     if (!library || use.take(library->name)) {
         outMsgf(MMS_INVALID_LIB_NAME, mount.devClass->library);
         return mmsFailed;
     }
-    const MmsTypeRow& type = MmsTypeOf(library->type);
+    const MmsTypeRow& type = mmsTypeOf(library->type);
     if (!type.mount) return mmsNoMount;
-    if (library->isShared.value_or(0) && library->type != LibraryType::file && MmsKnowsVolumes())
+    if (library->isShared.value_or(0) && library->type != LibraryType::file && mmsKnowsVolumes())
         if (const MmsRc rc = prepareShared(mount)) return rc;
     if (const MmsRc rc = type.mount(*library, mount, drive)) return rc;
     drive.tell(DriveState::loaded, mount.volume);
     drive.lease->use = std::move(use);
     drive.lease->type = &type;
     drive.lease->mounted = mount.volume;
-    drive.lease->since = LocalDate();
+    drive.lease->since = localDate();
     drive.lease->lastUse = mount.lastUse;
     return mmsOk;
 }
 
-MmsRc MmsAccessSide(MmsDrive& drive, const MmsTurn& turn)
+MmsRc mmsAccessSide(MmsDrive& drive, const MmsTurn& turn)
 {
-    const LibraryPointer library = MmsFindLibDesc(drive.definition().library);
-    const auto work = library ? MmsTypeOf(library->type).accessSide : nullptr;
+    const LibraryPointer library = mmsFindLibDesc(drive.definition().library);
+    const auto work = library ? mmsTypeOf(library->type).accessSide : nullptr;
     return work ? work(drive, turn) : mmsNotForType;
 }
 
-MmsRc MmsAcquireVolume(const std::string& library, const std::string& volume)
+MmsRc mmsAcquireVolume(const std::string& library, const std::string& volume)
 {
-    const LibraryPointer found = MmsFindLibDesc(library);
-    const auto work = found ? MmsTypeOf(found->type).acquireVolume : nullptr;
+    const LibraryPointer found = mmsFindLibDesc(library);
+    const auto work = found ? mmsTypeOf(found->type).acquireVolume : nullptr;
     return work ? work(library, volume) : mmsOk;
 }
 
-void MmsDeleteVolume(const std::string& library, const std::string& volume)
+void mmsDeleteVolume(const std::string& library, const std::string& volume)
 {
-    const LibraryPointer found = MmsFindLibDesc(library);
-    const auto work = found ? MmsTypeOf(found->type).deleteVolume : nullptr;
+    const LibraryPointer found = mmsFindLibDesc(library);
+    const auto work = found ? mmsTypeOf(found->type).deleteVolume : nullptr;
     if (work) work(library, volume);
 }
 
 static constexpr std::pair<const char*, std::uint32_t> uses[] = {{".BFS", 1}, {".DBB", 2}, {".DBS", 8},
                                                                  {".EXP", 4}, {".DMP", 5}, {".OST", 10}};
 
-std::uint32_t MmsLastUseOf(std::string_view ending)
+std::uint32_t mmsLastUseOf(std::string_view ending)
 {
     for (const auto& [name, code] : uses)
         if (ending.ends_with(name + 1)) return code;

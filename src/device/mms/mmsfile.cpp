@@ -28,7 +28,7 @@ static MmsRc makeVolume(MmsMount& mount)
     std::string name;
     PvrBegun begun;
     if (pvrFileType.makeScratch(devClass, seed, mmsEndingOf(mount.lastUse), name, begun)) return mmsFailed;
-    if (MmsAcquireSharedLibVol(devClass.library, name, mount.owner)) {
+    if (mmsAcquireSharedLibVol(devClass.library, name, mount.owner)) {
         pvrFileType.remove(devClass, name, true);
         return mmsFailed;
     }
@@ -46,7 +46,7 @@ static MmsRc mountVolume(const Library&, MmsMount& mount, MmsDrive& drive)
 
 static void deleteVolume(const std::string& library, const std::string& volume)
 {
-    (void)MmsDismountIdleVolume(library, volume);
+    (void)mmsDismountIdleVolume(library, volume);
     pvrFileType.remove({}, volume, true);
 }
 

@@ -22,38 +22,38 @@ static std::map<Key, LibVolume> fromConfig GUARDED_BY(mutex);
 static MmsRc answerOf(SourceLine place, int tbRc, Message<Here, Int, Text> message)
 {
     if (tbRc == tbNotFound) return mmsVolumeIsNotThere;
-    return tbRc == tbExists ? mmsVolumeIsThere : MmsTableRc(place, tbRc, message, libVolumes);
+    return tbRc == tbExists ? mmsVolumeIsThere : mmsTableRc(place, tbRc, message, libVolumes);
 }
 
 template <typename Work> static MmsRc inTxn(LockMode mode, Work work)
 {
     tmTxn txn(HERE);
     if (!txn) return mmsNoMemory;
-    if (const MmsRc rc = MmsLockUniverse(txn, mode)) return rc;
+    if (const MmsRc rc = mmsLockUniverse(txn, mode)) return rc;
     if (const MmsRc rc = work(txn)) return rc;
     return mode == LockMode::shared || txn.end() == tmOk ? mmsOk : mmsInternal;
 }
 
-MmsRc MmsFetchLibVolume(tmTxnDesc* txn, LibVolume& row)
+MmsRc mmsFetchLibVolume(tmTxnDesc* txn, LibVolume& row)
 {
     return answerOf(HERE, libVolumes.fetch(txn, row), DIAG_TB_FETCH);
 }
 
-MmsRc MmsFindLibVolume(LibVolume& row)
+MmsRc mmsFindLibVolume(LibVolume& row)
 {
-    if (mmsHasTables()) return inTxn(LockMode::shared, [&](tmTxnDesc* txn) { return MmsFetchLibVolume(txn, row); });
+    if (mmsHasTables()) return inTxn(LockMode::shared, [&](tmTxnDesc* txn) { return mmsFetchLibVolume(txn, row); });
     {
         const Locked lock(mutex);
         const auto at = fromConfig.find({row.library, row.name});
         if (at != fromConfig.end()) row = at->second;
     }
-    const std::unique_ptr<MmsRobot> robot = MmsRobotOf(row.library);
+    const std::unique_ptr<MmsRobot> robot = mmsRobotOf(row.library);
     if (!robot || !robot->find(row)) return mmsVolumeIsNotThere;
-    MmsPutLibVolume(row);
+    mmsPutLibVolume(row);
     return mmsOk;
 }
 
-MmsRc MmsListLibVolumes(const std::string& library, std::vector<LibVolume>& all)
+MmsRc mmsListLibVolumes(const std::string& library, std::vector<LibVolume>& all)
 {
     all.clear();
     if (mmsHasTables())
@@ -68,18 +68,18 @@ MmsRc MmsListLibVolumes(const std::string& library, std::vector<LibVolume>& all)
     return mmsOk;
 }
 
-MmsRc MmsInsertInvEntry(const LibVolume& row)
+MmsRc mmsInsertInvEntry(const LibVolume& row)
 {
     return inTxn(LockMode::exclusive, [&](tmTxnDesc* txn) {
         LibVolume added = row;
         std::string owner;
-        if (const MmsRc rc = MmsFindRemoteOwner(txn, row.name, owner)) return rc;
+        if (const MmsRc rc = mmsFindRemoteOwner(txn, row.name, owner)) return rc;
         if (!owner.empty() && row.status == LibVolumeStatus::inPrivate) added.owner = owner;
         return answerOf(HERE, libVolumes.insert(txn, added), DIAG_TB_INSERT);
     });
 }
 
-MmsRc MmsUpdateInvEntry(const std::string& library, const std::string& volume,
+MmsRc mmsUpdateInvEntry(const std::string& library, const std::string& volume,
                         const std::function<void(LibVolume&)>& change)
 {
     if (!mmsHasTables()) {
@@ -92,43 +92,43 @@ MmsRc MmsUpdateInvEntry(const std::string& library, const std::string& volume,
     LibVolume row{library, volume};
     LibVolumeStatus before{};
     const MmsRc rc = inTxn(LockMode::exclusive, [&](tmTxnDesc* txn) {
-        if (const MmsRc failed = MmsFetchLibVolume(txn, row)) return failed;
+        if (const MmsRc failed = mmsFetchLibVolume(txn, row)) return failed;
         before = row.status;
         change(row);
         return answerOf(HERE, libVolumes.replace(txn, row), DIAG_TB_UPDATE);
     });
-    if (!rc && row.status != before) MmsFollowStatus(row);
+    if (!rc && row.status != before) mmsFollowStatus(row);
     return rc;
 }
 
-void MmsFollowStatus(const LibVolume& row)
+void mmsFollowStatus(const LibVolume& row)
 {
-    const LibraryPointer library = MmsFindLibDesc(row.library);
-    const auto follow = library ? MmsTypeOf(library->type).followStatus : nullptr;
+    const LibraryPointer library = mmsFindLibDesc(row.library);
+    const auto follow = library ? mmsTypeOf(library->type).followStatus : nullptr;
     if (follow) follow(row);
 }
 
-MmsRc MmsDeleteInvEntry(const std::string& library, const std::string& volume)
+MmsRc mmsDeleteInvEntry(const std::string& library, const std::string& volume)
 {
     return inTxn(LockMode::exclusive, [&](tmTxnDesc* txn) {
         return answerOf(HERE, libVolumes.remove(txn, LibVolume{library, volume}), DIAG_TB_DELETE);
     });
 }
 
-void MmsAgeSwapPriorities()
+void mmsAgeSwapPriorities()
 {
     std::vector<LibVolume> all;
-    for (const LibraryPointer& library : MmsAllLibraries()) {
-        if (MmsListLibVolumes(library->name, all)) continue;
+    for (const LibraryPointer& library : mmsAllLibraries()) {
+        if (mmsListLibVolumes(library->name, all)) continue;
         for (const LibVolume& one : all)
             if (one.swapPriority.value_or(0))
-                (void)MmsUpdateInvEntry(one.library, one.name, [](LibVolume& row) {
+                (void)mmsUpdateInvEntry(one.library, one.name, [](LibVolume& row) {
                     row.swapPriority = row.swapPriority.value_or(0) * 8 / 10;
                 });
     }
 }
 
-void MmsPutLibVolume(LibVolume row)
+void mmsPutLibVolume(LibVolume row)
 {
     const Locked lock(mutex);
     fromConfig[{row.library, row.name}] = std::move(row);
@@ -156,7 +156,7 @@ MmsRc MmsVolReservation::obtain(const std::string& ofLibrary, const std::string&
     bool isMounted = false;
     MmsRc rc = take({ofLibrary, name}, use, isMounted);
     for (int i = 0; rc && isMounted && use == MmsVolumeUse::checkout && i < mostTries; i++) {
-        if (MmsDismountIdleVolume(ofLibrary, name)) threadSleep(pauseMs); // the volume may just be leaving the drive
+        if (mmsDismountIdleVolume(ofLibrary, name)) threadSleep(pauseMs); // the volume may just be leaving the drive
         rc = take({ofLibrary, name}, use, isMounted);
     }
     if (rc) return rc;
@@ -201,7 +201,7 @@ MmsVolReservation& MmsVolReservation::operator=(MmsVolReservation&& other) noexc
     return *this;
 }
 
-bool MmsIsVolumeCheckingInOut(const std::string& library, const std::string& volume)
+bool mmsIsVolumeCheckingInOut(const std::string& library, const std::string& volume)
 {
     const Locked lock(mutex);
     const auto at = reserved.find({library, volume});

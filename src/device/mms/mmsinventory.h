@@ -8,16 +8,16 @@
 
 #include "device/mms/mms.h"
 
-[[nodiscard]] MmsRc MmsFetchLibVolume(tmTxnDesc* txn, LibVolume& row); // by its key
-[[nodiscard]] MmsRc MmsFindLibVolume(LibVolume& row);                  // the same, without a transaction of the caller
-[[nodiscard]] MmsRc MmsListLibVolumes(const std::string& library, std::vector<LibVolume>& all); // ordered by name
-[[nodiscard]] MmsRc MmsInsertInvEntry(const LibVolume& row);
-[[nodiscard]] MmsRc MmsUpdateInvEntry(const std::string& library, const std::string& volume,
+[[nodiscard]] MmsRc mmsFetchLibVolume(tmTxnDesc* txn, LibVolume& row); // by its key
+[[nodiscard]] MmsRc mmsFindLibVolume(LibVolume& row);                  // the same, without a transaction of the caller
+[[nodiscard]] MmsRc mmsListLibVolumes(const std::string& library, std::vector<LibVolume>& all); // ordered by name
+[[nodiscard]] MmsRc mmsInsertInvEntry(const LibVolume& row);
+[[nodiscard]] MmsRc mmsUpdateInvEntry(const std::string& library, const std::string& volume,
                                       const std::function<void(LibVolume&)>& change);
-void MmsFollowStatus(const LibVolume& row); // tells the library's manager the volume's status
-[[nodiscard]] MmsRc MmsDeleteInvEntry(const std::string& library, const std::string& volume);
+void mmsFollowStatus(const LibVolume& row); // tells the library's manager the volume's status
+[[nodiscard]] MmsRc mmsDeleteInvEntry(const std::string& library, const std::string& volume);
 
-void MmsAgeSwapPriorities(); // called once a day
+void mmsAgeSwapPriorities(); // called once a day
 
 enum class MmsVolumeUse { checkin, checkout, update, label, mount, cleaning };
 
@@ -46,5 +46,5 @@ private:
     std::string library{}, volume{};
 };
 // Stores the row in memory, for a server without its database.
-void MmsPutLibVolume(LibVolume row);
-bool MmsIsVolumeCheckingInOut(const std::string& library, const std::string& volume);
+void mmsPutLibVolume(LibVolume row);
+bool mmsIsVolumeCheckingInOut(const std::string& library, const std::string& volume);

@@ -8,13 +8,13 @@
 
 std::optional<std::uint32_t> MmsRequest::typeOfNew() const
 {
-    return deviceType == DeviceType::none ? MmsDeviceTypeOf(library) : static_cast<std::uint32_t>(deviceType);
+    return deviceType == DeviceType::none ? mmsDeviceTypeOf(library) : static_cast<std::uint32_t>(deviceType);
 }
 
 static const MmsTypeRow* typeOf(const std::string& library)
 {
-    const LibraryPointer found = MmsFindLibDesc(library);
-    return found ? &MmsTypeOf(found->type) : nullptr;
+    const LibraryPointer found = mmsFindLibDesc(library);
+    return found ? &mmsTypeOf(found->type) : nullptr;
 }
 
 // ---- Managers of libraries -----------------------------------------------------------------------------------------
@@ -34,7 +34,7 @@ MmsRc MmsBatches::open(const std::string& library, MmsBatch*& batch)
     return batch ? mmsOk : mmsLibraryOffline; // a library that has not answered is not asked again
 }
 
-MmsRc MmsCheckLibVolume(tmTxnDesc* txn, const std::string& library, const std::string& volume, MmsBatches& batches,
+MmsRc mmsCheckLibVolume(tmTxnDesc* txn, const std::string& library, const std::string& volume, MmsBatches& batches,
                         bool& isThere)
 {
     MmsBatch* batch = nullptr;
@@ -42,7 +42,7 @@ MmsRc MmsCheckLibVolume(tmTxnDesc* txn, const std::string& library, const std::s
     const MmsRc rc = batches.open(library, batch);
     if (rc != mmsNotForType) return rc ? rc : batch->query(volume, isThere);
     LibVolume row{library, volume};
-    const MmsRc found = MmsFetchLibVolume(txn, row);
+    const MmsRc found = mmsFetchLibVolume(txn, row);
     isThere = !found;
     return found == mmsVolumeIsNotThere ? mmsOk : found;
 }
@@ -56,11 +56,11 @@ static MmsRc eject(const MmsCheckout& request)
 
 // ---- Audits --------------------------------------------------------------------------------------------------------
 
-MmsRc MmsAuditLibrary(MmsAudit& request)
+MmsRc mmsAuditLibrary(MmsAudit& request)
 {
     const MmsTypeRow* const type = typeOf(request.library);
     const MmsRc rc = type && type->audit ? type->audit(request) : mmsNotForType;
-    return rc ? rc : MmsSyncLibOwnership(request.library);
+    return rc ? rc : mmsSyncLibOwnership(request.library);
 }
 
 // ---- Taking volumes out --------------------------------------------------------------------------------------------
@@ -68,10 +68,10 @@ MmsRc MmsAuditLibrary(MmsAudit& request)
 static MmsRc findVolume(const MmsCheckout& request)
 {
     LibVolume row{request.library, request.volume};
-    return MmsFindLibVolume(row);
+    return mmsFindLibVolume(row);
 }
 
-MmsRc MmsCheckOut(MmsCheckout& request)
+MmsRc mmsCheckOut(MmsCheckout& request)
 {
     const MmsTypeRow* const type = typeOf(request.library);
     if (!type) return mmsNoLibrary;

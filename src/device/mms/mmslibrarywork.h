@@ -2,7 +2,7 @@
 // carries out; commands run it as a process, and other components as a part of their work.
 //
 //     MmsCheckout request{{.library = "ROBOT", .isUnwanted = ...}, "VOL001"};
-//     if (MmsRc rc = MmsCheckOut(request)) ...                // 0: the volume is checked out
+//     if (MmsRc rc = mmsCheckOut(request)) ...                // 0: the volume is checked out
 #pragma once
 
 #include <atomic>
@@ -45,7 +45,7 @@ private:
     std::vector<std::pair<std::string, std::unique_ptr<MmsBatch>>> all{};
 };
 // Whether the volume is in the library, as the library's manager says; without a manager, as the inventory says.
-[[nodiscard]] MmsRc MmsCheckLibVolume(tmTxnDesc* txn, const std::string& library, const std::string& volume,
+[[nodiscard]] MmsRc mmsCheckLibVolume(tmTxnDesc* txn, const std::string& library, const std::string& volume,
                                       MmsBatches& batches, bool& isThere);
 
 // ---- Taking volumes out --------------------------------------------------------------------------------------------
@@ -79,7 +79,7 @@ struct MmsCheckout : MmsRequest {
     std::shared_ptr<MmsLeaving> leaving = std::make_shared<MmsLeaving>();
 };
 // Takes a volume out of its library. The caller must not have reserved the volume.
-[[nodiscard]] MmsRc MmsCheckOut(MmsCheckout& request);
+[[nodiscard]] MmsRc mmsCheckOut(MmsCheckout& request);
 
 // ---- Check-in, labels and audits -----------------------------------------------------------------------------------
 
@@ -111,7 +111,7 @@ struct MmsLabel : MmsRequest {
     std::atomic<std::uint32_t> labelled{0}, checkedIn{0};
 };
 
-[[nodiscard]] MmsRc MmsLabelByHand(MmsLabel& request);
+[[nodiscard]] MmsRc mmsLabelByHand(MmsLabel& request);
 
 struct MmsAudit : MmsRequest {
     bool checksLabels = false; // reads all labels
@@ -119,7 +119,7 @@ struct MmsAudit : MmsRequest {
 };
 
 // Audits a library: corrects its rows by the volumes that are there.
-[[nodiscard]] MmsRc MmsAuditLibrary(MmsAudit& request);
+[[nodiscard]] MmsRc mmsAuditLibrary(MmsAudit& request);
 
 // ---- Elements of a library -----------------------------------------------------------------------------------------
 
@@ -134,4 +134,4 @@ struct MmsElement {
     std::optional<std::uint32_t> mediaType{};
 };
 
-std::string MmsGetMediaTypeName(std::uint32_t mediaType); // such as "LTO-5"
+std::string mmsGetMediaTypeName(std::uint32_t mediaType); // such as "LTO-5"

@@ -8,7 +8,7 @@
 #include "messages/device.h"
 #include "output/outmsg.h"
 
-static std::string nameOf(const MmsLoaded& one) { return MmsGetDriveName(one.drive.definition()); }
+static std::string nameOf(const MmsLoaded& one) { return mmsGetDriveName(one.drive.definition()); }
 
 // Whether the medium may be labelled. A scratch volume that lost its label gets it again.
 static bool mayLabel(const MmsLoaded& one, const PvrTypeRow& type, bool isBlank)
@@ -23,7 +23,7 @@ static bool mayLabel(const MmsLoaded& one, const PvrTypeRow& type, bool isBlank)
 // Writes a new label, unless the volume that the present label names (`found`) is in use.
 static MmsRc autoLabel(const MmsLoaded& one, const PvrTypeRow& type, const std::string& found)
 {
-    if (!found.empty() && (!MmsKnowsVolumes() || MmsIsVolumeUsed(found))) {
+    if (!found.empty() && (!mmsKnowsVolumes() || mmsIsVolumeUsed(found))) {
         outMountMsgf(MMS_VOLUME_STILL_DEFINED, one.volume, nameOf(one), one.library.name, found);
         return mmsTold;
     }
@@ -65,14 +65,14 @@ static MmsRc checkMedium(const MmsLoaded& one, const PvrTypeRow& type)
     return mmsTold;
 }
 
-bool MmsFitsClass(const MmsMount& mount, const std::string& device, const std::string& volume)
+bool mmsFitsClass(const MmsMount& mount, const std::string& device, const std::string& volume)
 {
     static constexpr std::uint16_t worm = 103;
     const PvrTypeRow& type = *pvrTypeOf(*mount.devClass);
     if (!type.fits || type.fits(*mount.devClass, device)) return true;
     const bool isBegun = mount.writes && (mount.volume.empty() || mount.isEmpty);
     if (!isBegun || !mount.devClass->isWorm || !type.makeWorm || !type.makeWorm(device, volume)) return false;
-    (void)MmsUpdateInvEntry(mount.devClass->library, volume, [](LibVolume& row) { row.mediaCode = worm; });
+    (void)mmsUpdateInvEntry(mount.devClass->library, volume, [](LibVolume& row) { row.mediaCode = worm; });
     return true;
 }
 
@@ -82,7 +82,7 @@ static MmsRc check(const MmsLoaded& one)
     const std::string& device = one.drive.device();
     if (const MmsRc rc = checkMedium(one, type)) return rc;
     if (const MmsRc rc = checkLabel(one, type)) return rc;
-    if (!MmsFitsClass(one.mount, device, one.volume)) {
+    if (!mmsFitsClass(one.mount, device, one.volume)) {
         outMountMsgf(PVR_MEDIA_DEVTYPE_INCOMPATIBLE, one.volume, one.mount.devClass->name, one.library.name);
         return mmsTold;
     }
@@ -95,7 +95,7 @@ static MmsRc check(const MmsLoaded& one)
     return mmsTold;
 }
 
-MmsRc MmsCheckLoaded(const MmsLoaded& one)
+MmsRc mmsCheckLoaded(const MmsLoaded& one)
 {
     const MmsRc rc = check(one);
     if (rc && tmIsUnwanted()) return mmsCancelled;

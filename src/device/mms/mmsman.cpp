@@ -41,9 +41,9 @@ static bool isWanted(const Found& found, const MmsMount& mount, const PvrTypeRow
 {
     if (found.rc) return false;
     const bool isIt = !mount.volume.empty() ? found.label == mount.volume
-                                            : strIsValidName(found.label) && !MmsIsVolumeUsed(found.label) &&
+                                            : strIsValidName(found.label) && !mmsIsVolumeUsed(found.label) &&
                                                   (!type.isForScratch || type.isForScratch(device));
-    return isIt && MmsFitsClass(mount, device, found.label);
+    return isIt && mmsFitsClass(mount, device, found.label);
 }
 
 static void tellWrong(const OpRequest& request, const Found& found, const MmsMount& mount, bool isRead)
@@ -62,13 +62,13 @@ static void tellWrong(const OpRequest& request, const Found& found, const MmsMou
 static std::string askForName(const MmsDrive& drive, std::string name)
 {
     const auto isGood = [&name] {
-        if (strIsValidName(name) && !MmsIsVolumeUsed(name)) return true;
+        if (strIsValidName(name) && !mmsIsVolumeUsed(name)) return true;
         if (!name.empty()) outMountMsgf(PVR_BAD_VOLUME_NAME, name);
         return false;
     };
     if (isGood()) return name;
     OpRequest request({.what = OpAsk::nameVolume,
-                       .drive = MmsGetDriveName(drive.definition()),
+                       .drive = mmsGetDriveName(drive.definition()),
                        .library = drive.definition().library});
     while (!request.await()) {
         name = request.reply() ? strUpper(*request.reply()) : "";
@@ -105,7 +105,7 @@ static MmsRc awaitVolume(const Library& library, MmsMount& mount, const PvrTypeR
                        .deviceType = type.name,
                        .volume = mount.volume.empty() ? "SCRTCH" : mount.volume,
                        .writes = mount.writes,
-                       .drive = MmsGetDriveName(drive.definition()),
+                       .drive = mmsGetDriveName(drive.definition()),
                        .library = drive.definition().library,
                        .minutes = mount.devClass->mountWaitMinutes});
     const std::string& device = drive.device();
@@ -152,7 +152,7 @@ static MmsRc accessSide(MmsDrive& drive, const MmsTurn& turn)
                        .volume = turn.volume,
                        .writes = turn.writes,
                        .isSideB = turn.isSideB,
-                       .drive = MmsGetDriveName(drive.definition()),
+                       .drive = mmsGetDriveName(drive.definition()),
                        .library = drive.definition().library,
                        .minutes = turn.minutes});
     turn.eject();
@@ -172,7 +172,7 @@ static MmsRc accessSide(MmsDrive& drive, const MmsTurn& turn)
 static void dismountVolume(MmsDrive& drive, const std::string& volume)
 {
     const Drive& definition = drive.definition();
-    const std::string name = MmsGetDriveName(definition);
+    const std::string name = mmsGetDriveName(definition);
     const PvrTypeRow* const type = drive.type();
     drive.tell(DriveState::empty, {});
     outMountMsgf(MMS_VOLUME_DISMOUNTED, type ? type->name : "?", volume, name, definition.library);
@@ -196,4 +196,4 @@ const MmsTypeRow mmsManualType{.type = LibraryType::manual,
                                .dismount = dismountVolume,
                                .deleteVolume = deleteVolume,
                                .accessSide = accessSide,
-                               .label = MmsLabelByHand};
+                               .label = mmsLabelByHand};

@@ -15,7 +15,7 @@ static constexpr const char *checkinName = "CHECKIN LIBVOLUME", *labelName = "LA
 
 static bool fitsDrives(const std::string& library, const MmsManagedVolume& volume)
 {
-    const std::uint32_t type = MmsDeviceTypeOf(library).value_or(anyDevice);
+    const std::uint32_t type = mmsDeviceTypeOf(library).value_or(anyDevice);
     return type == anyDevice || volume.deviceType == anyDevice || type == volume.deviceType;
 }
 
@@ -48,7 +48,7 @@ static MmsRc findNew(const std::string& library, MmsManager& manager,
 {
     std::vector<LibVolume> rows;
     if (const MmsRc rc = manager.list(volumes)) return rc;
-    if (const MmsRc rc = MmsListLibVolumes(library, rows)) return rc;
+    if (const MmsRc rc = mmsListLibVolumes(library, rows)) return rc;
     std::set<std::string> known;
     for (const LibVolume& row : rows) known.insert(row.name);
     std::erase_if(volumes, [&](const MmsManagedVolume& one) {
@@ -66,7 +66,7 @@ static MmsRc add(const char* operation, const std::string& library, MmsManager& 
     row.deviceType = anyDevice;
     if (!owner.empty()) row.owner = owner;
     if (const MmsRc rc = manager.claim(volume, status)) return rc;
-    const MmsRc rc = MmsInsertInvEntry(row);
+    const MmsRc rc = mmsInsertInvEntry(row);
     if (rc == mmsVolumeIsThere) outMountMsgf(MMS_LIBVOL_ALREADY_PRESENT, operation, volume.name, library);
     if (rc) manager.giveBack(volume);
     return rc;
@@ -94,7 +94,7 @@ static MmsRc checkLabel(MmsVisit& visit, const std::string& library, const std::
 static MmsRc take(MmsCheckin& request, MmsManager& manager, MmsVisit& visit, const MmsManagedVolume& volume)
 {
     MmsVolReservation reservation;
-    if (!MmsMayCheckIn(request, volume.name) ||
+    if (!mmsMayCheckIn(request, volume.name) ||
         (request.volume.empty() &&
          !reservation.obtainFor(checkinName, request.library, volume.name, MmsVolumeUse::checkin)))
         return mmsFailed;
@@ -121,7 +121,7 @@ static MmsRc search(MmsCheckin& request, MmsManager& manager, MmsVisit& visit)
     return mmsOk;
 }
 
-MmsRc MmsCheckinManaged(MmsCheckin& request, MmsManager& manager)
+MmsRc mmsCheckinManaged(MmsCheckin& request, MmsManager& manager)
 {
     const bool isOne = !request.volume.empty();
     MmsActivity activity;
@@ -141,14 +141,14 @@ static MmsRc label(MmsLabel& request, MmsManager& manager, MmsVisit& visit, cons
                    bool isAgain = false)
 {
     MmsVolReservation reservation;
-    if (MmsIsVolumeUsed(volume.name)) {
+    if (mmsIsVolumeUsed(volume.name)) {
         outMountMsgf(MMS_VOLUME_EXISTS, labelName, volume.name, request.library);
         return mmsFailed;
     }
     if (request.volume.empty() && !reservation.obtainFor(labelName, request.library, volume.name, MmsVolumeUse::label))
         return mmsFailed;
     if (const MmsRc rc = visit.begin(volume.name)) return rc;
-    const bool isWritten = MmsLabelInDrive(request, visit.where(), volume.name);
+    const bool isWritten = mmsLabelInDrive(request, visit.where(), volume.name);
     if (const MmsRc rc = visit.end()) return rc;
     if (!isWritten && !isAgain && visit.hasFailed()) {
         reservation.release();
@@ -178,7 +178,7 @@ static MmsRc search(MmsLabel& request, MmsManager& manager, MmsVisit& visit)
     return hasFailed ? mmsFailed : mmsOk;
 }
 
-MmsRc MmsLabelManaged(MmsLabel& request, MmsManager& manager)
+MmsRc mmsLabelManaged(MmsLabel& request, MmsManager& manager)
 {
     const bool isOne = !request.volume.empty();
     MmsActivity activity;
@@ -194,9 +194,9 @@ MmsRc MmsLabelManaged(MmsLabel& request, MmsManager& manager)
 
 // ---- Audit ---------------------------------------------------------------------------------------------------------
 
-bool MmsIsAuditUnwanted(const MmsAudit& request)
+bool mmsIsAuditUnwanted(const MmsAudit& request)
 {
-    while (MmsFreeIdleDrive(request.library, DeviceType::none)) {
+    while (mmsFreeIdleDrive(request.library, DeviceType::none)) {
     }
     return request.isUnwanted();
 }

@@ -1,10 +1,10 @@
 // Check-in and labelling in libraries whose own manager knows every cartridge by its name, and which other systems may
 // use as well. A class for each type finds volumes there, and makes them this server's:
 //
-//     MmsRc FlagLabelVolume(MmsLabel& request)
+//     MmsRc flagLabelVolume(MmsLabel& request)
 //     {
 //         L8txManager manager(request.library);
-//         return MmsLabelManaged(request, manager);
+//         return mmsLabelManaged(request, manager);
 //     }
 #pragma once
 
@@ -34,8 +34,8 @@ public:
     [[nodiscard]] virtual MmsRc putOut(const MmsManagedVolume&) { return mmsOk; }
 };
 
-[[nodiscard]] MmsRc MmsCheckinManaged(MmsCheckin& request, MmsManager& manager);
-[[nodiscard]] MmsRc MmsLabelManaged(MmsLabel& request, MmsManager& manager);
+[[nodiscard]] MmsRc mmsCheckinManaged(MmsCheckin& request, MmsManager& manager);
+[[nodiscard]] MmsRc mmsLabelManaged(MmsLabel& request, MmsManager& manager);
 
 // Dismounts the library's idle volumes. True: the audit was cancelled.
-bool MmsIsAuditUnwanted(const MmsAudit& request);
+bool mmsIsAuditUnwanted(const MmsAudit& request);

@@ -24,7 +24,7 @@ static PvrRc labelOne(const InDrive& drive, MmsRc& outcome)
     const std::string& volume = drive.wanted.volume;
     PvrRc rc = drive.type.readLabel(drive.device, old);
     if (rc == pvrNoVolume || rc == pvrUnreachable) return pvrNoVolume;
-    outcome = MmsMayLabel(drive.wanted, drive.drive, volume, rc, old) ? mmsOk : mmsTold;
+    outcome = mmsMayLabel(drive.wanted, drive.drive, volume, rc, old) ? mmsOk : mmsTold;
     if (outcome) return pvrOk;
     if ((rc = drive.type.writeLabel(drive.device, volume))) outcome = mmsTold;
     if (rc == pvrInUse) outMsgf(PVR_WRITE_PROTECT_ERROR, drive.type.name, volume);
@@ -49,7 +49,7 @@ static MmsRc labelSideB(const InDrive& drive)
         const PvrRc rc = drive.type.readLabel(drive.device, old);
         if (rc == pvrNoVolume || rc == pvrUnreachable) continue;
         if (rc || old != wanted.volume || drive.type.sides->isB(drive.device)) {
-            if (!MmsMayLabel(wanted, drive.drive, wanted.volume, rc, old)) return mmsTold;
+            if (!mmsMayLabel(wanted, drive.drive, wanted.volume, rc, old)) return mmsTold;
             return drive.type.sides->labelB(drive.device, wanted.volume) ? mmsTold : mmsOk;
         }
         drive.type.endUse(drive.device, true);
@@ -58,7 +58,7 @@ static MmsRc labelSideB(const InDrive& drive)
     }
 }
 
-MmsRc MmsLabelByHand(MmsLabel& label)
+MmsRc mmsLabelByHand(MmsLabel& label)
 {
     MmsDrive drive;
     if (drive.borrow(label.library)) {
@@ -71,7 +71,7 @@ MmsRc MmsLabelByHand(MmsLabel& label)
                        .deviceType = type->name,
                        .volume = label.volume,
                        .writes = true,
-                       .drive = MmsGetDriveName(drive.definition()),
+                       .drive = mmsGetDriveName(drive.definition()),
                        .library = label.library,
                        .minutes = label.waitMinutes});
     const InDrive place{label, *type, drive, drive.device(), request.question.drive};

@@ -3,7 +3,7 @@
 
 #include "device/mms/mmslibrarywork.h"
 
-std::string MmsGetMediaTypeName(std::uint32_t mediaType)
+std::string mmsGetMediaTypeName(std::uint32_t mediaType)
 {
     static const std::map<std::uint32_t, const char*> names{
         {310, "AIT"},          {356, "DLTtape III"}, {357, "DLTtape IIIXT"},   {358, "DLTtape IV"},

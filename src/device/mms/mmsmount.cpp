@@ -27,7 +27,7 @@ struct Mounting {
     std::string volume{};
     std::set<std::string> tried{};
 
-    std::string driveName() const { return MmsGetDriveName(drive.definition()); }
+    std::string driveName() const { return mmsGetDriveName(drive.definition()); }
 };
 } // namespace
 
@@ -35,7 +35,7 @@ struct Mounting {
 
 static void moveBack(Mounting& one)
 {
-    MmsEndDriveUse(one.drive, true);
+    mmsEndDriveUse(one.drive, true);
     if (!one.robot->unload(one.drive, one.volume)) return;
     one.isStuck = true;
     one.drive.giveUp();
@@ -46,9 +46,9 @@ static MmsRc load(Mounting& one)
 {
     if (const MmsRc rc = one.robot->load(one.drive, one.volume)) return rc;
     one.drive.tell(DriveState::loaded, one.volume);
-    MmsRc rc = MmsWaitDriveReady(one.drive);
+    MmsRc rc = mmsWaitDriveReady(one.drive);
     if (!rc)
-        rc = MmsCheckLoaded({one.library, one.mount, one.drive, one.volume, one.isScratch, one.hadLabel,
+        rc = mmsCheckLoaded({one.library, one.mount, one.drive, one.volume, one.isScratch, one.hadLabel,
                              [&one] { return one.robot->isNamed(one.drive, one.volume); }});
     if (rc) moveBack(one);
     return rc;
@@ -57,7 +57,7 @@ static MmsRc load(Mounting& one)
 static MmsRc begin(Mounting& one, const std::function<void(LibVolume&)>& change = {})
 {
     static constexpr std::uint32_t more = 10; // per mount; volumes with a low swap priority leave a full library first
-    return MmsUpdateInvEntry(one.library.name, one.volume, [&](LibVolume& row) {
+    return mmsUpdateInvEntry(one.library.name, one.volume, [&](LibVolume& row) {
         one.robot->noteInDrive(row);
         row.lastUse = one.mount.lastUse;
         one.hadLabel = row.mountCount.value_or(0) > 0;
@@ -70,14 +70,14 @@ static MmsRc begin(Mounting& one, const std::function<void(LibVolume&)>& change 
 
 static MmsRc awaitCheckin(const Library& library, const MmsMount& mount, LibVolume& row)
 {
-    if (!MmsFindLibVolume(row)) return mmsOk;
+    if (!mmsFindLibVolume(row)) return mmsOk;
     OpRequest request({.what = OpAsk::fetch,
                        .deviceType = pvrTypeOf(*mount.devClass)->name,
                        .volume = mount.volume,
                        .library = library.name,
-                       .location = MmsLocationOf(mount.volume),
+                       .location = mmsLocationOf(mount.volume),
                        .minutes = mount.devClass->mountWaitMinutes});
-    while (MmsIsVolumeCheckingInOut(library.name, mount.volume) || MmsFindLibVolume(row))
+    while (mmsIsVolumeCheckingInOut(library.name, mount.volume) || mmsFindLibVolume(row))
         if (const MmsRc rc = request.await()) {
             outMountMsgf(MMS_LIBVOL_NOT_AVAILABLE, mount.volume, library.name);
             return rc;
@@ -96,7 +96,7 @@ static bool isOfKind(const LibVolume& row, const Mounting& one)
 
 static void end(const Mounting& one, const std::function<void(LibVolume&)>& change = {})
 {
-    (void)MmsUpdateInvEntry(one.library.name, one.volume, [&](LibVolume& row) {
+    (void)mmsUpdateInvEntry(one.library.name, one.volume, [&](LibVolume& row) {
         one.robot->noteAtHome(row);
         if (change) change(row);
     });
@@ -125,17 +125,17 @@ static bool isCandidate(const LibVolume& row, const Mounting& one)
         return false;
     const std::uint32_t type = row.deviceType.value_or(anyDevice);
     return row.status == LibVolumeStatus::scratch && isOfKind(row, one) &&
-           (type == anyDevice || MmsIsOfType(static_cast<DeviceType>(type), devClass.type));
+           (type == anyDevice || mmsIsOfType(static_cast<DeviceType>(type), devClass.type));
 }
 
 // Whether the drive can write the volume. If no drive is chosen yet: whether any drive can.
 static bool isWritable(const Mounting& one, std::optional<std::uint32_t> medium)
 {
-    const std::uint32_t format = MmsFormatFor(one.mount);
-    if (one.drive) return MmsTakesMedium(one.drive.definition(), medium, true, format);
-    const std::vector<DriveView> all = MmsListDrives(one.library.name);
+    const std::uint32_t format = mmsFormatFor(one.mount);
+    if (one.drive) return mmsTakesMedium(one.drive.definition(), medium, true, format);
+    const std::vector<DriveView> all = mmsListDrives(one.library.name);
     return std::any_of(all.begin(), all.end(), [medium, format](const DriveView& view) {
-        return view.drive->isOnline && MmsTakesMedium(*view.drive, medium, true, format);
+        return view.drive->isOnline && mmsTakesMedium(*view.drive, medium, true, format);
     });
 }
 
@@ -144,7 +144,7 @@ static MmsRc selectScratch(Mounting& one, MmsVolReservation& reservation)
 {
     const std::string& library = one.library.name;
     std::vector<LibVolume> all;
-    if (const MmsRc rc = MmsListLibVolumes(library, all)) return rc;
+    if (const MmsRc rc = mmsListLibVolumes(library, all)) return rc;
     std::erase_if(all, [&](const LibVolume& row) { return !isCandidate(row, one) || !isWritable(one, row.mediaType); });
     const auto wear = [](const LibVolume& row) { return row.mountCount.value_or(0) + row.swapPriority.value_or(0); };
     std::stable_sort(all.begin(), all.end(),
@@ -154,10 +154,10 @@ static MmsRc selectScratch(Mounting& one, MmsVolReservation& reservation)
     });
     for (const LibVolume& row : all) {
         MmsRc rc = reservation.obtain(library, row.name, MmsVolumeUse::mount);
-        if (rc == mmsVolumeInUse && !MmsDismountIdleVolume(library, row.name))
+        if (rc == mmsVolumeInUse && !mmsDismountIdleVolume(library, row.name))
             rc = reservation.obtain(library, row.name, MmsVolumeUse::mount);
         if (rc) continue;
-        if (!MmsIsVolumeUsed(row.name)) {
+        if (!mmsIsVolumeUsed(row.name)) {
             one.volume = row.name;
             one.mount.mediaType = row.mediaType;
             one.robot->fetchBack(row);
@@ -172,14 +172,14 @@ static MmsRc selectScratch(Mounting& one, MmsVolReservation& reservation)
 static MmsRc mountScratch(Mounting& one, MmsVolReservation& reservation)
 {
     for (;;) {
-        MmsRc rc = begin(one, MmsMakePrivate);
+        MmsRc rc = begin(one, mmsMakePrivate);
         if (!rc) rc = load(one);
         if (!rc) return mmsOk;
-        if (one.isStuck && rc == mmsCancelled) (void)MmsUpdateInvEntry(one.library.name, one.volume, MmsMakeScratch);
+        if (one.isStuck && rc == mmsCancelled) (void)mmsUpdateInvEntry(one.library.name, one.volume, mmsMakeScratch);
         if (one.isStuck) return mmsFailed;
         const bool isUnusable = rc == mmsTold;
         end(one, [&](LibVolume& row) {
-            MmsMakeScratch(row);
+            mmsMakeScratch(row);
             if (isUnusable) row.status = LibVolumeStatus::inPrivate;
         });
         if (rc == mmsDriveAway || rc == mmsCancelled) return rc;
@@ -203,14 +203,14 @@ static MmsRc acquireDrive(Mounting& one, MmsVolReservation& reservation)
             if (!one.mount.mayExchange) continue; // waits for a drive that takes the first volume
             reservation = std::move(other);
         }
-        if (const MmsRc rc = MmsPrepareDrive(one.drive, *one.robot); rc != mmsDriveAway) return rc;
+        if (const MmsRc rc = mmsPrepareDrive(one.drive, *one.robot); rc != mmsDriveAway) return rc;
     }
 }
 
 // Mounts the volume in a free drive. If the drive fails, tries the next drive.
 static MmsRc mountInAnyDrive(Mounting& one, MmsVolReservation& reservation)
 {
-    one.mount.driveUntilNs = MmsWaitEnd(*one.mount.devClass);
+    one.mount.driveUntilNs = mmsWaitEnd(*one.mount.devClass);
     for (;;) {
         if (const MmsRc rc = acquireDrive(one, reservation))
             return rc == mmsNoFreeDrive && !one.mount.failed.empty() ? mmsDriveAway : rc; // lets readers use a copy
@@ -239,11 +239,11 @@ static MmsRc choose(Mounting& one, MmsVolReservation& reservation, LibVolume& ro
     return reservation.obtainFor("MOUNT REQUEST", library, one.volume, MmsVolumeUse::mount) ? mmsOk : mmsFailed;
 }
 
-MmsRc MmsMountByRobot(const Library& library, MmsMount& mount, MmsDrive& drive)
+MmsRc mmsMountByRobot(const Library& library, MmsMount& mount, MmsDrive& drive)
 {
     const PvrTypeRow* const type = pvrTypeOf(*mount.devClass);
     if (!type || !type->readLabel) return mmsNoMount;
-    Mounting one{library, mount, drive, *type, MmsTypeOf(library.type).robot()};
+    Mounting one{library, mount, drive, *type, mmsTypeOf(library.type).robot()};
     one.isScratch = mount.mayExchange = mount.volume.empty();
     MmsVolReservation reservation;
     LibVolume row{library.name};
@@ -257,34 +257,34 @@ MmsRc MmsMountByRobot(const Library& library, MmsMount& mount, MmsDrive& drive)
         one.robot->fetchBack(row);
     }
     if (const MmsRc rc = mountInAnyDrive(one, reservation)) return rc;
-    (void)MmsUpdateInvEntry(library.name, one.volume,
+    (void)mmsUpdateInvEntry(library.name, one.volume,
                             [](LibVolume& used) { used.mountCount = used.mountCount.value_or(0) + 1; });
     reservation.keep();
-    MmsCountMounted(library.name, 1);
+    mmsCountMounted(library.name, 1);
     mount.volume = one.volume;
     outMountMsgf(MOUNT_COMPLETE_DRIVE, type->name, one.volume, one.driveName());
     return mmsOk;
 }
 
-MmsRc MmsTurnByRobot(MmsDrive& drive, const MmsTurn&)
+MmsRc mmsTurnByRobot(MmsDrive& drive, const MmsTurn&)
 {
     MmsActivity activity;
     const MmsRc rc = activity.begin(drive.definition().library, MmsWork::mount);
-    return rc ? rc : MmsTurnVolume(drive);
+    return rc ? rc : mmsTurnVolume(drive);
 }
 
-void MmsDismountByRobot(MmsDrive& drive, const std::string& volume)
+void mmsDismountByRobot(MmsDrive& drive, const std::string& volume)
 {
     const Drive& definition = drive.definition();
-    const std::string name = MmsGetDriveName(definition), library = definition.library;
+    const std::string name = mmsGetDriveName(definition), library = definition.library;
     const PvrTypeRow* const row = drive.type();
     const char* const type = row ? row->name : "?";
-    const std::unique_ptr<MmsRobot> robot = MmsRobotOf(library);
+    const std::unique_ptr<MmsRobot> robot = mmsRobotOf(library);
     MmsActivity activity;
     const bool mayMove = robot && !activity.begin(library, MmsWork::dismount, [] { return false; });
     const bool isHome = mayMove && !robot->unload(drive, volume);
     if (isHome) {
-        (void)MmsUpdateInvEntry(library, volume, [&](LibVolume& home) { robot->noteAtHome(home); });
+        (void)mmsUpdateInvEntry(library, volume, [&](LibVolume& home) { robot->noteAtHome(home); });
         drive.tell(DriveState::empty, {});
         outMountMsgf(MMS_VOLUME_DISMOUNTED, type, volume, name, library);
     } else {
@@ -292,17 +292,17 @@ void MmsDismountByRobot(MmsDrive& drive, const std::string& volume)
         outMountMsgf(MMS_DISMOUNT_FAILED, type, volume, name, library);
     }
     MmsVolReservation::endKept(library, volume);
-    MmsCountMounted(library, -1);
+    mmsCountMounted(library, -1);
     if (isHome) robot->afterUse(drive);
 }
 
-void MmsMakePrivate(LibVolume& row)
+void mmsMakePrivate(LibVolume& row)
 {
     row.status = LibVolumeStatus::inPrivate;
     row.statusBefore = static_cast<std::uint32_t>(LibVolumeStatus::scratch);
 }
 
-void MmsMakeScratch(LibVolume& row)
+void mmsMakeScratch(LibVolume& row)
 {
     row.status = LibVolumeStatus::scratch;
     row.lastUse = 0;
@@ -311,13 +311,13 @@ void MmsMakeScratch(LibVolume& row)
 }
 
 // Makes the volume a scratch one on another thread, since a caller that ends a transaction must not wait.
-void MmsGiveUpVolume(const std::string& library, const std::string& volume)
+void mmsGiveUpVolume(const std::string& library, const std::string& volume)
 {
-    MmsDoLater([library, volume] {
-        const MmsRc rc = MmsUpdateInvEntry(library, volume, MmsMakeScratch);
+    mmsDoLater([library, volume] {
+        const MmsRc rc = mmsUpdateInvEntry(library, volume, mmsMakeScratch);
         if (rc && rc != mmsVolumeIsNotThere) outMsgf(MMS_SCRATCH_RELEASE_FAILED, volume);
-        const LibraryPointer found = MmsFindLibDesc(library);
-        const auto relabel = found && found->relabelsScratch.value_or(0) ? MmsTypeOf(found->type).relabel : nullptr;
+        const LibraryPointer found = mmsFindLibDesc(library);
+        const auto relabel = found && found->relabelsScratch.value_or(0) ? mmsTypeOf(found->type).relabel : nullptr;
         if (!rc && relabel) relabel(library, volume);
     });
 }

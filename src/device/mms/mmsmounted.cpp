@@ -76,10 +76,10 @@ static std::uint32_t retentionOf(const Mounted& one)
     static constexpr std::uint32_t forSession = 60, forExternalManager = 1;
     const Drive& drive = one.drive.definition();
     const DevClassPointer devClass = pvrFindDevClass(one.devClass->id);
-    const LibraryPointer library = MmsFindLibDesc(drive.library);
+    const LibraryPointer library = mmsFindLibDesc(drive.library);
     DriveView view;
     const bool isUsable =
-        MmsFindDriveDesc(drive.library, drive.name, view) && view.drive->isOnline && view.health == DriveHealth::works;
+        mmsFindDriveDesc(drive.library, drive.name, view) && view.drive->isOnline && view.health == DriveHealth::works;
     if (!one.staysAfterUse || !isUsable || !devClass) return 0;
     const std::uint32_t least = one.session && !one.session->expired() ? forSession : 0;
     const bool isLimited =
@@ -91,8 +91,8 @@ static std::uint32_t retentionOf(const Mounted& one)
 // the mount point. True: the mutex was released meanwhile.
 static bool rest(const MountedPointer& one) REQUIRES(mutex)
 {
-    const LibraryPointer library = MmsFindLibDesc(one->devClass->library);
-    const auto tell = library ? MmsTypeOf(library->type).rest : nullptr;
+    const LibraryPointer library = mmsFindLibDesc(one->devClass->library);
+    const auto tell = library ? mmsTypeOf(library->type).rest : nullptr;
     if (!tell || !canLeave(*one) || one->isResting || one->neededUntilNs > clockMonotonicNs()) return false;
     one->isMoving = true;
     bool isTold = false;
@@ -159,7 +159,7 @@ static void workLater() REQUIRES(mutex)
     }
 }
 
-void MmsDoLater(std::function<void()> work)
+void mmsDoLater(std::function<void()> work)
 {
     const Locked lock(mutex);
     later.push_back(std::move(work));
@@ -176,19 +176,19 @@ static int serveLater()
     while (!halts) {
         if (clockMonotonicNs() > agesAtNs) {
             agesAtNs += dayNs;
-            later.push_back(MmsAgeSwapPriorities);
+            later.push_back(mmsAgeSwapPriorities);
         }
         workLater();
         {
             const Unlocked unlocked(mutex);
-            PvrMgrMpPoll();
+            pvrMgrMpPoll();
         }
         if (!halts && later.empty()) (void)changed.waitFor(mutex, minuteNs / 1'000'000);
     }
     return 0;
 }
 
-MmsRc MmsDismountIdleVolume(const std::string& library, const std::string& volume)
+MmsRc mmsDismountIdleVolume(const std::string& library, const std::string& volume)
 {
     const Locked lock(mutex);
     if (const MountedPointer one = find(library, volume)) {
@@ -214,7 +214,7 @@ static MountedPointer findIdle(const std::string& library, DeviceType type) REQU
     return oldest;
 }
 
-bool MmsFreeIdleDrive(const std::string& library, DeviceType type)
+bool mmsFreeIdleDrive(const std::string& library, DeviceType type)
 {
     {
         const Locked lock(mutex);
@@ -223,7 +223,7 @@ bool MmsFreeIdleDrive(const std::string& library, DeviceType type)
     return pvrTakeBackDrive(library, type);
 }
 
-void MmsMakeRoom(const DevClass& devClass)
+void mmsMakeRoom(const DevClass& devClass)
 {
     const auto isThere = [&](const MountedPointer& one) { return one->devClass->library == devClass.library; };
     const Locked lock(mutex);
@@ -253,12 +253,12 @@ static void leave(const MountedPointer& one)
 static bool isStillThere(const Mounted& one)
 {
     if (!one.drive.works()) return false;
-    const LibraryPointer library = MmsFindLibDesc(one.drive.definition().library);
-    if (library && MmsTypeOf(library->type).isRobotic) return true;
+    const LibraryPointer library = mmsFindLibDesc(one.drive.definition().library);
+    if (library && mmsTypeOf(library->type).isRobotic) return true;
     const PvrTypeRow& type = *pvrTypeOf(*one.devClass);
     std::string label;
     if (!type.readLabel(one.drive.device(), label) && label == one.volume) return true;
-    if (!label.empty()) outMsgf(VOLUME_SWITCHED, type.name, one.volume, MmsGetDriveName(one.drive.definition()), label);
+    if (!label.empty()) outMsgf(VOLUME_SWITCHED, type.name, one.volume, mmsGetDriveName(one.drive.definition()), label);
     return false;
 }
 
@@ -284,7 +284,7 @@ static MmsRc fill(MmsMount& mount, const MountedPointer& place)
 {
     static constexpr std::uint64_t openedWithinNs = minuteNs;
     const bool isScratch = mount.volume.empty();
-    const MmsRc rc = MmsMountVolume(mount, place->drive);
+    const MmsRc rc = mmsMountVolume(mount, place->drive);
     const Locked lock(mutex);
     if (rc) {
         mounted.remove(place);
@@ -298,7 +298,7 @@ static MmsRc fill(MmsMount& mount, const MountedPointer& place)
     return rc;
 }
 
-MmsRc MmsUseVolume(MmsMount& mount, bool staysAfterUse, std::shared_ptr<MmsDrive>& drive)
+MmsRc mmsUseVolume(MmsMount& mount, bool staysAfterUse, std::shared_ptr<MmsDrive>& drive)
 {
     for (;;) {
         MountedPointer one;
@@ -323,13 +323,13 @@ MmsRc MmsUseVolume(MmsMount& mount, bool staysAfterUse, std::shared_ptr<MmsDrive
             return mmsOk;
         }
         drive.reset();
-        if (MmsDismountIdleVolume(mount.devClass->library, mount.volume) == mmsVolumeInUse) return mmsFailed;
+        if (mmsDismountIdleVolume(mount.devClass->library, mount.volume) == mmsVolumeInUse) return mmsFailed;
     }
 }
 
 // ---- Displays ------------------------------------------------------------------------------------------------------
 
-std::vector<MmsMounted> MmsListMounted()
+std::vector<MmsMounted> mmsListMounted()
 {
     std::vector<MmsMounted> all = pvrListLentVolumes();
     const Locked lock(mutex);
@@ -339,14 +339,14 @@ std::vector<MmsMounted> MmsListMounted()
     return all;
 }
 
-std::string MmsDeviceOf(const std::string& library, const std::string& volume)
+std::string mmsDeviceOf(const std::string& library, const std::string& volume)
 {
     const Locked lock(mutex);
     const MountedPointer one = find(library, volume);
     return one && !one->isMoving ? one->drive.device() : std::string();
 }
 
-std::uint64_t MmsMountOf(const std::string& library, const std::string& volume)
+std::uint64_t mmsMountOf(const std::string& library, const std::string& volume)
 {
     const Locked lock(mutex);
     const MountedPointer one = find(library, volume);
@@ -357,8 +357,8 @@ std::uint64_t MmsMountOf(const std::string& library, const std::string& volume)
 
 static void startLibraries()
 {
-    for (const LibraryPointer& library : MmsAllLibraries()) {
-        const auto start = MmsTypeOf(library->type).start;
+    for (const LibraryPointer& library : mmsAllLibraries()) {
+        const auto start = mmsTypeOf(library->type).start;
         ThreadIndex one = -1;
         const auto work = [start, name = library->name] {
             start(name);
@@ -368,7 +368,7 @@ static void startLibraries()
     }
 }
 
-int MmsStartMounted()
+int mmsStartMounted()
 {
     {
         const Locked lock(mutex);
@@ -381,7 +381,7 @@ int MmsStartMounted()
     return pkCreateThread("PvrLaterThread", serveLater, &laterThread);
 }
 
-void MmsHaltMounted()
+void mmsHaltMounted()
 {
     {
         const Locked lock(mutex);
@@ -401,5 +401,5 @@ void MmsHaltMounted()
     for (const MountedPointer& one : std::list(mounted))
         if (isIdle(*one)) dismount(one);
     const Unlocked unlocked(mutex);
-    MmsHaltPolling();
+    mmsHaltPolling();
 }

@@ -11,7 +11,7 @@
 
 // Mounts the volume, unless it is in a drive already. The volume stays at least as long as `drive` exists, and not much
 // longer if `staysAfterUse` is false.
-[[nodiscard]] MmsRc MmsUseVolume(MmsMount& mount, bool staysAfterUse, std::shared_ptr<MmsDrive>& drive);
+[[nodiscard]] MmsRc mmsUseVolume(MmsMount& mount, bool staysAfterUse, std::shared_ptr<MmsDrive>& drive);
 
 enum class MmsUse { inUse, idle, leaving };
 struct MmsMounted {
@@ -20,22 +20,22 @@ struct MmsMounted {
     bool writes = false;
     MmsUse use = MmsUse::inUse;
 };
-std::vector<MmsMounted> MmsListMounted(); // those that have no mount point
+std::vector<MmsMounted> mmsListMounted(); // those that have no mount point
 
 // The device of the drive that has the volume; empty: no drive has it.
-std::string MmsDeviceOf(const std::string& library, const std::string& volume);
+std::string mmsDeviceOf(const std::string& library, const std::string& volume);
 // Identifies the volume's present mount: each mount has another number. 0: the volume is in no drive.
-std::uint64_t MmsMountOf(const std::string& library, const std::string& volume);
+std::uint64_t mmsMountOf(const std::string& library, const std::string& volume);
 
 // Dismounts an idle volume. mmsVolumeIsNotThere: it is in no drive.
-[[nodiscard]] MmsRc MmsDismountIdleVolume(const std::string& library, const std::string& volume);
+[[nodiscard]] MmsRc mmsDismountIdleVolume(const std::string& library, const std::string& volume);
 // Frees a drive of this type (`none`: of any) by dismounting an idle volume.
-bool MmsFreeIdleDrive(const std::string& library, DeviceType type);
+bool mmsFreeIdleDrive(const std::string& library, DeviceType type);
 // For a volume that is about to be mounted: dismounts idle ones while the library has more than the class's MOUNTLIMIT.
-void MmsMakeRoom(const DevClass& devClass);
+void mmsMakeRoom(const DevClass& devClass);
 
 // Has the work done by another thread, for callers that must not wait.
-void MmsDoLater(std::function<void()> work);
+void mmsDoLater(std::function<void()> work);
 
-[[nodiscard]] int MmsStartMounted(); // 0, or another value after a message
-void MmsHaltMounted();               // dismounts all volumes that are not in use
+[[nodiscard]] int mmsStartMounted(); // 0, or another value after a message
+void mmsHaltMounted();               // dismounts all volumes that are not in use

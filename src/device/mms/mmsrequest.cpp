@@ -146,13 +146,13 @@ MmsRc OpRequest::await()
 
 // ---- Commands of operators -----------------------------------------------------------------------------------------
 
-bool MmsHasOpRequests()
+bool mmsHasOpRequests()
 {
     const Locked lock(mutex);
     return !requests.empty();
 }
 
-int MmsQueryOpRequests(outStreamDesc* out, int number)
+int mmsQueryOpRequests(outStreamDesc* out, int number)
 {
     struct Open {
         int number, minutes;
@@ -170,7 +170,7 @@ int MmsQueryOpRequests(outStreamDesc* out, int number)
     return static_cast<int>(all.size());
 }
 
-int MmsShowOpRequests(outStreamDesc* out, int number)
+int mmsShowOpRequests(outStreamDesc* out, int number)
 {
     std::vector<std::string> all;
     {
@@ -194,7 +194,7 @@ int MmsShowOpRequests(outStreamDesc* out, int number)
     return static_cast<int>(all.size());
 }
 
-bool MmsReplyOpRequest(int number, const std::string& label)
+bool mmsReplyOpRequest(int number, const std::string& label)
 {
     const Locked lock(mutex);
     for (OpRequest* const one : requests) {
@@ -211,7 +211,7 @@ bool OpRequest::canBeCancelled() const
     return question.minutes != mmsNoTimeLimit || question.what == OpAsk::emptyPorts;
 }
 
-std::vector<OpCancelled> MmsCancelOpRequest(int number, bool isPermanent)
+std::vector<OpCancelled> mmsCancelOpRequest(int number, bool isPermanent)
 {
     std::vector<OpCancelled> all;
     const Locked lock(mutex);

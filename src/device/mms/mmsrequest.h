@@ -1,6 +1,6 @@
 // Requests to the operator, for what only a person can do:
 //
-//     OpRequest request({.what = OpAsk::mount, .volume = name, .drive = MmsGetDriveName(drive), .minutes = 60});
+//     OpRequest request({.what = OpAsk::mount, .volume = name, .drive = mmsGetDriveName(drive), .minutes = 60});
 //     while (!isInDrive())
 //         if (MmsRc rc = request.await()) return rc;
 #pragma once
@@ -64,10 +64,10 @@ public:
     const int number;
 
 private:
-    friend int MmsQueryOpRequests(outStreamDesc*, int);
-    friend int MmsShowOpRequests(outStreamDesc*, int);
-    friend bool MmsReplyOpRequest(int, const std::string&);
-    friend std::vector<struct OpCancelled> MmsCancelOpRequest(int, bool);
+    friend int mmsQueryOpRequests(outStreamDesc*, int);
+    friend int mmsShowOpRequests(outStreamDesc*, int);
+    friend bool mmsReplyOpRequest(int, const std::string&);
+    friend std::vector<struct OpCancelled> mmsCancelOpRequest(int, bool);
     int minutesLeft() const;
     bool canBeCancelled() const;
     MmsRc lookAfter();
@@ -96,13 +96,13 @@ public:
 };
 
 // For the commands of operators. The number 0 stands for all requests, except in a reply.
-bool MmsHasOpRequests();
-int MmsQueryOpRequests(outStreamDesc* out, int number); // returns how many it has shown
-int MmsShowOpRequests(outStreamDesc* out, int number);
-bool MmsReplyOpRequest(int number, const std::string& label);
+bool mmsHasOpRequests();
+int mmsQueryOpRequests(outStreamDesc* out, int number); // returns how many it has shown
+int mmsShowOpRequests(outStreamDesc* out, int number);
+bool mmsReplyOpRequest(int number, const std::string& label);
 struct OpCancelled {
     int number;
     std::string volume;
     bool isRefused;
 };
-std::vector<OpCancelled> MmsCancelOpRequest(int number, bool isPermanent);
+std::vector<OpCancelled> mmsCancelOpRequest(int number, bool isPermanent);

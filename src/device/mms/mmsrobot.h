@@ -39,9 +39,9 @@ private:
     std::string library{};
     MmsWork work{};
 };
-void MmsCountMounted(const std::string& library, int more); // counts mounted volumes, for which audits have to wait
+void mmsCountMounted(const std::string& library, int more); // counts mounted volumes, for which audits have to wait
 // Prepares the library when the server starts, if need be at a second try.
-void MmsStartLibrary(const std::string& library, Message<Text> done, Message<Text, Int> again, Message<Text> failed);
+void mmsStartLibrary(const std::string& library, Message<Text> done, Message<Text, Int> again, Message<Text> failed);
 
 // ---- Cartridges on their way ---------------------------------------------------------------------------------------
 
@@ -72,31 +72,31 @@ public:
     virtual bool isNamed(const MmsDrive&, const std::string&) { return true; }
 };
 
-std::unique_ptr<MmsRobot> MmsRobotOf(const std::string& library);
+std::unique_ptr<MmsRobot> mmsRobotOf(const std::string& library);
 
-[[nodiscard]] MmsRc MmsMountByRobot(const Library& library, MmsMount& mount, MmsDrive& drive);
-void MmsDismountByRobot(MmsDrive& drive, const std::string& volume);
-[[nodiscard]] MmsRc MmsTurnByRobot(MmsDrive& drive, const MmsTurn& turn);
-void MmsGiveUpVolume(const std::string& library, const std::string& volume); // makes it a scratch one, later
+[[nodiscard]] MmsRc mmsMountByRobot(const Library& library, MmsMount& mount, MmsDrive& drive);
+void mmsDismountByRobot(MmsDrive& drive, const std::string& volume);
+[[nodiscard]] MmsRc mmsTurnByRobot(MmsDrive& drive, const MmsTurn& turn);
+void mmsGiveUpVolume(const std::string& library, const std::string& volume); // makes it a scratch one, later
 
 // ---- Drives for work of the library --------------------------------------------------------------------------------
 
 // Prepares a drive that was chosen. mmsDriveAway: another drive is to be tried.
-[[nodiscard]] MmsRc MmsPrepareDrive(MmsDrive& drive, MmsRobot& robot);
+[[nodiscard]] MmsRc mmsPrepareDrive(MmsDrive& drive, MmsRobot& robot);
 // Takes a drive for work of the library, and prepares it.
-[[nodiscard]] MmsRc MmsBorrowDrive(const std::string& library, MmsDrive& drive, MmsRobot& robot,
+[[nodiscard]] MmsRc mmsBorrowDrive(const std::string& library, MmsDrive& drive, MmsRobot& robot,
                                    std::optional<std::uint32_t> mediaType = {}, bool writes = false,
                                    DeviceType type = DeviceType::none);
-PvrRc MmsReadLabel(const MmsDrive& drive, std::string& label);
-PvrRc MmsWriteLabel(const MmsDrive& drive, const std::string& label);              // on both sides of a two-sided disk
-PvrRc MmsWriteSide(const MmsDrive& drive, const std::string& label, bool isSideB); // on the side that is up
-std::optional<std::uint16_t> MmsDiskCodeOf(const MmsDrive& drive);                 // for LibVolume::mediaCode
-void MmsEndDriveUse(const MmsDrive& drive, bool ejects);                           // closes the drive
-[[nodiscard]] MmsRc MmsWaitDriveReady(const MmsDrive& drive); // mmsDriveIoError comes after a message
-[[nodiscard]] MmsRc MmsTurnVolume(const MmsDrive& drive);     // turns over the disk; the drive must not be open
+PvrRc mmsReadLabel(const MmsDrive& drive, std::string& label);
+PvrRc mmsWriteLabel(const MmsDrive& drive, const std::string& label);              // on both sides of a two-sided disk
+PvrRc mmsWriteSide(const MmsDrive& drive, const std::string& label, bool isSideB); // on the side that is up
+std::optional<std::uint16_t> mmsDiskCodeOf(const MmsDrive& drive);                 // for LibVolume::mediaCode
+void mmsEndDriveUse(const MmsDrive& drive, bool ejects);                           // closes the drive
+[[nodiscard]] MmsRc mmsWaitDriveReady(const MmsDrive& drive); // mmsDriveIoError comes after a message
+[[nodiscard]] MmsRc mmsTurnVolume(const MmsDrive& drive);     // turns over the disk; the drive must not be open
 // Completes the drive's definition by what its device reports. mmsOtherDrive: the definition has another serial number.
-[[nodiscard]] MmsRc MmsIdentifyTape(Drive& drive, const MmsDevice& device);
-std::optional<std::uint32_t> MmsDeviceTypeOf(const std::string& library); // none: its drives have no common type
+[[nodiscard]] MmsRc mmsIdentifyTape(Drive& drive, const MmsDevice& device);
+std::optional<std::uint32_t> mmsDeviceTypeOf(const std::string& library); // none: its drives have no common type
 
 class MmsVisit // a volume in a borrowed drive, to read or write its label
 {
@@ -109,11 +109,11 @@ public:
     MmsVisit(const MmsVisit&) = delete;
     MmsVisit& operator=(const MmsVisit&) = delete;
     [[nodiscard]] MmsRc begin(const std::string& volume); // errors are reported
-    PvrRc readLabel(std::string& label) { return MmsReadLabel(drive, label); }
+    PvrRc readLabel(std::string& label) { return mmsReadLabel(drive, label); }
     [[nodiscard]] MmsRc end(); // puts the volume back
     bool hasFailed() const { return drive && !drive.works(); }
     const MmsDrive& where() const { return drive; }
-    std::string driveName() const { return MmsGetDriveName(drive.definition()); }
+    std::string driveName() const { return mmsGetDriveName(drive.definition()); }
 
 private:
     const std::string library;
@@ -125,11 +125,11 @@ private:
 };
 
 // Whether LABEL LIBVOLUME may write a label. False after a message.
-[[nodiscard]] bool MmsMayLabel(const MmsLabel& request, const MmsDrive& drive, const std::string& name, PvrRc read,
+[[nodiscard]] bool mmsMayLabel(const MmsLabel& request, const MmsDrive& drive, const std::string& name, PvrRc read,
                                const std::string& found, int slot = 0);
 // LABEL LIBVOLUME: labels the cartridge in the drive, unless its present label must not be overwritten. False after a
 // message.
-[[nodiscard]] bool MmsLabelInDrive(MmsLabel& request, const MmsDrive& drive, const std::string& name, int slot = 0);
+[[nodiscard]] bool mmsLabelInDrive(MmsLabel& request, const MmsDrive& drive, const std::string& name, int slot = 0);
 
-void MmsMakeScratch(LibVolume& row);
-void MmsMakePrivate(LibVolume& row);
+void mmsMakeScratch(LibVolume& row);
+void mmsMakePrivate(LibVolume& row);

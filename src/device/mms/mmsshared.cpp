@@ -34,7 +34,7 @@ static bool isRenamedServer(const std::string& before, const std::string& server
 
 static bool isShared(const std::string& library)
 {
-    const LibraryPointer found = MmsFindLibDesc(library);
+    const LibraryPointer found = mmsFindLibDesc(library);
     return found && found->isShared.value_or(0);
 }
 
@@ -46,7 +46,7 @@ static MmsRc inTxn(LockMode mode, Work work, First first = nothing)
     tmTxn txn(HERE);
     if (!txn) return mmsNoMemory;
     if (const MmsRc rc = first(txn)) return rc;
-    if (const MmsRc rc = MmsLockUniverse(txn, mode)) return rc;
+    if (const MmsRc rc = mmsLockUniverse(txn, mode)) return rc;
     if (const MmsRc rc = work(txn)) return rc;
     return mode == LockMode::shared || txn.end() == tmOk ? mmsOk : mmsInternal;
 }
@@ -63,10 +63,10 @@ static MmsRc findRemoteVolume(tmTxnDesc* txn, const std::string& volume, VolHist
         found = entry;
         return mmsOk;
     }
-    return MmsTableRc(HERE, rc, DIAG_TB_FETCH, volumeHistory);
+    return mmsTableRc(HERE, rc, DIAG_TB_FETCH, volumeHistory);
 }
 
-MmsRc MmsFindRemoteOwner(tmTxnDesc* txn, const std::string& volume, std::string& owner)
+MmsRc mmsFindRemoteOwner(tmTxnDesc* txn, const std::string& volume, std::string& owner)
 {
     VolHistRow entry;
     const MmsRc rc = findRemoteVolume(txn, volume, entry);
@@ -90,55 +90,55 @@ static MmsRc addRemoteVolume(tmTxnDesc* txn, const std::string& library, const s
     entry.volume = volume;
     entry.deviceClass = classOf(library);
     entry.location = server;
-    return MmsTableRc(HERE, icInsertVolHist(txn, entry), DIAG_TB_INSERT, volumeHistory);
+    return mmsTableRc(HERE, icInsertVolHist(txn, entry), DIAG_TB_INSERT, volumeHistory);
 }
 
 static MmsRc removeRemoteVolume(tmTxnDesc* txn, const VolHistRow& entry)
 {
     const int rc = volumeHistory.remove(txn, entry);
     icNoteHistoryChange(txn);
-    return MmsTableRc(HERE, rc, DIAG_TB_DELETE, volumeHistory);
+    return mmsTableRc(HERE, rc, DIAG_TB_DELETE, volumeHistory);
 }
 
 // ---- Owners of volumes ---------------------------------------------------------------------------------------------
 
-MmsRc MmsCheckOwner(tmTxnDesc* txn, const std::string& volume, const std::string& server)
+MmsRc mmsCheckOwner(tmTxnDesc* txn, const std::string& volume, const std::string& server)
 {
     std::string recorded;
-    if (const MmsRc rc = MmsFindRemoteOwner(txn, volume, recorded)) return rc;
+    if (const MmsRc rc = mmsFindRemoteOwner(txn, volume, recorded)) return rc;
     if (!recorded.empty()) return recorded == nameOf(server) || isUnknownServer(recorded) ? mmsOk : mmsOwnerRefused;
     return isThisServer(server) || !mmsPools.isUsed(txn, volume, true) ? mmsOk : mmsOwnerRefused;
 }
 
-MmsRc MmsChangeOwner(tmTxnDesc* txn, const std::string& volume, const std::string& server)
+MmsRc mmsChangeOwner(tmTxnDesc* txn, const std::string& volume, const std::string& server)
 {
     VolHistRow entry;
     if (icLockVolHist(txn)) return mmsLockConflict;
     if (const MmsRc rc = findRemoteVolume(txn, volume, entry)) return rc;
     if (!isRenamedServer(entry.location.value_or(""), server))
-        if (const MmsRc rc = MmsCheckOwner(txn, volume, server)) return rc;
+        if (const MmsRc rc = mmsCheckOwner(txn, volume, server)) return rc;
     if (entry.volume.empty()) return mmsOk;
     if (isThisServer(server)) return removeRemoteVolume(txn, entry);
     entry.location = server;
     icNoteHistoryChange(txn);
-    return MmsTableRc(HERE, volumeHistory.update(txn, entry, &VolHistRow::location), DIAG_TB_UPDATE, volumeHistory);
+    return mmsTableRc(HERE, volumeHistory.update(txn, entry, &VolHistRow::location), DIAG_TB_UPDATE, volumeHistory);
 }
 
-MmsRc MmsCheckStatus(tmTxnDesc* txn, const std::string& volume, LibVolumeStatus status, const std::string& owner)
+MmsRc mmsCheckStatus(tmTxnDesc* txn, const std::string& volume, LibVolumeStatus status, const std::string& owner)
 {
     if (status == LibVolumeStatus::scratch) return mmsPools.isUsed(txn, volume, true) ? mmsWrongStatus : mmsOk;
-    return owner.empty() ? mmsOk : MmsCheckOwner(txn, volume, owner);
+    return owner.empty() ? mmsOk : mmsCheckOwner(txn, volume, owner);
 }
 
-MmsRc MmsCheckStatus(const std::string& volume, LibVolumeStatus status, const std::string& owner)
+MmsRc mmsCheckStatus(const std::string& volume, LibVolumeStatus status, const std::string& owner)
 {
     const tmTxn txn(HERE);
-    return txn ? MmsCheckStatus(txn, volume, status, owner) : mmsNoMemory;
+    return txn ? mmsCheckStatus(txn, volume, status, owner) : mmsNoMemory;
 }
 
-bool MmsMayCheckIn(const MmsCheckin& request, const std::string& volume)
+bool mmsMayCheckIn(const MmsCheckin& request, const std::string& volume)
 {
-    const MmsRc rc = MmsCheckStatus(volume, request.status, request.owner);
+    const MmsRc rc = mmsCheckStatus(volume, request.status, request.owner);
     if (rc == mmsWrongStatus) outMountMsgf(MMS_ILLEGAL_VOLSTAT, "CHECKIN LIBVOLUME", volume, request.library);
     if (rc == mmsOwnerRefused) outMountMsgf(MMS_WRONG_OWNER_NAME, volume, request.owner);
     return !rc;
@@ -147,19 +147,19 @@ bool MmsMayCheckIn(const MmsCheckin& request, const std::string& volume)
 // Reads the volume's row. Refuses the volume if it belongs to another server that still exists.
 static MmsRc fetchFor(tmTxnDesc* txn, const std::string& server, LibVolume& row)
 {
-    if (const MmsRc rc = MmsFetchLibVolume(txn, row)) return rc;
+    if (const MmsRc rc = mmsFetchLibVolume(txn, row)) return rc;
     if (row.status == LibVolumeStatus::cleaner) return mmsNotForType;
     const bool isOthers = row.status != LibVolumeStatus::scratch && row.owner && row.owner != server;
     return isOthers && !isUnknownServer(*row.owner) ? mmsOwnerRefused : mmsOk;
 }
 
-MmsRc MmsCheckSharedLibVolOwner(const std::string& library, const std::string& volume, const std::string& server)
+MmsRc mmsCheckSharedLibVolOwner(const std::string& library, const std::string& volume, const std::string& server)
 {
     const auto check = [&](tmTxnDesc* txn) {
         LibVolume row{library, volume};
         return fetchFor(txn, nameOf(server), row);
     };
-    return inTxn(LockMode::shared, check, [&](tmTxnDesc* txn) { return MmsCheckOwner(txn, volume, server); });
+    return inTxn(LockMode::shared, check, [&](tmTxnDesc* txn) { return mmsCheckOwner(txn, volume, server); });
 }
 
 static MmsRc setOwner(tmTxnDesc* txn, LibVolume& row, const std::string& server)
@@ -171,12 +171,12 @@ static MmsRc setOwner(tmTxnDesc* txn, LibVolume& row, const std::string& server)
     if (!row.statusBefore && (wasScratch || row.owner)) row.statusBefore = static_cast<std::uint32_t>(row.status);
     row.status = LibVolumeStatus::inPrivate;
     if (before != server && !wasScratch) outMsgf(MMS_OWNER_CHANGED, row.name, row.library, before, server);
-    return MmsTableRc(HERE, libVolumes.replace(txn, row), DIAG_TB_UPDATE, libVolumes);
+    return mmsTableRc(HERE, libVolumes.replace(txn, row), DIAG_TB_UPDATE, libVolumes);
 }
 
 static bool isOfFiles(const std::string& library)
 {
-    const LibraryPointer found = MmsFindLibDesc(library);
+    const LibraryPointer found = mmsFindLibDesc(library);
     return found && found->type == LibraryType::file;
 }
 
@@ -198,32 +198,32 @@ static MmsRc takeRow(tmTxnDesc* txn, const std::string& library, const std::stri
     return rc ? rc : setOwner(txn, row, owner);
 }
 
-MmsRc MmsAcquireSharedLibVol(const std::string& library, const std::string& volume, const std::string& server)
+MmsRc mmsAcquireSharedLibVol(const std::string& library, const std::string& volume, const std::string& server)
 {
     const std::string owner = nameOf(server);
     const auto acquire = [&](tmTxnDesc* txn) {
         std::string recorded;
         if (const MmsRc rc = isOfFiles(library) ? findFile(library, volume) : takeRow(txn, library, volume, owner))
             return rc;
-        if (const MmsRc rc = MmsFindRemoteOwner(txn, volume, recorded)) return rc;
+        if (const MmsRc rc = mmsFindRemoteOwner(txn, volume, recorded)) return rc;
         return isThisServer(server) || !recorded.empty() ? mmsOk : addRemoteVolume(txn, library, volume, owner);
     };
     return inTxn(LockMode::exclusive, acquire, [&](tmTxnDesc* txn) {
         std::string before;
-        if (const MmsRc rc = MmsCheckOwner(txn, volume, owner)) return rc;
-        if (const MmsRc rc = MmsFindRemoteOwner(txn, volume, before)) return rc;
-        return before.empty() || before == owner ? mmsOk : MmsChangeOwner(txn, volume, owner);
+        if (const MmsRc rc = mmsCheckOwner(txn, volume, owner)) return rc;
+        if (const MmsRc rc = mmsFindRemoteOwner(txn, volume, before)) return rc;
+        return before.empty() || before == owner ? mmsOk : mmsChangeOwner(txn, volume, owner);
     });
 }
 
-MmsRc MmsReleaseSharedLibVol(const std::string& library, const std::string& volume, const std::string& server)
+MmsRc mmsReleaseSharedLibVol(const std::string& library, const std::string& volume, const std::string& server)
 {
     const std::string owner = nameOf(server);
     std::optional<PvrBegun> ends; // if the server stops before it deletes the file, its next start deletes the file
     const auto release = [&](tmTxnDesc* txn) {
         LibVolume row{library, volume};
         VolHistRow entry;
-        const MmsRc found = MmsFetchLibVolume(txn, row);
+        const MmsRc found = mmsFetchLibVolume(txn, row);
         if (found && found != mmsVolumeIsNotThere) return found;
         if (const MmsRc searched = findRemoteVolume(txn, volume, entry)) return searched;
         const std::string recorded =
@@ -235,8 +235,8 @@ MmsRc MmsReleaseSharedLibVol(const std::string& library, const std::string& volu
     };
     const auto lock = [](tmTxnDesc* txn) { return icLockVolHist(txn) ? mmsLockConflict : mmsOk; };
     if (const MmsRc rc = inTxn(LockMode::exclusive, release, lock)) return rc;
-    if (MmsIsVolumeUsed(volume)) return mmsVolumeIsKnown; // a storage agent may release a volume that is still used
-    MmsDeleteVolume(library, volume);
+    if (mmsIsVolumeUsed(volume)) return mmsVolumeIsKnown; // a storage agent may release a volume that is still used
+    mmsDeleteVolume(library, volume);
     return mmsOk;
 }
 
@@ -259,14 +259,14 @@ static MmsRc listHistory(tmTxnDesc* txn, const std::string& library, const std::
         if ((volume.empty() || volume == entry.volume) && known.insert(entry.volume).second)
             volumes.push_back({entry.volume, entry.location.value_or(" ")});
     }
-    return MmsTableRc(HERE, rc, DIAG_TB_FETCH, volumeHistory);
+    return mmsTableRc(HERE, rc, DIAG_TB_FETCH, volumeHistory);
 }
 
-MmsRc MmsQuerySharedLibVols(const std::string& library, const std::string& volume, bool withHistory,
+MmsRc mmsQuerySharedLibVols(const std::string& library, const std::string& volume, bool withHistory,
                             std::vector<MmsSharedVolume>& volumes)
 {
     volumes.clear();
-    if (!MmsFindLibDesc(library)) return mmsNoLibrary;
+    if (!mmsFindLibDesc(library)) return mmsNoLibrary;
     if (!isShared(library)) {
         outMsgf(MMS_LIB_NOT_SHARED2, library);
         return mmsOk;
@@ -276,7 +276,7 @@ MmsRc MmsQuerySharedLibVols(const std::string& library, const std::string& volum
         for (const LibVolume& row : libVolumes.scan(txn, rc, library))
             if (row.status != LibVolumeStatus::cleaner && (volume.empty() || volume == row.name))
                 volumes.push_back({row.name, shownOwner(row)});
-        if (rc) return MmsTableRc(HERE, rc, DIAG_TB_FETCH, libVolumes);
+        if (rc) return mmsTableRc(HERE, rc, DIAG_TB_FETCH, libVolumes);
         return withHistory ? listHistory(txn, library, volume, volumes) : mmsOk;
     });
 }
@@ -288,32 +288,32 @@ static MmsRc syncOwner(const std::string& library, const std::string& volume, bo
     return inTxn(LockMode::exclusive, [&](tmTxnDesc* txn) {
         LibVolume row{library, volume};
         std::string owner = isOwn ? admGetServerName() : "";
-        if (const MmsRc rc = MmsFetchLibVolume(txn, row)) return rc == mmsVolumeIsNotThere ? mmsOk : rc;
-        if (const MmsRc rc = isOwn ? mmsOk : MmsFindRemoteOwner(txn, volume, owner)) return rc;
+        if (const MmsRc rc = mmsFetchLibVolume(txn, row)) return rc == mmsVolumeIsNotThere ? mmsOk : rc;
+        if (const MmsRc rc = isOwn ? mmsOk : mmsFindRemoteOwner(txn, volume, owner)) return rc;
         const bool isRight = row.status == LibVolumeStatus::inPrivate && nameOf(row.owner.value_or("")) == owner;
         return owner.empty() || isRight ? mmsOk : setOwner(txn, row, owner);
     });
 }
 
-MmsRc MmsSyncLibOwnership(const std::string& library)
+MmsRc mmsSyncLibOwnership(const std::string& library)
 {
     std::set<std::string> own;
     std::vector<LibVolume> all;
     if (!isShared(library)) return mmsOk;
-    if (const MmsRc rc = MmsListUsedVolumes(library, own)) return rc;
-    if (const MmsRc rc = MmsListLibVolumes(library, all)) return rc;
+    if (const MmsRc rc = mmsListUsedVolumes(library, own)) return rc;
+    if (const MmsRc rc = mmsListLibVolumes(library, all)) return rc;
     for (const LibVolume& row : all)
         if (const MmsRc rc = syncOwner(library, row.name, own.contains(row.name))) return rc;
     return mmsOk;
 }
 
-MmsRc MmsRecordDriveOwner(const Drive& drive, const std::string& client, const std::string& volume)
+MmsRc mmsRecordDriveOwner(const Drive& drive, const std::string& client, const std::string& volume)
 {
     return inTxn(LockMode::exclusive, [&](tmTxnDesc* txn) {
         Drive row{drive.library, drive.name};
-        if (const MmsRc rc = MmsFetchDrive(txn, row)) return rc;
+        if (const MmsRc rc = mmsFetchDrive(txn, row)) return rc;
         row.owner = client.empty() ? std::nullopt : std::optional(client);
         row.volume = client.empty() ? std::nullopt : std::optional(volume);
-        return MmsTableRc(HERE, drives.replace(txn, row), DIAG_TB_UPDATE, drives);
+        return mmsTableRc(HERE, drives.replace(txn, row), DIAG_TB_UPDATE, drives);
     });
 }

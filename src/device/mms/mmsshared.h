@@ -12,37 +12,37 @@ struct MmsSharedVolume {
 };
 // Lists the volumes of a shared library, or only `volume` if that is not empty. `withHistory` adds clients' volumes
 // that are recorded only in the volume history.
-[[nodiscard]] MmsRc MmsQuerySharedLibVols(const std::string& library, const std::string& volume, bool withHistory,
+[[nodiscard]] MmsRc mmsQuerySharedLibVols(const std::string& library, const std::string& volume, bool withHistory,
                                           std::vector<MmsSharedVolume>& volumes);
 
 // Checks whether a server (empty: this server) may use the volume. mmsOwnerRefused: it belongs to another server.
-[[nodiscard]] MmsRc MmsCheckSharedLibVolOwner(const std::string& library, const std::string& volume,
+[[nodiscard]] MmsRc mmsCheckSharedLibVolOwner(const std::string& library, const std::string& volume,
                                               const std::string& server);
 // Makes the server the volume's owner. mmsOwnerRefused: the volume belongs to another server.
-[[nodiscard]] MmsRc MmsAcquireSharedLibVol(const std::string& library, const std::string& volume,
+[[nodiscard]] MmsRc mmsAcquireSharedLibVol(const std::string& library, const std::string& volume,
                                            const std::string& server);
 // Checks in the volume history and the pools whether a server (empty: this server) may use the volume. mmsOwnerRefused:
 // another server uses it. Call this before the libraries are locked: it waits for transactions that take the volume.
-[[nodiscard]] MmsRc MmsCheckOwner(tmTxnDesc* txn, const std::string& volume, const std::string& server);
+[[nodiscard]] MmsRc mmsCheckOwner(tmTxnDesc* txn, const std::string& volume, const std::string& server);
 // Checks whether the volume can get this status and, if given, this owner; else mmsWrongStatus or mmsOwnerRefused.
-[[nodiscard]] MmsRc MmsCheckStatus(tmTxnDesc* txn, const std::string& volume, LibVolumeStatus status,
+[[nodiscard]] MmsRc mmsCheckStatus(tmTxnDesc* txn, const std::string& volume, LibVolumeStatus status,
                                    const std::string& owner);
-[[nodiscard]] MmsRc MmsCheckStatus(const std::string& volume, LibVolumeStatus status, const std::string& owner);
+[[nodiscard]] MmsRc mmsCheckStatus(const std::string& volume, LibVolumeStatus status, const std::string& owner);
 // Whether the volume can be checked in with the request's status and owner.
-bool MmsMayCheckIn(const struct MmsCheckin& request, const std::string& volume);
+bool mmsMayCheckIn(const struct MmsCheckin& request, const std::string& volume);
 // Changes the volume's owner in the volume history, if the volume is recorded there. mmsOwnerRefused: another server
 // still uses the volume. Call this before the libraries are locked.
-[[nodiscard]] MmsRc MmsChangeOwner(tmTxnDesc* txn, const std::string& volume, const std::string& server);
+[[nodiscard]] MmsRc mmsChangeOwner(tmTxnDesc* txn, const std::string& volume, const std::string& server);
 // Finds the volume's owner in the volume history. `owner` is empty if no other server owns the volume.
-[[nodiscard]] MmsRc MmsFindRemoteOwner(tmTxnDesc* txn, const std::string& volume, std::string& owner);
+[[nodiscard]] MmsRc mmsFindRemoteOwner(tmTxnDesc* txn, const std::string& volume, std::string& owner);
 // Gives up the server's volume: makes it a scratch volume, or deletes its file.
-[[nodiscard]] MmsRc MmsReleaseSharedLibVol(const std::string& library, const std::string& volume,
+[[nodiscard]] MmsRc mmsReleaseSharedLibVol(const std::string& library, const std::string& volume,
                                            const std::string& server);
 
 // Corrects the owners in the rows of a shared library's volumes.
-[[nodiscard]] MmsRc MmsSyncLibOwnership(const std::string& library);
+[[nodiscard]] MmsRc mmsSyncLibOwnership(const std::string& library);
 
 // Whether the client that wants the mount can use the drive.
-bool MmsIsReached(const MmsMount& mount, const Drive& drive);
+bool mmsIsReached(const MmsMount& mount, const Drive& drive);
 // Records which client has the drive, and the volume in it.
-[[nodiscard]] MmsRc MmsRecordDriveOwner(const Drive& drive, const std::string& client, const std::string& volume);
+[[nodiscard]] MmsRc mmsRecordDriveOwner(const Drive& drive, const std::string& client, const std::string& volume);

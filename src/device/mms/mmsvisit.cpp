@@ -7,17 +7,17 @@
 #include "output/outmsg.h"
 #include "platform/clock.h"
 
-std::unique_ptr<MmsRobot> MmsRobotOf(const std::string& library)
+std::unique_ptr<MmsRobot> mmsRobotOf(const std::string& library)
 {
-    const LibraryPointer found = MmsFindLibDesc(library);
-    const auto make = found ? MmsTypeOf(found->type).robot : nullptr;
+    const LibraryPointer found = mmsFindLibDesc(library);
+    const auto make = found ? mmsTypeOf(found->type).robot : nullptr;
     return make ? make() : nullptr;
 }
 
-std::optional<std::uint32_t> MmsDeviceTypeOf(const std::string& library)
+std::optional<std::uint32_t> mmsDeviceTypeOf(const std::string& library)
 {
     std::optional<std::uint32_t> type;
-    for (const DriveView& view : MmsListDrives(library)) {
+    for (const DriveView& view : mmsListDrives(library)) {
         const std::uint32_t one = view.drive->deviceType;
         if (one == mmsUnknownDevice || (type && *type != one)) return {};
         type = one;
@@ -25,7 +25,7 @@ std::optional<std::uint32_t> MmsDeviceTypeOf(const std::string& library)
     return type;
 }
 
-MmsRc MmsIdentifyTape(Drive& drive, const MmsDevice& device)
+MmsRc mmsIdentifyTape(Drive& drive, const MmsDevice& device)
 {
     const DeviceIdentity& identity = device.identity;
     if (identity.serial.empty()) return mmsDriveAway;
@@ -42,36 +42,36 @@ MmsRc MmsIdentifyTape(Drive& drive, const MmsDevice& device)
 
 // ---- Drives --------------------------------------------------------------------------------------------------------
 
-PvrRc MmsReadLabel(const MmsDrive& drive, std::string& label)
+PvrRc mmsReadLabel(const MmsDrive& drive, std::string& label)
 {
     const PvrTypeRow* const type = drive.type();
     return type && type->readLabel ? type->readLabel(drive.device(), label) : pvrFailed;
 }
 
-PvrRc MmsWriteSide(const MmsDrive& drive, const std::string& label, bool isSideB)
+PvrRc mmsWriteSide(const MmsDrive& drive, const std::string& label, bool isSideB)
 {
     const PvrTypeRow* const type = drive.type();
     const auto write = !type ? nullptr : isSideB && type->sides ? type->sides->labelB : type->writeLabel;
     return write ? write(drive.device(), label) : pvrFailed;
 }
 
-PvrRc MmsWriteLabel(const MmsDrive& drive, const std::string& label)
+PvrRc mmsWriteLabel(const MmsDrive& drive, const std::string& label)
 {
-    const PvrRc rc = MmsWriteSide(drive, label, false);
+    const PvrRc rc = mmsWriteSide(drive, label, false);
     const PvrSides* const sides = rc ? nullptr : drive.type()->sides;
     if (!sides || !sides->areTwo(drive.device())) return rc;
-    MmsEndDriveUse(drive, true);
-    if (MmsTurnVolume(drive)) return pvrIoError;
+    mmsEndDriveUse(drive, true);
+    if (mmsTurnVolume(drive)) return pvrIoError;
     std::string other; // the other side can belong to another volume
-    if (!MmsReadLabel(drive, other) && other != label && MmsIsVolumeUsed(other)) {
+    if (!mmsReadLabel(drive, other) && other != label && mmsIsVolumeUsed(other)) {
         const Drive& definition = drive.definition();
-        outMountMsgf(MMS_VOLUME_STILL_DEFINED, label, MmsGetDriveName(definition), definition.library, other);
+        outMountMsgf(MMS_VOLUME_STILL_DEFINED, label, mmsGetDriveName(definition), definition.library, other);
         return pvrFailed;
     }
-    return MmsWriteSide(drive, label, true);
+    return mmsWriteSide(drive, label, true);
 }
 
-std::optional<std::uint16_t> MmsDiskCodeOf(const MmsDrive& drive)
+std::optional<std::uint16_t> mmsDiskCodeOf(const MmsDrive& drive)
 {
     static constexpr std::uint16_t optical = 102, worm = 103;
     const PvrTypeRow* const type = drive.type();
@@ -79,13 +79,13 @@ std::optional<std::uint16_t> MmsDiskCodeOf(const MmsDrive& drive)
     return type->fits({.type = type->type, .isWorm = true}, drive.device()) ? worm : optical;
 }
 
-void MmsEndDriveUse(const MmsDrive& drive, bool ejects)
+void mmsEndDriveUse(const MmsDrive& drive, bool ejects)
 {
     const PvrTypeRow* const type = drive.type();
     if (type && type->endUse) type->endUse(drive.device(), ejects);
 }
 
-MmsRc MmsWaitDriveReady(const MmsDrive& drive)
+MmsRc mmsWaitDriveReady(const MmsDrive& drive)
 {
     static constexpr std::uint64_t longestNs = 360'000'000'000;
     static constexpr std::uint32_t pauseMs = 200;
@@ -106,14 +106,14 @@ MmsRc MmsWaitDriveReady(const MmsDrive& drive)
     return mmsDriveIoError;
 }
 
-MmsRc MmsTurnVolume(const MmsDrive& drive)
+MmsRc mmsTurnVolume(const MmsDrive& drive)
 {
-    const std::unique_ptr<MmsRobot> robot = MmsRobotOf(drive.definition().library);
+    const std::unique_ptr<MmsRobot> robot = mmsRobotOf(drive.definition().library);
     const MmsRc rc = robot ? robot->turn(drive) : mmsNotForType;
-    return rc ? rc : MmsWaitDriveReady(drive);
+    return rc ? rc : mmsWaitDriveReady(drive);
 }
 
-MmsRc MmsPrepareDrive(MmsDrive& drive, MmsRobot& robot)
+MmsRc mmsPrepareDrive(MmsDrive& drive, MmsRobot& robot)
 {
     const MmsRc rc = robot.prepare(drive);
     if (!rc) return mmsOk;
@@ -125,11 +125,11 @@ MmsRc MmsPrepareDrive(MmsDrive& drive, MmsRobot& robot)
     return mmsDriveAway;
 }
 
-MmsRc MmsBorrowDrive(const std::string& library, MmsDrive& drive, MmsRobot& robot,
+MmsRc mmsBorrowDrive(const std::string& library, MmsDrive& drive, MmsRobot& robot,
                      std::optional<std::uint32_t> mediaType, bool writes, DeviceType type)
 {
     while (!drive.borrow(library, mediaType, writes, type))
-        if (const MmsRc rc = MmsPrepareDrive(drive, robot); rc != mmsDriveAway) return rc;
+        if (const MmsRc rc = mmsPrepareDrive(drive, robot); rc != mmsDriveAway) return rc;
     outMsgf(MMS_NO_DRIVES_AVAILABLE, library);
     return mmsNoFreeDrive;
 }
@@ -143,20 +143,20 @@ MmsVisit::~MmsVisit()
 
 MmsRc MmsVisit::begin(const std::string& name)
 {
-    if (!robot) robot = MmsRobotOf(library);
+    if (!robot) robot = mmsRobotOf(library);
     if (hasFailed()) drive.release();
     if (!drive)
-        if (const MmsRc rc = MmsBorrowDrive(library, drive, *robot, {}, writes, type)) return rc;
+        if (const MmsRc rc = mmsBorrowDrive(library, drive, *robot, {}, writes, type)) return rc;
     if (const MmsRc rc = robot->load(drive, name)) return rc;
     volume = name;
     drive.tell(DriveState::loaded, volume);
-    if (const MmsRc rc = MmsWaitDriveReady(drive)) return end() ? mmsLibraryIoError : rc;
+    if (const MmsRc rc = mmsWaitDriveReady(drive)) return end() ? mmsLibraryIoError : rc;
     return mmsOk;
 }
 
 MmsRc MmsVisit::end()
 {
-    MmsEndDriveUse(drive, true);
+    mmsEndDriveUse(drive, true);
     if (robot->unload(drive, std::exchange(volume, {}))) {
         drive.giveUp();
         return mmsLibraryIoError;
@@ -167,10 +167,10 @@ MmsRc MmsVisit::end()
 
 // ---- Labels --------------------------------------------------------------------------------------------------------
 
-bool MmsMayLabel(const MmsLabel& request, const MmsDrive& drive, const std::string& name, PvrRc read,
+bool mmsMayLabel(const MmsLabel& request, const MmsDrive& drive, const std::string& name, PvrRc read,
                  const std::string& found, int slot)
 {
-    const std::string at = MmsGetDriveName(drive.definition());
+    const std::string at = mmsGetDriveName(drive.definition());
     if (read == pvrBlank) return true;
     if (read && read != pvrWrongBlock) {
         if (slot)
@@ -183,17 +183,17 @@ bool MmsMayLabel(const MmsLabel& request, const MmsDrive& drive, const std::stri
         outMountMsgf(MMS_LABEL_ALREADY_EXISTS, name, at, request.library, read ? "?" : found);
         return false;
     }
-    if (found.empty() || !MmsIsVolumeUsed(found)) return true;
+    if (found.empty() || !mmsIsVolumeUsed(found)) return true;
     outMountMsgf(MMS_VOLUME_STILL_DEFINED, name, at, request.library, found);
     return false;
 }
 
-bool MmsLabelInDrive(MmsLabel& request, const MmsDrive& drive, const std::string& name, int slot)
+bool mmsLabelInDrive(MmsLabel& request, const MmsDrive& drive, const std::string& name, int slot)
 {
     std::string found;
-    const PvrRc read = MmsReadLabel(drive, found);
-    if (!MmsMayLabel(request, drive, name, read, found, slot)) return false;
-    const PvrRc rc = MmsWriteLabel(drive, name);
+    const PvrRc read = mmsReadLabel(drive, found);
+    if (!mmsMayLabel(request, drive, name, read, found, slot)) return false;
+    const PvrRc rc = mmsWriteLabel(drive, name);
     if (rc == pvrInUse) outMountMsgf(PVR_WRITE_PROTECT_ERROR, drive.type()->name, name);
     if (rc) outMountMsgf(MMS_WRITE_LABEL_FAILED, name, request.library);
     if (rc) return false;

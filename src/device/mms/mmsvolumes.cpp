@@ -5,23 +5,23 @@
 #include "kernel/admavail.h"
 #include "messages/output.h"
 
-bool MmsKnowsVolumes() { return mmsHasTables() || isStorageAgent(); }
+bool mmsKnowsVolumes() { return mmsHasTables() || isStorageAgent(); }
 
-bool MmsIsVolumeUsed(const std::string& volume)
+bool mmsIsVolumeUsed(const std::string& volume)
 {
-    if (!MmsKnowsVolumes()) return mmsPools.isUsed(nullptr, volume, false);
+    if (!mmsKnowsVolumes()) return mmsPools.isUsed(nullptr, volume, false);
     const tmTxn txn(HERE);
     return !txn || mmsPools.isUsed(txn, volume, false);
 }
 
-std::string MmsLocationOf(const std::string& volume)
+std::string mmsLocationOf(const std::string& volume)
 {
     if (!mmsHasTables()) return {};
     const tmTxn txn(HERE);
     return txn ? mmsPools.locationOf(txn, volume) : std::string();
 }
 
-MmsRc MmsListUsedVolumes(const std::string& library, std::set<std::string>& volumes)
+MmsRc mmsListUsedVolumes(const std::string& library, std::set<std::string>& volumes)
 {
     const tmTxn txn(HERE);
     if (!txn) return mmsNoMemory;
@@ -33,5 +33,5 @@ MmsRc MmsListUsedVolumes(const std::string& library, std::set<std::string>& volu
         if (icHoldsData(entry.type) && entry.type != VolHistType::remote && devClass && devClass->library == library)
             volumes.insert(entry.volume);
     }
-    return MmsTableRc(HERE, rc, DIAG_TB_FETCH, volumeHistory);
+    return mmsTableRc(HERE, rc, DIAG_TB_FETCH, volumeHistory);
 }

@@ -5,14 +5,14 @@
 
 #include "device/mms/mms.h"
 
-bool MmsKnowsVolumes(); // false: the server runs without its database
+bool mmsKnowsVolumes(); // false: the server runs without its database
 // Whether data on the volume may be needed. Waits for transactions that take or give up the volume, so it must not be
 // called while the libraries are locked.
-bool MmsIsVolumeUsed(const std::string& volume);
+bool mmsIsVolumeUsed(const std::string& volume);
 // The volume's location, as administrators have recorded it.
-std::string MmsLocationOf(const std::string& volume);
+std::string mmsLocationOf(const std::string& volume);
 // Lists the library's volumes that hold data of this server.
-[[nodiscard]] MmsRc MmsListUsedVolumes(const std::string& library, std::set<std::string>& volumes);
+[[nodiscard]] MmsRc mmsListUsedVolumes(const std::string& library, std::set<std::string>& volumes);
 
 // Routines of the components that store data on volumes.
 struct MmsPools {

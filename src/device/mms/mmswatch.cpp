@@ -21,15 +21,15 @@ static void takeOffline(const Drive& drive)
     if (!mmsHasTables()) {
         Drive row = drive;
         row.isOnline = 0;
-        return MmsPutDrive(std::move(row));
+        return mmsPutDrive(std::move(row));
     }
     tmTxn txn(HERE);
-    if (!txn || MmsUpdateDrive(txn, serverConsole, drive.library, drive.name, changes, keyword) || txn.end())
+    if (!txn || mmsUpdateDrive(txn, serverConsole, drive.library, drive.name, changes, keyword) || txn.end())
         outDiagf(HERE, "Drive %s is broken, but goes on being online.", drive.name.c_str());
 }
 
 // Notes that the drive has failed. The library's last drive stays in use.
-void MmsDriveHasFailed(const Drive& drive, bool isBroken)
+void mmsDriveHasFailed(const Drive& drive, bool isBroken)
 {
     bool isAdopted = false;
     {
@@ -41,28 +41,28 @@ void MmsDriveHasFailed(const Drive& drive, bool isBroken)
         slot->failsSinceNs = clockMonotonicNs();
         if (slot->health == DriveHealth::suspect) return;
     }
-    outMsgf(MMS_DDR_DRIVE_FAILURE, MmsGetDriveName(drive));
-    if (!isAdopted) MmsDoLater([drive] { takeOffline(drive); });
+    outMsgf(MMS_DDR_DRIVE_FAILURE, mmsGetDriveName(drive));
+    if (!isAdopted) mmsDoLater([drive] { takeOffline(drive); });
 }
 
-void MmsDriveHasFailed(const std::string& device, bool isBroken)
+void mmsDriveHasFailed(const std::string& device, bool isBroken)
 {
-    if (const DrivePointer drive = mmsFindDrive(device)) MmsDriveHasFailed(*drive, isBroken);
+    if (const DrivePointer drive = mmsFindDrive(device)) mmsDriveHasFailed(*drive, isBroken);
 }
 
-bool MmsIsReplaceable(const MmsDrive& drive)
+bool mmsIsReplaceable(const MmsDrive& drive)
 {
-    const LibraryPointer library = MmsFindLibDesc(drive.definition().library);
+    const LibraryPointer library = mmsFindLibDesc(drive.definition().library);
     return library && library->type == LibraryType::l8tx && !drive.works();
 }
 
-bool MmsFindDriveAt(const std::string& device, DriveView& view)
+bool mmsFindDriveAt(const std::string& device, DriveView& view)
 {
     const DrivePointer drive = mmsFindDrive(device);
-    return drive && MmsFindDriveDesc(drive->library, drive->name, view);
+    return drive && mmsFindDriveDesc(drive->library, drive->name, view);
 }
 
-bool MmsHasOtherDrive(const std::string& device)
+bool mmsHasOtherDriveThan(const std::string& device)
 {
     const DrivePointer drive = mmsFindDrive(device);
     const Locked locked(mmsMutex);
@@ -79,8 +79,8 @@ static ThreadIndex thread = -1;
 int mmsAsk(const MmsDrive& drive)
 {
     const int error = scsiTestDrive(drive.device());
-    const LibraryPointer library = MmsFindLibDesc(drive.definition().library);
-    const bool isRobotic = library && MmsTypeOf(library->type).robot;
+    const LibraryPointer library = mmsFindLibDesc(drive.definition().library);
+    const bool isRobotic = library && mmsTypeOf(library->type).robot;
     return isRobotic || error == EBUSY ? error : 0; // only drives that a robot loads must answer
 }
 
@@ -96,15 +96,15 @@ void mmsNoteAway(const Drive& drive, DriveHealth health)
         if (wasAway) return;
         mmsChanged.broadcast();
     }
-    outMsgf(MMS_DRIVE_UNAVAILABLE, MmsGetDriveName(drive));
+    outMsgf(MMS_DRIVE_UNAVAILABLE, mmsGetDriveName(drive));
 }
 
 // Puts away the cartridge that stayed in the drive while the drive was unavailable. False: it is stuck.
 static bool putAway(const Drive& drive, const std::string& volume)
 {
     LibVolume left{drive.library, volume};
-    const std::unique_ptr<MmsRobot> robot = MmsRobotOf(drive.library);
-    return !robot || MmsFindLibVolume(left) || robot->fetchBack(left);
+    const std::unique_ptr<MmsRobot> robot = mmsRobotOf(drive.library);
+    return !robot || mmsFindLibVolume(left) || robot->fetchBack(left);
 }
 
 static void takePathOffline(const Drive& drive)
@@ -150,7 +150,7 @@ static std::vector<MmsDriveSlot> listAway() REQUIRES(mmsMutex)
     return all;
 }
 
-static int DrivePollThread()
+static int drivePollThread()
 {
     mmsServesAll = true;
     const Locked locked(mmsMutex);
@@ -179,7 +179,7 @@ int mmsStartWatch()
         const Locked locked(mmsMutex);
         halts = false;
     }
-    return pkCreateThread("DrivePollThread", DrivePollThread, &thread);
+    return pkCreateThread("DrivePollThread", drivePollThread, &thread);
 }
 
 void mmsHaltWatch()

@@ -110,7 +110,7 @@ PvrRc OpticalVolume::turn()
     disk->close(false);
     const MmsTurn wanted{request.name, next.isSideB, request.mode != PvrMode::read, devClass.mountWaitMinutes,
                          isUp,         eject};
-    const MmsRc rc = request.drive ? MmsAccessSide(*request.drive, wanted) : mmsNotForType;
+    const MmsRc rc = request.drive ? mmsAccessSide(*request.drive, wanted) : mmsNotForType;
     if (!rc && isUp() == MmsSide::right) return pvrOk;
     if (rc != mmsCancelled)
         outDiagf(HERE, "Side %c of volume %s cannot be had.", next.isSideB ? 'B' : 'A', request.name.c_str());
@@ -356,7 +356,7 @@ static void endUse(const std::string& device, bool ejects)
         processed = disk->processed();
     }
     LoadedDisk::all().forget(device);
-    MmsLogBytesProcessed(device, processed >> 10);
+    mmsLogBytesProcessed(device, processed >> 10);
 }
 
 static DeviceType identify(const std::string&, const DeviceIdentity& found)

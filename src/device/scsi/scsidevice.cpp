@@ -26,7 +26,7 @@ int scsiTestDrive(const std::string& device)
     return error;
 }
 
-int PvrCheckNewDevicePath(const std::string& serial, int type, const std::string& before, std::string& device)
+int pvrCheckNewDevicePath(const std::string& serial, int type, const std::string& before, std::string& device)
 {
     std::vector<ScsiDevice> devices = virtualList(before);
     for (ScsiDevice& one : scsiListDevices()) devices.push_back(std::move(one));

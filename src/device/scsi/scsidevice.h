@@ -97,7 +97,7 @@ struct DeviceIdentity {
 // Whether a drive answers: 0 or the system's error number. EBUSY: another system or program has the drive.
 [[nodiscard]] int scsiTestDrive(const std::string& device);
 // Lifts a reservation of the device by another system. Returns 0 or the system's error number.
-[[nodiscard]] int PvrLunReset(const std::string& device);
+[[nodiscard]] int pvrLunReset(const std::string& device);
 // Finds the present name of the device with this serial number; `before` is its earlier name. ENODEV: no such device.
-[[nodiscard]] int PvrCheckNewDevicePath(const std::string& serial, int type, const std::string& before,
+[[nodiscard]] int pvrCheckNewDevicePath(const std::string& serial, int type, const std::string& before,
                                         std::string& device);

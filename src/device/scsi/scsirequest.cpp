@@ -270,7 +270,7 @@ int ScsiUnit::send(std::initializer_list<unsigned> cdb, unsigned seconds, std::s
     return send({.cdb = std::span(bytes).first(cdb.size()), .in = in, .out = out, .seconds = seconds});
 }
 
-int PvrLunReset(const std::string& device)
+int pvrLunReset(const std::string& device)
 {
     static constexpr std::array<std::byte, 6> testReady{};
     std::unique_ptr<ScsiLink> link;

@@ -233,7 +233,7 @@ static constexpr MediumRow media[] = {
     {typeEcartridge, 433, 0x00000003},
 };
 
-std::uint32_t MmsFindDstEntry(std::uint32_t deviceType, int mediumType)
+std::uint32_t mmsFindDstEntry(std::uint32_t deviceType, int mediumType)
 {
     for (const MediumRow& row : media)
         if (row.deviceType == deviceType && row.mediumType == mediumType) return row.formats;

@@ -20,4 +20,4 @@ struct TapeModel { // what a model of tape drives or optical drives can do
 TapeModel tapeModelOf(int model);
 
 // Returns the formats that drives of a device type have for a medium type; all formats if the medium type is not known.
-std::uint32_t MmsFindDstEntry(std::uint32_t deviceType, int mediumType);
+std::uint32_t mmsFindDstEntry(std::uint32_t deviceType, int mediumType);

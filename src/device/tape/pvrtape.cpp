@@ -206,7 +206,7 @@ PvrRc TapeVolume::findKey()
 // Whether the device class has a shared library, in which a scratch volume can hold another server's data.
 static bool isOfSharedLibrary(const DevClass& devClass)
 {
-    const LibraryPointer library = MmsFindLibDesc(devClass.library);
+    const LibraryPointer library = mmsFindLibDesc(devClass.library);
     return library && (library->isShared.value_or(0) || library->type == LibraryType::shared);
 }
 
@@ -401,8 +401,8 @@ void pvrTellTapeUse(const std::string& device)
         processed = tape->takeProcessed();
         isDirty = tape->takeDirt();
     }
-    MmsLogBytesProcessed(device, processed >> 10);
-    if (isDirty) MmsDriveWantsCleaning(device);
+    mmsLogBytesProcessed(device, processed >> 10);
+    if (isDirty) mmsDriveWantsCleaning(device);
 }
 
 static void endUse(const std::string& device, bool ejects)

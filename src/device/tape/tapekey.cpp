@@ -25,7 +25,7 @@ static bool keyOfName(const std::string& volume, SecretKey& key)
 {
     std::string text = volume;
     text.resize(longestName);
-    return GenCryptoKey(aes256, text, key) == 0;
+    return genCryptoKey(aes256, text, key) == 0;
 }
 
 bool tapeMakeKey(const std::string& volume, SecretKey& key, std::string& record)
@@ -33,8 +33,8 @@ bool tapeMakeKey(const std::string& volume, SecretKey& key, std::string& record)
     SecretKey wrapping;
     record.assign(keyAt + aesSize(SecretKey::longest), '\0');
     std::size_t size = 0;
-    if (GenRandKey(aes256, key) || !keyOfName(volume, wrapping) ||
-        EncryptData(wrapping, key.bytes(), std::as_writable_bytes(std::span(record)).subspan(keyAt), size))
+    if (genRandKey(aes256, key) || !keyOfName(volume, wrapping) ||
+        encryptData(wrapping, key.bytes(), std::as_writable_bytes(std::span(record)).subspan(keyAt), size))
         return false;
     putBe16(&record[2], ownMethod);
     putBe16(&record[4], 1);
@@ -55,7 +55,7 @@ bool tapeReadKey(const std::string& volume, std::string_view record, SecretKey& 
     std::array<std::byte, 2 * SecretKey::longest> clear{};
     std::size_t found = 0;
     const bool isRead = size <= clear.size() && keyOfName(volume, wrapping) &&
-                        !DecryptData(wrapping, std::as_bytes(std::span(record)).subspan(begin, size), clear, found);
+                        !decryptData(wrapping, std::as_bytes(std::span(record)).subspan(begin, size), clear, found);
     if (isRead && found == SecretKey::longest) key = SecretKey(std::span(clear).first(found));
     wipeMemory(clear);
     return key.size() != 0;

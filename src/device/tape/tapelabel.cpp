@@ -33,10 +33,10 @@ std::string TapeLabels::name() const
 
 static std::string today()
 {
-    const Date now = LocalDate();
+    const Date now = localDate();
     const Date newYear{now.year, 1, 1};
     char text[32];
-    std::snprintf(text, sizeof text, "%03d%03d", now.fullYear() - 2000, DaysBetween(now, newYear) + 1);
+    std::snprintf(text, sizeof text, "%03d%03d", now.fullYear() - 2000, daysBetween(now, newYear) + 1);
     return text;
 }
 
@@ -64,7 +64,7 @@ TapeLabels tapeMakeLabels(const std::string& name, const std::string& dataSet, s
 static int write(TapeDrive& drive, std::string record)
 {
     if (record.empty()) return compOk;
-    CvtAsciiToEbcdicAll(record);
+    cvtAsciiToEbcdicAll(record);
     bool isNearEnd = false;
     return drive.write(std::as_bytes(std::span(record)), isNearEnd);
 }
@@ -83,7 +83,7 @@ static int read(TapeDrive& drive, std::string& record)
     std::size_t size = 0;
     const int rc = drive.read(std::as_writable_bytes(std::span(record)), size);
     record.resize(size);
-    CvtEbcdicToAscii(record);
+    cvtEbcdicToAscii(record);
     return rc;
 }
 

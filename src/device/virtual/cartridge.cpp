@@ -20,7 +20,7 @@ enum : std::uint32_t { flagMark = 1, flagEncrypted = 2, flagWorm = 1 }; // fixed
 
 using BlockBytes = std::array<std::byte, blockHeader>;
 
-static std::uint32_t checksumOf(const BlockBytes& bytes) { return Crc32Update(0, std::span(bytes).first(76)); }
+static std::uint32_t checksumOf(const BlockBytes& bytes) { return crc32Update(0, std::span(bytes).first(76)); }
 
 static void put(BlockBytes& bytes, const CartridgeBlock& block)
 {
@@ -49,7 +49,7 @@ static void describeNew(std::string_view text, Cartridge::Kind& kind)
 {
     for (std::string_view word = strNextWord(text); !word.empty(); word = strNextWord(text)) {
         if (word == "worm") kind.isWorm = true;
-        if (word == "megabytes") kind.megabytes = AToInt64(strNextWord(text));
+        if (word == "megabytes") kind.megabytes = aToInt64(strNextWord(text));
     }
 }
 

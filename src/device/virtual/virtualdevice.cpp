@@ -192,7 +192,7 @@ VirtualSense VirtualDevice::logSense(const ScsiCommand& command)
     }
     const auto lock = folder.lock();
     for (std::string text; folder.takeFault(element.name, "alert", text);)
-        if (const std::uint64_t alert = AToInt64(text); alert >= 1 && alert <= alerts)
+        if (const std::uint64_t alert = aToInt64(text); alert >= 1 && alert <= alerts)
             data[4 + 5 * alert - 1] = std::byte{1};
     answer(command, data);
     return {};

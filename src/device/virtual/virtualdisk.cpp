@@ -24,7 +24,7 @@ static void describeNew(std::string_view text, OpticalDisk::Kind& kind)
     for (std::string_view word = strNextWord(text); !word.empty(); word = strNextWord(text)) {
         if (word == "worm") kind.isWorm = true;
         if (word == "megabytes")
-            kind.sectors = static_cast<std::uint32_t>((AToInt64(strNextWord(text)) << 20) / kind.sectorSize);
+            kind.sectors = static_cast<std::uint32_t>((aToInt64(strNextWord(text)) << 20) / kind.sectorSize);
     }
 }
 

@@ -28,10 +28,10 @@ int VirtualFolder::open(const std::string& path)
         if (word == "door") itsKindBehindDoor = 3;
         if (word == "magazine") itsKindBehindDoor = 2;
         if (word == "product") itsProduct = std::string(value) + " " + std::string(line);
-        if (word == "slots") add(2, 0x1000, "slot", AToInt64(value));
-        if (word == "ports") add(3, 0x10, "port", AToInt64(value));
+        if (word == "slots") add(2, 0x1000, "slot", aToInt64(value));
+        if (word == "ports") add(3, 0x10, "port", aToInt64(value));
         if (word != "drive") continue;
-        unsigned generation = value.starts_with("LTO") ? static_cast<unsigned>(AToInt64(value.substr(3))) : 0;
+        unsigned generation = value.starts_with("LTO") ? static_cast<unsigned>(aToInt64(value.substr(3))) : 0;
         if (generation < 1 || generation > 5) generation = 0;
         if (value == "K7X6") generation = virtualK7x6;
         if (value == "K7X6-2") generation = virtualK7x6 - 1;
@@ -92,8 +92,8 @@ VirtualFolder::Notes VirtualFolder::notes() const
     for (std::string_view rest = text, line; strTokenize(rest, "\n", line);) {
         const std::string name(strNextWord(line));
         VirtualNote& note = found[name];
-        note.since = AToInt64(strNextWord(line));
-        note.source = static_cast<std::uint16_t>(AToInt64(strNextWord(line)));
+        note.since = aToInt64(strNextWord(line));
+        note.source = static_cast<std::uint16_t>(aToInt64(strNextWord(line)));
         note.isEjected = strNextWord(line) == "ejected";
     }
     return found;

@@ -130,7 +130,7 @@ void VirtualManager::look()
     if (!fileReadAll(folder.path() + "/categories", text))
         for (std::string_view rest = text, line; strTokenize(rest, "\n", line);) {
             const std::string name(strNextWord(line));
-            known[name] = static_cast<unsigned>(AToInt64(strNextWord(line)));
+            known[name] = static_cast<unsigned>(aToInt64(strNextWord(line)));
         }
     const auto list = [&] {
         volumes.clear();

@@ -81,14 +81,14 @@ static void countEntry(AuditSums& sums, std::uint64_t times, const ExpiringObjec
 void AuditComparison::checkDates(const BackupObject& row)
 {
     const bool isActive = row.state == ImState::active;
-    const bool isGood = isActive ? !row.deactivated : IsValidDate(row.deactivated.value_or(noDate), true);
-    if (!isGood || !IsValidDate(row.inserted)) control.found(IM_AUDIT_BACKUP_DATE, highOf(row.id), lowOf(row.id));
+    const bool isGood = isActive ? !row.deactivated : isValidDate(row.deactivated.value_or(noDate), true);
+    if (!isGood || !isValidDate(row.inserted)) control.found(IM_AUDIT_BACKUP_DATE, highOf(row.id), lowOf(row.id));
 }
 
 void AuditComparison::checkDates(const ArchiveObject& row)
 {
-    const bool isGood = imIsObjectSet(row.type) || row.retention.isNull() || IsValidDate(row.retention.date(), true);
-    if (!isGood || !IsValidDate(row.inserted, true))
+    const bool isGood = imIsObjectSet(row.type) || row.retention.isNull() || isValidDate(row.retention.date(), true);
+    if (!isGood || !isValidDate(row.inserted, true))
         control.found(IM_AUDIT_ARCHIVE_DATE, highOf(row.id), lowOf(row.id));
 }
 

@@ -73,7 +73,7 @@ template <typename Row> bool EntryAudit::correctRow(Row& row, const ExpiringObje
     const ExpiringObject now = *imEntryOf(row);
     if (!classes.contains(now.managementClass) && classes.contains(entry.managementClass))
         right.managementClass = entry.managementClass;
-    if (!IsValidDate(now.since) && IsValidDate(entry.since)) setSince(right, entry.since);
+    if (!isValidDate(now.since) && isValidDate(entry.since)) setSince(right, entry.since);
     if (!isSame(*imEntryOf(right), entry)) return false;
     const std::uint32_t high = highOf(row.id), low = lowOf(row.id);
     const bool isBackup = entry.copy == ImCopy::backup;

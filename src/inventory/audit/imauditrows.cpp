@@ -268,7 +268,7 @@ BackupObject RowAudit::makeBackup(const AuditedObject& object)
     BackupObject row, other;
     rename(row, *object.stored);
     row.id = object.stored->id;
-    row.inserted = LocalDate();
+    row.inserted = localDate();
     row.clientKey = object.stored->clientKey;
     const auto findVersion = [&](ImState state) {
         return tables.findFirst(backupObjects, other, row.node, row.fs, state, row.type, row.high, row.low,
@@ -313,7 +313,7 @@ ArchiveObject RowAudit::makeArchive(const AuditedObject& object)
     ArchiveObject row;
     rename(row, *object.stored);
     row.id = object.stored->id;
-    row.inserted = LocalDate();
+    row.inserted = localDate();
     row.managementClass = pmDefaultClass;
     row.clientKey = object.stored->clientKey;
     const bool isSet = imIsObjectSet(row.type);
@@ -345,7 +345,7 @@ void RowAudit::restoreRow(AuditedObject& object)
         SpaceManagedObject row;
         rename(row, stored);
         row.id = stored.id;
-        row.inserted = LocalDate();
+        row.inserted = localDate();
         row.managementClass = pmDefaultClass;
         object.migrated.push_back(row);
         tables.insert(spaceManagedObjects, row);

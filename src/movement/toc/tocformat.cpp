@@ -80,7 +80,7 @@ static std::vector<std::byte> headerOf(const TocOf& of, std::string_view info, c
 TocBegin tocBegin(const TocOf& of, std::uint64_t entries, std::uint64_t entryBytes)
 {
     TocBegin begin;
-    const Date now = LocalDate();
+    const Date now = localDate();
     const std::uint64_t others = countSize + streamHeaderSize + tocEndSize;
     begin.info = infoOf(entries, entryBytes + others);
     begin.bytes = headerOf(of, begin.info, now);
@@ -106,7 +106,7 @@ TocBegin tocBegin(const TocOf& of, std::uint64_t entries, std::uint64_t entryByt
 std::vector<std::byte> tocEnd()
 {
     Record end(trailer, tocEndSize);
-    smDateToVerb(LocalDate(), end.at(4));
+    smDateToVerb(localDate(), end.at(4));
     return end.finish();
 }
 

@@ -15,7 +15,7 @@ static ImRc addFile(TocSession& session, ImTocObject like, const TocFile& file, 
     like.place1 = file.number;
     like.place2 = file.position;
     const ObjectPosition inImage{lastId + 1, like.image, like.inserted};
-    if (const ImRc rc = InsertTempTocObject(session.tables, std::move(like), {file.tokenPath, file.token}, lastId))
+    if (const ImRc rc = insertTempTocObject(session.tables, std::move(like), {file.tokenPath, file.token}, lastId))
         return rc;
     session.entries++;
     return imInsertTempObjectPosition(*session.tables.positions, inImage);

@@ -157,7 +157,7 @@ ImRc Loader::add(TocObject& object)
     backup.managementClass = pmDefaultClass;
     const ObjectPosition position{backup.id,     set, dateOfSet,     static_cast<std::uint32_t>(set),
                                   object.number, 0,   object.volume, object.place};
-    return InsertTempBackup(session.tables, backup, object.groups, &position, loaded);
+    return insertTempBackup(session.tables, backup, object.groups, &position, loaded);
 }
 
 // Marks objects inactive that the node no longer had when a later set was made.
@@ -165,7 +165,7 @@ ImRc Loader::deactivateGone()
 {
     for (const auto& [id, date] : gone) {
         BackupObject row;
-        const ImRc found = ImGetBackupRow(loaded, id, row);
+        const ImRc found = imGetBackupRow(loaded, id, row);
         if (found == imNotFound || (!found && row.state == ImState::inactive)) continue;
         if (found) return found;
         int rc = backupObjects.remove(*session.tables.backupObjects, row);
@@ -182,7 +182,7 @@ TocRc Loader::readAll()
     for (const std::uint64_t contents : session.contents) {
         ArchiveObject described;
         ImRc rc = imGetDescribedSet(txn, node, contents, set);
-        if (!rc) rc = ImGetArchiveRow(txn, set, described);
+        if (!rc) rc = imGetArchiveRow(txn, set, described);
         if (rc) return tell(rc);
         dateOfSet = described.inserted;
         TocRecords records;

@@ -57,11 +57,11 @@ static void expireSessions()
 {
     std::vector<TocSessionPointer> expired; // destroyed after the mutex is released
     const std::int64_t keptSeconds = std::int64_t{admGetSettings().tocLoadRetentionMinutes} * 60;
-    const std::int64_t now = DateToTime(LocalDate());
+    const std::int64_t now = dateToTime(localDate());
     const Locked lock(tocMutex);
     const auto isOld = [&](const TocSessionPointer& session) REQUIRES(tocMutex) {
         return session->lastUsed.isNone() ||
-               (!session->lastUsed.isForever() && now - DateToTime(session->lastUsed) > keptSeconds);
+               (!session->lastUsed.isForever() && now - dateToTime(session->lastUsed) > keptSeconds);
     };
     for (const TocSessionPointer& session : sessions)
         if (isOld(session)) expired.push_back(session);
@@ -104,7 +104,7 @@ public:
         const Locked lock(tocMutex);
         session.failure = !result && session.state == TocState::cancelling ? tocCancelled : result;
         if (session.state == TocState::loading) session.state = TocState::loaded;
-        session.lastUsed = LocalDate();
+        session.lastUsed = localDate();
         loading--;
         hasLoaded.broadcast();
     }
@@ -181,7 +181,7 @@ static ImRc findNames(tmTxnDesc* txn, std::uint32_t node, std::uint64_t contents
     std::uint64_t id;
     ArchiveObject set;
     ImRc rc = imGetDescribedSet(txn, node, contents, id);
-    if (!rc) rc = ImGetArchiveRow(txn, id, set);
+    if (!rc) rc = imGetArchiveRow(txn, id, set);
     return rc ? rc : imGetObjectSetNames(txn, set, sets[id]);
 }
 
@@ -193,7 +193,7 @@ static bool share(const TocSession& wanted, std::uint32_t& handle) REQUIRES(tocM
                             session->sets == wanted.sets && session->request.merges == wanted.request.merges;
         if (!isSame) continue;
         session->users++;
-        if (session->state == TocState::loaded) session->lastUsed = LocalDate();
+        if (session->state == TocState::loaded) session->lastUsed = localDate();
         handle = session->handle;
         return true;
     }
@@ -290,7 +290,7 @@ static TocRc use(std::uint32_t handle, const std::uint32_t* node, TocSessionPoin
     if (!session || session->lastUsed.isNone()) return tocNoSession;
     if (node && session->request.node != *node) return tocOfOtherNode;
     if (session->state != TocState::loaded || session->failure) return tocWrongState;
-    session->lastUsed = LocalDate();
+    session->lastUsed = localDate();
     return tocOk;
 }
 
@@ -407,7 +407,7 @@ void tocShowSets(outStreamDesc* out, TocChange change, std::uint32_t handle)
     {
         const Locked lock(tocMutex);
         if (const TocSessionPointer changed = find(handle); changed && change != TocChange::none)
-            changed->lastUsed = change == TocChange::expire ? noDate : LocalDate();
+            changed->lastUsed = change == TocChange::expire ? noDate : localDate();
         for (const TocSessionPointer& session : sessions)
             all.push_back({session, session->state, session->users, session->lastUsed});
     }

@@ -257,7 +257,7 @@ static ImRc insert(tmTxnDesc* txn, const TocOf& of, std::uint64_t id, std::uint6
     contents.managementClass = of.destination.managementClass;
     contents.headerSize = begin.headerSize;
     contents.group.leader = of.object;
-    if (const ImRc rc = imInsertBackupToc(txn, {.node = of.node, .date = LatestDate()}, std::move(contents), entries))
+    if (const ImRc rc = imInsertBackupToc(txn, {.node = of.node, .date = latestDate()}, std::move(contents), entries))
         return rc;
     return isOfSet ? imSetHasContents(txn, of.object, true) : imOk;
 }
@@ -279,7 +279,7 @@ TocRc tocStoreWith(tmTxnDesc* txn, BfSession& storage, const TocOf& of, TocSourc
     const BfNewObject object{id, size, of.node, fs, of.destination.pool};
     Bytes bytes(begin.bytes, entries);
     BfRc stored = bfCreate(storage, txn, object, std::ref(bytes));
-    if (!stored) stored = BfEndObject(storage, txn);
+    if (!stored) stored = bfEndObject(storage, txn);
     if (stored) return tellStorage(teller, of.destination.pool, stored);
     rc = insert(txn, of, id, bytes.bytes, std::move(begin), entries.count());
     return rc ? tellInventory(teller, rc) : tocOk;

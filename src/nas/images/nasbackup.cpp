@@ -48,7 +48,7 @@ static std::string headerOf(const NasBackup& backup, std::uint64_t base)
         .set(V::mgmtClass, backup.className)
         .set(V::objInfo, std::as_bytes(std::span(info)))
         .set(V::size, backup.occupancy)
-        .set(V::insertDate, LocalDate())
+        .set(V::insertDate, localDate())
         .set(V::hasBase, base != 0)
         .set(V::baseObjId, base);
     const std::span<std::byte> bytes = header.finish();
@@ -149,7 +149,7 @@ BfRc Backup::store(tmTxnDesc* txn, NdmpStored& stored)
     object.joinsOthers = false;
     const BfRc rc = ndmpStoreImage(storage, txn, backup->mover, object, image, stored);
     if (!rc) bytes = stored.bytes;
-    return rc ? rc : BfEndObject(storage, txn);
+    return rc ? rc : bfEndObject(storage, txn);
 }
 
 BfRc Backup::record(tmTxnDesc* txn, const NdmpStored& stored)

@@ -74,7 +74,7 @@ void NasProcess::tellEnd() const
     if (result == bfNotFound)
         outTextLogf(common.out, ADM_NO_MATCH, words.name);
     else if (!isToldAlready)
-        outTextLogf(common.out, BfMessageOf(result, ends, BF_PROCESS_INTERNAL_ERROR), words.name,
+        outTextLogf(common.out, bfMessageOf(result, ends, BF_PROCESS_INTERNAL_ERROR), words.name,
                     static_cast<int>(number));
 }
 
@@ -166,7 +166,7 @@ BfRc NasProcess::begin(const NasProcessPointer& self)
 {
     NodeOpen node;
     if (use.begin(common.nodeName, node)) return bfLockConflict;
-    started = LocalDate();
+    started = localDate();
     if (const BfRc rc = admit(self)) return rc;
     const std::string description = outGetMsgText(words.description);
     ProcessNumber begun = 0;

@@ -163,7 +163,7 @@ ImRc nasFindPlace(tmTxnDesc* txn, std::uint32_t node, const std::string& name, N
 {
     VirtualFilespace vfs;
     place = {name};
-    if (const ImRc rc = GetVFSEntry(txn, node, name, vfs)) return rc;
+    if (const ImRc rc = getVFSEntry(txn, node, name, vfs)) return rc;
     place = {vfs.fsName, "/" + withoutRoot(vfs.path)};
     return imOk;
 }

@@ -136,7 +136,7 @@ static BfRc storeHere(BfSession& storage, tmTxnDesc* txn, const BfNewObject& obj
     if (failure) return whyFailed(failure, bfSourceFailed);
     Incoming incoming(data, backup.header);
     BfRc rc = bfCreate(storage, txn, object, std::ref(incoming));
-    if (!rc) rc = BfEndObject(storage, txn);
+    if (!rc) rc = bfEndObject(storage, txn);
     return rc == bfSourceFailed ? whyFailed(incoming.failure(), rc) : rc;
 }
 
@@ -146,7 +146,7 @@ static BfRc storeOnTapes(BfSession& storage, tmTxnDesc* txn, const BfNewObject& 
     const std::optional<BfRc> taken = bfCreateByAgent(storage, txn, object, {}, image, isTaken);
     if (!taken) outMsgf(SPI_NAS_NO_DRIVE, image.name(), std::string(object.pool));
     BfRc rc = taken.value_or(bfNoDrive);
-    if (!rc) rc = BfEndObject(storage, txn);
+    if (!rc) rc = bfEndObject(storage, txn);
     return rc == bfSourceFailed ? whyFailed(image.failure(), rc) : rc;
 }
 

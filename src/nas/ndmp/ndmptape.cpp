@@ -317,7 +317,7 @@ static bool reaches(const DataMover& mover, const std::string& library, int driv
     return !naListPathsFrom({mover.name, PathSource::dataMover}, paths) &&
            std::count_if(paths.begin(), paths.end(), [&](const PathPointer& path) {
                return path->isOnline && path->library == library &&
-                      MmsFindDriveDesc(library, path->to().drive, drive) && drive.drive->isOnline;
+                      mmsFindDriveDesc(library, path->to().drive, drive) && drive.drive->isOnline;
            }) >= drives;
 }
 

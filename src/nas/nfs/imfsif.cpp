@@ -99,7 +99,7 @@ static void takeAttributes(const KvsStored& stored, KvsObject& object)
 {
     constexpr std::uint32_t nobody = 1'000'000, windowsPart = 7;
     const KvsAttributes attributes(stored.info);
-    object.accessed = object.modified = object.changed = DateToTime(stored.inserted);
+    object.accessed = object.modified = object.changed = dateToTime(stored.inserted);
     if (attributes.form() == KvsAttributes::unixForm) {
         object.mode = nfsModeFromPerm(attributes.number32(5));
         object.uid = attributes.number32(9);
@@ -126,7 +126,7 @@ template <typename Row> static bool takeRow(tmTxnDesc* txn, ImRc rc, Row& row, K
     stored.inserted = row.inserted;
     stored.info = row.info;
     stored.storedBytes = state.size;
-    return ImFetchLongName(txn, row.node, row.fs, stored.object.high, stored.object.low) == imOk;
+    return imFetchLongName(txn, row.node, row.fs, stored.object.high, stored.object.low) == imOk;
 }
 
 bool kvsReadStored(tmTxnDesc* txn, std::uint64_t id, KvsStored& stored)
@@ -136,8 +136,8 @@ bool kvsReadStored(tmTxnDesc* txn, std::uint64_t id, KvsStored& stored)
     if (type != ImObject::directory && type != ImObject::file) return false;
     BackupObject backup;
     ArchiveObject archive;
-    if (stored.object.copy == ImCopy::backup) return takeRow(txn, ImGetBackupRow(txn, id, backup), backup, stored);
-    return stored.object.copy == ImCopy::archive && takeRow(txn, ImGetArchiveRow(txn, id, archive), archive, stored);
+    if (stored.object.copy == ImCopy::backup) return takeRow(txn, imGetBackupRow(txn, id, backup), backup, stored);
+    return stored.object.copy == ImCopy::archive && takeRow(txn, imGetArchiveRow(txn, id, archive), archive, stored);
 }
 
 // ---- Folders -------------------------------------------------------------------------------------------------------
@@ -347,10 +347,10 @@ static bool describe(tmTxnDesc* txn, std::uint64_t id, KvsObject& object)
     Filespace fs;
     if (fsOf(id)) {
         if (imGetFsDefinition(txn, object.node, fsOf(id), fs)) return false;
-        date = fs.backupStart.value_or(LocalDate());
+        date = fs.backupStart.value_or(localDate());
     }
-    object.modified = object.changed = object.accessed = DateToTime(date);
-    if (node && !fsOf(id) && node->lastAccess) object.accessed = DateToTime(*node->lastAccess);
+    object.modified = object.changed = object.accessed = dateToTime(date);
+    if (node && !fsOf(id) && node->lastAccess) object.accessed = dateToTime(*node->lastAccess);
     return true;
 }
 
@@ -407,7 +407,7 @@ static bool findStored(tmTxnDesc* txn, const Folder& folder, const std::string& 
     return false;
 }
 
-bool LookupInParent(std::uint64_t parent, std::string_view name, std::uint64_t& child)
+bool lookupInParent(std::uint64_t parent, std::string_view name, std::uint64_t& child)
 {
     namesAsked++;
     const tmTxn txn(HERE);

@@ -28,7 +28,7 @@ std::uint32_t imfsifEncodeIno32(std::uint64_t id); // the number in 32 bits, as 
 
 // Finds a folder or file by its number. False: there is none, or it cannot be read.
 [[nodiscard]] bool kvs_lookupObject(std::uint64_t id, KvsObject& object);
-[[nodiscard]] bool LookupInParent(std::uint64_t parent, std::string_view name, std::uint64_t& child);
+[[nodiscard]] bool lookupInParent(std::uint64_t parent, std::string_view name, std::uint64_t& child);
 
 struct KvsEntry {
     std::uint64_t id = 0;

@@ -111,7 +111,7 @@ static MountStatus openExport(const RpcCall& call, std::string_view path, std::u
     while (!inside.empty()) {
         const std::string_view folder = nextFolder(inside);
         if (folder.empty()) continue;
-        if (folder == ".." || !LookupInParent(object, folder, object)) return mountNoEntry;
+        if (folder == ".." || !lookupInParent(object, folder, object)) return mountNoEntry;
     }
     insert_mount(call.client, path);
     return mountOk;

@@ -136,7 +136,7 @@ static void lookUp(NfsCall& call)
     if (!nfsAccessCheck(call.rpc, call.object, accessLookUp)) return failWithAttributes(call, nfsNoAccess);
     std::uint64_t id;
     KvsObject child;
-    if (!LookupInParent(call.object.id, call.arguments.text(), id) || !findObject(call.rpc, id, child))
+    if (!lookupInParent(call.object.id, call.arguments.text(), id) || !findObject(call.rpc, id, child))
         return failWithAttributes(call, nfsNoEntry);
     call.results.number(nfsOk).text(nfsHandleOf(id));
     nfsWritePostOpAttr(call.results, child);

@@ -47,7 +47,7 @@ static std::string lineOf(const Event& event)
 {
     std::string text = eventText(event);
     std::replace(text.begin(), text.end(), '\n', ' ');
-    return DateTimeStr(event.date) + ' ' + text + '\n';
+    return dateTimeStr(event.date) + ' ' + text + '\n';
 }
 
 static std::unique_ptr<EventWriter> openTo(const std::string& path, EventFile::Format* format, std::uint64_t unit,

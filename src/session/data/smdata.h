@@ -14,15 +14,15 @@ struct SESSDESC;
 
 // ---- From the client -----------------------------------------------------------------------------------------------
 
-// Begins to receive the client's next object. SmRecvVerb must not be called until the object has ended or was dropped.
+// Begins to receive the client's next object. smRecvVerb must not be called until the object has ended or was dropped.
 // The storage gets `header` in front of the data. 0, or -1: the session has ended.
-[[nodiscard]] int SmBeginDataRecv(SESSDESC& sess, std::span<const std::byte> header = {});
+[[nodiscard]] int smBeginDataRecv(SESSDESC& sess, std::span<const std::byte> header = {});
 
 // Fills the buffer for the storage. Fewer bytes: the object has ended. -1: the object has not arrived completely.
-[[nodiscard]] int SmRecvNextData(SESSDESC& sess, std::span<std::byte> buffer, std::size_t& received);
+[[nodiscard]] int smRecvNextData(SESSDESC& sess, std::span<std::byte> buffer, std::size_t& received);
 
 // Drops what is left of the object. A client that asks whether it shall go on gets `confirmStatus`: 1 yes, 2 no.
-[[nodiscard]] int SmAbsorbData(SESSDESC& sess, std::uint8_t confirmStatus);
+[[nodiscard]] int smAbsorbData(SESSDESC& sess, std::uint8_t confirmStatus);
 
 // Whether a verb that came since the last call had a wrong checksum. True: the transaction must not be committed.
 bool smTakeCrcFailure(SESSDESC& sess);
@@ -37,9 +37,9 @@ struct ObjectSend {
     bool isBegun = false;        // the stored header has been handled already
 };
 
-// Begins to send an object. SmSetRetrieveLength then gets the stored size, header included.
-void SmBeginDataSend(SESSDESC& sess, const ObjectSend& object);
-[[nodiscard]] int SmSetRetrieveLength(SESSDESC& sess, std::uint64_t storedSize); // -1: the session has ended
+// Begins to send an object. smSetRetrieveLength then gets the stored size, header included.
+void smBeginDataSend(SESSDESC& sess, const ObjectSend& object);
+[[nodiscard]] int smSetRetrieveLength(SESSDESC& sess, std::uint64_t storedSize); // -1: the session has ended
 
 enum SendDataRc {
     sendDataFailed = -1, // the session has ended, or the client gets no more of the object
@@ -49,10 +49,10 @@ enum SendDataRc {
     sendDataShredded = 24,
 };
 // Sends the object's next piece.
-[[nodiscard]] int SmSendData(SESSDESC& sess, std::span<const std::byte> piece);
+[[nodiscard]] int smSendData(SESSDESC& sess, std::span<const std::byte> piece);
 
 // Asks the client whether it wants the data that comes next. 0: yes.
-[[nodiscard]] int SmSendConfirm(SESSDESC& sess);
+[[nodiscard]] int smSendConfirm(SESSDESC& sess);
 
 // The 4 bytes that replace a stored object whose data was shredded.
 std::span<const std::byte> smGetDummyShredVerb();

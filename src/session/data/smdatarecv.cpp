@@ -1,4 +1,4 @@
-// Receives objects that a client stores. The verb that ends an object is kept for the next SmRecvVerb.
+// Receives objects that a client stores. The verb that ends an object is kept for the next smRecvVerb.
 
 #include "kernel/crc.h"
 #include "output/outmsg.h"
@@ -6,21 +6,21 @@
 #include "session/verbs/verbcheck.h"
 #include "session/verbs/verbs.h"
 
-int SmBeginDataRecv(SESSDESC& sess, std::span<const std::byte> header)
+int smBeginDataRecv(SESSDESC& sess, std::span<const std::byte> header)
 {
     smTransport& transport = smTransportOf(sess);
     if (smHasEnded(sess)) return -1;
     if (transport.hasPushed || transport.isInObject) {
         outDiagf(HERE, "Session %u cannot receive an object: %s is still pending.", sess.sessNum,
                  transport.hasPushed ? "a verb" : "data");
-        SmAbortSession(sess, TermReason::internal);
+        smAbortSession(sess, TermReason::internal);
         return -1;
     }
     transport.storedHeader.assign(header.begin(), header.end());
     transport.storedHeaderTaken = 0;
     transport.dataLeft = 0;
     transport.isInObject = true;
-    if (sess.firstDataTime == 0) sess.firstDataTime = ServerSeconds();
+    if (sess.firstDataTime == 0) sess.firstDataTime = serverSeconds();
     return 0;
 }
 
@@ -49,7 +49,7 @@ static Next nextDataVerb(SESSDESC& sess, smTransport& transport, std::uint8_t co
     const std::span<std::byte> bytes = std::span(transport.header).first(header.headerSize);
     smTraceVerb(sess, Verb(bytes), VerbWay::received);
     transport.dataLeft = header.size - header.headerSize;
-    if (transport.announced) transport.dataCrc = Crc32Update(0, bytes);
+    if (transport.announced) transport.dataCrc = crc32Update(0, bytes);
     return Next::data;
 }
 
@@ -61,7 +61,7 @@ static bool receiveData(SESSDESC& sess, smTransport& transport, std::span<std::b
         const std::span<std::byte> piece =
             transport.announced ? place.first(std::min(place.size(), cachePiece)) : place;
         if (!smReceiveBytes(sess, piece)) return false;
-        if (transport.announced) transport.dataCrc = Crc32Update(transport.dataCrc, piece);
+        if (transport.announced) transport.dataCrc = crc32Update(transport.dataCrc, piece);
         transport.dataLeft -= piece.size();
         place = place.subspan(piece.size());
     }
@@ -78,7 +78,7 @@ static std::size_t takeHeader(smTransport& transport, std::span<std::byte> buffe
     return count;
 }
 
-int SmRecvNextData(SESSDESC& sess, std::span<std::byte> buffer, std::size_t& received)
+int smRecvNextData(SESSDESC& sess, std::span<std::byte> buffer, std::size_t& received)
 {
     received = 0;
     smTransport& transport = smTransportOf(sess);
@@ -111,7 +111,7 @@ static bool dropData(SESSDESC& sess, smTransport& transport, std::span<std::byte
     return true;
 }
 
-int SmAbsorbData(SESSDESC& sess, std::uint8_t confirmStatus)
+int smAbsorbData(SESSDESC& sess, std::uint8_t confirmStatus)
 {
     smTransport& transport = smTransportOf(sess);
     if (smHasEnded(sess)) return -1;

@@ -9,7 +9,7 @@
 
 SmRestore& smRestoreOf(SESSDESC& sess) { return smTransportOf(sess).restore; }
 
-void SmBeginDataSend(SESSDESC& sess, const ObjectSend& object)
+void smBeginDataSend(SESSDESC& sess, const ObjectSend& object)
 {
     smTransport& transport = smTransportOf(sess);
     transport.object = object;
@@ -19,7 +19,7 @@ void SmBeginDataSend(SESSDESC& sess, const ObjectSend& object)
     transport.restore.objectBytes = 0;
 }
 
-int SmSetRetrieveLength(SESSDESC& sess, std::uint64_t storedSize)
+int smSetRetrieveLength(SESSDESC& sess, std::uint64_t storedSize)
 {
     if (smHasEnded(sess)) return -1;
     smTransportOf(sess).storedSize = storedSize;
@@ -66,7 +66,7 @@ static bool sendShortVerbs(SESSDESC& sess, VerbCode code, std::span<const std::b
         verbWriteHeader(headers[i].data(), code, shortVerbHeader + body.size());
         smTraceVerb(sess, Verb(headers[i]), VerbWay::sent);
         if (smSendsCrc(sess, code)) {
-            const std::uint32_t crc = Crc32Update(Crc32Update(0, headers[i]), body);
+            const std::uint32_t crc = crc32Update(crc32Update(0, headers[i]), body);
             pieces.push_back(sums.emplace_back(smCrcVerb(sess, code, crc)).finish());
         }
         pieces.insert(pieces.end(), {headers[i], body});
@@ -107,10 +107,10 @@ static int sendData(SESSDESC& sess, smTransport& transport, std::span<const std:
         }
         const std::size_t size = dataSize(code, data.size());
         if (!sendDataVerb(sess, code, data.first(size))) return sendDataFailed;
-        if (isQuestionDue(transport.restore) && SmSendConfirm(sess) != 0) return sendDataFailed;
+        if (isQuestionDue(transport.restore) && smSendConfirm(sess) != 0) return sendDataFailed;
         data = data.subspan(size);
     }
-    return isThresholdReached(transport) && SmSendConfirm(sess) != 0 ? sendDataFailed : sendDataOk;
+    return isThresholdReached(transport) && smSendConfirm(sess) != 0 ? sendDataFailed : sendDataOk;
 }
 
 // ---- The beginning of an object ------------------------------------------------------------------------------------
@@ -166,7 +166,7 @@ static int describeObject(SESSDESC& sess, smTransport& transport, std::span<cons
     if (stored.empty() || (!restore.isRunning && !transport.object.sendsHeader)) return 0;
     std::vector<std::byte> copy(stored.begin(), stored.end());
     const Verb header(copy);
-    if (!SmIsValidVerbEx(sess, header, false)) return sendDataInvalidHeader;
+    if (!smIsValidVerbEx(sess, header, false)) return sendDataInvalidHeader;
     const bool isAnnounced = restore.isRunning && restore.state == NqrState::announced;
     bool noData = false;
     if (!isAnnounced && smSendStoredHeader(sess, header, noData) != 0) return sendDataFailed;
@@ -174,7 +174,7 @@ static int describeObject(SESSDESC& sess, smTransport& transport, std::span<cons
     restore.sinceConfirm = 0;
     if (noData) return sendDataFailed; // ends the retrieve; nothing has failed
     if (!restore.isRunning || isAnnounced || !wantsConfirm(restore, objectSize(header))) return 0;
-    return SmSendConfirm(sess) == 0 ? 0 : sendDataFailed;
+    return smSendConfirm(sess) == 0 ? 0 : sendDataFailed;
 }
 
 // Describes an object that was stored without a header.
@@ -215,7 +215,7 @@ static int sendStart(SESSDESC& sess, smTransport& transport, std::span<const std
     return sendOn(sess, transport, start.subspan(headerSize));
 }
 
-int SmSendData(SESSDESC& sess, std::span<const std::byte> piece)
+int smSendData(SESSDESC& sess, std::span<const std::byte> piece)
 {
     smTransport& transport = smTransportOf(sess);
     if (piece.empty()) return 0;

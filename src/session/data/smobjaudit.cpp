@@ -76,7 +76,7 @@ static SmAuditRc auditStart(SmAudit& audit, std::span<const std::byte> piece, Au
     return auditOk;
 }
 
-SmAuditRc SmAuditObjectData(SmAudit& audit, std::uint64_t objId, std::span<const std::byte> piece, AuditStatus& status,
+SmAuditRc smAuditObjectData(SmAudit& audit, std::uint64_t objId, std::span<const std::byte> piece, AuditStatus& status,
                             std::optional<int>& correctedSize)
 {
     status = AuditStatus::data;

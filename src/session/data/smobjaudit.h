@@ -25,5 +25,5 @@ enum class AuditStatus : std::uint8_t { data = 1, needsMore = 2, headerPassed = 
 enum SmAuditRc { auditOk = 0, auditNoSize = 4, auditBadHeader = 14 };
 
 // Checks the next piece of an object. correctedSize: the size of the object's header, if the inventory has a wrong one.
-SmAuditRc SmAuditObjectData(SmAudit& audit, std::uint64_t objId, std::span<const std::byte> piece, AuditStatus& status,
+SmAuditRc smAuditObjectData(SmAudit& audit, std::uint64_t objId, std::span<const std::byte> piece, AuditStatus& status,
                             std::optional<int>& correctedSize);

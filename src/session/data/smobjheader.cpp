@@ -61,7 +61,7 @@ static void takeFixedPart(VerbBuilder& verb, const Verb& stored, std::uint16_t e
 static std::string storedName(const Verb& stored, VerbText field, const ObjectNow& now)
 {
     std::string name(stored[field]);
-    if (now.fromEbcdic) CvtEbcdicToAscii(name);
+    if (now.fromEbcdic) cvtEbcdicToAscii(name);
     return name;
 }
 
@@ -89,7 +89,7 @@ static int sendPlainHeader(SESSDESC& sess, const Verb& stored, const ObjectNow& 
     verb.set(vb::BackInsNorm::version, 1);
     if (now.type) verb.set(vb::BackInsNorm::objType, smObjTypeToWire(now.type));
     setNames(verb, stored, now);
-    return SmSendVerb(sess, verb);
+    return smSendVerb(sess, verb);
 }
 
 static void setBase(VerbBuilder& verb, const ObjectNow& now)
@@ -122,7 +122,7 @@ static int sendEnhancedHeader(SESSDESC& sess, const Verb& stored, const ObjectNo
     }
     setBase(verb, now);
     verb.set(vb::state, now.state).set(vb::bypassToken, now.bypassToken);
-    return SmSendVerb(sess, verb);
+    return smSendVerb(sess, verb);
 }
 
 static int sendMigratedHeader(SESSDESC& sess, const Verb& stored, const ObjectNow& now)
@@ -138,7 +138,7 @@ static int sendMigratedHeader(SESSDESC& sess, const Verb& stored, const ObjectNo
         .set(vb::mgmtClass, now.mgmtClass)
         .set(vb::objInfo, bytesOf(now.objInfo))
         .set(vb::alias, now.alias);
-    return SmSendVerb(sess, verb);
+    return smSendVerb(sess, verb);
 }
 
 int smSendStoredHeader(SESSDESC& sess, const Verb& stored, bool& noData)
@@ -147,7 +147,7 @@ int smSendStoredHeader(SESSDESC& sess, const Verb& stored, bool& noData)
     const SmRestore& restore = transport.restore;
     const bool isEnhanced = stored.code() == VB_BackInsNormEnhanced;
     noData = false;
-    if (!restore.describe || (isEnhanced && transport.object.sendsHeader)) return SmSendVerb(sess, stored.bytes());
+    if (!restore.describe || (isEnhanced && transport.object.sendsHeader)) return smSendVerb(sess, stored.bytes());
 
     ObjectNow now;
     if (!restore.describe(now)) return -1;

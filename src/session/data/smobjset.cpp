@@ -60,7 +60,7 @@ static void renameFilespace(const ObjectSetSend& set, std::vector<std::byte>& ve
 
 static ObjectSetRc send(SESSDESC& sess, ObjectSetSend& set, std::span<std::byte> verb)
 {
-    return SmSendVerb(sess, verb) == 0 ? objectSetOk : fail(set, 1);
+    return smSendVerb(sess, verb) == 0 ? objectSetOk : fail(set, 1);
 }
 
 // ---- The set and its objects ---------------------------------------------------------------------------------------
@@ -80,14 +80,14 @@ static ObjectSetRc sendSet(SESSDESC& sess, ObjectSetSend& set, std::vector<std::
 static ObjectSetRc answerQuery(SESSDESC& sess, ObjectSetSend& set, const Verb& object)
 {
     if (object[vb::ObjectInsNorm::objType] != filespaceRecord) return objectSetEnd;
-    if (!MatchPattern(object[vb::ObjectInsNorm::filespace], set.filespacePattern)) return objectSetOk;
+    if (!matchPattern(object[vb::ObjectInsNorm::filespace], set.filespacePattern)) return objectSetOk;
     VerbBuilder answer(VB_FSQryRespEnhanced);
     answer.set(vb::FSQryRespEnhanced::name, object[vb::ObjectInsNorm::filespace])
         .set(vb::FSQryRespEnhanced::fsType, object[vb::ObjectInsNorm::fsType])
         .set(vb::FSQryRespEnhanced::fsInfo, object[vb::ObjectInsNorm::objInfo])
         .set(vb::FSQryRespEnhanced::dirDelimiter, object[vb::ObjectInsNorm::dirDelimiter])
         .set(vb::FSQryRespEnhanced::codePage, object[vb::ObjectInsNorm::codePage]);
-    if (SmSendVerb(sess, answer) != 0) return fail(set, 1);
+    if (smSendVerb(sess, answer) != 0) return fail(set, 1);
     set.sentObjects++;
     return objectSetOk;
 }
@@ -95,7 +95,7 @@ static ObjectSetRc answerQuery(SESSDESC& sess, ObjectSetSend& set, const Verb& o
 static ObjectSetRc beginTxn(SESSDESC& sess, ObjectSetSend& set)
 {
     VerbBuilder verb(VB_BeginTxn);
-    if (SmSendVerb(sess, verb) != 0 || set.beginTxn() != 0) return fail(set, 1);
+    if (smSendVerb(sess, verb) != 0 || set.beginTxn() != 0) return fail(set, 1);
     smSetSessInTxn(sess);
     set.isInTxn = true;
     set.txnObjects = 0;
@@ -105,7 +105,7 @@ static ObjectSetRc beginTxn(SESSDESC& sess, ObjectSetSend& set)
 static bool isDeclined(SESSDESC& sess, const SmRestore& restore, std::uint64_t size)
 {
     if (restore.confirm == ConfirmMode::largeObjects || size <= restore.confirmSize) return false;
-    return SmSendConfirm(sess) != 0;
+    return smSendConfirm(sess) != 0;
 }
 
 static ObjectSetRc sendObject(SESSDESC& sess, ObjectSetSend& set, std::vector<std::byte>& bytes)
@@ -189,7 +189,7 @@ static ObjectSetRc endObject(SESSDESC& sess, ObjectSetSend& set, std::vector<std
     if (countObject(sess, set) != objectSetOk) return objectSetFailed;
     lowerVersion(sess, verb, 1);
     verb[vb::EndFramedData::status.offset] = std::byte{set.status};
-    if (SmSendVerb(sess, verb) != 0) return objectSetFailed;
+    if (smSendVerb(sess, verb) != 0) return objectSetFailed;
     if (isFile(set.objType) || set.objType == directory) {
         set.sentObjects++;
         set.objType = noObject;
@@ -215,7 +215,7 @@ static bool isWhole(std::span<const std::byte> stored)
            info->fixedSize <= header.size;
 }
 
-int SmSendObject(SESSDESC& sess, ObjectSetSend& set, std::span<const std::byte> stored)
+int smSendObject(SESSDESC& sess, ObjectSetSend& set, std::span<const std::byte> stored)
 {
     if (stored.empty()) return objectSetOk;
     if (smHasEnded(sess)) return objectSetFailed;

@@ -27,7 +27,7 @@ static std::string comment()
 {
     const std::string own = platformOptions.directoryComment.get();
     if (!own.empty()) return own;
-    const Date now = LocalDate();
+    const Date now = localDate();
     char text[64];
     std::snprintf(text, sizeof text, "Registered %04d-%02d-%02d %02d:%02d:%02d", now.fullYear(), now.month, now.day,
                   now.hour, now.minute, now.second);

@@ -36,7 +36,7 @@ bool SocketConnection::begin(std::uint32_t number)
 void SocketConnection::abort()
 {
     if (isAborted.exchange(true)) return;
-    if (isTraced(diagnosis.info)) TrPrintf(HERE, "socket %d is aborted", socket.number());
+    if (isTraced(diagnosis.info)) trPrintf(HERE, "socket %d is aborted", socket.number());
     socket.shutdown();
 }
 
@@ -48,7 +48,7 @@ bool SocketConnection::isClosed() const
 void SocketConnection::trace(TraceClass traceClass, SourceLine place, const char* event, int error) const
 {
     if (!isTraced(traceClass)) return;
-    TrPrintf(place, "socket %d of session %u %s%s%s", socket.number(), sessNum, event, error ? ": " : "",
+    trPrintf(place, "socket %d of session %u %s%s%s", socket.number(), sessNum, event, error ? ": " : "",
              error ? fileErrorText(error).c_str() : "");
 }
 

@@ -43,7 +43,7 @@ static const bool isWatching = (smAtSessionEnd(endRelay), true);
 
 // ---- The proof -----------------------------------------------------------------------------------------------------
 
-static Verb pass(const Verb& verb, SESSDESC& to) { return verb && SmSendVerb(to, verb.bytes()) == 0 ? verb : Verb(); }
+static Verb pass(const Verb& verb, SESSDESC& to) { return verb && smSendVerb(to, verb.bytes()) == 0 ? verb : Verb(); }
 
 static int refuse(SESSDESC& client, Message<Int, Text, Text> reason)
 {
@@ -55,16 +55,16 @@ static int refuse(SESSDESC& client, Message<Int, Text, Text> reason)
 static bool passProof(const Verb& first, SESSDESC& client, SESSDESC& server)
 {
     if (!pass(first, server)) return false;
-    const Verb answer = pass(SmRecvVerb(server), client);
+    const Verb answer = pass(smRecvVerb(server), client);
     if (answer.code() == VB_AuthResult) smTellRefusal(client, SESS_REFU_BADPASSW_ADMIN);
-    return answer.code() == VB_SignOnAuth && pass(SmRecvVerb(client), server);
+    return answer.code() == VB_SignOnAuth && pass(smRecvVerb(client), server);
 }
 
 // Has the administrator prove the password to the server. Guesses of passwords are slowed down here.
 static int prove(SESSDESC& client, SmServSess& server, bool& mustProve)
 {
     if (!client.funcMap.has(canAes)) return refuse(client, SESS_REFU_DLCLIENT);
-    const Verb first = client.authRequired ? SmRecvVerb(client) : Verb();
+    const Verb first = client.authRequired ? smRecvVerb(client) : Verb();
     const std::optional<SmTurn> turn = first ? smAwaitTurn(client, AdmParty::admin, client.id) : std::nullopt;
     if (first && !turn) return authFailed;
     if (smBeginSignOn(server, mustProve)) return refuse(client, SESS_REFU_SERVER_AWAY);
@@ -125,6 +125,6 @@ void smAnswerAgentNotReady(SESSDESC& client, const std::string& reason)
     smNoteSignedOn(client);
     VerbBuilder answer(VB_AdmCmdResp);
     answer.set(vb::AdmCmdResp::output, asOutput(reason));
-    while (SmRecvVerb(client).code() == VB_AdmCmd && SmSendVerb(client, answer) == 0) {
+    while (smRecvVerb(client).code() == VB_AdmCmd && smSendVerb(client, answer) == 0) {
     }
 }

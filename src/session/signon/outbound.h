@@ -3,7 +3,7 @@
 //
 //     ServerSession server;
 //     if (int rc = smServOpenSession({.server = name, .mode = OpenMode::librarySharing}, server)) return rc;
-//     SmSendVerb(*server->sess, request);
+//     smSendVerb(*server->sess, request);
 //
 // The session ends when its owner releases it. Only the owner's thread works with it, but any thread can call cancel().
 #pragma once
@@ -101,7 +101,7 @@ void smCloseSession(SESSDESC& sess);
 // ---- Defining servers over a session -------------------------------------------------------------------------------
 
 int smSendRegServ(SmServSess& server, std::string_view command); // 0: the other server has carried the command out
-int RegServ(SESSDESC& sess);                                     // serves smSendRegServ of another server
+int regServ(SESSDESC& sess);                                     // serves smSendRegServ of another server
 
 // ---- Agreement on keys and passwords -------------------------------------------------------------------------------
 

@@ -19,13 +19,13 @@
 
 static bool usesAes(const SESSDESC& sess, ClientType type)
 {
-    return IsAesAvailable() && sess.funcMap.has(type == ClientType::server ? canServerAes : canAes);
+    return isAesAvailable() && sess.funcMap.has(type == ClientType::server ? canServerAes : canAes);
 }
 
 // Whether the name must sign on with AES, since it has used AES before.
 static bool needsAes(AdmParty party, std::string_view name, std::string_view password)
 {
-    return IsAesAvailable() && !password.empty() && admHasUsedAes(party, name, password);
+    return isAesAvailable() && !password.empty() && admHasUsedAes(party, name, password);
 }
 
 static AdmParty partyOf(ClientType type)
@@ -36,7 +36,7 @@ static AdmParty partyOf(ClientType type)
 static int noKeys(SESSDESC& sess)
 {
     outDiagf(HERE, "Session %u: no keys can be made to authenticate %s.", sess.sessNum, sess.id.c_str());
-    SmAbortSession(sess, TermReason::internal);
+    smAbortSession(sess, TermReason::internal);
     return authFailed;
 }
 
@@ -117,7 +117,7 @@ bool Proof::isGood(std::span<const std::byte> message, const SecretKey& ourChall
 
 static Verb receiveFirst(SESSDESC& sess, VerbCode expected)
 {
-    const Verb verb = SmRecvVerb(sess);
+    const Verb verb = smRecvVerb(sess);
     if (!verb || verb.code() == expected) return verb;
     const bool isPing = verb.code() == VB_Ping && expected == VB_SignOnAuthEx;
     if (!verbIsSignOff(verb.code()) && !isPing) smOutOfSequence(sess, verb);
@@ -127,7 +127,7 @@ static Verb receiveFirst(SESSDESC& sess, VerbCode expected)
 // Receives the last message. If the peer ends the session instead, its password counts as wrong.
 static Verb receiveLast(SESSDESC& sess, VerbCode expected)
 {
-    const Verb verb = SmRecvVerb(sess);
+    const Verb verb = smRecvVerb(sess);
     if (!verb || verb.code() == expected) return verb;
     smOutOfSequence(sess, verb);
     return {};
@@ -137,10 +137,10 @@ static bool sendAuth(SESSDESC& sess, std::span<const std::byte> data)
 {
     VerbBuilder verb(VB_SignOnAuth);
     verb.set(vb::SignOnAuth::authData, data);
-    return SmSendVerb(sess, verb) == 0;
+    return smSendVerb(sess, verb) == 0;
 }
 
-int SmAuthenticate(SESSDESC& sess, std::string_view name, ClientType type, std::string_view password, AuthText text)
+int smAuthenticate(SESSDESC& sess, std::string_view name, ClientType type, std::string_view password, AuthText text)
 {
     if (!sess.authRequired) return authOk;
     const bool aes = usesAes(sess, type);
@@ -262,7 +262,7 @@ static bool answerAll(SESSDESC& sess, std::span<const Party> parties, const Secr
         if (!party.proof.answer(challenge, answer)) return noKeys(sess) == authOk;
         verb.set(party.field, answer);
     }
-    return SmSendVerb(sess, verb) == 0;
+    return smSendVerb(sess, verb) == 0;
 }
 
 static void keepPassword(SESSDESC& sess, std::string_view password, bool isUserIds)
@@ -272,7 +272,7 @@ static void keepPassword(SESSDESC& sess, std::string_view password, bool isUserI
     sess.passwordIsUserIds = isUserIds;
 }
 
-int SmDualAuthenticate(SESSDESC& sess, const Claim& node, const Claim& user, SignOnResults& results, bool isSecondary)
+int smDualAuthenticate(SESSDESC& sess, const Claim& node, const Claim& user, SignOnResults& results, bool isSecondary)
 {
     if (!sess.authRequired) return authOk;
     const bool hasUser = !user.name.empty(), aes = usesAes(sess, sess.clientType);
@@ -324,12 +324,12 @@ static int merge(const SignOnResults& results)
 
 static int authenticateOne(SESSDESC& sess, const Claim& claim, ClientType type, int& result)
 {
-    result = SmAuthenticate(sess, claim.name, type, claim.password);
+    result = smAuthenticate(sess, claim.name, type, claim.password);
     if (result == authOk) keepPassword(sess, claim.password, type == ClientType::admin);
     return result;
 }
 
-int SmAuthenticateSignOn(SESSDESC& sess, std::string_view nodePassword, std::string_view userPassword,
+int smAuthenticateSignOn(SESSDESC& sess, std::string_view nodePassword, std::string_view userPassword,
                          SignOnResults& results, bool isSecondary)
 {
     constexpr int foundExpired = 2;
@@ -342,7 +342,7 @@ int SmAuthenticateSignOn(SESSDESC& sess, std::string_view nodePassword, std::str
         if (user.name.empty()) return authenticateOne(sess, node, sess.clientType, results.node);
         if (user.name != node.name) return authenticateOne(sess, user, ClientType::admin, results.user);
     }
-    if (const int rc = SmDualAuthenticate(sess, node, user, results, isSecondary)) return rc;
+    if (const int rc = smDualAuthenticate(sess, node, user, results, isSecondary)) return rc;
     if (results.user == authOk && found.user == authLocked) results.user = authLocked;
     if (results.user == authOk && found.user == foundExpired) results.user = authExpired;
     if (results.node == authOk && found.node == foundExpired) results.node = authExpired;
@@ -354,7 +354,7 @@ int SmAuthenticateSignOn(SESSDESC& sess, std::string_view nodePassword, std::str
 static int receiveFromServer(SESSDESC& sess, VerbCode expected, Verb& verb)
 {
     constexpr std::uint8_t expired = 3;
-    verb = SmRecvVerb(sess);
+    verb = smRecvVerb(sess);
     if (!verb) return authFailed;
     if (verb.code() == expected) return authOk;
     if (verb.code() == VB_AuthResult) return verb[vb::AuthResult::result] == expired ? authExpired : authWrong;
@@ -383,7 +383,7 @@ int smProveTo(SESSDESC& sess, std::string_view password, SecretKey& key)
     return isRight ? authOk : authWrong;
 }
 
-int DualAuthServer(SESSDESC& sess)
+int dualAuthServer(SESSDESC& sess)
 {
     if (!admHasServerPassword()) {
         smTell(SESS_REFU_NO_SERVER_PW);

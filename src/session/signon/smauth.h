@@ -16,7 +16,7 @@ enum AuthRc : int {
 enum class AuthText : std::uint8_t { ascii, ebcdic }; // how the peer writes its password when it makes a key of it
 
 // Has the peer prove that it is `name`, if the session demands a proof. With an empty password the proof always fails.
-[[nodiscard]] int SmAuthenticate(SESSDESC& sess, std::string_view name, ClientType type, std::string_view password,
+[[nodiscard]] int smAuthenticate(SESSDESC& sess, std::string_view name, ClientType type, std::string_view password,
                                  AuthText text = AuthText::ascii);
 
 struct Claim { // who a peer says it is, and the password that it should know
@@ -28,11 +28,11 @@ struct SignOnResults { // AuthRc of the node, and of the administrator who signs
 // Has the peer prove the node's password, the administrator's, or both in one exchange; `results` tells which were
 // right. Without a user name only the node's password counts; with a user name that differs from the node's name, only
 // the administrator's. With isSecondary, the agreed key becomes the session's secondary key.
-[[nodiscard]] int SmDualAuthenticate(SESSDESC& sess, const Claim& node, const Claim& user, SignOnResults& results,
+[[nodiscard]] int smDualAuthenticate(SESSDESC& sess, const Claim& node, const Claim& user, SignOnResults& results,
                                      bool isSecondary = false);
 
 // Has a client that signs on prove who it is. On entry `results` holds the SignOnCodes of node and administrator.
-[[nodiscard]] int SmAuthenticateSignOn(SESSDESC& sess, std::string_view nodePassword, std::string_view userPassword,
+[[nodiscard]] int smAuthenticateSignOn(SESSDESC& sess, std::string_view nodePassword, std::string_view userPassword,
                                        SignOnResults& results, bool isSecondary = false);
 
 // Called when an administrator has proved this password. Marks the administrator as in use until admCloseAdmin, and
@@ -45,4 +45,4 @@ bool smIsAdminEnabled(std::string_view name);
 [[nodiscard]] int smProveTo(SESSDESC& sess, std::string_view password, SecretKey& key);
 
 // This server proves its own password to another one.
-[[nodiscard]] int DualAuthServer(SESSDESC& sess);
+[[nodiscard]] int dualAuthServer(SESSDESC& sess);

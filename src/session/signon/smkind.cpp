@@ -15,8 +15,8 @@ static constexpr SessionKindRow kinds[] = {
     // kind, client type, sign-on, traits, purpose
     {SessionKind::openRegistration, ClientType::none, smOpenRegistration, usesAnyPort},
     {SessionKind::nodePassword, ClientType::none, smNodePasswordSetup, usesAnyPort},
-    {SessionKind::node, ClientType::node, HandleNodeSession, usesAnyPort},
-    {SessionKind::scheduledNode, ClientType::node, HandleNodeSession, usesAnyPort},
+    {SessionKind::node, ClientType::node, handleNodeSession, usesAnyPort},
+    {SessionKind::scheduledNode, ClientType::node, handleNodeSession, usesAnyPort},
     {SessionKind::remoteConsole, ClientType::admin, smAdminSetup, 0},
     {SessionKind::admin, ClientType::admin, smAdminSetup, 0},
     {SessionKind::adminPassword, ClientType::admin, smAdminSetup, 0},
@@ -29,9 +29,9 @@ static constexpr SessionKindRow kinds[] = {
     {SessionKind::snmpAdmin, ClientType::admin, smAdminSetup, 0},
     {SessionKind::libraryClient, ClientType::server, smServerSetup, partner | comparesKeys | isEssential, HD_LIBSHARE},
     {SessionKind::serverExport, ClientType::admin, smAdminSetup, 0},
-    {SessionKind::agentDatabase, ClientType::server, DoDbServer, partner | comparesKeys, HD_DBCLIENT},
-    {SessionKind::agentNode, ClientType::server, DoDbServer, usesAnyPort | comparesKeys, HD_DBCLIENT},
-    {SessionKind::agentProxy, ClientType::server, DoDbServer, partner | comparesKeys, HD_DBCLIENT},
+    {SessionKind::agentDatabase, ClientType::server, doDbServer, partner | comparesKeys, HD_DBCLIENT},
+    {SessionKind::agentNode, ClientType::server, doDbServer, usesAnyPort | comparesKeys, HD_DBCLIENT},
+    {SessionKind::agentProxy, ClientType::server, doDbServer, partner | comparesKeys, HD_DBCLIENT},
 };
 
 const SessionKindRow* smFindKind(SessionKind kind)
@@ -95,7 +95,7 @@ struct Conversation {
 };
 } // namespace
 static Conversation conversations[] = {
-    {httpRequest, nullptr}, {VB_WebConsoleOpen, nullptr}, {VB_SignOn1, SmTolvSession}, {VB_ProxyClient, smProxySetup}};
+    {httpRequest, nullptr}, {VB_WebConsoleOpen, nullptr}, {VB_SignOn1, smTolvSession}, {VB_ProxyClient, smProxySetup}};
 
 static Conversation* findConversation(std::uint32_t firstVerb)
 {

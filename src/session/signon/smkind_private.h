@@ -43,7 +43,7 @@ void smNoteSignedOn(SESSDESC& sess);
 
 // Runs a conversation without the usual sign-on, by its first verb. False: no routine is registered for that verb.
 bool smRunConversation(SESSDESC& sess, const Verb& first);
-void SmTolvSession(SESSDESC& sess, const Verb& verb); // a client of the former protocol level
+void smTolvSession(SESSDESC& sess, const Verb& verb); // a client of the former protocol level
 
 // The sign-on routines of single kinds.
 void smOpenRegistration(SESSDESC& sess, SignOn& signOn);
@@ -52,14 +52,14 @@ void smNodePasswordSetup(SESSDESC& sess, SignOn& signOn);
 [[nodiscard]] AdmAnswer smWithNode(SESSDESC& sess, SignOn& signOn, void (*goOn)(SESSDESC&, SignOn&));
 // Marks the node as in use when the peer has proved the password. False: the session ends without an answer.
 [[nodiscard]] bool smNoteNode(SESSDESC& sess, SignOn& signOn, std::uint16_t names);
-void HandleNodeSession(SESSDESC& sess, SignOn& signOn);
+void handleNodeSession(SESSDESC& sess, SignOn& signOn);
 void smServerNodeSetup(SESSDESC& sess, SignOn& signOn);
 void smRelayedNodeSetup(SESSDESC& sess, SignOn& signOn, const RelayedClient& client);
 void smAdminSetup(SESSDESC& sess, SignOn& signOn);
 void smProxySetup(SESSDESC& sess, const Verb& first);
 void smServerSetup(SESSDESC& sess, SignOn& signOn);
 void smServerRegistration(SESSDESC& sess, SignOn& signOn);
-void DoDbServer(SESSDESC& sess, SignOn& signOn);
+void doDbServer(SESSDESC& sess, SignOn& signOn);
 
 // Checks the verification key that the other server shows before its password, and answers. False: the session is over.
 [[nodiscard]] bool smCompareKeys(SESSDESC& sess, std::string_view known, KeyState& state);

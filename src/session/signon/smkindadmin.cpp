@@ -48,7 +48,7 @@ static bool authenticate(SESSDESC& sess, const SignOn& signOn, const AdminOpen& 
     if (smSendSignOnResp(sess, signOnAccepted) != 0) return false;
     const bool isServersBusiness = isStorageAgent() && signOn.password.empty();
     const int rc =
-        isServersBusiness ? smProveAtServer(sess) : SmAuthenticate(sess, sess.id, ClientType::admin, signOn.password);
+        isServersBusiness ? smProveAtServer(sess) : smAuthenticate(sess, sess.id, ClientType::admin, signOn.password);
     if (rc == authWrong) refusePassword(sess);
     return rc == authOk && mayPassExpired(sess, admin) && mayListen(sess);
 }

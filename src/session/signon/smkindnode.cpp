@@ -43,7 +43,7 @@ static bool hasUnicodeNames(const SESSDESC& sess)
 static SignOnCode smCheckNodeConversion(const SESSDESC& sess)
 {
     std::uint16_t state = 0;
-    const AdmAnswer answer = GetNodeConv(sess.id, state);
+    const AdmAnswer answer = getNodeConv(sess.id, state);
     if (answer == admNoNode) return signOnAccepted; // the missing node is reported when it is opened
     if (answer) return refuse(sess, smRefusalFor(answer).message, smRefusalFor(answer).code);
     const bool canRead = state == allLanguages && sess.funcMap.has(canConverted) && !hasUnicodeNames(sess);
@@ -54,8 +54,8 @@ static SignOnCode smCheckNodeConversion(const SESSDESC& sess)
 static AdmAnswer smUpdateNodeConversion(const SESSDESC& sess, std::uint16_t names)
 {
     std::uint16_t state = 0;
-    if (const AdmAnswer answer = GetNodeConv(sess.id, state)) return answer;
-    return state < names ? SetNodeConv(sess.id, names) : admOk;
+    if (const AdmAnswer answer = getNodeConv(sess.id, state)) return answer;
+    return state < names ? setNodeConv(sess.id, names) : admOk;
 }
 
 // ---- Checks for all nodes ------------------------------------------------------------------------------------------
@@ -153,7 +153,7 @@ bool smNoteNode(SESSDESC& sess, SignOn& signOn, std::uint16_t names)
 
 static bool authenticateNode(SESSDESC& sess, SignOn& signOn)
 {
-    const int rc = SmAuthenticate(sess, sess.id, sess.clientType, signOn.password);
+    const int rc = smAuthenticate(sess, sess.id, sess.clientType, signOn.password);
     if (rc == authOk) return smNoteNode(sess, signOn, namesOf(sess));
     if (rc == authFailed) return false;
     if (rc == authWrong) {
@@ -312,7 +312,7 @@ bool ClientSignOn::answer()
 int ClientSignOn::authenticate()
 {
     SignOnResults results{signOn.node.passwordExpired ? signOnExpired : signOnAccepted, userAnswer.result};
-    const int rc = SmAuthenticateSignOn(sess, signOn.password, user.password, results);
+    const int rc = smAuthenticateSignOn(sess, signOn.password, user.password, results);
     outcome = {results.node, results.user, signOn.node.lastAccess, user.lastAccess};
     return rc;
 }
@@ -406,7 +406,7 @@ static void serveScheduled(SESSDESC& sess, SignOn& signOn)
     openNodeAnd(sess, signOn, serveClient);
 }
 
-void HandleNodeSession(SESSDESC& sess, SignOn& signOn)
+void handleNodeSession(SESSDESC& sess, SignOn& signOn)
 {
     if (const SignOnCode code = smCheckNodeConversion(sess)) return (void)smSendSignOnResp(sess, code);
     if (sess.kind == SessionKind::scheduledNode) return serveScheduled(sess, signOn);

@@ -21,7 +21,7 @@ bool smCompareKeys(SESSDESC& sess, std::string_view known, KeyState& state)
 {
     enum : std::uint16_t { compare = 1, establish = 4 };
     enum Verdict : std::uint8_t { same = 1, none = 3, different = 4 };
-    const Verb verb = SmRecvVerb(sess);
+    const Verb verb = smRecvVerb(sess);
     if (!verb) return false;
     const std::uint16_t mode = verb[vb::ServerVerify::mode];
     if (verb.code() != VB_ServerVerify || !(mode & (compare | establish))) {
@@ -37,7 +37,7 @@ bool smCompareKeys(SESSDESC& sess, std::string_view known, KeyState& state)
 
     VerbBuilder answer(VB_ServerVerifyResp);
     answer.set(vb::ServerVerifyResp::result, verdict);
-    return SmSendVerb(sess, answer) == 0;
+    return smSendVerb(sess, answer) == 0;
 }
 
 static bool takeNewKey(SESSDESC& sess)
@@ -82,7 +82,7 @@ static bool beginUse(const SESSDESC& sess, SignOn& signOn)
 
 static bool smCheckServerPassword(SESSDESC& sess, SignOn& signOn)
 {
-    int rc = SmAuthenticate(sess, sess.id, ClientType::server, signOn.password);
+    int rc = smAuthenticate(sess, sess.id, ClientType::server, signOn.password);
     if (rc == authFailed) return false;
     if (rc == authOk && !beginUse(sess, signOn)) rc = authWrong;
     const AdmAnswer noted = admRecordServerSignOn(sess.id, sess.clientLevel, sess.funcMap, rc == authOk);
@@ -110,7 +110,7 @@ static void runSession(SESSDESC& sess, SignOn& signOn)
 {
     std::optional<ResourceWait> wait;
     const auto cancel = [number = sess.sessNum] {
-        if (const Session waiting = smFindSession(number)) SmAbortSession(*waiting, TermReason::cancelled);
+        if (const Session waiting = smFindSession(number)) smAbortSession(*waiting, TermReason::cancelled);
     };
     if (sess.kind == SessionKind::agentNode || sess.kind == SessionKind::agentProxy)
         wait.emplace(ResourceWaiter{.kind = WaitKind::session, .session = sess.sessNum, .abort = cancel});
@@ -124,7 +124,7 @@ static void signOnServer(SESSDESC& sess, SignOn& signOn, const std::string& key)
     if (hasKey && !smCompareKeys(sess, key, signOn.keyState)) return;
     const bool isRight = smCheckServerPassword(sess, signOn);
     smForget(signOn.password);
-    if (!isRight || DualAuthServer(sess) != authOk) return;
+    if (!isRight || dualAuthServer(sess) != authOk) return;
     if (hasKey && !agreeOnKey(sess, signOn)) return;
     smProtect(sess, sess.id);
     runSession(sess, signOn);
@@ -185,7 +185,7 @@ static bool isAgent(SESSDESC& sess)
     return false;
 }
 
-void DoDbServer(SESSDESC& sess, SignOn& signOn)
+void doDbServer(SESSDESC& sess, SignOn& signOn)
 {
     if (hasGoodLevel(sess) && isAgent(sess)) smServerSetup(sess, signOn);
 }
@@ -197,12 +197,12 @@ void DoDbServer(SESSDESC& sess, SignOn& signOn)
 void smServerRegistration(SESSDESC& sess, SignOn&)
 {
     sess.authRequired = true;
-    if (!IsAesAvailable() || !sess.funcMap.has(canServerAes)) return smRefuse(sess, {SESS_REFU_DLCLIENT, signOnTooOld});
+    if (!isAesAvailable() || !sess.funcMap.has(canServerAes)) return smRefuse(sess, {SESS_REFU_DLCLIENT, signOnTooOld});
     if (!admIsCrossDefineOn()) return smRefuse(sess, {SESS_REFU_NO_CROSSDEF, signOnNotNow});
     if (!hasPassword(sess) || smSendSignOnResp(sess, signOnAccepted) != 0) return;
     std::string password = admGetServerPassword();
     // Guesses count for this server's name, since a peer could state a new name for each guess.
-    const int rc = SmAuthenticate(sess, admGetServerName(), ClientType::server, password);
+    const int rc = smAuthenticate(sess, admGetServerName(), ClientType::server, password);
     smForget(password);
     if (rc == authFailed) return;
     if (rc != authOk) smTellRefusal(sess, SESS_REFU_BADPASSW_SERVER);
@@ -211,5 +211,5 @@ void smServerRegistration(SESSDESC& sess, SignOn&)
     sess.state = SessState::run;
     smClearSessInTxn(sess);
     smNoteSignedOn(sess);
-    (void)RegServ(sess);
+    (void)regServ(sess);
 }

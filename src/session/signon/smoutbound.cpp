@@ -122,14 +122,14 @@ Session smOpenSession(SessionKind kind, ClientType type, const std::string& peer
         sess->id = peerName;
     }
     if (connection->begin(sess->sessNum)) return sess;
-    EndSession(*sess);
+    endSession(*sess);
     return nullptr;
 }
 
 void smCloseSession(SESSDESC& sess)
 {
-    if (!smHasEnded(sess)) (void)SmFlushVerb(sess);
-    EndSession(sess);
+    if (!smHasEnded(sess)) (void)smFlushVerb(sess);
+    endSession(sess);
     sess.connection->abort();
 }
 
@@ -158,7 +158,7 @@ void smDisconnect(SmServSess& server)
 
 void SmServSess::cancel()
 {
-    if (sess) SmAbortSession(*sess, TermReason::cancelled);
+    if (sess) smAbortSession(*sess, TermReason::cancelled);
 }
 
 int SmServSess::ping()
@@ -172,26 +172,26 @@ int SmServSess::ping()
 std::string SmServSess::toTarget(std::string_view text) const
 {
     std::string result(text);
-    if (targetIsEbcdic) CvtAsciiToEbcdic(result);
+    if (targetIsEbcdic) cvtAsciiToEbcdic(result);
     return result;
 }
 
 std::string SmServSess::fromTarget(std::string_view text) const
 {
     std::string result(text);
-    if (targetIsEbcdic) CvtEbcdicToAscii(result);
+    if (targetIsEbcdic) cvtEbcdicToAscii(result);
     return result;
 }
 
 bool SmServSess::send(VerbBuilder& verb)
 {
-    if (SmSendVerb(*sess, verb) != 0) isLost = true;
+    if (smSendVerb(*sess, verb) != 0) isLost = true;
     return !isLost;
 }
 
 Verb SmServSess::receiveAny()
 {
-    const Verb verb = SmRecvVerb(*sess);
+    const Verb verb = smRecvVerb(*sess);
     if (!verb) isLost = true;
     return verb;
 }
@@ -251,7 +251,7 @@ static FunctionMap functionsTold(const OpenModeRow& mode)
     FunctionMap map;
     for (const std::uint8_t bit : isServer ? std::span<const std::uint8_t>(asServer) : asOther)
         map.set(static_cast<Capability>(bit));
-    if (IsAesAvailable()) map.set(isServer ? canServerAes : canAes);
+    if (isAesAvailable()) map.set(isServer ? canServerAes : canAes);
     return map;
 }
 
@@ -347,7 +347,7 @@ static int proveMyself(SmServSess& server, const OpenModeRow& mode)
 {
     std::string password;
     if (const int rc = ownPassword(server, mode, password)) return rc;
-    if (server.targetIsEbcdic) CvtAsciiToEbcdic(password);
+    if (server.targetIsEbcdic) cvtAsciiToEbcdic(password);
     SecretKey key;
     const int rc = smProveTo(*server.sess, password, key);
     smForget(password);
@@ -387,14 +387,14 @@ static int letThemProve(SmServSess& server)
     SESSDESC& sess = *server.sess;
     const SecretKey agreed = sess.key; // the session keeps the key of the first exchange
     sess.authRequired = true;
-    const int rc = SmAuthenticate(sess, server.request.server, ClientType::server, server.definition.password);
+    const int rc = smAuthenticate(sess, server.request.server, ClientType::server, server.definition.password);
     sess.authRequired = false;
     sess.key = agreed;
 
     constexpr std::uint8_t good = 1, bad = 2;
     VerbBuilder result(VB_AuthResult);
     result.set(vb::AuthResult::result, rc == 0 ? good : bad);
-    if (!server.send(result) || SmFlushVerb(sess) != 0) return servFailed;
+    if (!server.send(result) || smFlushVerb(sess) != 0) return servFailed;
     return rc;
 }
 

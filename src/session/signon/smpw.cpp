@@ -42,7 +42,7 @@ static std::uint8_t store(SESSDESC& sess, tmTxnDesc* txn, std::string_view passw
 }
 
 // Deciphers the new password and stores it. Without a key the password has come in clear text.
-static std::uint8_t PwSetNewVerifier(SESSDESC& sess, tmTxnDesc* txn, const Verb& verb, const SecretKey& key)
+static std::uint8_t pwSetNewVerifier(SESSDESC& sess, tmTxnDesc* txn, const Verb& verb, const SecretKey& key)
 {
     const std::span<std::byte> verifier = verb[vb::VerUpd::newVerifier];
     std::vector<std::byte> password(verifier.begin(), verifier.end());
@@ -54,7 +54,7 @@ static std::uint8_t PwSetNewVerifier(SESSDESC& sess, tmTxnDesc* txn, const Verb&
     return reason;
 }
 
-static bool PwCheckOldVerifier(const Verb& verb, std::string_view current, const SecretKey& key)
+static bool pwCheckOldVerifier(const Verb& verb, std::string_view current, const SecretKey& key)
 {
     const std::span<const std::byte> verifier = verb[vb::VerUpd::oldVerifier];
     std::vector<std::byte> password;
@@ -66,17 +66,17 @@ static bool PwCheckOldVerifier(const Verb& verb, std::string_view current, const
 
 static std::uint8_t update(SESSDESC& sess, tmTxnDesc* txn, const Verb& verb, std::string_view current)
 {
-    if (sess.key.size() == 0) return PwSetNewVerifier(sess, txn, verb, sess.key); // the old password is not checked
+    if (sess.key.size() == 0) return pwSetNewVerifier(sess, txn, verb, sess.key); // the old password is not checked
     SecretKey key;
     if (!smVerifierKey(current, sess.key.size() == aesKeySize, key)) return reasonError;
-    if (PwCheckOldVerifier(verb, current, key)) return PwSetNewVerifier(sess, txn, verb, key);
-    if (options.allowOldVerifier && PwCheckOldVerifier(verb, current, sess.key))
-        return PwSetNewVerifier(sess, txn, verb, sess.key);
+    if (pwCheckOldVerifier(verb, current, key)) return pwSetNewVerifier(sess, txn, verb, key);
+    if (options.allowOldVerifier && pwCheckOldVerifier(verb, current, sess.key))
+        return pwSetNewVerifier(sess, txn, verb, sess.key);
     smTellRefusal(sess, smIsAdminKind(sess.kind) ? SESS_REFU_BADPASSW_ADMIN : SESS_REFU_BADPASSW);
     return reasonBadPassword;
 }
 
-int SmPwUpdateSession(SESSDESC& sess, std::string_view current)
+int smPwUpdateSession(SESSDESC& sess, std::string_view current)
 {
     const auto serve = [&](tmTxnDesc* txn, const Verb& verb) { return update(sess, txn, verb, current); };
     const int rc = smRunRequest(sess, VB_VerUpd, serve, true);
@@ -93,12 +93,12 @@ static bool readTolvPassword(const SESSDESC& sess, std::span<std::byte> field, s
     verbWipe(field);
     password = sent;
     if (sess.key.size() && !smDecrypt(sess.key, sent, password)) return false;
-    CvtEbcdicToAscii({reinterpret_cast<char*>(password.data()), password.size()});
+    cvtEbcdicToAscii({reinterpret_cast<char*>(password.data()), password.size()});
     while (!password.empty() && password.back() == std::byte{0}) password.pop_back(); // the padding to whole blocks
     return true;
 }
 
-static std::uint8_t TolvUpdatePassword(SESSDESC& sess, tmTxnDesc* txn, const Verb& verb, std::string_view current)
+static std::uint8_t tolvUpdatePassword(SESSDESC& sess, tmTxnDesc* txn, const Verb& verb, std::string_view current)
 {
     using namespace vb::UpdIDParms1;
     std::vector<std::byte> old, next;
@@ -114,8 +114,8 @@ static std::uint8_t TolvUpdatePassword(SESSDESC& sess, tmTxnDesc* txn, const Ver
     return reason;
 }
 
-int TolvPasswordExchange(SESSDESC& sess, std::string_view current)
+int tolvPasswordExchange(SESSDESC& sess, std::string_view current)
 {
-    const auto serve = [&](tmTxnDesc* txn, const Verb& verb) { return TolvUpdatePassword(sess, txn, verb, current); };
+    const auto serve = [&](tmTxnDesc* txn, const Verb& verb) { return tolvUpdatePassword(sess, txn, verb, current); };
     return smRunRequest(sess, VB_UpdIDParms1, serve, true);
 }

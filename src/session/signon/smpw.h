@@ -6,9 +6,9 @@
 #include "session/session.h"
 
 // Runs a session that changes the peer's password; `current` is the password so far. Returns a RequestRc.
-[[nodiscard]] int SmPwUpdateSession(SESSDESC& sess, std::string_view current);
+[[nodiscard]] int smPwUpdateSession(SESSDESC& sess, std::string_view current);
 
 // Does the same for clients of the former protocol level.
-[[nodiscard]] int TolvPasswordExchange(SESSDESC& sess, std::string_view current);
+[[nodiscard]] int tolvPasswordExchange(SESSDESC& sess, std::string_view current);
 
-void SmOpenRegSession(SESSDESC& sess); // registers the session's node
+void smOpenRegSession(SESSDESC& sess); // registers the session's node

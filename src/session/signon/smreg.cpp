@@ -51,7 +51,7 @@ static AdmAnswer registerBoth(const SESSDESC& sess, tmTxnDesc* txn, const NodeRe
     return answer == admAdminExists ? admOk : answer;
 }
 
-static std::uint8_t DoOpenRegistration(const SESSDESC& sess, tmTxnDesc* txn, const Verb& verb)
+static std::uint8_t doOpenRegistration(const SESSDESC& sess, tmTxnDesc* txn, const Verb& verb)
 {
     constexpr std::uint16_t stateOfOldNames = 2, stateOfNewNames = 3;
     const std::span<std::byte> verifier = verb[vb::OpenReg::verifier];
@@ -68,8 +68,8 @@ static std::uint8_t DoOpenRegistration(const SESSDESC& sess, tmTxnDesc* txn, con
     return answer ? explain(sess, answer) : std::uint8_t{0};
 }
 
-void SmOpenRegSession(SESSDESC& sess)
+void smOpenRegSession(SESSDESC& sess)
 {
-    const auto serve = [&sess](tmTxnDesc* txn, const Verb& verb) { return DoOpenRegistration(sess, txn, verb); };
+    const auto serve = [&sess](tmTxnDesc* txn, const Verb& verb) { return doOpenRegistration(sess, txn, verb); };
     (void)smRunRequest(sess, VB_OpenReg, serve, true);
 }

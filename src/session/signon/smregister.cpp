@@ -89,9 +89,9 @@ static int runRegistration(SESSDESC& sess, std::span<const std::byte> text)
     return rc;
 }
 
-int RegServ(SESSDESC& sess)
+int regServ(SESSDESC& sess)
 {
-    const Verb verb = SmRecvVerb(sess);
+    const Verb verb = smRecvVerb(sess);
     if (!verb) return admTxnAborted;
     if (verb.code() != VB_AdmCmd) {
         smOutOfSequence(sess, verb);
@@ -108,5 +108,5 @@ int RegServ(SESSDESC& sess)
     putBe16(code, static_cast<std::uint16_t>(rc));
     VerbBuilder answer(VB_AdmCmdResp);
     answer.set(vb::AdmCmdResp::output, code);
-    return SmSendVerb(sess, answer) == 0 ? rc : admTxnAborted;
+    return smSendVerb(sess, answer) == 0 ? rc : admTxnAborted;
 }

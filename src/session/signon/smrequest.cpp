@@ -9,7 +9,7 @@
 
 static int expect(SESSDESC& sess, VerbCode code, Verb& verb)
 {
-    verb = SmRecvVerb(sess);
+    verb = smRecvVerb(sess);
     if (!verb) return requestLost;
     if (verb.code() == code) return requestDone;
     smOutOfSequence(sess, verb);
@@ -36,7 +36,7 @@ static int answer(SESSDESC& sess, std::uint8_t reason)
     enum : std::uint8_t { committed = 1, undone = 2 };
     VerbBuilder verb(VB_EndTxn);
     verb.set(vb::EndTxn::vote, reason ? undone : committed).set(vb::EndTxn::reason, reason);
-    if (SmSendVerb(sess, verb) != 0 || SmFlushVerb(sess) != 0) return requestLost;
+    if (smSendVerb(sess, verb) != 0 || smFlushVerb(sess) != 0) return requestLost;
     return reason ? requestNotDone : requestDone;
 }
 
@@ -58,7 +58,7 @@ static int runInTxn(SESSDESC& sess, VerbCode request, const ServeRequest& serve)
 
 static int awaitSignOff(SESSDESC& sess)
 {
-    const Verb verb = SmRecvVerb(sess);
+    const Verb verb = smRecvVerb(sess);
     if (!verb) return requestLost;
     if (verbIsSignOff(verb.code())) return requestDone;
     smOutOfSequence(sess, verb);
@@ -67,10 +67,10 @@ static int awaitSignOff(SESSDESC& sess)
 
 int smRunRequest(SESSDESC& sess, VerbCode request, const ServeRequest& serve, bool endsSession)
 {
-    Verb begin = SmRecvVerb(sess);
+    Verb begin = smRecvVerb(sess);
     if (begin.code() == VB_ClientFuncMap1) { // older peers send their function map only now
         sess.funcMap.assign(begin[vb::ClientFuncMap1::functionMap]);
-        begin = SmRecvVerb(sess);
+        begin = smRecvVerb(sess);
     }
     if (!begin) return requestLost;
     if (verbIsSignOff(begin.code())) return requestNotDone;

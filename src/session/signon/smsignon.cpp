@@ -72,7 +72,7 @@ int smSendIdentifyResp(SESSDESC& sess)
     VerbBuilder verb(VB_IdentifyResp);
     verb.set(protocolLevel, 102)
         .set(charset, ascii)
-        .set(date, LocalDate())
+        .set(date, localDate())
         .set(serverName, admGetServerName())
         .set(platform, product.platform)
         .set(version, protocolGeneration.version)
@@ -80,17 +80,17 @@ int smSendIdentifyResp(SESSDESC& sess)
         .set(level, protocolGeneration.level)
         .set(sublevel, protocolGeneration.sublevel)
         .set(functionMap, smServerFunctions().bytes());
-    return SmSendVerb(sess, verb);
+    return smSendVerb(sess, verb);
 }
 
-int SendQueryConfigResp(SESSDESC& sess)
+int sendQueryConfigResp(SESSDESC& sess)
 {
     const ServerSettings settings = admGetSettings();
     VerbBuilder verb(VB_QueryConfigResp);
     verb.set(vb::QueryConfigResp::hlAddress, settings.highAddress)
         .set(vb::QueryConfigResp::llAddress, settings.lowAddress)
         .set(vb::QueryConfigResp::serverName, settings.serverName);
-    return SmSendVerb(sess, verb);
+    return smSendVerb(sess, verb);
 }
 
 // ---- Attributes of the peer ----------------------------------------------------------------------------------------
@@ -140,7 +140,7 @@ static void takeNote(const SESSDESC& sess, const Verb& verb, SignOnNote& note)
 
 int smSignOnEnhanced(SESSDESC& sess, SignOnNote* note)
 {
-    Verb verb = SmRecvVerb(sess);
+    Verb verb = smRecvVerb(sess);
     const std::uint32_t code = verb.code();
     if (verbIsSignOff(code)) return -1;
     if (code != VB_SignOnEnhanced && code != VB_SignOnEnhanced2) {
@@ -199,13 +199,13 @@ static int sendNodeAttributes(SESSDESC& sess, const NodeOpen* node, const UserAn
         .set(autoFsRename, renameAnswer(node))
         .set(crcProtocol, node ? node->validateProtocol : std::uint8_t{0})
         .set(maxMountPoints, mountPointsAnswer(node));
-    return SmSendVerb(sess, verb);
+    return smSendVerb(sess, verb);
 }
 
 int smSendSignOnResp(SESSDESC& sess, SignOnCode code, const NodeOpen* node, const UserAnswer& user)
 {
     const bool isNewNode = sess.clientType == ClientType::node && sess.funcMap.has(canEnhancedSignOn);
-    if (isNewNode && node && sess.affinityId == 0) (void)SmNewAffinityId(sess);
+    if (isNewNode && node && sess.affinityId == 0) (void)smNewAffinityId(sess);
     if (isNewNode && sendNodeAttributes(sess, node, user) != 0) return -1;
 
     using namespace vb::SignOnResp;
@@ -220,7 +220,7 @@ int smSendSignOnResp(SESSDESC& sess, SignOnCode code, const NodeOpen* node, cons
         .set(disableBackDelete, 2)
         .set(authRequired, sess.authRequired ? 1 : 0)
         .set(txnGroupMax, static_cast<std::uint16_t>(sess.txnGroupMax));
-    return SmSendVerb(sess, verb);
+    return smSendVerb(sess, verb);
 }
 
 int smSendProxyResp(SESSDESC& sess, const ProxyAnswer& answer, const NodeOpen* open)
@@ -245,7 +245,7 @@ int smSendProxyResp(SESSDESC& sess, const ProxyAnswer& answer, const NodeOpen* o
             .set(crcProtocol, open->validateProtocol)
             .set(eventVector, admElClientVector(answer.node));
     if (answer.op == ProxyOp::begin) verb.set(affinityId, sess.affinityId);
-    return SmSendVerb(sess, verb);
+    return smSendVerb(sess, verb);
 }
 
 // ---- The answer to the password ------------------------------------------------------------------------------------
@@ -255,7 +255,7 @@ int smSendAuthResult(SESSDESC& sess, AuthVerdict verdict, Date lastAccess)
     VerbBuilder verb(VB_AuthResult);
     verb.set(vb::AuthResult::result, static_cast<std::uint8_t>(verdict));
     if (verdict == AuthVerdict::accepted) verb.set(vb::AuthResult::date, lastAccess);
-    return SmSendVerb(sess, verb);
+    return smSendVerb(sess, verb);
 }
 
 static std::uint8_t verdictFor(int result)
@@ -289,7 +289,7 @@ static int sendResultOfBoth(SESSDESC& sess, const SignOnOutcome& outcome)
         if (!smEncrypt(sess.key, further.bytes(), enciphered)) return -1;
         verb.set(sessionKey, enciphered);
     }
-    return SmSendVerb(sess, verb);
+    return smSendVerb(sess, verb);
 }
 
 int smSendSignOnAuthResult(SESSDESC& sess, const SignOnOutcome& outcome)

@@ -53,7 +53,7 @@ void smTellRefusal(const SESSDESC& sess, Message<Int, Text, Text> message); // o
 // Results are 0, or -1: the session is over.
 
 [[nodiscard]] int smSendIdentifyResp(SESSDESC& sess);
-[[nodiscard]] int SendQueryConfigResp(SESSDESC& sess); // this server's name and addresses
+[[nodiscard]] int sendQueryConfigResp(SESSDESC& sess); // this server's name and addresses
 
 // Receives what newer peers say of themselves after the SignOn. `note` gets what the node's row will keep.
 [[nodiscard]] int smSignOnEnhanced(SESSDESC& sess, SignOnNote* note = nullptr);

@@ -25,7 +25,7 @@ enum TolvKind : std::uint8_t { tolvNode = 1, tolvRegistration = 2, tolvPassword 
 
 static constexpr std::uint16_t tolvNames = 1; // no newer client has used the node; fixed: stored
 
-static const char* TolvPlatformName(std::uint8_t code)
+static const char* tolvPlatformName(std::uint8_t code)
 {
     static constexpr const char* names[] = {"HW/ZTN", "UVX", "QR/7",  "KA/LEM", "SunOs",
                                             "TrsDos", "VMS", "MacOs", "LFS"};
@@ -36,18 +36,18 @@ static const char* TolvPlatformName(std::uint8_t code)
 static std::string textOf(std::string_view sent)
 {
     std::string text(sent);
-    CvtEbcdicToAscii(text);
+    cvtEbcdicToAscii(text);
     return text;
 }
 
-static int TolvSendSignOnResp(SESSDESC& sess, std::uint8_t code)
+static int tolvSendSignOnResp(SESSDESC& sess, std::uint8_t code)
 {
     using namespace vb::SignOnResp1;
     VerbBuilder answer(VB_SignOnResp1);
     answer.set(authOn, admIsAuthenticationOn() ? 1 : 2).set(openReg, 2).set(charset, 21).set(result, code);
-    answer.set(constant8, 365).set(constant10, 31).set(constant12, 2).set(date, LocalDate());
+    answer.set(constant8, 365).set(constant10, 31).set(constant12, 2).set(date, localDate());
     answer.set(functionMap, smServerFunctions().bytes());
-    return SmSendVerb(sess, answer);
+    return smSendVerb(sess, answer);
 }
 
 static std::uint8_t refuse(const SESSDESC& sess, Message<Int, Text, Text> message, std::uint8_t code)
@@ -72,7 +72,7 @@ static std::uint8_t admit(const SESSDESC& sess, const Verb& verb)
         return refuse(sess, SESS_REFU_DLCLIENT, tolvWrongLevel);
     if (verb[clientLevel] > tolvLevel) return refuse(sess, SESS_REFU_DLSERVER, tolvWrongLevel);
     std::uint16_t names = 0;
-    if (const AdmAnswer answer = GetNodeConv(sess.id, names); answer && answer != admNoNode)
+    if (const AdmAnswer answer = getNodeConv(sess.id, names); answer && answer != admNoNode)
         return refuse(sess, answer);
     if (names > tolvNames) return refuse(sess, SESS_REFU_DLCLIENTW, tolvWrongLevel);
     if (!smFindPlace(sess)) return tolvNoRoom;
@@ -95,7 +95,7 @@ static std::uint8_t admitToNode(const SESSDESC& sess, const NodeOpen& node)
 
 static bool prove(SESSDESC& sess, SignOn& signOn)
 {
-    const int rc = SmAuthenticate(sess, sess.id, ClientType::node, signOn.password, AuthText::ebcdic);
+    const int rc = smAuthenticate(sess, sess.id, ClientType::node, signOn.password, AuthText::ebcdic);
     if (rc == authOk) return smNoteNode(sess, signOn, tolvNames);
     if (rc == authFailed) return false;
     if (rc == authWrong) {
@@ -109,19 +109,19 @@ static bool prove(SESSDESC& sess, SignOn& signOn)
 static void serveNode(SESSDESC& sess, SignOn& signOn)
 {
     const std::uint8_t code = admitToNode(sess, signOn.node);
-    if (TolvSendSignOnResp(sess, code) != 0 || code) return;
+    if (tolvSendSignOnResp(sess, code) != 0 || code) return;
     const bool isRight = prove(sess, signOn);
     if (sess.kind == SessionKind::node) smForget(signOn.password);
     if (!isRight || smSendAuthResult(sess, AuthVerdict::accepted, signOn.node.lastAccess) != 0) return;
     if (sess.kind == SessionKind::node) return smRunSession(sess, signOn);
     smNoteSignedOn(sess);
-    (void)TolvPasswordExchange(sess, signOn.password);
+    (void)tolvPasswordExchange(sess, signOn.password);
 }
 
 static void signOnNode(SESSDESC& sess, SignOn& signOn)
 {
     if (const AdmAnswer answer = smWithNode(sess, signOn, serveNode))
-        (void)TolvSendSignOnResp(sess, refuse(sess, answer));
+        (void)tolvSendSignOnResp(sess, refuse(sess, answer));
 }
 
 static void takeNames(SESSDESC& sess, const Verb& verb)
@@ -130,12 +130,12 @@ static void takeNames(SESSDESC& sess, const Verb& verb)
     const Locked lock(sess.mutex);
     sess.kind = verb[sessType] == tolvPassword ? SessionKind::nodePassword : SessionKind::node;
     sess.clientType = ClientType::node;
-    sess.platform = TolvPlatformName(verb[platformCode]);
+    sess.platform = tolvPlatformName(verb[platformCode]);
     sess.id = strUpper(textOf(verb[id]));
     sess.owner = textOf(verb[owner]);
 }
 
-void SmTolvSession(SESSDESC& sess, const Verb& verb)
+void smTolvSession(SESSDESC& sess, const Verb& verb)
 {
     const std::uint8_t kind = verb[vb::SignOn1::sessType];
     takeNames(sess, verb);
@@ -147,10 +147,10 @@ void SmTolvSession(SESSDESC& sess, const Verb& verb)
     if (!code && kind != tolvNode && kind != tolvPassword) code = refuse(sess, SESS_REFU_CLOSEDREG, tolvNoRegistration);
     sess.authRequired = admIsAuthenticationOn();
     if (code)
-        (void)TolvSendSignOnResp(sess, code);
+        (void)tolvSendSignOnResp(sess, code);
     else
         signOnNode(sess, signOn);
-    if (!smHasEnded(sess)) (void)SmFlushVerb(sess);
+    if (!smHasEnded(sess)) (void)smFlushVerb(sess);
     sess.state = SessState::end;
     if (smHasEnded(sess)) return smEndMessage(sess);
     smTell(SESS_ENDED_NODE_TOLV, static_cast<int>(sess.sessNum), sess.id, sess.platform);

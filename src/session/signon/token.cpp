@@ -20,11 +20,11 @@ static constexpr std::size_t longestTold = 64; // characters of the name in the 
 std::string secMakeToken(std::string_view name, Date date, std::string_view password, const std::string& server)
 {
     std::vector<std::byte> token(name.size() + sizeBesideName);
-    putBe32(token.data(), static_cast<std::uint32_t>(SecondsBetween(date, firstDate)));
+    putBe32(token.data(), static_cast<std::uint32_t>(secondsBetween(date, firstDate)));
     std::string sealed(reinterpret_cast<const char*>(token.data()), timeSize);
     sealed.append(name).append(1, '\0').append(server);
     SecretKey key;
-    if (GenCryptoKey(aes256, password, key)) return {};
+    if (genCryptoKey(aes256, password, key)) return {};
     // One round is enough: making the key from the password is slow already.
     if (!pbkdf2Sha256(key.bytes(), std::as_bytes(std::span(sealed)), 1, std::span(token).subspan(timeSize))) return {};
     return hexDump(token, dumpHex);
@@ -36,7 +36,7 @@ bool secCheckToken(std::string_view token, std::string_view name, std::string_vi
     std::uint32_t seconds = 0;
     const std::string_view digits = token.substr(0, 2 * timeSize);
     if (std::from_chars(digits.begin(), digits.end(), seconds, 16).ec != std::errc()) return false;
-    date = AddSeconds(firstDate, seconds);
+    date = addSeconds(firstDate, seconds);
     const Session sess = smFindSession(pkGetThreadContext().session);
     const std::optional<SmTurn> turn = sess ? smAwaitTurn(*sess, AdmParty::admin, name, true) : SmTurn();
     if (!turn) return false;

@@ -11,7 +11,7 @@ static constexpr std::byte verifierMark{0x5A}; // turns the old key into one tha
 bool smPasswordKey(std::string_view password, bool aes, SecretKey& key)
 {
     std::string upper = strUpper(password);
-    const bool made = aes ? GenCryptoKey(aes128, upper, key) == 0 : desEncodeKey(upper, key) == 0;
+    const bool made = aes ? genCryptoKey(aes128, upper, key) == 0 : desEncodeKey(upper, key) == 0;
     wipeMemory(std::as_writable_bytes(std::span(upper)));
     return made;
 }
@@ -19,13 +19,13 @@ bool smPasswordKey(std::string_view password, bool aes, SecretKey& key)
 bool smEbcdicKey(std::string_view password, SecretKey& key)
 {
     std::string text = strUpper(password);
-    CvtAsciiToEbcdicAll(text);
+    cvtAsciiToEbcdicAll(text);
     const bool made = desEncodeKey(text, key) == 0;
     wipeMemory(std::as_writable_bytes(std::span(text)));
     return made;
 }
 
-bool smRandomKey(bool aes, SecretKey& key) { return aes ? GenRandKey(aes128, key) == 0 : desGenRandomKey(key) == 0; }
+bool smRandomKey(bool aes, SecretKey& key) { return aes ? genRandKey(aes128, key) == 0 : desGenRandomKey(key) == 0; }
 
 bool smVerifierKey(std::string_view oldPassword, bool aes, SecretKey& key)
 {
@@ -39,7 +39,7 @@ bool smEncrypt(const SecretKey& key, std::span<const std::byte> data, std::vecto
     if (key.size() == aesKeySize) {
         result.resize(aesSize(data.size()));
         std::size_t size = 0;
-        if (EncryptData(key, data, result, size) != 0) return false;
+        if (encryptData(key, data, result, size) != 0) return false;
         result.resize(size);
         return true;
     }
@@ -52,7 +52,7 @@ bool smDecrypt(const SecretKey& key, std::span<const std::byte> data, std::vecto
     result.assign(data.begin(), data.end());
     if (key.size() == aesKeySize) {
         std::size_t size = 0;
-        if (DecryptData(key, data, result, size) != 0) return false;
+        if (decryptData(key, data, result, size) != 0) return false;
         result.resize(size);
         return true;
     }

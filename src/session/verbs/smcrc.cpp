@@ -31,7 +31,7 @@ VerbBuilder smCrcVerb(const SESSDESC& sess, std::uint32_t code, std::uint32_t cr
 
 static bool breakOff(SESSDESC& sess, TermReason reason)
 {
-    SmAbortSession(sess, reason);
+    smAbortSession(sess, reason);
     return false;
 }
 

@@ -28,7 +28,7 @@ bool smDecipherVerb(SESSDESC& sess, smTransport& transport, std::span<std::byte>
     if (body.empty()) return true;
     if (!smDecrypt(sess.key, body, clear)) {
         outDiagf(HERE, "Session %u: a verb %s cannot be deciphered.", sess.sessNum, smGetVerbName(header.code));
-        SmAbortSession(sess, TermReason::protocol);
+        smAbortSession(sess, TermReason::protocol);
         return false;
     }
     std::copy(clear.begin(), clear.end(), body.begin());
@@ -44,7 +44,7 @@ static bool hasMark(std::span<const std::byte> key)
     return key.size() >= sizeof(std::uint32_t) && be32(key.data()) == wrappedKeyMark;
 }
 
-int SmCryptKey(const SESSDESC& sess, KeyWrap operation, std::span<const std::byte> key, std::vector<std::byte>& result)
+int smCryptKey(const SESSDESC& sess, KeyWrap operation, std::span<const std::byte> key, std::vector<std::byte>& result)
 {
     result.assign(key.begin(), key.end());
     const std::size_t keySize = sess.agentName.empty() ? sess.key.size() : sess.agentKeySize;

@@ -7,6 +7,6 @@
 struct SESSDESC;
 
 // Sends the bytes as they are: callers must encipher secrets. Returns 0, or -1 if the session has ended. The bytes may
-// wait in a buffer until the next SmFlushVerb or receive.
-[[nodiscard]] int SmSendStream(SESSDESC& sess, std::span<const std::byte> bytes);
-[[nodiscard]] int SmRecvStream(SESSDESC& sess, std::span<std::byte> bytes); // fills all of `bytes`
+// wait in a buffer until the next smFlushVerb or receive.
+[[nodiscard]] int smSendStream(SESSDESC& sess, std::span<const std::byte> bytes);
+[[nodiscard]] int smRecvStream(SESSDESC& sess, std::span<std::byte> bytes); // fills all of `bytes`

@@ -98,13 +98,13 @@ bool smReceiveBytes(SESSDESC& sess, std::span<std::byte> data)
     return true;
 }
 
-int SmFlushVerb(SESSDESC& sess)
+int smFlushVerb(SESSDESC& sess)
 {
     return transfer(sess, SessState::sendWait, [](smConnection& to) { return to.flush(); }) ? 0 : -1;
 }
 
-int SmSendStream(SESSDESC& sess, std::span<const std::byte> bytes) { return smSendBytes(sess, bytes) ? 0 : -1; }
-int SmRecvStream(SESSDESC& sess, std::span<std::byte> bytes) { return smReceiveBytes(sess, bytes) ? 0 : -1; }
+int smSendStream(SESSDESC& sess, std::span<const std::byte> bytes) { return smSendBytes(sess, bytes) ? 0 : -1; }
+int smRecvStream(SESSDESC& sess, std::span<std::byte> bytes) { return smReceiveBytes(sess, bytes) ? 0 : -1; }
 
 // ---- Sending -------------------------------------------------------------------------------------------------------
 
@@ -114,7 +114,7 @@ bool smSendParts(SESSDESC& sess, std::span<std::byte> header, std::span<const st
     sess.lastVerb = verb.code();
     sess.lastVerbReceived = false;
     if (smSendsCrc(sess, verb.code())) {
-        const std::uint32_t crc = Crc32Update(Crc32Update(0, header), body);
+        const std::uint32_t crc = crc32Update(crc32Update(0, header), body);
         if (!smSendBytes(sess, smCrcVerb(sess, verb.code(), crc).finish())) return false;
     }
     return smSendBytes(sess, header) && smSendBytes(sess, body);
@@ -138,7 +138,7 @@ static std::size_t longestVerb(std::uint32_t code) { return verbIsLong(code) ? l
 static int refuseToSend(SESSDESC& sess, const Verb& verb, std::size_t size)
 {
     outDiagf(HERE, "Session %u cannot send a verb %s of %zu bytes.", sess.sessNum, verb.name(), size);
-    SmAbortSession(sess, TermReason::internal);
+    smAbortSession(sess, TermReason::internal);
     return -1;
 }
 
@@ -166,9 +166,9 @@ static int sendVerb(SESSDESC& sess, std::span<std::byte> bytes)
     return smSendParts(sess, bytes, {}) ? 0 : -1;
 }
 
-int SmSendVerb(SESSDESC& sess, VerbBuilder& verb) { return sendVerb(sess, verb.finish()); }
+int smSendVerb(SESSDESC& sess, VerbBuilder& verb) { return sendVerb(sess, verb.finish()); }
 
-int SmSendVerb(SESSDESC& sess, std::span<std::byte> verb)
+int smSendVerb(SESSDESC& sess, std::span<std::byte> verb)
 {
     if (verb.size() >= shortVerbHeader) verb[3] = verbMagic;
     return sendVerb(sess, verb);
@@ -179,14 +179,14 @@ int SmSendVerb(SESSDESC& sess, std::span<std::byte> verb)
 void smRefuseLength(SESSDESC& sess)
 {
     smTell(SESS_PROTO_BADLEN, static_cast<int>(sess.sessNum), sess.id, sess.platform);
-    SmAbortSession(sess, TermReason::protocol);
+    smAbortSession(sess, TermReason::protocol);
 }
 
 static bool isSound(SESSDESC& sess, const VerbHeader& header)
 {
     if (!header.hasMagic) {
         smTell(SESS_PROTO_BADHDR, static_cast<int>(sess.sessNum), sess.id, sess.platform);
-        SmAbortSession(sess, TermReason::protocol);
+        smAbortSession(sess, TermReason::protocol);
         return false;
     }
     const std::size_t longest = std::min(sess.longestVerb, longestVerb(header.code));
@@ -240,7 +240,7 @@ bool smReceiveVerb(SESSDESC& sess, smTransport& transport, const VerbHeader& hea
     if (!receiveBody(sess, header, buffer)) return false;
     const std::span<std::byte> verb = std::span(buffer).first(header.size);
     std::copy_n(transport.header.begin(), header.headerSize, verb.begin());
-    if (transport.announced && !smCheckCrc(sess, transport, Crc32Update(0, verb))) return false;
+    if (transport.announced && !smCheckCrc(sess, transport, crc32Update(0, verb))) return false;
     return !smIsEnciphered(sess, header.code) || smDecipherVerb(sess, transport, verb);
 }
 
@@ -254,14 +254,14 @@ static Verb handOut(SESSDESC& sess, smTransport& transport, VerbWay way)
 {
     const Verb verb(transport.received);
     smTraceVerb(sess, verb, way);
-    return !isChecked(verb.code()) || SmIsValidVerbEx(sess, verb, true) ? verb : Verb();
+    return !isChecked(verb.code()) || smIsValidVerbEx(sess, verb, true) ? verb : Verb();
 }
 
 static bool sendConfirmResp(SESSDESC& sess, std::uint8_t status)
 {
     VerbBuilder answer(VB_ConfirmResp);
     answer.set(vb::ConfirmResp::status, status);
-    return SmSendVerb(sess, answer) == 0;
+    return smSendVerb(sess, answer) == 0;
 }
 
 bool smAnswerConfirm(SESSDESC& sess, smTransport& transport, const VerbHeader& header, std::uint8_t status)
@@ -269,13 +269,13 @@ bool smAnswerConfirm(SESSDESC& sess, smTransport& transport, const VerbHeader& h
     return smReceiveVerb(sess, transport, header, transport.received) && sendConfirmResp(sess, status);
 }
 
-Verb SmRecvVerb(SESSDESC& sess)
+Verb smRecvVerb(SESSDESC& sess)
 {
     smTransport& transport = smTransportOf(sess);
     if (smHasEnded(sess)) return {};
     if (transport.isInObject) {
         outDiagf(HERE, "Data still pending for session %u.", sess.sessNum);
-        SmAbortSession(sess, TermReason::internal);
+        smAbortSession(sess, TermReason::internal);
         return {};
     }
     if (std::exchange(transport.hasPushed, false)) {
@@ -318,11 +318,11 @@ static int takeWishes(SmRestore& restore, const Verb& answer)
     }
 }
 
-int SmSendConfirm(SESSDESC& sess)
+int smSendConfirm(SESSDESC& sess)
 {
     VerbBuilder question(VB_Confirm);
-    if (SmSendVerb(sess, question) != 0) return -1;
-    const Verb answer = SmRecvVerb(sess);
+    if (smSendVerb(sess, question) != 0) return -1;
+    const Verb answer = smRecvVerb(sess);
     if (answer.code() == VB_ConfirmResp) return answer[vb::ConfirmResp::status] == 1 ? 0 : -1;
     if (answer.code() == VB_ConfirmRespNum) return takeWishes(smTransportOf(sess).restore, answer);
     return -1;

@@ -45,7 +45,7 @@ void VerbCheck::expect(bool isGood, const char* field, std::size_t offset)
     isValid = false;
     smTell(SESS_PROTO_BADVERB, static_cast<int>(sess.sessNum), sess.id, sess.platform, field, verb.name(),
            static_cast<int>(offset));
-    if (terminateOnError) SmAbortSession(sess, TermReason::protocol);
+    if (terminateOnError) smAbortSession(sess, TermReason::protocol);
 }
 
 bool VerbCheck::isWanted(const VerbCondition& when) const
@@ -167,7 +167,7 @@ bool VerbCheck::run()
     return isValid;
 }
 
-bool SmIsValidVerbEx(SESSDESC& sess, const Verb& verb, bool terminateOnError)
+bool smIsValidVerbEx(SESSDESC& sess, const Verb& verb, bool terminateOnError)
 {
     if (VerbCheck(sess, verb, terminateOnError).run()) return true;
     if (isTraced(TraceClass::SESSION) || isTraced(TraceClass::SESSIOND) || isTraced(TraceClass::VERBDUMP) ||

@@ -144,7 +144,7 @@ static void drawVerb(const SESSDESC& sess, const Verb& verb, VerbWay way)
     const std::string threadName = pkGetThreadName(thread);
     const std::string lane = thread == 0 || threadName.ends_with("SessionThread") ? "" : empty;
     if (lastThread.exchange(thread) != thread)
-        TrPrintf(HERE, "%s%s%s*** %s ***", empty, empty, lane.c_str(), threadName.c_str());
+        trPrintf(HERE, "%s%s%s*** %s ***", empty, empty, lane.c_str(), threadName.c_str());
 
     char number[20];
     std::snprintf(number, sizeof number, "(%05u)", sess.sessNum);
@@ -152,9 +152,9 @@ static void drawVerb(const SESSDESC& sess, const Verb& verb, VerbWay way)
     const bool isWithServer = sess.isOutbound || thread == 0;
     const std::string arrow = isWithServer == (way == VerbWay::sent) ? " ----->> " : " <<----- ";
     if (isWithServer)
-        TrPrintf(HERE, "%s%s%s%s%s%s", empty, empty, lane.c_str(), boxOf(verb).c_str(), arrow.c_str(), who.c_str());
+        trPrintf(HERE, "%s%s%s%s%s%s", empty, empty, lane.c_str(), boxOf(verb).c_str(), arrow.c_str(), who.c_str());
     else
-        TrPrintf(HERE, "%s%s%s%s", who.c_str(), arrow.c_str(), lane.c_str(), boxOf(verb).c_str());
+        trPrintf(HERE, "%s%s%s%s", who.c_str(), arrow.c_str(), lane.c_str(), boxOf(verb).c_str());
 }
 
 // ---- The trace of a verb -------------------------------------------------------------------------------------------
@@ -176,7 +176,7 @@ void smShowVerb(const SESSDESC& sess, const Verb& verb, VerbWay way)
 {
     if (!verb) return;
     if (isTraced(TraceClass::SESSION))
-        TrPrintf(HERE, "%s: Session %u, Length=%zu, Code=%.4X, Type=%s.", wayText(way), sess.sessNum,
+        trPrintf(HERE, "%s: Session %u, Length=%zu, Code=%.4X, Type=%s.", wayText(way), sess.sessNum,
                  verbReadHeader(verb.bytes().data()).size, static_cast<unsigned>(verb.code()), verb.name());
     if (isTraced(TraceClass::INTERACTION)) drawVerb(sess, verb, way);
     const bool isNew = way != VerbWay::handedOutAgain;

@@ -1,13 +1,13 @@
 // Verbs: the messages of the protocol between this server and clients, agents and other servers. The names and places
 // of a verb's fields come from the catalogue (session/verbs/verbs.h):
 //
-//     const Verb verb = SmRecvVerb(sess);
+//     const Verb verb = smRecvVerb(sess);
 //     if (verb.code() != VB_SignOn) ...
 //     const std::string_view id = verb[vb::SignOn::id];
 //
 //     VerbBuilder reply(VB_SignOnResp);
 //     reply.set(vb::SignOnResp::result, 0).set(vb::SignOnResp::platform, "Linux");
-//     SmSendVerb(sess, reply);
+//     smSendVerb(sess, reply);
 //
 // A field that lies outside of a received verb is read as empty or 0.
 #pragma once

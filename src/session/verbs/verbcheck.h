@@ -8,7 +8,7 @@ struct SESSDESC;
 
 // Checks that the verb has a known kind and an allowed length, and that its texts and blocks lie within it and are not
 // too long. Each bad field is reported. Called by the session's thread, without the session's mutex.
-[[nodiscard]] bool SmIsValidVerbEx(SESSDESC& sess, const Verb& verb, bool terminateOnError);
+[[nodiscard]] bool smIsValidVerbEx(SESSDESC& sess, const Verb& verb, bool terminateOnError);
 
 // ---- The trace -----------------------------------------------------------------------------------------------------
 

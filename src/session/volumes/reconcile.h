@@ -1,7 +1,7 @@
 // All volumes that another server keeps for this one:
 //
 //     VolumeReconciliation there;
-//     if (int rc = there.BeginReconcile("FAR")) return rc;
+//     if (int rc = there.beginReconcile("FAR")) return rc;
 //     for (const ReconcileVolume& volume : there.volumes) ...
 #pragma once
 
@@ -22,10 +22,10 @@ class VolumeReconciliation // results are ServRc values; servRefused: the volume
 {
 public:
     ~VolumeReconciliation();
-    [[nodiscard]] int BeginReconcile(const std::string& server); // fills `volumes`
+    [[nodiscard]] int beginReconcile(const std::string& server); // fills `volumes`
     // Marks the volume for deletion after the grace period, or withdraws the mark.
-    [[nodiscard]] int MarkReconcileVolume(const ReconcileVolume& volume, bool isMarked);
-    [[nodiscard]] int RenameReconcileVolume(const ReconcileVolume& volume, const std::string& prefix);
+    [[nodiscard]] int markReconcileVolume(const ReconcileVolume& volume, bool isMarked);
+    [[nodiscard]] int renameReconcileVolume(const ReconcileVolume& volume, const std::string& prefix);
     void cancel(); // may come from any thread
 
     std::vector<ReconcileVolume> volumes;

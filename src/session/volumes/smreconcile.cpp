@@ -79,33 +79,33 @@ void VolumeReconciliation::cancel()
     const Locked lock(mutex);
     const Session ended = conversation;
     const Unlocked unlocked(mutex);
-    if (ended) SmAbortSession(*ended, TermReason::cancelled);
+    if (ended) smAbortSession(*ended, TermReason::cancelled);
 }
 
-int VolumeReconciliation::BeginReconcile(const std::string& name)
+int VolumeReconciliation::beginReconcile(const std::string& name)
 {
     const std::string all(1, anyCharacters);
     std::vector<VolumeObject> objects;
     server = name;
     volumes.clear();
     if (const int rc = provideSession()) return rc;
-    const int rc = session->SendArchQry(all, all, true, objects);
+    const int rc = session->sendArchQry(all, all, true, objects);
     if (rc && rc != servNotFound) return end(rc);
     volumes = smGroupVolumes(std::move(objects));
     return servOk;
 }
 
-int VolumeReconciliation::MarkReconcileVolume(const ReconcileVolume& volume, bool isMarked)
+int VolumeReconciliation::markReconcileVolume(const ReconcileVolume& volume, bool isMarked)
 {
     if (const int rc = provideSession()) return rc;
-    return end(session->SetObjectsDeletionMark(volume.objects, isMarked));
+    return end(session->setObjectsDeletionMark(volume.objects, isMarked));
 }
 
-int VolumeReconciliation::RenameReconcileVolume(const ReconcileVolume& volume, const std::string& prefix)
+int VolumeReconciliation::renameReconcileVolume(const ReconcileVolume& volume, const std::string& prefix)
 {
     if (const int rc = provideSession()) return rc;
     if (session->server->beginTxn()) return end(servFailed);
     for (const VolumeObject& one : volume.objects)
-        if (const int rc = session->SendArchRename(one, prefix + "/" + volume.name)) return end(rc);
+        if (const int rc = session->sendArchRename(one, prefix + "/" + volume.name)) return end(rc);
     return end(session->commit());
 }

@@ -98,7 +98,7 @@ static bool pause(const ThreadContext& user, std::uint32_t seconds)
     return true;
 }
 
-int VirtualVolume::RestartVolumeSession(std::uint64_t lostNs, bool isFirst)
+int VirtualVolume::restartVolumeSession(std::uint64_t lostNs, bool isFirst)
 {
     const std::uint64_t until = lostNs + std::uint64_t{name.retryMinutes} * 60 * secondNs;
     for (bool waits = !isFirst;; waits = true) {
@@ -135,16 +135,16 @@ template <typename Work> int VirtualVolume::persist(const Work& work)
             lostNs = clockMonotonicNs();
             outMsgf(SESS_VVOL_RETRY_PROGRESS, name.server);
         }
-        if (const int failed = RestartVolumeSession(lostNs, isFirst)) return failed;
+        if (const int failed = restartVolumeSession(lostNs, isFirst)) return failed;
     }
 }
 
 // ---- Opening -------------------------------------------------------------------------------------------------------
 
-int VirtualVolume::SpecificArchiveQuery(std::uint64_t object, VolumeObject& found)
+int VirtualVolume::specificArchiveQuery(std::uint64_t object, VolumeObject& found)
 {
     std::vector<VolumeObject> all;
-    if (const int rc = session->SendArchQry(highName(), lowName(object), false, all)) return rc;
+    if (const int rc = session->sendArchQry(highName(), lowName(object), false, all)) return rc;
     found = *std::max_element(all.begin(), all.end(),
                               [](const VolumeObject& a, const VolumeObject& b) { return a.id < b.id; });
     return servOk;
@@ -158,7 +158,7 @@ int VirtualVolume::findFirst()
     known->free = before.free;
     if (known->first.id) return servOk;
     if (known->use.empty()) known->use = anyCharacters;
-    if (const int rc = SpecificArchiveQuery(1, known->first)) return rc;
+    if (const int rc = specificArchiveQuery(1, known->first)) return rc;
     known->use = known->first.low.substr(0, known->first.low.find('.'));
     if (!known->first.info.first) known->first.info.first = known->first.id;
     known->objects[1] = known->first;
@@ -166,16 +166,16 @@ int VirtualVolume::findFirst()
     return servOk;
 }
 
-int VirtualVolume::MarkVolumeForDeletion()
+int VirtualVolume::markVolumeForDeletion()
 {
     std::vector<VolumeObject> objects;
     known->use = name.use;
     forget(name);
-    const int rc = session->SendArchQry(highName(), std::string(1, anyCharacters), false, objects);
+    const int rc = session->sendArchQry(highName(), std::string(1, anyCharacters), false, objects);
     known->free = 1;
     if (rc) return rc == servNotFound ? servOk : rc;
     TRACE(SESSION, "the volume that had the name of the new volume %s goes", name.name.c_str());
-    return session->SetObjectsDeletionMark(std::move(objects), true);
+    return session->setObjectsDeletionMark(std::move(objects), true);
 }
 
 // Takes a session. Only if an idle session turns out to be lost, this tries to connect again for `retryMinutes`.
@@ -184,7 +184,7 @@ int VirtualVolume::connect()
     const int rc = smTakeVolumeSession(name.server, user, session, false);
     if (rc != servLost) return rc;
     outMsgf(SESS_VVOL_RETRY_PROGRESS, name.server);
-    return RestartVolumeSession(clockMonotonicNs(), false);
+    return restartVolumeSession(clockMonotonicNs(), false);
 }
 
 int VirtualVolume::isNew(bool& is)
@@ -192,7 +192,7 @@ int VirtualVolume::isNew(bool& is)
     std::vector<VolumeObject> objects;
     if (const int rc = connect()) return rc;
     const int rc =
-        persist([&] { return session->SendArchQry(highName(), std::string(1, anyCharacters), true, objects); });
+        persist([&] { return session->sendArchQry(highName(), std::string(1, anyCharacters), true, objects); });
     is = rc == servNotFound;
     return is ? servOk : rc;
 }
@@ -206,7 +206,7 @@ int VirtualVolume::open(Mode how)
         outMsgf(SESS_VVOL_NOT_AUTHORIZED, name.server);
         return servRefused;
     }
-    const int rc = persist([this] { return mode == Mode::create ? MarkVolumeForDeletion() : findFirst(); });
+    const int rc = persist([this] { return mode == Mode::create ? markVolumeForDeletion() : findFirst(); });
     if (rc == servNotFound) outMsgf(SESS_VVOL_INVALID_VOLUME, name.server);
     return rc;
 }
@@ -217,7 +217,7 @@ int VirtualVolume::write(std::span<const std::byte> data)
 {
     if (mode == Mode::read || !session) return mode == Mode::read ? servFailed : servUnreachable;
     if (!held.empty() && held.size() + data.size() > largestObject)
-        if (const int rc = EndVirtualVolumeObject()) return rc;
+        if (const int rc = endVirtualVolumeObject()) return rc;
     held.insert(held.end(), data.begin(), data.end());
     at.offset = held.size();
     return servOk;
@@ -228,46 +228,46 @@ int VirtualVolume::markLeftoversForDeletion()
     std::vector<VolumeObject> leftovers;
     for (std::uint64_t object = at.object; !known->free || object < known->free; object++) {
         std::vector<VolumeObject> found;
-        const int rc = session->SendArchQry(highName(), lowName(object), false, found);
+        const int rc = session->sendArchQry(highName(), lowName(object), false, found);
         if (rc && rc != servNotFound) return rc;
         if (rc) break;
         leftovers.insert(leftovers.end(), found.begin(), found.end());
     }
-    return session->SetObjectsDeletionMark(std::move(leftovers), true);
+    return session->setObjectsDeletionMark(std::move(leftovers), true);
 }
 
 // Writes the id of the volume's first object into that object, since the id is known only after the object is stored.
-int VirtualVolume::RecordFirstObject()
+int VirtualVolume::recordFirstObject()
 {
-    if (const int rc = SpecificArchiveQuery(1, known->first)) return rc;
+    if (const int rc = specificArchiveQuery(1, known->first)) return rc;
     known->first.info.first = known->first.id;
     known->first.info.count = 1;
     if (session->server->beginTxn()) return servFailed;
-    if (const int rc = session->SendArchUpd(known->first)) return rc;
+    if (const int rc = session->sendArchUpd(known->first)) return rc;
     return session->commit();
 }
 
 int VirtualVolume::storeObject()
 {
     VolumeObject object{.high = highName(), .low = lowName(at.object)};
-    object.info = {.first = at.object == 1 ? 0 : known->first.id, .written = LocalDate()};
+    object.info = {.first = at.object == 1 ? 0 : known->first.id, .written = localDate()};
     object.info.deviceClass = name.deviceClass;
     if (const int rc = session->provideFilespace()) return rc;
     if (const int rc = markLeftoversForDeletion()) return rc;
     known->free = 0;
     known->first.info.count = at.object;
     if (session->server->beginTxn()) return servFailed;
-    if (const int rc = session->SendArchInsNorm(object, held.size())) return rc;
+    if (const int rc = session->sendArchInsNorm(object, held.size())) return rc;
     if (const int rc = session->sendData(held)) return rc;
-    if (POINT("volume.sent")) SmAbortSession(*session->server->sess, TermReason::severed);
-    if (const int rc = at.object == 1 ? servOk : session->SendArchUpd(known->first)) return rc;
+    if (POINT("volume.sent")) smAbortSession(*session->server->sess, TermReason::severed);
+    if (const int rc = at.object == 1 ? servOk : session->sendArchUpd(known->first)) return rc;
     if (const int rc = session->commit()) return rc;
-    if (POINT("volume.committed")) SmAbortSession(*session->server->sess, TermReason::severed);
+    if (POINT("volume.committed")) smAbortSession(*session->server->sess, TermReason::severed);
     if (session->isLost()) return servFailed;
-    return at.object == 1 ? RecordFirstObject() : servOk;
+    return at.object == 1 ? recordFirstObject() : servOk;
 }
 
-int VirtualVolume::EndVirtualVolumeObject()
+int VirtualVolume::endVirtualVolumeObject()
 {
     if (held.empty()) return servOk;
     if (const int rc = persist([this] { return storeObject(); })) return rc;
@@ -285,7 +285,7 @@ int VirtualVolume::locate(std::uint64_t& size)
     auto found = known->objects.find(at.object);
     if (found == known->objects.end()) {
         VolumeObject object;
-        if (const int rc = SpecificArchiveQuery(at.object, object)) return rc;
+        if (const int rc = specificArchiveQuery(at.object, object)) return rc;
         found = known->objects.emplace(at.object, std::move(object)).first;
     }
     size = found->second.info.size;
@@ -404,7 +404,7 @@ int VirtualVolume::smServSetPos(VirtualPlace place, std::uint64_t skip)
 
 // ---- Closed volumes ------------------------------------------------------------------------------------------------
 
-int DeleteVirtualVolume(const VirtualVolumeName& name)
+int deleteVirtualVolume(const VirtualVolumeName& name)
 {
     VolumeSessionPointer session;
     std::vector<VolumeObject> objects;
@@ -414,8 +414,8 @@ int DeleteVirtualVolume(const VirtualVolumeName& name)
         outMsgf(SESS_VVOL_NOT_AUTHORIZED, name.server);
         return servRefused;
     }
-    int rc = session->SendArchQry(highNameOf(name), std::string(1, anyCharacters), false, objects);
-    if (!rc) rc = session->SetObjectsDeletionMark(std::move(objects), true);
+    int rc = session->sendArchQry(highNameOf(name), std::string(1, anyCharacters), false, objects);
+    if (!rc) rc = session->setObjectsDeletionMark(std::move(objects), true);
     if (!session->isLost()) smRestVolumeSession(std::move(session), name.restMinutes);
     return rc == servNotFound ? servOk : rc;
 }
@@ -445,7 +445,7 @@ static int deleteVolumes()
                 return !smIsCommMethodRegistered(commTcp) && clockMonotonicNs() < one.untilNs;
             };
             while (isStarting() && pause({}, 1)) continue;
-            if (DeleteVirtualVolume(one.name) == servOk) continue;
+            if (deleteVirtualVolume(one.name) == servOk) continue;
             isOver = clockMonotonicNs() > one.untilNs || !pause({}, one.name.retrySeconds);
             if (isOver) outMsgf(SESS_VVOL_NOT_DELETED, one.name.name, one.name.server);
         }

@@ -67,7 +67,7 @@ static void endSessionsOf(SESSDESC& ended)
         for (const Used& one : inUse)
             if (one.user.session == ended.sessNum && one.session.get() != &ended) users.push_back(one.session);
     }
-    for (const Session& one : users) SmAbortSession(*one, TermReason::cancelled);
+    for (const Session& one : users) smAbortSession(*one, TermReason::cancelled);
 }
 
 static void closeExpiredSessions()
@@ -93,7 +93,7 @@ static void abortSilentSessions()
     for (const Session& one : impatient) {
         const SessState state = one->state;
         const bool waits = state == SessState::idleWait || state == SessState::sendWait;
-        if (waits && clockMonotonicNs() > one->stateNs + patienceNs) SmAbortSession(*one, TermReason::commTimeout);
+        if (waits && clockMonotonicNs() > one->stateNs + patienceNs) smAbortSession(*one, TermReason::commTimeout);
     }
 }
 

@@ -31,7 +31,7 @@ enum ObjInfoPlace : std::size_t { // fixed: stored
 };
 static constexpr char objInfoVersion = 1, isMarkedForDeletion = 1, isNotMarked = 2;
 
-std::string BuildObjInfo(const VolumeObjInfo& info)
+std::string buildObjInfo(const VolumeObjInfo& info)
 {
     std::string bytes(infoClass, '\0');
     const auto at = [&bytes](std::size_t place) { return reinterpret_cast<std::byte*>(&bytes[place]); };
@@ -46,7 +46,7 @@ std::string BuildObjInfo(const VolumeObjInfo& info)
     return bytes + info.deviceClass;
 }
 
-bool ParseObjInfo(std::string_view bytes, VolumeObjInfo& info)
+bool parseObjInfo(std::string_view bytes, VolumeObjInfo& info)
 {
     const auto at = [bytes](std::size_t place) { return reinterpret_cast<const std::byte*>(&bytes[place]); };
     if (bytes.size() < infoClass || bytes[infoVersion] != objInfoVersion) {
@@ -65,7 +65,7 @@ bool ParseObjInfo(std::string_view bytes, VolumeObjInfo& info)
     return true;
 }
 
-static std::string BuildFsInfo(std::uint32_t graceDays)
+static std::string buildFsInfo(std::uint32_t graceDays)
 {
     std::string bytes(5, '\1');
     putBe32(&bytes[1], graceDays);
@@ -95,7 +95,7 @@ int VolumeSession::ask(VerbBuilder& question, const std::function<void(const Ver
     }
 }
 
-int VolumeSession::SendArchQry(const std::string& high, const std::string& low, bool withMarked,
+int VolumeSession::sendArchQry(const std::string& high, const std::string& low, bool withMarked,
                                std::vector<VolumeObject>& found)
 {
     enum : std::uint8_t { files = 1, filesWithMarked = 4 };
@@ -120,7 +120,7 @@ int VolumeSession::SendArchQry(const std::string& high, const std::string& low, 
         VolumeObject one{answer[objId], answer[vb::ArchQryResp::fsId], answer[vb::ArchQryResp::objType],
                          server->fromTarget(answer[vb::ArchQryResp::hl]),
                          server->fromTarget(answer[vb::ArchQryResp::ll])};
-        isSound = isSound && ParseObjInfo(answer[VerbText{objInfo.offset}], one.info);
+        isSound = isSound && parseObjInfo(answer[VerbText{objInfo.offset}], one.info);
         found.push_back(std::move(one));
     });
     return rc || isSound ? rc : servFailed;
@@ -128,7 +128,7 @@ int VolumeSession::SendArchQry(const std::string& high, const std::string& low, 
 
 // ---- Changes -------------------------------------------------------------------------------------------------------
 
-int VolumeSession::SendArchInsNorm(const VolumeObject& object, std::uint64_t dataSize)
+int VolumeSession::sendArchInsNorm(const VolumeObject& object, std::uint64_t dataSize)
 {
     using namespace vb::ArchInsNorm;
     const auto there = [this](const std::string& text) { return server->toTarget(text); };
@@ -145,10 +145,10 @@ int VolumeSession::SendArchInsNorm(const VolumeObject& object, std::uint64_t dat
         .set(mgmtClass, there(managementClass))
         .set(owner, there(self))
         .set(description, there("   "))
-        .set(objInfo, bytesOf(BuildObjInfo(object.info)))
+        .set(objInfo, bytesOf(buildObjInfo(object.info)))
         .set(objType, 1)
         .set(size, dataSize)
-        .set(insertDate, LocalDate())
+        .set(insertDate, localDate())
         .set(objAttr, 2)
         .set(mountWait, 1);
     return server->send(verb) ? servOk : servFailed;
@@ -169,17 +169,17 @@ int VolumeSession::sendData(std::span<const std::byte> data)
     return servOk;
 }
 
-int VolumeSession::SendArchUpd(const VolumeObject& object)
+int VolumeSession::sendArchUpd(const VolumeObject& object)
 {
     constexpr std::uint16_t information = 2;
     VerbBuilder verb(VB_ArchUpd);
     verb.set(vb::ArchUpd::objId, object.id)
         .set(vb::ArchUpd::updateFlags, information)
-        .set(vb::ArchUpd::objInfo, bytesOf(BuildObjInfo(object.info)));
+        .set(vb::ArchUpd::objInfo, bytesOf(buildObjInfo(object.info)));
     return server->send(verb) ? servOk : servFailed;
 }
 
-int VolumeSession::SendArchRename(const VolumeObject& object, const std::string& high)
+int VolumeSession::sendArchRename(const VolumeObject& object, const std::string& high)
 {
     using namespace vb::ArchRename;
     VerbBuilder verb(VB_ArchRename);
@@ -199,16 +199,16 @@ int VolumeSession::commit()
     return rc;
 }
 
-int VolumeSession::SetObjectsDeletionMark(std::vector<VolumeObject> objects, bool isMarked)
+int VolumeSession::setObjectsDeletionMark(std::vector<VolumeObject> objects, bool isMarked)
 {
     const std::size_t atOnce = std::max<std::size_t>(server->maxTxnObjects, 1);
     for (std::size_t i = 0; i < objects.size(); i++) {
         VolumeObjInfo& info = objects[i].info;
         info.isMarked = isMarked;
-        info.marked = isMarked ? LocalDate() : noDate;
+        info.marked = isMarked ? localDate() : noDate;
         const bool isLast = (i + 1) % atOnce == 0 || i + 1 == objects.size();
         if (i % atOnce == 0 && server->beginTxn()) return servFailed;
-        if (const int rc = SendArchUpd(objects[i])) return rc;
+        if (const int rc = sendArchUpd(objects[i])) return rc;
         if (isLast)
             if (const int rc = commit()) return rc;
     }
@@ -237,7 +237,7 @@ static void forEachField(std::string_view fields,
     }
 }
 
-int VolumeSession::CheckNodePolicy()
+int VolumeSession::checkNodePolicy()
 {
     enum : std::uint16_t { // fixed: sent
         domainName = 2010,
@@ -283,7 +283,7 @@ int VolumeSession::CheckNodePolicy()
 }
 
 // Finds this server's filespace on the other server by its name or, if it was renamed, by its type.
-int VolumeSession::GetVolumeFilespace(std::string& info)
+int VolumeSession::getVolumeFilespace(std::string& info)
 {
     const int rc = findFilespace(smVolumeFilespace, info);
     return rc || fs ? rc : findFilespace(std::string(1, anyCharacters), info);
@@ -309,7 +309,7 @@ int VolumeSession::updateFilespace()
     VerbBuilder verb(VB_FSUpd);
     verb.set(vb::FSUpd::fsId, fs)
         .set(vb::FSUpd::updateFlags, information)
-        .set(vb::FSUpd::fsInfo, bytesOf(BuildFsInfo(server->definition.graceDays)));
+        .set(vb::FSUpd::fsInfo, bytesOf(buildFsInfo(server->definition.graceDays)));
     return server->beginTxn() || !server->send(verb) ? servFailed : commit();
 }
 
@@ -317,9 +317,9 @@ int VolumeSession::start()
 {
     std::string info;
     if (const int rc = checkNode()) return rc;
-    if (const int rc = CheckNodePolicy()) return rc;
-    if (const int rc = GetVolumeFilespace(info)) return rc;
-    if (!fs || !mayChange() || info == BuildFsInfo(server->definition.graceDays)) return servOk;
+    if (const int rc = checkNodePolicy()) return rc;
+    if (const int rc = getVolumeFilespace(info)) return rc;
+    if (!fs || !mayChange() || info == buildFsInfo(server->definition.graceDays)) return servOk;
     if (updateFilespace()) outDiagf(HERE, "Unable to update filespace information");
     return isLost() ? servFailed : servOk;
 }
@@ -332,13 +332,13 @@ int VolumeSession::provideFilespace()
     VerbBuilder verb(VB_FSAdd);
     verb.set(vb::FSAdd::name, server->toTarget(smVolumeFilespace))
         .set(fsType, server->toTarget(imServerFsType))
-        .set(fsInfo, bytesOf(BuildFsInfo(server->definition.graceDays)))
+        .set(fsInfo, bytesOf(buildFsInfo(server->definition.graceDays)))
         .set(dirDelimiter, '/');
     std::uint8_t reason = 0;
     std::string info;
     if (server->beginTxn() || !server->send(verb)) return servFailed;
     const int rc = server->endTxn(true, reason);
     if (rc && reason != exists && reason != alsoExists) return rc;
-    if (const int failed = GetVolumeFilespace(info)) return failed;
+    if (const int failed = getVolumeFilespace(info)) return failed;
     return fs ? servOk : servFailed;
 }

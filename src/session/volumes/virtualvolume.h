@@ -3,7 +3,7 @@
 //     VirtualVolume volume({.server = "FAR", .prefix = "KORB", .name = name, .deviceClass = "REMOTE"});
 //     if (int rc = volume.open(VirtualVolume::Mode::create)) return rc;
 //     if (int rc = volume.write(data)) return rc;
-//     if (int rc = volume.EndVirtualVolumeObject()) return rc; // now the other server has all of it
+//     if (int rc = volume.endVirtualVolumeObject()) return rc; // now the other server has all of it
 //
 // If the session is lost while a volume is open, the volume goes on in a new session: the caller only has to wait.
 // Results are ServRc values.
@@ -39,7 +39,7 @@ class VirtualVolume
 public:
     enum class Mode { create, append, read }; // create: deletes an existing volume of that name
     explicit VirtualVolume(VirtualVolumeName name);
-    ~VirtualVolume(); // data since the last EndVirtualVolumeObject can be lost
+    ~VirtualVolume(); // data since the last endVirtualVolumeObject can be lost
     VirtualVolume(const VirtualVolume&) = delete;
     VirtualVolume& operator=(const VirtualVolume&) = delete;
 
@@ -49,7 +49,7 @@ public:
     [[nodiscard]] int smServSetPos(VirtualPlace place, std::uint64_t skip = 0);
 
     [[nodiscard]] int write(std::span<const std::byte> data);
-    [[nodiscard]] int EndVirtualVolumeObject();
+    [[nodiscard]] int endVirtualVolumeObject();
     [[nodiscard]] int read(std::span<std::byte> data); // fills all of `data`; servNotFound: the volume has ended
     bool isUnreachable() const { return !session; }
 
@@ -57,15 +57,15 @@ private:
     struct Known;
     template <typename Work> int persist(const Work& work);
     int connect();
-    int RestartVolumeSession(std::uint64_t lostNs, bool isFirst);
+    int restartVolumeSession(std::uint64_t lostNs, bool isFirst);
     std::string highName() const;
     std::string lowName(std::uint64_t object) const;
-    int SpecificArchiveQuery(std::uint64_t object, VolumeObject& found);
+    int specificArchiveQuery(std::uint64_t object, VolumeObject& found);
     int findFirst();
-    int MarkVolumeForDeletion();
+    int markVolumeForDeletion();
     int markLeftoversForDeletion();
     int storeObject();
-    int RecordFirstObject();
+    int recordFirstObject();
     int locate(std::uint64_t& size);
     int startRetrieve(std::uint64_t needed);
     int receive();
@@ -89,6 +89,6 @@ private:
 };
 
 // Both delete a volume; its data stays on the other server for the grace period. The second routine returns at once.
-[[nodiscard]] int DeleteVirtualVolume(const VirtualVolumeName& name);
+[[nodiscard]] int deleteVirtualVolume(const VirtualVolumeName& name);
 void smDeleteVirtualVolumeSoon(const VirtualVolumeName& name);
 void smEndVolumeDeletions(); // called when the server halts

@@ -24,8 +24,8 @@ struct VolumeObjInfo {
     Date written{}, marked{}; // marked: only with isMarked
     std::string deviceClass{};
 };
-std::string BuildObjInfo(const VolumeObjInfo& info);
-[[nodiscard]] bool ParseObjInfo(std::string_view bytes, VolumeObjInfo& info); // false after a message
+std::string buildObjInfo(const VolumeObjInfo& info);
+[[nodiscard]] bool parseObjInfo(std::string_view bytes, VolumeObjInfo& info); // false after a message
 
 struct VolumeObject {
     std::uint64_t id = 0;
@@ -44,18 +44,18 @@ public:
     [[nodiscard]] int start(); // after the sign-on
 
     // Finds objects by patterns of names. servNotFound: there are none.
-    [[nodiscard]] int SendArchQry(const std::string& high, const std::string& low, bool withMarked,
+    [[nodiscard]] int sendArchQry(const std::string& high, const std::string& low, bool withMarked,
                                   std::vector<VolumeObject>& found);
     [[nodiscard]] int provideFilespace();
     // Begins an object, in a transaction that the caller has begun. `size` bytes of data must follow by sendData().
-    [[nodiscard]] int SendArchInsNorm(const VolumeObject& object, std::uint64_t size);
+    [[nodiscard]] int sendArchInsNorm(const VolumeObject& object, std::uint64_t size);
     [[nodiscard]] int sendData(std::span<const std::byte> data);
-    [[nodiscard]] int SendArchUpd(const VolumeObject& object);
-    [[nodiscard]] int SendArchRename(const VolumeObject& object, const std::string& high);
+    [[nodiscard]] int sendArchUpd(const VolumeObject& object);
+    [[nodiscard]] int sendArchRename(const VolumeObject& object, const std::string& high);
     [[nodiscard]] int commit();
 
     // Marks the objects as no longer needed, or withdraws the marks. Marked objects are deleted after the grace period.
-    [[nodiscard]] int SetObjectsDeletionMark(std::vector<VolumeObject> objects, bool isMarked);
+    [[nodiscard]] int setObjectsDeletionMark(std::vector<VolumeObject> objects, bool isMarked);
 
     // False: the volumes can only be read.
     bool mayChange() const { return server->validated; }
@@ -67,8 +67,8 @@ public:
 private:
     int ask(VerbBuilder& question, const std::function<void(const Verb&)>& take);
     int checkNode();
-    int CheckNodePolicy();
-    int GetVolumeFilespace(std::string& info);
+    int checkNodePolicy();
+    int getVolumeFilespace(std::string& info);
     int findFilespace(const std::string& pattern, std::string& info);
     int updateFilespace();
 

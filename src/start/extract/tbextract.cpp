@@ -107,7 +107,7 @@ bool Stream::begin()
     verb.set(vb::BeginStream::constant12, 1)
         .set(vb::BeginStream::constant13, 2)
         .set(vb::BeginStream::features, features)
-        .set(vb::BeginStream::start, LocalDate())
+        .set(vb::BeginStream::start, localDate())
         .set(vb::BeginStream::serverName, admGetServerName())
         .set(vb::BeginStream::platform, product.platform)
         .set(vb::BeginStream::version, number(product.version))
@@ -345,7 +345,7 @@ std::vector<std::byte> tbxiVolumeHeader()
     std::vector<std::byte> header(12);
     putLe32(header.data(), mark);
     putLe32(&header[4], version);
-    putLe32(&header[8], static_cast<std::uint32_t>(ServerSeconds()));
+    putLe32(&header[8], static_cast<std::uint32_t>(serverSeconds()));
     return header;
 }
 

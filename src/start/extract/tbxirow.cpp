@@ -70,7 +70,7 @@ bool TbxiRow::addToBackup()
     static constexpr tbColValue none[2]{};
     std::string high(columns[highName].text()), low(columns[lowName].text());
     if (!imIsLongNameReference(high)) return put(none);
-    const ImRc rc = ImFetchLongName(txn, static_cast<std::uint32_t>(columns[0].number()),
+    const ImRc rc = imFetchLongName(txn, static_cast<std::uint32_t>(columns[0].number()),
                                     static_cast<std::uint32_t>(columns[1].number()), high, low);
     if (rc == imOk) return putText(high) && putText(low);
     outDiagf(HERE, "Error %d fetching the long name of object %llu; it is called %s %s instead.", rc,

@@ -89,7 +89,7 @@ void VolumeAudit::restore(const VolumeName& name)
     if (tables.find(poolVolumes, volume) || tables.find(diskVolumes, row) || !mappedBlocks(tables, name.id)) return;
     for (const PoolContent& content : tables.all(poolContents))
         if (content.volume == name.id && isCorrected(name.name))
-            tables.insert(poolVolumes, {name.name, name.id, content.pool, Strategy::disk, LocalDate(), serverConsole});
+            tables.insert(poolVolumes, {name.name, name.id, content.pool, Strategy::disk, localDate(), serverConsole});
 }
 
 void VolumeAudit::addToCatalogue(const DiskVolume& row)
@@ -97,7 +97,7 @@ void VolumeAudit::addToCatalogue(const DiskVolume& row)
     DiskSegment segment;
     if (poolExists(tables, row.pool)) {
         if (isCorrected(row.name))
-            tables.insert(poolVolumes, {row.name, row.id, row.pool, Strategy::disk, LocalDate(), serverConsole});
+            tables.insert(poolVolumes, {row.name, row.id, row.pool, Strategy::disk, localDate(), serverConsole});
     } else if (tables.findFirst(diskSegments, segment, row.id)) {
         control.found(SS_AUDIT_NO_POOLID, row.name);
     } else if (control.found(SS_AUDIT_EXTRA_REFERENCE, SS_AUDIT_EXTRA_REFERENCE_FIX)) {

@@ -83,7 +83,7 @@ bool SharedBlocks::isRight(std::uint32_t length, SsFrame& expected) const
     if (expected.sequence == 0) expected = found;
     const bool isNext = found.group == expected.group && found.sequence == expected.sequence++;
     const std::span<const std::byte> data(at + ssBlockHeader + ssFrameHeader, found.length);
-    return isNext && (found.version != SsFrame::checked || Crc32Update(0, data) == found.crc);
+    return isNext && (found.version != SsFrame::checked || crc32Update(0, data) == found.crc);
 }
 
 // Segments without block headers count as intact.

@@ -21,9 +21,9 @@ static constexpr std::size_t namesAt = 64, checksumAt = 36;
 static std::uint32_t checksum(const std::byte* page)
 {
     static constexpr std::byte zeros[4] = {};
-    std::uint32_t crc = Crc32Update(0, {page, checksumAt});
-    crc = Crc32Update(crc, zeros);
-    return Crc32Update(crc, {page + checksumAt + 4, blkPageSize - checksumAt - 4});
+    std::uint32_t crc = crc32Update(0, {page, checksumAt});
+    crc = crc32Update(crc, zeros);
+    return crc32Update(crc, {page + checksumAt + 4, blkPageSize - checksumAt - 4});
 }
 
 int dsWriteLabel(blkDisk& disk, const DiskVolume& volume, const std::string& administrator)

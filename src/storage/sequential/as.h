@@ -68,7 +68,7 @@ enum class AsDistance { file, library, outside };
 AsDistance asDistanceOf(tmTxnDesc* txn, std::uint32_t volume, VolumeAccess& access); // destroyed: there is no volume
 
 // Checks the rows of a volume without known objects. ssVolHasData: rows were wrong; with `fixes` they are corrected.
-[[nodiscard]] SsRc AsAuditVol(tmTxnDesc* txn, std::uint32_t volume, bool& fixes);
+[[nodiscard]] SsRc asAuditVol(tmTxnDesc* txn, std::uint32_t volume, bool& fixes);
 // Corrects the rows of a volume according to its segments, unless the volume is in use.
 [[nodiscard]] SsRc asCheckVolTables(const PoolVolume& volume, bool& isRepaired);
 

@@ -100,7 +100,7 @@ void VolumeAudit::addToCatalogue(const SequentialVolume& row)
     StoragePool pool;
     if (findPool(row.pool, pool)) {
         if (isWrong(row.name))
-            tables.insert(poolVolumes, {row.name, row.id, row.pool, Strategy::sequential, LocalDate(),
+            tables.insert(poolVolumes, {row.name, row.id, row.pool, Strategy::sequential, localDate(),
                                         row.isScratch ? "" : serverConsole}); // scratch volumes have no administrator
     } else if (hasSegments(row.id)) {
         control.found(SS_AUDIT_NO_POOLID, row.name);
@@ -375,7 +375,7 @@ static SsRc correctRows(tmTxnDesc* txn, const SequentialVolume& row, const OnVol
     return isWrong && fixes ? replaceRows(txn, row, right) : ssOk;
 }
 
-SsRc AsAuditVol(tmTxnDesc* txn, std::uint32_t volume, bool& fixes)
+SsRc asAuditVol(tmTxnDesc* txn, std::uint32_t volume, bool& fixes)
 {
     SequentialVolume row{volume};
     OnVolume lost;

@@ -132,7 +132,7 @@ SsRc asAuditVolRetention(const std::string& command, std::uint32_t id, bool fixe
     }
     SequentialVolume right = row;
     right.endReclaim = held;
-    right.beginReclaim = AddDays(held, -static_cast<int>(options.reclaimPeriodDays));
+    right.beginReclaim = addDays(held, -static_cast<int>(options.reclaimPeriodDays));
     const SsRc rc = asReplaceVolume(txn, row, right);
     return rc || txn.end() == tmOk ? rc : ssInternal;
 }

@@ -67,7 +67,7 @@ bool asIsMountedAnew(const SequentialVolume& volume)
     static constexpr std::size_t most = 10'000;
     static std::set<std::array<std::uint64_t, 4>> counted GUARDED_BY(mutex);
     const DevClassPointer devClass = pvrFindDevClass(volume.classId);
-    const std::uint64_t mount = devClass ? MmsMountOf(devClass->library, volume.name) : 0;
+    const std::uint64_t mount = devClass ? mmsMountOf(devClass->library, volume.name) : 0;
     const ThreadContext user = mount ? ThreadContext{} : pkGetThreadContext();
     const Locked lock(mutex);
     if (counted.size() >= most) counted.clear();

@@ -92,9 +92,9 @@ static SsRc checkAccess(const SequentialVolume& row)
 // Records the date and a new mount. The date alone is updated only once a day, since each update costs a commit.
 void asNoteRead(const SequentialVolume& seen)
 {
-    const Date now = LocalDate();
+    const Date now = localDate();
     const bool isMounted = asIsMountedAnew(seen);
-    if (!isMounted && seen.lastRead && DaysBetween(now, std::min(now, *seen.lastRead)) == 0) return;
+    if (!isMounted && seen.lastRead && daysBetween(now, std::min(now, *seen.lastRead)) == 0) return;
     tmTxn txn(HERE);
     SequentialVolume row{seen.id};
     if (!txn || asLockVolume(txn, row, LockMode::exclusive)) return;

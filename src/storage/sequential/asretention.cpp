@@ -49,7 +49,7 @@ SsRc asRemoveDates(tmTxnDesc* txn, const SequentialVolume& volume)
 
 static Date today()
 {
-    Date date = LocalDate();
+    Date date = localDate();
     date.hour = date.minute = date.second = 0;
     return date;
 }
@@ -59,11 +59,11 @@ void asKeepVolume(SequentialVolume& volume, int days)
 {
     static constexpr Date latest{137, 10, 1, 0, 0, 0};
     const int period = static_cast<int>(options.reclaimPeriodDays);
-    Date end = AddDays(today(), days + period);
-    if (latest < end && AddDays(today(), period) < latest) end = latest;
+    Date end = addDays(today(), days + period);
+    if (latest < end && addDays(today(), period) < latest) end = latest;
     if (volume.endReclaim && end <= *volume.endReclaim) return;
     volume.endReclaim = end;
-    volume.beginReclaim = AddDays(end, -period);
+    volume.beginReclaim = addDays(end, -period);
 }
 
 bool asIsKept(const SequentialVolume& volume)
@@ -71,7 +71,7 @@ bool asIsKept(const SequentialVolume& volume)
     return volume.endReclaim && volume.timesBegun && !admHasCome(*volume.endReclaim);
 }
 
-static bool hasCome(const Date& date) { return admHasCome(AddDays(date, static_cast<int>(options.reclaimDelayDays))); }
+static bool hasCome(const Date& date) { return admHasCome(addDays(date, static_cast<int>(options.reclaimDelayDays))); }
 
 bool asCanReclaim(const SequentialVolume& volume) { return !volume.beginReclaim || hasCome(*volume.beginReclaim); }
 
@@ -124,7 +124,7 @@ static SsRc extend(tmTxnDesc* txn, const SequentialVolume& volume)
     if (isHere(volume) && !pvrSetArchiveRetention(volume.name, *kept.endReclaim, held)) return ssOk;
     if (*kept.endReclaim < held) {
         kept.endReclaim = held;
-        kept.beginReclaim = AddDays(held, -static_cast<int>(options.reclaimPeriodDays));
+        kept.beginReclaim = addDays(held, -static_cast<int>(options.reclaimPeriodDays));
     }
     return asReplaceVolume(txn, volume, kept);
 }

@@ -89,7 +89,7 @@ static SsRc insert(const StoragePool& seen, const SequentialVolume& volume)
     if (const SsRc rc = ssFetch(txn, storagePools, pool, ssNoPool)) return rc;
     if (const SsRc rc = ssLock(txn, SsLock::volumeName, LockMode::exclusive, volume.name)) return rc;
     if (asIsSdVolume(volume.name)) return ssVolInUse; // a stream took the volume while it was mounted
-    const PoolVolume named{volume.name, volume.id, pool.id, Strategy::sequential, LocalDate(), {}};
+    const PoolVolume named{volume.name, volume.id, pool.id, Strategy::sequential, localDate(), {}};
     if (const SsRc rc = ssAddVolume(txn, named)) return rc;
     if (const SsRc rc = asInsertVolume(txn, volume)) return rc;
     if (const SsRc rc = asNoteHistory(txn, VolHistType::stgNew, volume)) return rc;
@@ -207,7 +207,7 @@ static SsRc check(std::uint32_t id, bool mayWait = false)
     if (const SsRc rc = isToGo(txn, row, goes); rc || !goes) return rc;
     if (asIsOutside(row) && !mayWait) { // its library's manager is asked, which may not answer for minutes
         txn.abort();
-        MmsDoLater([id] {
+        mmsDoLater([id] {
             if (!admIsHalting() && isBusy(check(id, true))) asCheckEmpty(id);
         });
         return ssOk;

@@ -323,14 +323,14 @@ SsRc asEmptyVolume(tmTxnDesc* txn, SequentialVolume& row)
     row.lastOfSideA = UINT32_MAX;
     const bool waits = row.isScratch || pool.reuseDelayDays;
     row.status = waits ? AsStatus::pending : AsStatus::filling;
-    if (waits) row.pendingSince = LocalDate();
+    if (waits) row.pendingSince = localDate();
     return ssOk;
 }
 
 static void add(const AsWritten& written, SequentialVolume& row)
 {
     const SequentialVolume& made = written.row;
-    const Date now = LatestDate();
+    const Date now = latestDate();
     if (!row.position) row.timesBegun++;
     row.written = made.written;
     row.occupancy += written.added;

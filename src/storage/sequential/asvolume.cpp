@@ -16,7 +16,7 @@
 SsRc asNoteHistory(tmTxnDesc* txn, VolHistType type, const SequentialVolume& volume)
 {
     VolHistRow entry;
-    entry.time = static_cast<std::uint32_t>(ServerSeconds());
+    entry.time = static_cast<std::uint32_t>(serverSeconds());
     entry.type = type;
     entry.volume = volume.name;
     entry.deviceClass = ssClassName(txn, volume.classId);
@@ -102,7 +102,7 @@ SsRc asMayLeave(const SequentialVolume& row)
     MmsBatches managers;
     bool isThere = false;
     tmTxn txn(HERE);
-    if (txn && devClass) (void)MmsCheckLibVolume(txn, devClass->library, row.name, managers, isThere);
+    if (txn && devClass) (void)mmsCheckLibVolume(txn, devClass->library, row.name, managers, isThere);
     return isThere ? ssOk : ssVolOutside;
 }
 
@@ -111,7 +111,7 @@ void asCountMounts(SequentialVolume& row, std::uint32_t count)
     row.timesMounted += count;
     if (!count || !asIsOutside(row)) return;
     row.mediaState = static_cast<std::uint16_t>(SsMediaPlace::inLibrary);
-    row.mediaDate = LocalDate();
+    row.mediaDate = localDate();
     row.location.reset();
 }
 
@@ -241,10 +241,10 @@ AsDistance asDistanceOf(tmTxnDesc* txn, std::uint32_t volume, VolumeAccess& acce
     const DevClassPointer devClass = pvrFindDevClass(row.classId);
     if (!devClass) return AsDistance::outside;
     if (devClass->type == DeviceType::file) return AsDistance::file;
-    const LibraryPointer library = MmsFindLibDesc(devClass->library);
-    if (!library || MmsMountOf(library->name, row.name)) return AsDistance::library; // or a volume on another server
+    const LibraryPointer library = mmsFindLibDesc(devClass->library);
+    if (!library || mmsMountOf(library->name, row.name)) return AsDistance::library; // or a volume on another server
     LibVolume listed{library->name, row.name};
-    const bool hasManager = MmsTypeOf(library->type).beginBatch;
+    const bool hasManager = mmsTypeOf(library->type).beginBatch;
     const bool isInside = hasManager ? !asIsOutside(row) : libVolumes.fetch(txn, listed) == tbOk;
     return isInside ? AsDistance::library : AsDistance::outside;
 }

@@ -302,7 +302,7 @@ bool AsOutput::goesOn(std::int32_t nextPool, std::uint64_t size) const
 // The device deletes the part in another thread, since the ending transaction still holds locks.
 void asForgetPart(const DevClassPointer& devClass, std::uint32_t volume, const std::string& position)
 {
-    MmsDoLater([devClass, volume, position] {
+    mmsDoLater([devClass, volume, position] {
         if (const PvrRc rc = pvrTypeOf(*devClass)->forget(*devClass, position))
             outMsgf(SS_CENTERA_OBJECT_DELETE_FAILURE, position, static_cast<int>(volume), rc);
     });

@@ -23,17 +23,17 @@ static MmsRc completeLibrary(Library& library, const char*& keyword)
 static bool isReachable(AcsNumber acs)
 {
     AcsReply reply;
-    return AcsAsk(AcsAction::queryServer, reply,
+    return acsAsk(AcsAction::queryServer, reply,
                   [](const AcsApi& api, AcsSequence sequence) { return api.queryServer(sequence); }) &&
-           AcsAsk(AcsAction::queryAcs, reply,
+           acsAsk(AcsAction::queryAcs, reply,
                   [&](const AcsApi& api, AcsSequence sequence) { return api.queryAcs(sequence, &acs, 1); }) &&
            reply.items.size() == 1 && !reply.items.front().status && reply.items.front().place[0] == acs;
 }
 
 static MmsRc checkLibrary(const Library& library)
 {
-    if (!AcsLoad()) return mmsLibraryOffline;
-    AcsSetAccess();
+    if (!acsLoad()) return mmsLibraryOffline;
+    acsSetAccess();
     return isReachable(static_cast<AcsNumber>(*library.acsId)) ? mmsOk : mmsLibraryOffline;
 }
 
@@ -43,11 +43,11 @@ static MmsRc completeDrive(Drive& drive, const char*& keyword)
 {
     keyword = "ACSDRVID";
     if (!drive.acsDriveId) return mmsMissesAttribute;
-    const std::optional<AcsDriveId> id = AcsParseDriveId(*drive.acsDriveId);
-    const LibraryPointer library = MmsFindLibDesc(drive.library);
+    const std::optional<AcsDriveId> id = acsParseDriveId(*drive.acsDriveId);
+    const LibraryPointer library = mmsFindLibDesc(drive.library);
     if (!id || (library && id->acs != library->acsId.value_or(acsAny))) return mmsBadDriveAttribute;
-    for (const DriveView& other : MmsListDrives(drive.library))
-        if (other.drive->name != drive.name && AcsDriveOf(*other.drive) == *id) return mmsBadDriveAttribute;
+    for (const DriveView& other : mmsListDrives(drive.library))
+        if (other.drive->name != drive.name && acsDriveOf(*other.drive) == *id) return mmsBadDriveAttribute;
     return mmsOk;
 }
 
@@ -55,34 +55,34 @@ static MmsRc checkDrive(const Drive& drive, const std::vector<MmsDriveElement>&,
 {
     keyword = "ACSDRVID";
     AcsItem now;
-    if (!AcsLoad()) return mmsLibraryOffline;
-    return AcsQueryDrive(AcsDriveOf(drive), now) && (now.status == acsDriveIsFree || now.status == acsDriveInUse)
+    if (!acsLoad()) return mmsLibraryOffline;
+    return acsQueryDrive(acsDriveOf(drive), now) && (now.status == acsDriveIsFree || now.status == acsDriveInUse)
                ? mmsOk
                : mmsBadDriveAttribute;
 }
 
 static MmsRc identifyDrive(Drive& drive, const MmsDevice& device)
 {
-    const MmsRc rc = MmsIdentifyTape(drive, device);
+    const MmsRc rc = mmsIdentifyTape(drive, device);
     return rc == mmsDriveAway ? mmsOk : rc;
 }
 
 static void followDrive(const Drive& drive, bool isUsable)
 {
     if (isUsable)
-        (void)AcsLockDrive(drive);
+        (void)acsLockDrive(drive);
     else
-        AcsUnlockDrive(drive);
+        acsUnlockDrive(drive);
 }
 
 static void showDrive(outStreamDesc* out, const Drive& drive)
 {
-    const AcsDriveId id = AcsDriveOf(drive);
+    const AcsDriveId id = acsDriveOf(drive);
     AcsItem now{};
-    outPrintf(out, "      drive_id=%d,%d,%d,%d, lock=%d~", id.acs, id.module, id.panel, id.drive, AcsLockOf(drive));
-    if (!AcsQueryDrive(id, now)) return outPrintf(out, "      ACS_QUERY_DRIVE failed.~");
+    outPrintf(out, "      drive_id=%d,%d,%d,%d, lock=%d~", id.acs, id.module, id.panel, id.drive, acsLockOf(drive));
+    if (!acsQueryDrive(id, now)) return outPrintf(out, "      ACS_QUERY_DRIVE failed.~");
     outPrintf(out, "      ACS status = %d:%s, state = %d, volume = <%s>~", now.status,
-              AcsStatusText(now.status).c_str(), now.state, now.volume.name);
+              acsStatusText(now.status).c_str(), now.state, now.volume.name);
 }
 
 // ---- Before the first work -----------------------------------------------------------------------------------------
@@ -92,40 +92,40 @@ static MmsRc unlockVolumes(const std::string& library)
 {
     std::vector<LibVolume> rows;
     std::vector<std::string> names;
-    if (const MmsRc rc = MmsListLibVolumes(library, rows)) return rc;
+    if (const MmsRc rc = mmsListLibVolumes(library, rows)) return rc;
     for (const LibVolume& row : rows) names.push_back(row.name);
-    if (!AcsClearVolumeLocks(names)) return mmsOk; // the next start tries again
+    if (!acsClearVolumeLocks(names)) return mmsOk; // the next start tries again
     tmTxn txn(HERE);
     if (!txn) return mmsNoMemory;
-    if (const MmsRc rc = MmsLockUniverse(txn, LockMode::exclusive)) return rc;
+    if (const MmsRc rc = mmsLockUniverse(txn, LockMode::exclusive)) return rc;
     Library row{library};
-    if (const MmsRc rc = MmsFetchLibrary(txn, row)) return rc;
+    if (const MmsRc rc = mmsFetchLibrary(txn, row)) return rc;
     row.leavesUnlocked = 1;
     if (const MmsRc rc =
-            MmsTableRc(HERE, libraries.update(txn, row, &Library::leavesUnlocked), DIAG_TB_UPDATE, libraries))
+            mmsTableRc(HERE, libraries.update(txn, row, &Library::leavesUnlocked), DIAG_TB_UPDATE, libraries))
         return rc;
     return txn.end() ? mmsInternal : mmsOk;
 }
 
 static MmsRc prepare(const std::string& name)
 {
-    const LibraryPointer library = MmsFindLibDesc(name);
-    if (const MmsRc rc = checkLibrary(*library)) return AcsLoad() ? mmsLibraryIoError : rc;
+    const LibraryPointer library = mmsFindLibDesc(name);
+    if (const MmsRc rc = checkLibrary(*library)) return acsLoad() ? mmsLibraryIoError : rc;
     if (!mmsHasTables()) return mmsOk; // without its database, the server does not know its volumes
-    for (const DriveView& view : MmsListDrives(name)) {
+    for (const DriveView& view : mmsListDrives(name)) {
         MmsDrive drive;
         if (!view.drive->isOnline || view.isInUse || drive.acquire(name, view.drive->name)) continue;
         drive.liftReservation();
-        if (AcsMakeRobot()->prepare(drive)) drive.giveUp();
+        if (acsMakeRobot()->prepare(drive)) drive.giveUp();
     }
     if (!library->leavesUnlocked.value_or(0))
         if (const MmsRc rc = unlockVolumes(name)) return rc;
-    return platformOptions.acsQuickInit ? mmsOk : AcsDropMissing(*library);
+    return platformOptions.acsQuickInit ? mmsOk : acsDropMissing(*library);
 }
 
 static void start(const std::string& library)
 {
-    MmsStartLibrary(library, ACS_LIB_INIT_DONE, ACS_LIB_INIT_RETRY, ACS_LIB_INIT_FAILED);
+    mmsStartLibrary(library, ACS_LIB_INIT_DONE, ACS_LIB_INIT_RETRY, ACS_LIB_INIT_FAILED);
 }
 
 const MmsTypeRow mmsAcslsType{.type = LibraryType::acsls,
@@ -141,16 +141,16 @@ const MmsTypeRow mmsAcslsType{.type = LibraryType::acsls,
                               .identifyDrive = identifyDrive,
                               .followDrive = followDrive,
                               .prepare = prepare,
-                              .robot = AcsMakeRobot,
-                              .mount = MmsMountByRobot,
-                              .dismount = MmsDismountByRobot,
-                              .countMounted = MmsCountMounted,
-                              .deleteVolume = MmsGiveUpVolume,
+                              .robot = acsMakeRobot,
+                              .mount = mmsMountByRobot,
+                              .dismount = mmsDismountByRobot,
+                              .countMounted = mmsCountMounted,
+                              .deleteVolume = mmsGiveUpVolume,
                               .isRobotic = true,
                               .namesVolumes = true,
-                              .checkIn = AcsCheckin,
-                              .checkOut = AcsCheckoutVolume,
-                              .label = AcsLabelVolume,
-                              .audit = AcsAudit,
+                              .checkIn = acsCheckin,
+                              .checkOut = acsCheckoutVolume,
+                              .label = acsLabelVolume,
+                              .audit = acsAudit,
                               .start = start,
                               .show = showDrive};

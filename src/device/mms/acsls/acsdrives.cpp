@@ -11,7 +11,7 @@
 #include "output/trace.h"
 #include "platform/mutex.h"
 
-std::optional<AcsDriveId> AcsParseDriveId(const std::string& text)
+std::optional<AcsDriveId> acsParseDriveId(const std::string& text)
 {
     static constexpr unsigned lastAcs = 126, lastModule = 23, lastPanel = 19, lastDrive = 19;
     unsigned acs = 0, module = 0, panel = 0, drive = 0;
@@ -21,15 +21,15 @@ std::optional<AcsDriveId> AcsParseDriveId(const std::string& text)
                       static_cast<std::uint8_t>(panel), static_cast<std::uint8_t>(drive)};
 }
 
-AcsDriveId AcsDriveOf(const Drive& drive)
+AcsDriveId acsDriveOf(const Drive& drive)
 {
-    return AcsParseDriveId(drive.acsDriveId.value_or("")).value_or(AcsDriveId{acsAny, acsAny, acsAny, acsAny});
+    return acsParseDriveId(drive.acsDriveId.value_or("")).value_or(AcsDriveId{acsAny, acsAny, acsAny, acsAny});
 }
 
-bool AcsQueryDrive(const AcsDriveId& drive, AcsItem& item)
+bool acsQueryDrive(const AcsDriveId& drive, AcsItem& item)
 {
     AcsReply reply;
-    if (!AcsAsk(AcsAction::queryDrive, reply,
+    if (!acsAsk(AcsAction::queryDrive, reply,
                 [&](const AcsApi& api, AcsSequence sequence) { return api.queryDrive(sequence, &drive, 1); }) ||
         reply.items.size() != 1)
         return false;
@@ -43,7 +43,7 @@ using Key = std::pair<std::string, std::string>; // library and drive
 static pkMutex mutex("&configP->acslib_mutex");
 static std::map<Key, AcsLockId> locks GUARDED_BY(mutex);
 
-AcsLockId AcsLockOf(const Drive& drive)
+AcsLockId acsLockOf(const Drive& drive)
 {
     const Locked lock(mutex);
     const auto found = locks.find({drive.library, drive.name});
@@ -62,18 +62,18 @@ static void noteLock(const Drive& drive, AcsLockId id)
 static void tellLocked(const AcsDriveId& drive, int status)
 {
     outMsgf(ACS_DRIVE_NOT_LOCKED, int{drive.acs}, int{drive.module}, int{drive.panel}, int{drive.drive},
-            AcsStatusText(status));
+            acsStatusText(status));
 }
 
 // Locks a drive, or takes over the lock of an earlier run of this server.
-bool AcsLockDrive(const Drive& drive)
+bool acsLockDrive(const Drive& drive)
 {
     if (!platformOptions.acsLockDrive) return true;
-    const AcsDriveId id = AcsDriveOf(drive);
-    const AcsLockId known = AcsLockOf(drive);
-    const AcsUserId user = AcsUser();
+    const AcsDriveId id = acsDriveOf(drive);
+    const AcsLockId known = acsLockOf(drive);
+    const AcsUserId user = acsUser();
     AcsReply reply;
-    if (!AcsAsk(AcsAction::queryDriveLock, reply,
+    if (!acsAsk(AcsAction::queryDriveLock, reply,
                 [&](const AcsApi& api, AcsSequence sequence) { return api.queryLockDrive(sequence, &id, known, 1); }) ||
         reply.items.empty())
         return false;
@@ -87,7 +87,7 @@ bool AcsLockDrive(const Drive& drive)
         tellLocked(id, now.status);
         return false;
     }
-    const bool isLocked = AcsAsk(AcsAction::lockDrive, reply, [&](const AcsApi& api, AcsSequence sequence) {
+    const bool isLocked = acsAsk(AcsAction::lockDrive, reply, [&](const AcsApi& api, AcsSequence sequence) {
         return api.lockDrive(sequence, 0, user, &id, 0, 1);
     });
     if (!isLocked || reply.items.empty()) {
@@ -99,12 +99,12 @@ bool AcsLockDrive(const Drive& drive)
     return true;
 }
 
-void AcsUnlockDrive(const Drive& drive)
+void acsUnlockDrive(const Drive& drive)
 {
-    const AcsLockId lock = AcsLockOf(drive);
-    const AcsDriveId id = AcsDriveOf(drive);
+    const AcsLockId lock = acsLockOf(drive);
+    const AcsDriveId id = acsDriveOf(drive);
     AcsReply reply;
-    if (lock && AcsAsk(AcsAction::unlockDrive, reply, [&](const AcsApi& api, AcsSequence sequence) {
+    if (lock && acsAsk(AcsAction::unlockDrive, reply, [&](const AcsApi& api, AcsSequence sequence) {
             return api.unlockDrive(sequence, lock, &id, 1);
         }))
         noteLock(drive, 0);
@@ -124,42 +124,42 @@ public:
 };
 } // namespace
 
-std::unique_ptr<MmsRobot> AcsMakeRobot() { return std::make_unique<AcsRobot>(); }
+std::unique_ptr<MmsRobot> acsMakeRobot() { return std::make_unique<AcsRobot>(); }
 
 // Empties a drive. A cartridge of another system stays in it.
 MmsRc AcsRobot::prepare(MmsDrive& drive)
 {
     const Drive definition = drive.definition();
     AcsItem now;
-    if (!AcsQueryDrive(AcsDriveOf(definition), now)) return mmsDriveIoError;
+    if (!acsQueryDrive(acsDriveOf(definition), now)) return mmsDriveIoError;
     if (now.status == acsDriveInUse) {
         LibVolume inside{definition.library, now.volume.name};
-        if (!mmsHasTables() || MmsFindLibVolume(inside)) return mmsDriveIoError;
-        MmsEndDriveUse(drive, true);
+        if (!mmsHasTables() || mmsFindLibVolume(inside)) return mmsDriveIoError;
+        mmsEndDriveUse(drive, true);
         if (const MmsRc rc = unload(drive, inside.name)) return rc;
     } else if (now.status != acsDriveIsFree) {
         return mmsDriveIoError;
     }
     drive.tell(DriveState::reserved, {});
-    return AcsLockDrive(definition) ? mmsOk : mmsDriveIoError;
+    return acsLockDrive(definition) ? mmsOk : mmsDriveIoError;
 }
 
 // Clears a lock on the volume, unless all locks of the library were already cleared once.
 static void clearLock(const std::string& library, const std::string& volume)
 {
-    const LibraryPointer found = MmsFindLibDesc(library);
-    if (found && !found->leavesUnlocked.value_or(0)) (void)AcsClearVolumeLocks({volume});
+    const LibraryPointer found = mmsFindLibDesc(library);
+    if (found && !found->leavesUnlocked.value_or(0)) (void)acsClearVolumeLocks({volume});
 }
 
 MmsRc AcsRobot::load(MmsDrive& drive, const std::string& volume)
 {
     const Drive& definition = drive.definition();
-    const AcsDriveId id = AcsDriveOf(definition);
-    const AcsLockId lock = AcsLockOf(definition);
+    const AcsDriveId id = acsDriveOf(definition);
+    const AcsLockId lock = acsLockOf(definition);
     AcsReply reply;
     clearLock(definition.library, volume);
-    if (AcsAsk(AcsAction::mount, reply, [&](const AcsApi& api, AcsSequence sequence) {
-            return api.mount(sequence, lock, AcsVolume(volume), id, 0, 0);
+    if (acsAsk(AcsAction::mount, reply, [&](const AcsApi& api, AcsSequence sequence) {
+            return api.mount(sequence, lock, acsVolume(volume), id, 0, 0);
         }))
         return mmsOk;
     if (reply.status != acsNotInLibrary && reply.status != acsIsBusy) return mmsFailed;
@@ -173,13 +173,13 @@ MmsRc AcsRobot::unload(MmsDrive& drive, const std::string& volume)
     static constexpr int most = 5;
     static constexpr std::uint32_t pauseMs = 1000;
     const Drive& definition = drive.definition();
-    const AcsDriveId id = AcsDriveOf(definition);
-    const AcsLockId lock = AcsLockOf(definition);
+    const AcsDriveId id = acsDriveOf(definition);
+    const AcsLockId lock = acsLockOf(definition);
     clearLock(definition.library, volume);
     for (int i = 0; i < most; i++) {
         AcsReply reply;
-        if (AcsAsk(AcsAction::dismount, reply, [&](const AcsApi& api, AcsSequence sequence) {
-                return api.dismount(sequence, lock, AcsVolume(volume), id, 1);
+        if (acsAsk(AcsAction::dismount, reply, [&](const AcsApi& api, AcsSequence sequence) {
+                return api.dismount(sequence, lock, acsVolume(volume), id, 1);
             }))
             return mmsOk;
         if (reply.status == acsBroken) break; // the cartridge system did not answer
@@ -192,12 +192,12 @@ MmsRc AcsRobot::unload(MmsDrive& drive, const std::string& volume)
 bool AcsRobot::fetchBack(const LibVolume& row)
 {
     std::vector<AcsItem> found;
-    if (!AcsQueryVolumes({row.name}, found) || found.empty() || found.front().kind != AcsPlace::drive) return true;
-    for (const DriveView& view : MmsListDrives(row.library)) {
-        const AcsDriveId id = AcsDriveOf(*view.drive);
+    if (!acsQueryVolumes({row.name}, found) || found.empty() || found.front().kind != AcsPlace::drive) return true;
+    for (const DriveView& view : mmsListDrives(row.library)) {
+        const AcsDriveId id = acsDriveOf(*view.drive);
         MmsDrive drive;
         if (std::memcmp(found.front().place, &id, sizeof id) || drive.acquire(row.library, view.drive->name)) continue;
-        MmsEndDriveUse(drive, true);
+        mmsEndDriveUse(drive, true);
         return !unload(drive, row.name);
     }
     return true;

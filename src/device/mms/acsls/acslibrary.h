@@ -7,28 +7,28 @@
 
 // ---- Drives --------------------------------------------------------------------------------------------------------
 
-std::optional<AcsDriveId> AcsParseDriveId(const std::string& text); // "0,1,10,2"
-AcsDriveId AcsDriveOf(const Drive& drive);
+std::optional<AcsDriveId> acsParseDriveId(const std::string& text); // "0,1,10,2"
+AcsDriveId acsDriveOf(const Drive& drive);
 // The present state of the drive, and the volume in it.
-[[nodiscard]] bool AcsQueryDrive(const AcsDriveId& drive, AcsItem& item);
+[[nodiscard]] bool acsQueryDrive(const AcsDriveId& drive, AcsItem& item);
 // Locks the drive for this server, if ACSLOCKDRIVE asks for that.
-[[nodiscard]] bool AcsLockDrive(const Drive& drive);
-void AcsUnlockDrive(const Drive& drive);
-AcsLockId AcsLockOf(const Drive& drive); // 0: this server has no lock
+[[nodiscard]] bool acsLockDrive(const Drive& drive);
+void acsUnlockDrive(const Drive& drive);
+AcsLockId acsLockOf(const Drive& drive); // 0: this server has no lock
 
-std::unique_ptr<MmsRobot> AcsMakeRobot();
+std::unique_ptr<MmsRobot> acsMakeRobot();
 
 // ---- Volumes -------------------------------------------------------------------------------------------------------
 
 // Queries the named volumes, or all volumes of the system if `names` is empty. On false, the error was reported.
-[[nodiscard]] bool AcsQueryVolumes(const std::vector<std::string>& names, std::vector<AcsItem>& volumes);
-[[nodiscard]] bool AcsQueryVolumeLock(const std::string& volume, AcsItem& lock);
-bool AcsIsIn(const Library& library, const AcsItem& volume); // in a cell or a drive of the library
-[[nodiscard]] bool AcsClearVolumeLocks(const std::vector<std::string>& names);
+[[nodiscard]] bool acsQueryVolumes(const std::vector<std::string>& names, std::vector<AcsItem>& volumes);
+[[nodiscard]] bool acsQueryVolumeLock(const std::string& volume, AcsItem& lock);
+bool acsIsIn(const Library& library, const AcsItem& volume); // in a cell or a drive of the library
+[[nodiscard]] bool acsClearVolumeLocks(const std::vector<std::string>& names);
 // Deletes the rows of volumes that are no longer in the library.
-[[nodiscard]] MmsRc AcsDropMissing(const Library& library);
+[[nodiscard]] MmsRc acsDropMissing(const Library& library);
 
-[[nodiscard]] MmsRc AcsCheckin(MmsCheckin& request);
-[[nodiscard]] MmsRc AcsCheckoutVolume(MmsCheckout& request);
-[[nodiscard]] MmsRc AcsLabelVolume(MmsLabel& request);
-[[nodiscard]] MmsRc AcsAudit(MmsAudit& request);
+[[nodiscard]] MmsRc acsCheckin(MmsCheckin& request);
+[[nodiscard]] MmsRc acsCheckoutVolume(MmsCheckout& request);
+[[nodiscard]] MmsRc acsLabelVolume(MmsLabel& request);
+[[nodiscard]] MmsRc acsAudit(MmsAudit& request);

@@ -18,7 +18,7 @@ static bool inBatches(const std::vector<std::string>& names,
     for (std::size_t at = 0; at < names.size(); at += acsMostItems) {
         std::vector<AcsVolumeId> batch;
         for (std::size_t i = at; i < std::min(at + acsMostItems, names.size()); i++)
-            batch.push_back(AcsVolume(names[i]));
+            batch.push_back(acsVolume(names[i]));
         isDone &= ask(batch);
     }
     return isDone;
@@ -27,7 +27,7 @@ static bool inBatches(const std::vector<std::string>& names,
 static bool queryVolumes(const std::vector<AcsVolumeId>& batch, std::vector<AcsItem>& volumes)
 {
     AcsReply reply;
-    if (!AcsAsk(AcsAction::queryVolume, reply, [&](const AcsApi& api, AcsSequence sequence) {
+    if (!acsAsk(AcsAction::queryVolume, reply, [&](const AcsApi& api, AcsSequence sequence) {
             return api.queryVolume(sequence, batch.data(), static_cast<std::uint16_t>(batch.size()));
         }))
         return false;
@@ -35,23 +35,23 @@ static bool queryVolumes(const std::vector<AcsVolumeId>& batch, std::vector<AcsI
     return true;
 }
 
-bool AcsQueryVolumes(const std::vector<std::string>& names, std::vector<AcsItem>& volumes)
+bool acsQueryVolumes(const std::vector<std::string>& names, std::vector<AcsItem>& volumes)
 {
     volumes.clear();
     if (names.empty()) return queryVolumes({}, volumes);
     return inBatches(names, [&](const auto& batch) { return queryVolumes(batch, volumes); });
 }
 
-bool AcsIsIn(const Library& library, const AcsItem& volume)
+bool acsIsIn(const Library& library, const AcsItem& volume)
 {
     return volume.kind != AcsPlace::none && volume.place[0] == library.acsId.value_or(acsAny);
 }
 
-bool AcsQueryVolumeLock(const std::string& volume, AcsItem& lock)
+bool acsQueryVolumeLock(const std::string& volume, AcsItem& lock)
 {
-    const AcsVolumeId id = AcsVolume(volume);
+    const AcsVolumeId id = acsVolume(volume);
     AcsReply reply;
-    if (!AcsAsk(AcsAction::queryVolumeLock, reply,
+    if (!acsAsk(AcsAction::queryVolumeLock, reply,
                 [&](const AcsApi& api, AcsSequence sequence) { return api.queryLockVolume(sequence, &id, 0, 1); }) ||
         reply.items.empty())
         return false;
@@ -59,11 +59,11 @@ bool AcsQueryVolumeLock(const std::string& volume, AcsItem& lock)
     return true;
 }
 
-bool AcsClearVolumeLocks(const std::vector<std::string>& names)
+bool acsClearVolumeLocks(const std::vector<std::string>& names)
 {
     return inBatches(names, [](const std::vector<AcsVolumeId>& batch) {
         AcsReply reply;
-        return AcsAsk(AcsAction::clearVolumeLock, reply, [&](const AcsApi& api, AcsSequence sequence) {
+        return acsAsk(AcsAction::clearVolumeLock, reply, [&](const AcsApi& api, AcsSequence sequence) {
             return api.clearLockVolume(sequence, batch.data(), static_cast<std::uint16_t>(batch.size()));
         });
     });
@@ -76,7 +76,7 @@ namespace
 class AcsManager final : public MmsManager
 {
 public:
-    AcsManager(const std::string& name, const char* operation) : library(MmsFindLibDesc(name)), operation(operation) {}
+    AcsManager(const std::string& name, const char* operation) : library(mmsFindLibDesc(name)), operation(operation) {}
     MmsRc list(std::vector<MmsManagedVolume>& volumes) override;
     MmsRc find(MmsManagedVolume& volume) override;
     void takeIn() override;
@@ -91,13 +91,13 @@ private:
 MmsRc AcsManager::list(std::vector<MmsManagedVolume>& volumes)
 {
     std::vector<AcsItem> all;
-    if (!AcsQueryVolumes({}, all)) return mmsLibraryIoError;
+    if (!acsQueryVolumes({}, all)) return mmsLibraryIoError;
     for (const AcsItem& one : all) {
-        if (!AcsIsIn(*library, one)) continue;
+        if (!acsIsIn(*library, one)) continue;
         if (one.status == acsAtHome)
             volumes.push_back({one.volume.name});
-        else if (LibVolume row{library->name, one.volume.name}; MmsFindLibVolume(row))
-            outMsgf(ACS_VOLUME_SKIPPED, one.volume.name, operation, AcsStatusText(one.status));
+        else if (LibVolume row{library->name, one.volume.name}; mmsFindLibVolume(row))
+            outMsgf(ACS_VOLUME_SKIPPED, one.volume.name, operation, acsStatusText(one.status));
     }
     return mmsOk;
 }
@@ -105,7 +105,7 @@ MmsRc AcsManager::list(std::vector<MmsManagedVolume>& volumes)
 bool AcsManager::isLocked(const std::string& volume) const
 {
     AcsItem now{};
-    if (!AcsQueryVolumeLock(volume, now)) return true;
+    if (!acsQueryVolumeLock(volume, now)) return true;
     if (now.lock) outMountMsgf(ACS_VOLUME_LOCKED, volume, now.user.name);
     return now.lock != 0;
 }
@@ -118,35 +118,35 @@ MmsRc AcsManager::find(MmsManagedVolume& volume)
         outMountMsgf(PVR_VOLNAME_TOO_LONG, volume.name, int{longest});
         return mmsTold;
     }
-    if (!AcsQueryVolumes({volume.name}, found)) {
+    if (!acsQueryVolumes({volume.name}, found)) {
         outMountMsgf(ACS_VOLUME_QUERY_FAILED, volume.name);
         return mmsLibraryIoError;
     }
-    if (found.empty() || !AcsIsIn(*library, found.front())) return mmsVolumeIsNotThere;
+    if (found.empty() || !acsIsIn(*library, found.front())) return mmsVolumeIsNotThere;
     return isLocked(volume.name) ? mmsTold : mmsOk;
 }
 
 // Lets people enter cartridges through any port of the module that has the library's first drive.
 void AcsManager::takeIn()
 {
-    const std::vector<DriveView> drives = MmsListDrives(library->name);
-    const std::uint8_t module = drives.empty() ? acsAny : AcsDriveOf(*drives.front().drive).module;
+    const std::vector<DriveView> drives = mmsListDrives(library->name);
+    const std::uint8_t module = drives.empty() ? acsAny : acsDriveOf(*drives.front().drive).module;
     const AcsPortId port{static_cast<std::uint8_t>(*library->acsId), module, acsAny};
     AcsReply reply;
-    (void)AcsAsk(AcsAction::enter, reply,
+    (void)acsAsk(AcsAction::enter, reply,
                  [&](const AcsApi& api, AcsSequence sequence) { return api.enter(sequence, port, 0); });
 }
 
-MmsRc AcsCheckin(MmsCheckin& request)
+MmsRc acsCheckin(MmsCheckin& request)
 {
     AcsManager manager(request.library, "CHECKIN LIBVOLUME");
-    return MmsCheckinManaged(request, manager);
+    return mmsCheckinManaged(request, manager);
 }
 
-MmsRc AcsLabelVolume(MmsLabel& request)
+MmsRc acsLabelVolume(MmsLabel& request)
 {
     AcsManager manager(request.library, "LABEL LIBVOLUME");
-    return MmsLabelManaged(request, manager);
+    return mmsLabelManaged(request, manager);
 }
 
 // ---- Check-out -----------------------------------------------------------------------------------------------------
@@ -167,14 +167,14 @@ static std::size_t sizeOf(const AcsPortId& port)
 {
     AcsReply reply;
     if (port.port == acsAny) return acsMostItems;
-    if (!AcsAsk(AcsAction::queryPort, reply,
+    if (!acsAsk(AcsAction::queryPort, reply,
                 [&](const AcsApi& api, AcsSequence sequence) { return api.queryPort(sequence, &port, 1); }) ||
         reply.items.empty())
         return 0;
     const AcsItem& now = reply.items.front();
     if (now.status == acsPortIsFree && now.state > 0)
         return std::min<std::size_t>(static_cast<std::size_t>(now.state), acsMostItems);
-    outMountMsgf(ACS_REQUEST_FAILED, "acs_eject", AcsStatusText(now.status));
+    outMountMsgf(ACS_REQUEST_FAILED, "acs_eject", acsStatusText(now.status));
     return 0;
 }
 
@@ -189,7 +189,7 @@ static void gather(const MmsCheckout& request, std::size_t most, Eject& eject)
             continue;
         LibVolume row{library, volume};
         MmsVolReservation reservation;
-        if (MmsFindLibVolume(row) || reservation.obtain(library, volume, MmsVolumeUse::checkout)) continue;
+        if (mmsFindLibVolume(row) || reservation.obtain(library, volume, MmsVolumeUse::checkout)) continue;
         eject.names.push_back(volume);
         eject.reserved.push_back(std::move(reservation));
     }
@@ -203,7 +203,7 @@ static void ejectAll(Eject& eject)
         eject.outcomes[name] = mmsLibraryIoError;
     }
     const bool isDone = inBatches(eject.names, [&](const std::vector<AcsVolumeId>& batch) {
-        return AcsAsk(AcsAction::eject, reply, [&](const AcsApi& api, AcsSequence sequence) {
+        return acsAsk(AcsAction::eject, reply, [&](const AcsApi& api, AcsSequence sequence) {
             return api.eject(sequence, 0, eject.port, static_cast<std::uint16_t>(batch.size()), batch.data());
         });
     });
@@ -211,28 +211,28 @@ static void ejectAll(Eject& eject)
         const auto found = eject.outcomes.find(one.volume.name);
         if (found == eject.outcomes.end()) continue;
         found->second = one.status ? mmsFailed : mmsOk;
-        if (one.status) outMountMsgf(ACS_VOLUME_NOT_EJECTED, one.volume.name, AcsStatusText(one.status));
+        if (one.status) outMountMsgf(ACS_VOLUME_NOT_EJECTED, one.volume.name, acsStatusText(one.status));
     }
     if (!isDone) outMsgf(MMS_LIB_IO_FAILED, eject.library);
 }
 
-MmsRc AcsCheckoutVolume(MmsCheckout& request)
+MmsRc acsCheckoutVolume(MmsCheckout& request)
 {
     MmsActivity activity;
     if (const MmsRc rc = activity.begin(request.library, MmsWork::checkout, request.isUnwanted)) return rc;
-    const LibraryPointer library = MmsFindLibDesc(request.library);
-    const std::optional<AcsDriveId> given = AcsParseDriveId(request.accessPort + ",0");
+    const LibraryPointer library = mmsFindLibDesc(request.library);
+    const std::optional<AcsDriveId> given = acsParseDriveId(request.accessPort + ",0");
     const auto acs = static_cast<std::uint8_t>(library->acsId.value_or(acsAny));
     Eject eject{request.library,
                 given ? AcsPortId{given->acs, given->module, given->panel} : AcsPortId{acs, acsAny, acsAny}};
     const std::size_t most = request.removes ? sizeOf(eject.port) : 1;
     if (!most) return mmsLibraryIoError;
     gather(request, most, eject);
-    if (!library->leavesUnlocked.value_or(0)) (void)AcsClearVolumeLocks(eject.names);
+    if (!library->leavesUnlocked.value_or(0)) (void)acsClearVolumeLocks(eject.names);
     if (request.removes) ejectAll(eject);
     for (const std::string& name : eject.names) {
         MmsRc& outcome = eject.outcomes[name];
-        if (!outcome && MmsDeleteInvEntry(request.library, name)) {
+        if (!outcome && mmsDeleteInvEntry(request.library, name)) {
             outMsgf(MMS_LIB_AUDIT_NEEDED, request.library);
             outcome = mmsFailed;
         }
@@ -243,35 +243,35 @@ MmsRc AcsCheckoutVolume(MmsCheckout& request)
 
 // ---- Audit ---------------------------------------------------------------------------------------------------------
 
-MmsRc AcsDropMissing(const Library& library)
+MmsRc acsDropMissing(const Library& library)
 {
     std::vector<LibVolume> rows;
-    if (const MmsRc rc = MmsListLibVolumes(library.name, rows); rc || rows.empty()) return rc;
+    if (const MmsRc rc = mmsListLibVolumes(library.name, rows); rc || rows.empty()) return rc;
     std::vector<AcsItem> volumes;
-    if (!AcsQueryVolumes({}, volumes)) return mmsLibraryIoError;
+    if (!acsQueryVolumes({}, volumes)) return mmsLibraryIoError;
     std::set<std::string> there;
     for (const AcsItem& one : volumes)
-        if (AcsIsIn(library, one) || one.status == acsOnItsWay) there.insert(one.volume.name);
+        if (acsIsIn(library, one) || one.status == acsOnItsWay) there.insert(one.volume.name);
     for (const LibVolume& row : rows) {
         if (there.contains(row.name)) continue;
         outMsgf(MMS_AUDIT_MISSING_VOL, row.name, library.name);
-        if (const MmsRc rc = MmsDeleteInvEntry(library.name, row.name)) return rc;
+        if (const MmsRc rc = mmsDeleteInvEntry(library.name, row.name)) return rc;
     }
     return mmsOk;
 }
 
-MmsRc AcsAudit(MmsAudit& request)
+MmsRc acsAudit(MmsAudit& request)
 {
-    (void)MmsIsAuditUnwanted(request);
+    (void)mmsIsAuditUnwanted(request);
     MmsActivity activity;
-    if (const MmsRc rc = activity.begin(request.library, MmsWork::audit, [&] { return MmsIsAuditUnwanted(request); }))
+    if (const MmsRc rc = activity.begin(request.library, MmsWork::audit, [&] { return mmsIsAuditUnwanted(request); }))
         return rc;
-    const LibraryPointer library = MmsFindLibDesc(request.library);
+    const LibraryPointer library = mmsFindLibDesc(request.library);
     const auto acs = static_cast<AcsNumber>(library->acsId.value_or(acsAny));
     AcsReply reply;
-    if (platformOptions.acsAudit && !AcsAsk(AcsAction::audit, reply, [&](const AcsApi& api, AcsSequence sequence) {
+    if (platformOptions.acsAudit && !acsAsk(AcsAction::audit, reply, [&](const AcsApi& api, AcsSequence sequence) {
             return api.auditAcs(sequence, &acs, AcsPortId{acs, acsAny, acsAny}, 1);
         }))
         return mmsLibraryIoError;
-    return AcsDropMissing(*library);
+    return acsDropMissing(*library);
 }

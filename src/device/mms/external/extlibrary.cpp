@@ -50,7 +50,7 @@ static Mounted takeBack(const Key& key)
     return one;
 }
 
-static bool ExtMarkForRelease(const Key& key) // false: the volume is in no drive
+static bool extMarkForRelease(const Key& key) // false: the volume is in no drive
 {
     const Locked lock(mutex);
     const auto at = mounted.find(key);
@@ -98,7 +98,7 @@ static MmsRc adopt(const Mounting& one, const std::string& device)
 {
     static constexpr std::uint32_t pauseMs = 100, mostPauses = 100;
     DriveView view; // of the last mount there, whose dismount may just be ending
-    for (std::uint32_t i = 0; MmsFindDriveDesc(one.library.name, device, view); i++)
+    for (std::uint32_t i = 0; mmsFindDriveDesc(one.library.name, device, view); i++)
         if (i == mostPauses || pkDelayThread(pauseMs)) return mmsDriveInUse;
     Drive drive{one.library.name, device};
     drive.deviceType = static_cast<std::uint32_t>(one.mount.devClass->type);
@@ -109,12 +109,12 @@ static MmsRc adopt(const Mounting& one, const std::string& device)
 static MmsRc checkVolume(const Mounting& one)
 {
     if (tmIsUnwanted()) return mmsCancelled;
-    if (one.isScratch() && MmsIsVolumeUsed(one.volume)) {
+    if (one.isScratch() && mmsIsVolumeUsed(one.volume)) {
         outMountMsgf(SCRATCH_REJECT_LIBRARY, one.volume, one.library.name);
         return mmsTold;
     }
     if (const MmsRc rc = awaitReady(one)) return rc;
-    return MmsCheckLoaded({one.library, one.mount, one.drive, one.volume, one.isScratch()});
+    return mmsCheckLoaded({one.library, one.mount, one.drive, one.volume, one.isScratch()});
 }
 
 // Mounts the volume, or a scratch volume. mmsTold: this volume cannot be used. An unusable scratch volume is not
@@ -155,7 +155,7 @@ static MmsRc mountVolume(const Library& library, MmsMount& mount, MmsDrive& driv
     if (one.isScratch() && !mount.writes) return mmsFailed;
     if (!one.isScratch() && !reservation.obtainFor("MOUNT REQUEST", library.name, mount.volume, MmsVolumeUse::mount))
         return mmsFailed;
-    MmsMakeRoom(*mount.devClass);
+    mmsMakeRoom(*mount.devClass);
     if (tmIsUnwanted()) return mmsCancelled;
     if (const MmsRc rc = ExtManager::start(library.name, one.manager)) return rc;
     if (const MmsRc rc = one.isScratch() ? mountAny(one) : mountOne(one)) return rc;
@@ -168,11 +168,11 @@ static MmsRc mountVolume(const Library& library, MmsMount& mount, MmsDrive& driv
     return mmsOk;
 }
 
-static void ExtReleaseScratchVolume(const std::string& library, const std::string& volume)
+static void extReleaseScratchVolume(const std::string& library, const std::string& volume)
 {
     std::unique_ptr<ExtManager> manager;
     const bool isAway = ExtManager::start(library, manager) != mmsOk;
-    if (MmsIsVolumeUsed(volume)) return; // it was defined again meanwhile
+    if (mmsIsVolumeUsed(volume)) return; // it was defined again meanwhile
     if (isAway || manager->release(volume)) outMsgf(MMS_SCRATCH_RELEASE_FAILED, volume);
 }
 
@@ -186,7 +186,7 @@ static void dismountVolume(MmsDrive& drive, const std::string& volume)
     outMountMsgf(isOut ? MMS_VOLUME_DISMOUNTED : MMS_DISMOUNT_FAILED, type, volume, drive.device(), library);
     MmsVolReservation::endKept(library, volume);
     one.manager.reset();
-    if (one.isGivenUp) ExtReleaseScratchVolume(library, volume);
+    if (one.isGivenUp) extReleaseScratchVolume(library, volume);
 }
 
 // ---- Deleted volumes -----------------------------------------------------------------------------------------------
@@ -194,11 +194,11 @@ static void dismountVolume(MmsDrive& drive, const std::string& volume)
 // Gives up the volume on another thread, as a transaction's end must not wait.
 static void deleteVolume(const std::string& library, const std::string& volume)
 {
-    MmsDoLater([library, volume] {
-        if (ExtMarkForRelease({library, volume}))
-            (void)MmsDismountIdleVolume(library, volume); // if it is in use, its user dismounts it
+    mmsDoLater([library, volume] {
+        if (extMarkForRelease({library, volume}))
+            (void)mmsDismountIdleVolume(library, volume); // if it is in use, its user dismounts it
         else
-            ExtReleaseScratchVolume(library, volume);
+            extReleaseScratchVolume(library, volume);
     });
 }
 

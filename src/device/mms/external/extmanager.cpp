@@ -216,10 +216,10 @@ MmsRc ExtManager::mount(const MmsMount& mount, std::string& volume, std::string&
     if (!isVolume(volume)) return mmsTold;
     // The device class's format applies to scratch volumes only.
     const std::uint32_t format = volume.empty() ? devClass.format : 0;
-    const std::string media = ExtMediaTypeList(static_cast<std::uint32_t>(devClass.type), format, mount.writes);
+    const std::string media = extMediaTypeList(static_cast<std::uint32_t>(devClass.type), format, mount.writes);
     const std::string details = (mount.writes ? " READWRITE " : " READONLY ") + media + " " +
                                 std::to_string(devClass.mountWaitMinutes) + " " + accountOwnName() + " 1";
-    const std::string location = volume.empty() ? "" : MmsLocationOf(volume);
+    const std::string location = volume.empty() ? "" : mmsLocationOf(volume);
     std::string told;
     int code = exchange(beginning + (volume.empty() ? "SCRTCH" : volume) + details +
                             (location.empty() ? "" : inQuotes(location)),

@@ -44,4 +44,4 @@ private:
 };
 
 // The names of the media that drives of this type can read or write in this format (0: any format).
-std::string ExtMediaTypeList(std::uint32_t deviceType, std::uint32_t format, bool writes);
+std::string extMediaTypeList(std::uint32_t deviceType, std::uint32_t format, bool writes);

@@ -112,7 +112,7 @@ static constexpr Medium media[] = {
     {25, 0x00000003, 0x00000003, "K7X6"},
 };
 
-std::string ExtMediaTypeList(std::uint32_t deviceType, std::uint32_t format, bool writes)
+std::string extMediaTypeList(std::uint32_t deviceType, std::uint32_t format, bool writes)
 {
     std::string names;
     for (const Medium& one : media) {

@@ -39,7 +39,7 @@ static MmsRc checkUpdate(const Library& old, const Library& changed, const char*
 
 static MmsRc identifyLibrary(Library& library, const MmsDevice& device)
 {
-    return FlagValidateControlPoint(library.name, device.name);
+    return flagValidateControlPoint(library.name, device.name);
 }
 
 static MmsRc identifyDrive(Drive& drive, const MmsDevice& device)
@@ -47,13 +47,13 @@ static MmsRc identifyDrive(Drive& drive, const MmsDevice& device)
     const auto type = static_cast<DeviceType>(drive.deviceType);
     if (drive.deviceType != mmsUnknownDevice && type != DeviceType::k7x4 && type != DeviceType::k7x6)
         return mmsWrongDeviceType;
-    const MmsRc rc = MmsIdentifyTape(drive, device);
+    const MmsRc rc = mmsIdentifyTape(drive, device);
     return rc == mmsDriveAway ? mmsOk : rc;
 }
 
 // ---- Categories ----------------------------------------------------------------------------------------------------
 
-std::uint16_t FlagCategoryOf(const Library& library, LibVolumeStatus status, bool isWorm)
+std::uint16_t flagCategoryOf(const Library& library, LibVolumeStatus status, bool isWorm)
 {
     const std::uint32_t worm = library.wormScratchCategory.value_or(0), scratch = library.scratchCategory.value_or(0);
     const std::uint32_t category = status != LibVolumeStatus::scratch ? library.privateCategory.value_or(0)
@@ -62,7 +62,7 @@ std::uint16_t FlagCategoryOf(const Library& library, LibVolumeStatus status, boo
     return static_cast<std::uint16_t>(category);
 }
 
-bool FlagIsOwn(const Library& library, std::uint16_t category)
+bool flagIsOwn(const Library& library, std::uint16_t category)
 {
     return category && (category == library.scratchCategory || category == library.privateCategory ||
                         category == library.wormScratchCategory);
@@ -72,26 +72,26 @@ bool FlagIsOwn(const Library& library, std::uint16_t category)
 static void follow(LibVolume row)
 {
     static constexpr std::uint16_t worm = 103;
-    const LibraryPointer library = MmsFindLibDesc(row.library);
-    if (!library || MmsFindLibVolume(row)) return;
-    const std::uint16_t category = FlagCategoryOf(*library, row.status, row.mediaCode == worm);
+    const LibraryPointer library = mmsFindLibDesc(row.library);
+    if (!library || mmsFindLibVolume(row)) return;
+    const std::uint16_t category = flagCategoryOf(*library, row.status, row.mediaCode == worm);
     L8txVolume now{row.name};
     const bool isOthers =
-        !FlagQueryVolumeData(row.library, now) && now.category < l8txInserted && !FlagIsOwn(*library, now.category);
-    if (isOthers || FlagSetVolumeCategory(row.library, row.name, category, false))
+        !flagQueryVolumeData(row.library, now) && now.category < l8txInserted && !flagIsOwn(*library, now.category);
+    if (isOthers || flagSetVolumeCategory(row.library, row.name, category, false))
         outMsgf(MMS_LIB_AUDIT_NEEDED, row.library);
 }
 
-void FlagFollowStatus(const LibVolume& row)
+void flagFollowStatus(const LibVolume& row)
 {
-    MmsDoLater([row] { follow(row); });
+    mmsDoLater([row] { follow(row); });
 }
 
 // ---- The type ------------------------------------------------------------------------------------------------------
 
 static void start(const std::string& library)
 {
-    MmsStartLibrary(library, MMS_LIB_INIT_DONE, MMS_LIB_INIT_RETRY, MMS_LIB_INIT_QUIT);
+    mmsStartLibrary(library, MMS_LIB_INIT_DONE, MMS_LIB_INIT_RETRY, MMS_LIB_INIT_QUIT);
 }
 
 const MmsTypeRow mmsL8txType{.type = LibraryType::l8tx,
@@ -104,18 +104,18 @@ const MmsTypeRow mmsL8txType{.type = LibraryType::l8tx,
                              .checkUpdate = checkUpdate,
                              .identifyDrive = identifyDrive,
                              .identifyLibrary = identifyLibrary,
-                             .prepare = FlagInitializeLibrary,
-                             .robot = FlagRobot,
-                             .mount = MmsMountByRobot,
-                             .dismount = MmsDismountByRobot,
-                             .countMounted = MmsCountMounted,
-                             .deleteVolume = MmsGiveUpVolume,
-                             .followStatus = FlagFollowStatus,
+                             .prepare = flagInitializeLibrary,
+                             .robot = flagRobot,
+                             .mount = mmsMountByRobot,
+                             .dismount = mmsDismountByRobot,
+                             .countMounted = mmsCountMounted,
+                             .deleteVolume = mmsGiveUpVolume,
+                             .followStatus = flagFollowStatus,
                              .isRobotic = true,
                              .namesVolumes = true,
-                             .checkIn = FlagCheckinVolumes,
-                             .checkOut = FlagCheckoutVolume,
-                             .label = FlagLabelVolume,
-                             .audit = FlagAuditLibrary,
+                             .checkIn = flagCheckinVolumes,
+                             .checkOut = flagCheckoutVolume,
+                             .label = flagLabelVolume,
+                             .audit = flagAuditLibrary,
                              .start = start,
-                             .show = FlagShowDrive};
+                             .show = flagShowDrive};

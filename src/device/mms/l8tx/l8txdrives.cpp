@@ -25,7 +25,7 @@ private:
 };
 } // namespace
 
-std::unique_ptr<MmsRobot> FlagRobot() { return std::make_unique<L8txRobot>(); }
+std::unique_ptr<MmsRobot> flagRobot() { return std::make_unique<L8txRobot>(); }
 
 static MmsRc eject(const MmsDrive& drive, std::uint32_t number)
 {
@@ -36,7 +36,7 @@ static MmsRc eject(const MmsDrive& drive, std::uint32_t number)
         if (error) return mmsDriveIoError;
         (void)device->unload(); // if this fails, the manager's demount fails, too
     }
-    return FlagDemount(drive.definition().library, number);
+    return flagDemount(drive.definition().library, number);
 }
 
 // Waits for a drive that another system uses, if the systems take turns.
@@ -47,7 +47,7 @@ MmsRc L8txRobot::leaveToOthers()
     if (!waits) return mmsDriveAway;
     if (!platformOptions.l8t4Shared) return mmsDriveIoError;
     if (!waitsUntilNs) waitsUntilNs = now + longestNs;
-    return now < waitsUntilNs && FlagWaitAWhile() ? mmsDriveAway : mmsDriveIoError;
+    return now < waitsUntilNs && flagWaitAWhile() ? mmsDriveAway : mmsDriveIoError;
 }
 
 // Empties a drive. Cartridges of other systems stay in it.
@@ -55,33 +55,33 @@ MmsRc L8txRobot::prepare(MmsDrive& drive)
 {
     static constexpr std::uint16_t nobodys[] = {0xFFF4, 0xFFFD, 0xFFFE};
     const std::string& name = drive.definition().library;
-    const LibraryPointer library = MmsFindLibDesc(name);
+    const LibraryPointer library = mmsFindLibDesc(name);
     std::uint32_t number = 0;
     L8txVolume inside;
     bool isAvailable = false;
     if (!library) return mmsNoLibrary;
-    if (const MmsRc rc = FlagGetDeviceNumber(drive, number)) return rc == mmsDriveInUse ? leaveToOthers() : rc;
-    if (const MmsRc rc = FlagQueryDeviceData(name, number, inside, isAvailable)) return rc;
+    if (const MmsRc rc = flagGetDeviceNumber(drive, number)) return rc == mmsDriveInUse ? leaveToOthers() : rc;
+    if (const MmsRc rc = flagQueryDeviceData(name, number, inside, isAvailable)) return rc;
     if (!isAvailable) return leaveToOthers();
     if (!library->wormScratchCategory.value_or(0))
         if (const MmsRc rc =
-                FlagSetDeviceCategory(name, number, FlagCategoryOf(*library, LibVolumeStatus::scratch, false)))
+                flagSetDeviceCategory(name, number, flagCategoryOf(*library, LibVolumeStatus::scratch, false)))
             return rc;
     if (inside.name.empty() || std::count(std::begin(nobodys), std::end(nobodys), inside.category)) return mmsOk;
-    return FlagIsOwn(*library, inside.category) || inside.category == l8txInserted ? eject(drive, number)
+    return flagIsOwn(*library, inside.category) || inside.category == l8txInserted ? eject(drive, number)
                                                                                    : leaveToOthers();
 }
 
 // Fetches a volume that a failed dismount or a crash has left in another drive.
 static bool fetchFromOtherDrive(const std::string& library, const std::string& volume)
 {
-    for (const DriveView& view : MmsListDrives(library)) {
+    for (const DriveView& view : mmsListDrives(library)) {
         MmsDrive drive;
         std::uint32_t number = 0;
         L8txVolume inside;
         bool isAvailable = false;
-        if (!view.drive->isOnline || drive.acquire(library, view.drive->name) || FlagGetDeviceNumber(drive, number) ||
-            FlagQueryDeviceData(library, number, inside, isAvailable) || inside.name != volume)
+        if (!view.drive->isOnline || drive.acquire(library, view.drive->name) || flagGetDeviceNumber(drive, number) ||
+            flagQueryDeviceData(library, number, inside, isAvailable) || inside.name != volume)
             continue;
         return !eject(drive, number);
     }
@@ -91,19 +91,19 @@ static bool fetchFromOtherDrive(const std::string& library, const std::string& v
 MmsRc L8txRobot::load(MmsDrive& drive, const std::string& volume)
 {
     const std::string& name = drive.definition().library;
-    const LibraryPointer library = MmsFindLibDesc(name);
+    const LibraryPointer library = mmsFindLibDesc(name);
     L8txVolume found{volume};
     std::uint32_t number = 0;
-    MmsRc rc = library ? FlagQueryVolumeData(name, found) : mmsNoLibrary;
-    const bool isOurs = !rc && (FlagIsOwn(*library, found.category) || found.category == l8txInserted);
+    MmsRc rc = library ? flagQueryVolumeData(name, found) : mmsNoLibrary;
+    const bool isOurs = !rc && (flagIsOwn(*library, found.category) || found.category == l8txInserted);
     if (rc == mmsVolumeIsNotThere || (!rc && !isOurs)) {
         outMountMsgf(MMS_LIBVOL_NOT_AVAILABLE, volume, name);
         return mmsTold;
     }
-    if (!rc) rc = FlagGetDeviceNumber(drive, number);
+    if (!rc) rc = flagGetDeviceNumber(drive, number);
     if (rc) return mmsFailed;
-    rc = FlagMountVolume(name, number, volume);
-    if (rc == mmsVolumeInUse && fetchFromOtherDrive(name, volume)) rc = FlagMountVolume(name, number, volume);
+    rc = flagMountVolume(name, number, volume);
+    if (rc == mmsVolumeInUse && fetchFromOtherDrive(name, volume)) rc = flagMountVolume(name, number, volume);
     if (!rc) return mmsOk;
     (void)eject(drive, number); // the cartridge may be in the drive although the mount has failed
     if (rc != mmsNotInCategory) return mmsFailed;
@@ -117,18 +117,18 @@ MmsRc L8txRobot::unload(MmsDrive& drive, const std::string& volume)
     std::uint32_t number = 0;
     L8txVolume inside;
     bool isAvailable = false;
-    if (const MmsRc rc = FlagGetDeviceNumber(drive, number)) return rc;
-    if (const MmsRc rc = FlagQueryDeviceData(library, number, inside, isAvailable)) return rc;
+    if (const MmsRc rc = flagGetDeviceNumber(drive, number)) return rc;
+    if (const MmsRc rc = flagQueryDeviceData(library, number, inside, isAvailable)) return rc;
     return inside.name == volume ? eject(drive, number) : mmsInternal;
 }
 
 // ---- The start of a library ----------------------------------------------------------------------------------------
 
-MmsRc FlagInitializeLibrary(const std::string& library)
+MmsRc flagInitializeLibrary(const std::string& library)
 {
-    if (const MmsRc rc = FlagCheckLibraryState(library)) return rc;
+    if (const MmsRc rc = flagCheckLibraryState(library)) return rc;
     L8txRobot robot(false);
-    for (const DriveView& view : MmsListDrives(library)) {
+    for (const DriveView& view : mmsListDrives(library)) {
         MmsDrive drive;
         if (!view.drive->isOnline || view.isInUse) continue;
         if (drive.acquire(library, view.drive->name)) {
@@ -138,20 +138,20 @@ MmsRc FlagInitializeLibrary(const std::string& library)
         drive.liftReservation();
         if (const MmsRc rc = robot.prepare(drive); rc && rc != mmsDriveAway) drive.giveUp();
     }
-    return mmsHasTables() ? FlagPerformAudit(library) : mmsOk; // without its database, the server knows no volumes
+    return mmsHasTables() ? flagPerformAudit(library) : mmsOk; // without its database, the server knows no volumes
 }
 
 // ---- Displays ------------------------------------------------------------------------------------------------------
 
 // Shows the drive's number and contents. A drive in use is not opened.
-void FlagShowDrive(outStreamDesc* out, const Drive& drive)
+void flagShowDrive(outStreamDesc* out, const Drive& drive)
 {
     DriveView now;
     std::string device;
     std::unique_ptr<TapeDrive> opened;
     std::uint32_t number = 0;
     const MmsPaths* const paths = mmsPaths();
-    const bool isFree = MmsFindDriveDesc(drive.library, drive.name, now) && !now.isInUse;
+    const bool isFree = mmsFindDriveDesc(drive.library, drive.name, now) && !now.isInUse;
     if (!isFree || !paths || paths->find(drive.library, drive.name, device) || TapeDrive::open(device, opened) ||
         opened->deviceNumber(number))
         return outPrintf(out, "      devNo=*UNKNOWN*~");
@@ -159,7 +159,7 @@ void FlagShowDrive(outStreamDesc* out, const Drive& drive)
     L8txVolume inside;
     bool isAvailable = false;
     outPrintf(out, "      devNo=%u~", number);
-    if (!FlagQueryDeviceData(drive.library, number, inside, isAvailable))
+    if (!flagQueryDeviceData(drive.library, number, inside, isAvailable))
         outPrintf(out, "      available = %d, volume = <%s>, category = %d~", isAvailable, inside.name.c_str(),
                   inside.category);
 }

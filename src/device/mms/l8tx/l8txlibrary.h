@@ -15,42 +15,42 @@ using L8txVolume = MmsManagedVolume;
 // ---- Requests to the manager ---------------------------------------------------------------------------------------
 
 // These routines report most errors. mmsVolumeIsNotThere: the manager does not know the volume.
-[[nodiscard]] MmsRc FlagValidateControlPoint(const std::string& library, const std::string& device);
-[[nodiscard]] MmsRc FlagCheckLibraryState(const std::string& library);
-[[nodiscard]] MmsRc FlagQueryVolumeData(const std::string& library, L8txVolume& volume); // found by its name
+[[nodiscard]] MmsRc flagValidateControlPoint(const std::string& library, const std::string& device);
+[[nodiscard]] MmsRc flagCheckLibraryState(const std::string& library);
+[[nodiscard]] MmsRc flagQueryVolumeData(const std::string& library, L8txVolume& volume); // found by its name
 // Lists the volumes in the library's own categories. `withInserted` adds volumes that have no owner yet, and
 // `withMounted` adds volumes that are in drives.
-[[nodiscard]] MmsRc FlagQueryCategories(const Library& library, bool withMounted, std::vector<L8txVolume>& volumes,
+[[nodiscard]] MmsRc flagQueryCategories(const Library& library, bool withMounted, std::vector<L8txVolume>& volumes,
                                         bool withInserted = true);
 // Sets the volume's category. If the category ejects the volume, the routine returns when the volume has left the
 // library. `waits`: waits while the library is busy.
-[[nodiscard]] MmsRc FlagSetVolumeCategory(const std::string& library, const std::string& volume, std::uint16_t category,
+[[nodiscard]] MmsRc flagSetVolumeCategory(const std::string& library, const std::string& volume, std::uint16_t category,
                                           bool waits = true);
 
-bool FlagWaitAWhile(); // a pause before a retry; false: the work was cancelled
+bool flagWaitAWhile(); // a pause before a retry; false: the work was cancelled
 
 // Asks the drive for the number that the manager has given it. mmsDriveInUse: another system has the drive.
-[[nodiscard]] MmsRc FlagGetDeviceNumber(const MmsDrive& drive, std::uint32_t& number);
-[[nodiscard]] MmsRc FlagQueryDeviceData(const std::string& library, std::uint32_t drive, L8txVolume& inside,
+[[nodiscard]] MmsRc flagGetDeviceNumber(const MmsDrive& drive, std::uint32_t& number);
+[[nodiscard]] MmsRc flagQueryDeviceData(const std::string& library, std::uint32_t drive, L8txVolume& inside,
                                         bool& isAvailable); // `inside` without a name: the drive is empty
 // Sets the category from which the drive can load volumes by itself.
-[[nodiscard]] MmsRc FlagSetDeviceCategory(const std::string& library, std::uint32_t drive, std::uint16_t category);
-[[nodiscard]] MmsRc FlagMountVolume(const std::string& library, std::uint32_t drive, const std::string& volume);
-[[nodiscard]] MmsRc FlagDemount(const std::string& library, std::uint32_t drive); // moves the ejected volume away
+[[nodiscard]] MmsRc flagSetDeviceCategory(const std::string& library, std::uint32_t drive, std::uint16_t category);
+[[nodiscard]] MmsRc flagMountVolume(const std::string& library, std::uint32_t drive, const std::string& volume);
+[[nodiscard]] MmsRc flagDemount(const std::string& library, std::uint32_t drive); // moves the ejected volume away
 
 // ---- Categories ----------------------------------------------------------------------------------------------------
 
-std::uint16_t FlagCategoryOf(const Library& library, LibVolumeStatus status, bool isWorm);
-bool FlagIsOwn(const Library& library, std::uint16_t category);
-void FlagFollowStatus(const LibVolume& row);
+std::uint16_t flagCategoryOf(const Library& library, LibVolumeStatus status, bool isWorm);
+bool flagIsOwn(const Library& library, std::uint16_t category);
+void flagFollowStatus(const LibVolume& row);
 
 // ---- Operations of the library type --------------------------------------------------------------------------------
 
-std::unique_ptr<MmsRobot> FlagRobot();
-void FlagShowDrive(outStreamDesc* out, const Drive& drive);
-[[nodiscard]] MmsRc FlagInitializeLibrary(const std::string& library);
-[[nodiscard]] MmsRc FlagCheckinVolumes(MmsCheckin& request);
-[[nodiscard]] MmsRc FlagCheckoutVolume(MmsCheckout& request);
-[[nodiscard]] MmsRc FlagLabelVolume(MmsLabel& request);
-[[nodiscard]] MmsRc FlagAuditLibrary(MmsAudit& request);
-[[nodiscard]] MmsRc FlagPerformAudit(const std::string& library);
+std::unique_ptr<MmsRobot> flagRobot();
+void flagShowDrive(outStreamDesc* out, const Drive& drive);
+[[nodiscard]] MmsRc flagInitializeLibrary(const std::string& library);
+[[nodiscard]] MmsRc flagCheckinVolumes(MmsCheckin& request);
+[[nodiscard]] MmsRc flagCheckoutVolume(MmsCheckout& request);
+[[nodiscard]] MmsRc flagLabelVolume(MmsLabel& request);
+[[nodiscard]] MmsRc flagAuditLibrary(MmsAudit& request);
+[[nodiscard]] MmsRc flagPerformAudit(const std::string& library);

@@ -11,7 +11,7 @@
 #include "output/outmsg.h"
 #include "output/trace.h"
 
-bool FlagWaitAWhile()
+bool flagWaitAWhile()
 {
     static constexpr std::uint32_t secondMs = 1000, seconds = 15;
     for (std::uint32_t i = 0; i < seconds; i++)
@@ -159,7 +159,7 @@ MmsRc L8txLink::execute(L8txRecord& record, unsigned how)
         if (isBusy(sense)) {
             if (!(how & l8txWaitsWhileBusy) || busy == longestBusy) return fail(mmsLibraryIoError);
             if (busy++ % tellsEvery == 0) outMountMsgf(MMS_LIB_INTERVENTION, library);
-            if (!FlagWaitAWhile()) return mmsCancelled;
+            if (!flagWaitAWhile()) return mmsCancelled;
             continue;
         }
         const bool mounts = record.kind.code == managerMount.code;
@@ -169,11 +169,11 @@ MmsRc L8txLink::execute(L8txRecord& record, unsigned how)
                 outMountMsgf(MMS_LIB_DRIVE_STILL_LOADED, library);
                 return fail(mmsLibraryIoError);
             }
-            if (emptyDrive(record) && !FlagWaitAWhile()) return mmsCancelled;
+            if (emptyDrive(record) && !flagWaitAWhile()) return mmsCancelled;
             continue;
         }
         if (std::exchange(wasRetried, true)) return fail(mmsLibraryIoError);
-        if (!FlagWaitAWhile()) return mmsCancelled;
+        if (!flagWaitAWhile()) return mmsCancelled;
     }
 }
 
@@ -196,6 +196,6 @@ MmsRc L8txLink::await(const L8txRecord& request, std::uint32_t drive)
             return mmsLibraryIoError;
         }
         if (waits++ % tellsEvery == usualWaits) outMountMsgf(MMS_LIB_INTERVENTION, library);
-        if (!FlagWaitAWhile()) return mmsCancelled;
+        if (!flagWaitAWhile()) return mmsCancelled;
     }
 }

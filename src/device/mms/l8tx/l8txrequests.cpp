@@ -17,7 +17,7 @@ static void describe(unsigned attributes, L8txVolume& volume)
     volume.isWorm = volume.deviceType == types[2] && (worms >> (attributes & 15) & 1);
 }
 
-MmsRc FlagQueryVolumeData(const std::string& library, L8txVolume& volume)
+MmsRc flagQueryVolumeData(const std::string& library, L8txVolume& volume)
 {
     L8txLink manager(library);
     if (volume.name.size() > l8txLongestName) return mmsVolumeIsNotThere;
@@ -56,7 +56,7 @@ static MmsRc queryCategory(L8txLink& manager, std::uint16_t category, bool withM
     }
 }
 
-MmsRc FlagQueryCategories(const Library& library, bool withMounted, std::vector<L8txVolume>& volumes, bool withInserted)
+MmsRc flagQueryCategories(const Library& library, bool withMounted, std::vector<L8txVolume>& volumes, bool withInserted)
 {
     L8txLink manager(library.name);
     if (const MmsRc rc = manager.open()) return rc;
@@ -73,7 +73,7 @@ MmsRc FlagQueryCategories(const Library& library, bool withMounted, std::vector<
     return mmsOk;
 }
 
-MmsRc FlagSetVolumeCategory(const std::string& library, const std::string& volume, std::uint16_t category, bool waits)
+MmsRc flagSetVolumeCategory(const std::string& library, const std::string& volume, std::uint16_t category, bool waits)
 {
     static constexpr std::size_t isNotAwaited = 12;
     const bool leaves = category == l8txEjected || category == l8txEjectedInBulk;
@@ -91,7 +91,7 @@ MmsRc FlagSetVolumeCategory(const std::string& library, const std::string& volum
 
 // ---- The library ---------------------------------------------------------------------------------------------------
 
-MmsRc FlagValidateControlPoint(const std::string& library, const std::string& device)
+MmsRc flagValidateControlPoint(const std::string& library, const std::string& device)
 {
     L8txLink manager(library);
     if (const MmsRc rc = manager.open(device)) return rc;
@@ -99,7 +99,7 @@ MmsRc FlagValidateControlPoint(const std::string& library, const std::string& de
     return manager.execute(query.ask(ManagerAsk::library), l8txIsQuiet);
 }
 
-MmsRc FlagCheckLibraryState(const std::string& library)
+MmsRc flagCheckLibraryState(const std::string& library)
 {
     static constexpr unsigned isOff = 0x0200 | 0x0080, isPaused = 0x0800 | 0x8000;
     L8txLink manager(library);
@@ -115,7 +115,7 @@ MmsRc FlagCheckLibraryState(const std::string& library)
 
 // ---- Drives --------------------------------------------------------------------------------------------------------
 
-MmsRc FlagGetDeviceNumber(const MmsDrive& drive, std::uint32_t& number)
+MmsRc flagGetDeviceNumber(const MmsDrive& drive, std::uint32_t& number)
 {
     std::unique_ptr<TapeDrive> device;
     const int error = TapeDrive::open(drive.device(), device);
@@ -127,7 +127,7 @@ MmsRc FlagGetDeviceNumber(const MmsDrive& drive, std::uint32_t& number)
     return mmsDriveIoError;
 }
 
-MmsRc FlagQueryDeviceData(const std::string& library, std::uint32_t drive, L8txVolume& inside, bool& isAvailable)
+MmsRc flagQueryDeviceData(const std::string& library, std::uint32_t drive, L8txVolume& inside, bool& isAvailable)
 {
     static constexpr unsigned available = 0x40;
     L8txLink manager(library);
@@ -141,7 +141,7 @@ MmsRc FlagQueryDeviceData(const std::string& library, std::uint32_t drive, L8txV
     return mmsOk;
 }
 
-MmsRc FlagSetDeviceCategory(const std::string& library, std::uint32_t drive, std::uint16_t category)
+MmsRc flagSetDeviceCategory(const std::string& library, std::uint32_t drive, std::uint16_t category)
 {
     static constexpr std::uint32_t sets = 0x80;
     L8txLink manager(library);
@@ -150,7 +150,7 @@ MmsRc FlagSetDeviceCategory(const std::string& library, std::uint32_t drive, std
     return manager.execute(request.put(8, drive).put(12, sets).putCategory(16, category), l8txWaitsWhileBusy);
 }
 
-MmsRc FlagMountVolume(const std::string& library, std::uint32_t drive, const std::string& volume)
+MmsRc flagMountVolume(const std::string& library, std::uint32_t drive, const std::string& volume)
 {
     L8txLink manager(library);
     if (const MmsRc rc = manager.open()) return rc;
@@ -160,7 +160,7 @@ MmsRc FlagMountVolume(const std::string& library, std::uint32_t drive, const std
     return rc ? rc : manager.await(request, drive);
 }
 
-MmsRc FlagDemount(const std::string& library, std::uint32_t drive)
+MmsRc flagDemount(const std::string& library, std::uint32_t drive)
 {
     L8txLink manager(library);
     if (const MmsRc rc = manager.open()) return rc;

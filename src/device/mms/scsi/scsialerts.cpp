@@ -26,7 +26,7 @@ static std::string textOf(std::size_t flag)
     return outGetMsgText(Message<>{static_cast<std::uint16_t>(LIB_TAPEALERT_1.number + flag - 1)});
 }
 
-void ScsiReportTapeAlerts(Changer& changer, const std::string& device)
+void scsiReportTapeAlerts(Changer& changer, const std::string& device)
 {
     static constexpr std::size_t header = 4, parameter = 5, mostFlags = 64;
     static constexpr unsigned alerts = 0x2E;

@@ -86,7 +86,7 @@ int Readers::work()
 MmsRc Readers::run()
 {
     std::size_t drives = 0, slots = 0;
-    for (const DriveView& view : MmsListDrives(request.library)) drives += view.drive->isOnline ? 1 : 0;
+    for (const DriveView& view : mmsListDrives(request.library)) drives += view.drive->isOnline ? 1 : 0;
     {
         const Locked lock(mutex);
         slots = toRead.size();
@@ -113,11 +113,11 @@ MmsRc Readers::run()
 
 static void correct(const LibVolume& row, const Element& at)
 {
-    const ScsiPlace place = ScsiPlaceOf(row);
+    const ScsiPlace place = scsiPlaceOf(row);
     const bool hasOtherType = at.mediaType >= 0 && row.mediaType != static_cast<std::uint32_t>(at.mediaType);
     if (place.home == at.address && !place.isInDrive && !hasOtherType) return;
-    (void)MmsUpdateInvEntry(row.library, row.name, [&](LibVolume& changed) {
-        ScsiPutPlace(changed, {at.address, 0, false});
+    (void)mmsUpdateInvEntry(row.library, row.name, [&](LibVolume& changed) {
+        scsiPutPlace(changed, {at.address, 0, false});
         if (at.mediaType >= 0) changed.mediaType = static_cast<std::uint32_t>(at.mediaType);
     });
 }
@@ -132,7 +132,7 @@ static MmsRc reconcile(const std::string& library, const std::vector<LibVolume>&
     }
     for (const LibVolume& row : rows) {
         const auto named = byName.find(row.name);
-        const auto home = byAddress.find(ScsiPlaceOf(row).home);
+        const auto home = byAddress.find(scsiPlaceOf(row).home);
         const bool isCleanerAtHome = row.status == LibVolumeStatus::cleaner && home != byAddress.end() &&
                                      home->second->at.isFull && home->second->name.empty();
         if (named != byName.end()) {
@@ -140,7 +140,7 @@ static MmsRc reconcile(const std::string& library, const std::vector<LibVolume>&
             byName.erase(named);
         } else if (!isCleanerAtHome) {
             outMsgf(MMS_AUDIT_MISSING_VOL, row.name, library);
-            if (const MmsRc rc = MmsDeleteInvEntry(library, row.name)) return rc;
+            if (const MmsRc rc = mmsDeleteInvEntry(library, row.name)) return rc;
         }
     }
     for (const auto& [name, one] : byName)
@@ -152,7 +152,7 @@ static MmsRc reconcile(const std::string& library, const std::vector<LibVolume>&
 
 static MmsRc checkDrives(const std::string& library, const ScsiElements& elements)
 {
-    for (const DriveView& view : MmsListDrives(library)) {
+    for (const DriveView& view : mmsListDrives(library)) {
         const Element* const element = elements.of(*view.drive);
         if (!element || !element->isFull) continue;
         outMsgf(MMS_LIBVOL_STILL_MOUNTED, view.volume.empty() ? "**UNKNOWN**" : view.volume, library, view.drive->name);
@@ -164,19 +164,19 @@ static MmsRc checkDrives(const std::string& library, const ScsiElements& element
 static bool isCleaner(const std::vector<LibVolume>& rows, std::uint16_t home)
 {
     return std::any_of(rows.begin(), rows.end(), [&](const LibVolume& row) {
-        return row.status == LibVolumeStatus::cleaner && ScsiPlaceOf(row).home == home;
+        return row.status == LibVolumeStatus::cleaner && scsiPlaceOf(row).home == home;
     });
 }
 
-MmsRc ScsiAuditLibrary(MmsAudit& request)
+MmsRc scsiAuditLibrary(MmsAudit& request)
 {
-    (void)MmsIsAuditUnwanted(request);
+    (void)mmsIsAuditUnwanted(request);
     MmsActivity activity;
-    if (const MmsRc rc = activity.begin(request.library, MmsWork::audit, [&] { return MmsIsAuditUnwanted(request); }))
+    if (const MmsRc rc = activity.begin(request.library, MmsWork::audit, [&] { return mmsIsAuditUnwanted(request); }))
         return rc;
-    if (const MmsRc rc = ScsiPrepareLibrary(request.library)) return rc;
+    if (const MmsRc rc = scsiPrepareLibrary(request.library)) return rc;
     std::vector<LibVolume> rows;
-    if (const MmsRc rc = MmsListLibVolumes(request.library, rows); rc || rows.empty()) return rc;
+    if (const MmsRc rc = mmsListLibVolumes(request.library, rows); rc || rows.empty()) return rc;
     ScsiElements elements;
     if (const MmsRc rc = elements.read(request.library, ScsiElements::Anew::all)) return rc;
     if (const MmsRc rc = checkDrives(request.library, elements)) return rc;
@@ -185,7 +185,7 @@ MmsRc ScsiAuditLibrary(MmsAudit& request)
     for (const Element& at : elements.of(ElementKind::slot))
         if (at.isFull) slots.push_back({at, request.checksLabels ? "" : at.barcode});
     for (Found& one : slots)
-        if (one.name.empty() && !ScsiIsCleaner(one.at) && !isCleaner(rows, one.at.address)) toRead.push_back(&one);
+        if (one.name.empty() && !scsiIsCleaner(one.at) && !isCleaner(rows, one.at.address)) toRead.push_back(&one);
     if (const MmsRc rc = Readers(request, toRead).run()) return rc;
     return reconcile(request.library, rows, slots);
 }

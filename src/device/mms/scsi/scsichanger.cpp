@@ -38,7 +38,7 @@ public:
     // Repeats the request for as long as a retry can help; returns the last completion code.
     template <typename Request> int run(Request request);
     void report(const char* request, int code) const;
-    void tellAlerts() { ScsiReportTapeAlerts(*changer, device); }
+    void tellAlerts() { scsiReportTapeAlerts(*changer, device); }
     void openPorts(bool areToBe) { (void)changer->openPorts(areToBe); } // the next move reports errors
 
     const std::string library;
@@ -112,7 +112,7 @@ MmsRc ScsiChanger::openDevice(const std::string& devices)
 // Whether the device leads to the defined library.
 bool ScsiChanger::isDefinedOne() const
 {
-    const LibraryPointer defined = MmsFindLibDesc(library);
+    const LibraryPointer defined = mmsFindLibDesc(library);
     const std::string serial = defined ? defined->serial.value_or("") : "", found = changer->identity().serial;
     return serial.empty() || found.empty() || serial == found;
 }
@@ -232,7 +232,7 @@ const Element* ScsiElements::of(const Drive& drive) const
     return nullptr;
 }
 
-bool ScsiIsCleaner(const Element& element)
+bool scsiIsCleaner(const Element& element)
 {
     static const std::set<int> types{393, 395, 396, 397, 398, 399, 400, 401, 422, 434, 435};
     return (element.abnormal & abnormalCleaner) || types.contains(element.mediaType);
@@ -262,7 +262,7 @@ static int retrieve(ScsiChanger& changer, std::uint16_t from, std::uint16_t to, 
     return changer.run([&](Changer& one) { return one.move(to, from); }) ? compNotEjected : code;
 }
 
-int ScsiMoveMedium(const std::string& library, std::uint16_t from, std::uint16_t to, const MmsDrive* drive,
+int scsiMoveMedium(const std::string& library, std::uint16_t from, std::uint16_t to, const MmsDrive* drive,
                    bool isQuiet, bool turns)
 {
     const TmStep step;
@@ -282,7 +282,7 @@ int ScsiMoveMedium(const std::string& library, std::uint16_t from, std::uint16_t
     return retrieve(changer, from, to, drive->device(), code);
 }
 
-void ScsiReportStuckVolume(const std::string& volume, std::uint16_t from, std::uint16_t to)
+void scsiReportStuckVolume(const std::string& volume, std::uint16_t from, std::uint16_t to)
 {
     outMountMsgf(MMS_COULD_NOT_MOVE_VOLUME, volume.empty() ? "NOT KNOWN" : volume, int{from}, int{to});
 }
@@ -304,9 +304,9 @@ MmsRc ScsiSlot::allocate(const std::string& ofLibrary)
     ScsiElements elements;
     if (const MmsRc rc = elements.read(ofLibrary)) return rc;
     std::vector<LibVolume> volumes;
-    if (const MmsRc rc = MmsListLibVolumes(ofLibrary, volumes)) return rc;
+    if (const MmsRc rc = mmsListLibVolumes(ofLibrary, volumes)) return rc;
     std::set<std::uint16_t> homes; // home slots of volumes that may be in drives now
-    for (const LibVolume& volume : volumes) homes.insert(ScsiPlaceOf(volume).home);
+    for (const LibVolume& volume : volumes) homes.insert(scsiPlaceOf(volume).home);
     for (const Element& one : elements.all) {
         const bool isFree = one.kind == ElementKind::slot && one.isAccessible && !one.isFull && !one.abnormal;
         if (isFree && !homes.contains(one.address) && keep(ofLibrary, one.address)) return mmsOk;

@@ -26,9 +26,9 @@ struct Checkin {
 
 static bool isRightKind(const Checkin& work, const Element& at)
 {
-    if (work.isForCleaners()) return ScsiIsCleaner(at) || at.mediaType < 0; // below 0: unknown type
-    if (ScsiIsCleaner(at)) outMountMsgf(MMS_ILLEGAL_CLEANER_STATUS, int{at.address}, work.request.library);
-    return !ScsiIsCleaner(at);
+    if (work.isForCleaners()) return scsiIsCleaner(at) || at.mediaType < 0; // below 0: unknown type
+    if (scsiIsCleaner(at)) outMountMsgf(MMS_ILLEGAL_CLEANER_STATUS, int{at.address}, work.request.library);
+    return !scsiIsCleaner(at);
 }
 
 static bool isWanted(const Checkin& work, const std::string& name)
@@ -43,7 +43,7 @@ static bool isWanted(const Checkin& work, const std::string& name)
         outMountMsgf(PVR_BAD_VOLUME_NAME, name);
         return false;
     }
-    return MmsMayCheckIn(request, name);
+    return mmsMayCheckIn(request, name);
 }
 
 static bool reserve(const Checkin& work, const std::string& name, MmsVolReservation& reservation)
@@ -70,13 +70,13 @@ static MmsRc add(Checkin& work, const std::string& name, const Element& from, st
     const std::string& library = work.request.library;
     LibVolume row = rowOf(work, name);
     row.mediaCode = mediaCode;
-    if (ScsiAddLibVolume(operation, row, from, home)) {
+    if (scsiAddLibVolume(operation, row, from, home)) {
         work.request.count++;
         if (!work.isManual()) outMountMsgf(MMS_AUTO_CHECKIN_FOUND_VOLUME, name, library);
         return mmsOk;
     }
-    if (home != from.address && ScsiMoveMedium(library, home, from.address)) {
-        ScsiReportStuckVolume(name, home, from.address);
+    if (home != from.address && scsiMoveMedium(library, home, from.address)) {
+        scsiReportStuckVolume(name, home, from.address);
         return mmsLibraryIoError;
     }
     if (home != from.address) outMountMsgf(MMS_REMOVE_VOLS_AT_CONVENIENCE, int{from.address}, library);
@@ -87,8 +87,8 @@ static MmsRc takeByName(Checkin& work, const std::string& name, const Element& a
 {
     MmsVolReservation reservation;
     if (!isWanted(work, name) || !reserve(work, name, reservation)) return mmsFailed;
-    if (home != at.address && ScsiMoveMedium(work.request.library, at.address, home)) {
-        ScsiReportStuckVolume(name, at.address, home);
+    if (home != at.address && scsiMoveMedium(work.request.library, at.address, home)) {
+        scsiReportStuckVolume(name, at.address, home);
         return mmsLibraryIoError;
     }
     return add(work, name, at, home);
@@ -104,7 +104,7 @@ static MmsRc takeByLabel(Checkin& work, const Element& at, std::uint16_t home, b
     if (read) outMountMsgf(MMS_CHECKIN_NO_LABEL, int{at.address}, library, work.visit.driveName());
     MmsVolReservation reservation;
     const bool isTaken = !read && isWanted(work, label) && reserve(work, label, reservation);
-    const std::optional<std::uint16_t> mediaCode = MmsDiskCodeOf(work.visit.where());
+    const std::optional<std::uint16_t> mediaCode = mmsDiskCodeOf(work.visit.where());
     if (const MmsRc rc = work.visit.end(isTaken ? home : at.address)) return rc;
     if (read && !isAgain && work.visit.hasFailed()) return takeByLabel(work, at, home, true);
     return isTaken ? add(work, label, at, home, mediaCode) : mmsFailed;
@@ -153,9 +153,9 @@ static MmsRc searchSlots(Checkin& work)
     const bool areAsked = work.request.identifiedBy == MmsIdentity::barcode;
     const auto barcodes = areAsked ? ScsiElements::Anew::all : ScsiElements::Anew::nothing;
     if (const MmsRc rc = elements.read(library, barcodes)) return rc;
-    if (const MmsRc rc = ScsiListHomes(library, homes)) return rc;
+    if (const MmsRc rc = scsiListHomes(library, homes)) return rc;
     const std::vector<Element> slots = elements.of(ElementKind::slot);
-    const int missed = ScsiTellInaccessible(library, slots, homes);
+    const int missed = scsiTellInaccessible(library, slots, homes);
     for (const Element& slot : slots) {
         if (work.request.isUnwanted()) return mmsCancelled;
         if (!slot.isFull || !slot.isAccessible || homes.contains(slot.address)) continue;
@@ -167,7 +167,7 @@ static MmsRc searchSlots(Checkin& work)
 static MmsRc emptyPorts(Checkin& work)
 {
     const std::string& library = work.request.library;
-    if (const MmsRc rc = ScsiRequestPorts(work.request, work.ports, work.request.waitMinutes)) return rc;
+    if (const MmsRc rc = scsiRequestPorts(work.request, work.ports, work.request.waitMinutes)) return rc;
     ScsiElements elements;
     if (const MmsRc rc = elements.read(library, ScsiElements::Anew::ports)) return rc;
     bool isAnyFull = false;
@@ -191,7 +191,7 @@ static MmsRc emptyPorts(Checkin& work)
 static MmsRc chooseVolumeToSwap(const std::string& library, LibVolume& chosen, MmsVolReservation& reservation)
 {
     std::vector<LibVolume> all;
-    if (const MmsRc rc = MmsListLibVolumes(library, all)) return rc;
+    if (const MmsRc rc = mmsListLibVolumes(library, all)) return rc;
     std::erase_if(all, [](const LibVolume& row) { return row.status == LibVolumeStatus::cleaner; });
     const auto rank = [](const LibVolume& row) {
         return std::pair(row.status != LibVolumeStatus::scratch, row.swapPriority.value_or(0));
@@ -201,7 +201,7 @@ static MmsRc chooseVolumeToSwap(const std::string& library, LibVolume& chosen, M
     for (const LibVolume& one : all) {
         if (reservation.obtain(library, one.name, MmsVolumeUse::checkout)) continue;
         chosen = one;
-        return MmsFindLibVolume(chosen); // reads the row again: the volume may just have left a drive
+        return mmsFindLibVolume(chosen); // reads the row again: the volume may just have left a drive
     }
     return mmsLibraryFull;
 }
@@ -225,11 +225,11 @@ static MmsRc swapOut(const MmsCheckin& request, LibVolume& old, std::optional<El
     checkout.waitsForPort = !ports.empty();
     checkout.waitMinutes = request.waitMinutes;
     checkout.failsWhenFull = !request.waitMinutes;
-    const MmsRc rc = ScsiTakeOut(checkout);
+    const MmsRc rc = scsiTakeOut(checkout);
     if (rc == mmsPortsFull) outMountMsgf(MMS_CHECKOUT_EE_FULL, request.library);
     if (rc) return rc;
     if (const MmsRc failed = now.read(request.library, ScsiElements::Anew::ports)) return failed;
-    const Element* const at = now.at(checkout.port ? checkout.port : ScsiPlaceOf(old).home);
+    const Element* const at = now.at(checkout.port ? checkout.port : scsiPlaceOf(old).home);
     if (at) leaving = *at;
     return mmsOk;
 }
@@ -238,14 +238,14 @@ static MmsRc swapOut(const MmsCheckin& request, LibVolume& old, std::optional<El
 static void putBack(Checkin& work, const LibVolume& old, const Element& leaving)
 {
     const std::string& library = work.request.library;
-    const std::uint16_t home = ScsiPlaceOf(old).home;
+    const std::uint16_t home = scsiPlaceOf(old).home;
     ScsiElements now;
     work.ports.close();
     if (leaving.barcode.empty() || now.read(library, ScsiElements::Anew::ports)) return;
     const Element* const at = now.at(leaving.address);
     if (!at || at->barcode != leaving.barcode) return;
-    if (at->address != home && ScsiMoveMedium(library, at->address, home)) return;
-    if (!MmsInsertInvEntry(old)) outMountMsgf(MMS_AUTO_CHECKIN_FOUND_VOLUME, old.name, library);
+    if (at->address != home && scsiMoveMedium(library, at->address, home)) return;
+    if (!mmsInsertInvEntry(old)) outMountMsgf(MMS_AUTO_CHECKIN_FOUND_VOLUME, old.name, library);
 }
 
 static MmsRc awaitOne(Checkin& work, const std::optional<Element>& leaving = {})
@@ -253,13 +253,13 @@ static MmsRc awaitOne(Checkin& work, const std::optional<Element>& leaving = {})
     ScsiSlot slot;
     if (const MmsRc rc = slot.allocate(work.request.library)) return rc;
     Element found;
-    if (const MmsRc rc = ScsiRequestUserAction(work.request, work.ports, work.request.volume, work.request.waitMinutes,
+    if (const MmsRc rc = scsiRequestUserAction(work.request, work.ports, work.request.volume, work.request.waitMinutes,
                                                slot.address, found, leaving))
         return rc;
     return take(work, found, slot.address);
 }
 
-MmsRc ScsiCheckinVolumes(MmsCheckin& request)
+MmsRc scsiCheckinVolumes(MmsCheckin& request)
 {
     Checkin work(request);
     const MmsWork kind = work.isManual() || request.fromPorts ? MmsWork::checkin : MmsWork::search;

@@ -45,13 +45,13 @@ static MmsRc moveToPort(Checkout& work, const std::vector<Element>& ports)
     for (const Element& port : ports) {
         if (port.isFull || !port.isAccessible) continue;
         work.ports.close();
-        const int code = ScsiMoveMedium(library, work.home, port.address, nullptr, true);
+        const int code = scsiMoveMedium(library, work.home, port.address, nullptr, true);
         if (!code) {
             work.request.port = port.address;
             return mmsOk;
         }
         if (code == compDestinationFull) continue;
-        ScsiReportStuckVolume(work.request.volume, work.home, port.address);
+        scsiReportStuckVolume(work.request.volume, work.home, port.address);
         return mmsLibraryIoError;
     }
     return mmsPortsFull;
@@ -60,7 +60,7 @@ static MmsRc moveToPort(Checkout& work, const std::vector<Element>& ports)
 static MmsRc awaitPort(Checkout& work)
 {
     OpRequest asked({.what = OpAsk::emptyPorts,
-                     .deviceType = ScsiMediaType(work.request.library),
+                     .deviceType = scsiMediaType(work.request.library),
                      .volume = work.request.volume,
                      .library = work.request.library,
                      .minutes = work.request.waitMinutes.value_or(mmsNoTimeLimit)});
@@ -95,10 +95,10 @@ static MmsRc moveOut(Checkout& work)
 static MmsRc forget(Checkout& work)
 {
     const MmsCheckout& request = work.request;
-    const MmsRc rc = MmsDeleteInvEntry(request.library, request.volume);
+    const MmsRc rc = mmsDeleteInvEntry(request.library, request.volume);
     if (!rc || !request.port) return rc;
-    if (ScsiMoveMedium(request.library, request.port, work.home))
-        ScsiReportStuckVolume(request.volume, request.port, work.home);
+    if (scsiMoveMedium(request.library, request.port, work.home))
+        scsiReportStuckVolume(request.volume, request.port, work.home);
     work.request.port = 0;
     return rc;
 }
@@ -111,7 +111,7 @@ static void tellWhere(Checkout& work)
     if (!request.removes || request.waitsForPort || request.failsWhenFull)
         return outMountMsgf(MMS_REMOVE_VOL_AT_CONVENIENCE, request.volume, at, request.library);
     OpRequest asked({.what = request.port ? OpAsk::removeFromPort : OpAsk::removeFromSlot,
-                     .deviceType = ScsiMediaType(request.library),
+                     .deviceType = scsiMediaType(request.library),
                      .volume = request.volume,
                      .library = request.library,
                      .slot = static_cast<unsigned>(at),
@@ -121,18 +121,18 @@ static void tellWhere(Checkout& work)
     if (!request.port) work.ports.close();
 }
 
-MmsRc ScsiCheckoutVolume(MmsCheckout& request)
+MmsRc scsiCheckoutVolume(MmsCheckout& request)
 {
     MmsActivity activity;
     const MmsRc rc = activity.begin(request.library, MmsWork::checkout, request.isUnwanted);
-    return rc ? rc : ScsiTakeOut(request);
+    return rc ? rc : scsiTakeOut(request);
 }
 
-MmsRc ScsiTakeOut(MmsCheckout& request)
+MmsRc scsiTakeOut(MmsCheckout& request)
 {
     LibVolume row{request.library, request.volume};
-    if (const MmsRc rc = MmsFindLibVolume(row)) return rc;
-    Checkout work{request, ScsiPlaceOf(row).home, row.status == LibVolumeStatus::cleaner};
+    if (const MmsRc rc = mmsFindLibVolume(row)) return rc;
+    Checkout work{request, scsiPlaceOf(row).home, row.status == LibVolumeStatus::cleaner};
     MmsRc rc = verify(work);
     if (!rc && request.isUnwanted()) rc = mmsCancelled;
     if (!rc) rc = moveOut(work);

@@ -37,7 +37,7 @@ static MmsRc findCleaner(const Drive& drive, LibVolume& cleaner, MmsVolReservati
     const std::string& library = drive.library;
     static constexpr std::uint32_t isNearEnd = 6;
     std::vector<LibVolume> all;
-    if (const MmsRc rc = MmsListLibVolumes(library, all)) return rc;
+    if (const MmsRc rc = mmsListLibVolumes(library, all)) return rc;
     std::erase_if(all, [&drive](const LibVolume& row) {
         return row.status != LibVolumeStatus::cleaner || !cleaningsLeft(row) || !fits(row, drive);
     });
@@ -73,7 +73,7 @@ static MmsRc awaitEnd(const MmsDrive& drive, std::uint16_t element, std::uint16_
     for (std::uint32_t pauseMs = firstMs;; pauseMs = nextMs) {
         (void)pkDelayThread(POINT("scsi.clean.rest") ? 1 : pauseMs);
         if (isReady(drive.device())) return mmsWrongStatus;
-        const int code = ScsiMoveMedium(library, element, home, nullptr, true);
+        const int code = scsiMoveMedium(library, element, home, nullptr, true);
         if (!code || code == compSourceEmpty) return mmsOk;
         if (clockMonotonicNs() > end) return mmsDriveIoError;
     }
@@ -83,9 +83,9 @@ static void tellNoCleaner(MmsDrive& drive, const LibVolume& cleaner, std::uint16
 {
     const std::string& library = drive.definition().library;
     outMsgf(MMS_NOT_A_CLEANER, int{home}, library);
-    if (ScsiMoveMedium(library, element, home, &drive)) ScsiReportStuckVolume(cleaner.name, element, home);
+    if (scsiMoveMedium(library, element, home, &drive)) scsiReportStuckVolume(cleaner.name, element, home);
     // The cartridge becomes private, so that nothing is written on it.
-    ScsiEndVolumeUse(library, cleaner.name, [](LibVolume& row) { row.status = LibVolumeStatus::inPrivate; });
+    scsiEndVolumeUse(library, cleaner.name, [](LibVolume& row) { row.status = LibVolumeStatus::inPrivate; });
     outMsgf(MMS_LIB_AUDIT_NEEDED, library);
 }
 
@@ -95,50 +95,50 @@ static MmsRc clean(MmsDrive& drive)
     std::uint16_t element = 0;
     LibVolume cleaner;
     MmsVolReservation reservation;
-    if (!ScsiFindDrive(drive, element)) return mmsFailed;
+    if (!scsiFindDrive(drive, element)) return mmsFailed;
     if (const MmsRc rc = findCleaner(drive.definition(), cleaner, reservation)) return rc;
     outMsgf(MMS_CLEANING_WORKING, drive.definition().name, library);
-    const std::uint16_t home = ScsiPlaceOf(cleaner).home;
-    if (ScsiBeginVolumeUse(library, cleaner.name, element)) return mmsFailed;
-    if (ScsiMoveMedium(library, home, element, &drive)) {
-        ScsiEndVolumeUse(library, cleaner.name);
+    const std::uint16_t home = scsiPlaceOf(cleaner).home;
+    if (scsiBeginVolumeUse(library, cleaner.name, element)) return mmsFailed;
+    if (scsiMoveMedium(library, home, element, &drive)) {
+        scsiEndVolumeUse(library, cleaner.name);
         return mmsFailed;
     }
     const MmsRc rc = awaitEnd(drive, element, home);
     if (rc == mmsWrongStatus) tellNoCleaner(drive, cleaner, element, home);
     if (rc == mmsDriveIoError)
-        outMsgf(MMS_DISMOUNT_FAILED, "CLEANER", cleaner.name, MmsGetDriveName(drive.definition()), library);
+        outMsgf(MMS_DISMOUNT_FAILED, "CLEANER", cleaner.name, mmsGetDriveName(drive.definition()), library);
     if (rc) return mmsFailed;
-    ScsiEndVolumeUse(library, cleaner.name, [](LibVolume& row) {
+    scsiEndVolumeUse(library, cleaner.name, [](LibVolume& row) {
         putLe32(row.useData.data() + leftAt, cleaningsLeft(row) - (cleaningsLeft(row) ? 1 : 0));
     });
     return mmsOk;
 }
 
-MmsRc ScsiCleanDrive(MmsDrive& drive, bool isAsked)
+MmsRc scsiCleanDrive(MmsDrive& drive, bool isAsked)
 {
     const Drive definition = drive.definition();
     bool wasAsked = false;
-    const bool isNeeded = MmsNeedsCleaning(definition, wasAsked);
+    const bool isNeeded = mmsNeedsCleaning(definition, wasAsked);
     const bool isNever = definition.cleanFrequency.value_or(mmsNeverCleaned) == mmsNeverCleaned;
     if (!isAsked && (!isNeeded || (isNever && !wasAsked))) return mmsOk;
     const MmsRc rc = clean(drive);
     if (rc == mmsVolumeInUse) return isAsked ? rc : mmsOk; // the drive still needs cleaning
     outMsgf(rc ? MMS_CLEANING_FAILED : MMS_CLEANING_COMPLETED, definition.name, definition.library);
-    MmsClearBytesProcessed(definition);
+    mmsClearBytesProcessed(definition);
     return rc;
 }
 
 // Cleans the drive at once. If it or the cleaning cartridge is in use, it is cleaned before its next volume.
-MmsRc ScsiCleanDriveRequest(const std::string& library, const std::string& name)
+MmsRc scsiCleanDriveRequest(const std::string& library, const std::string& name)
 {
     MmsActivity activity;
     if (const MmsRc rc = activity.begin(library, MmsWork::dismount)) return rc;
     MmsDrive drive;
     MmsRc rc = drive.acquire(library, name);
-    if (!rc) rc = ScsiEmptyDrive(drive) ? mmsFailed : ScsiCleanDrive(drive, true);
+    if (!rc) rc = scsiEmptyDrive(drive) ? mmsFailed : scsiCleanDrive(drive, true);
     if (rc != mmsDriveInUse && rc != mmsVolumeInUse) return rc;
-    MmsAskForCleaning({library, name});
+    mmsAskForCleaning({library, name});
     outMsgf(MMS_CLEANING_SCHEDULED, name, library);
     return mmsOk;
 }

@@ -41,7 +41,7 @@ static MmsRc checkDrive(const Drive& drive, const std::vector<MmsDriveElement>& 
 
 static MmsRc identifyDrive(Drive& drive, const MmsDevice& device)
 {
-    if (const MmsRc rc = MmsIdentifyTape(drive, device)) return rc == mmsDriveAway ? mmsOk : rc;
+    if (const MmsRc rc = mmsIdentifyTape(drive, device)) return rc == mmsDriveAway ? mmsOk : rc;
     if (!tellsSerials(device.drives)) return mmsOk;
     const auto found = std::find_if(device.drives.begin(), device.drives.end(), [&](const MmsDriveElement& one) {
         return one.serial.find(device.identity.serial) != std::string::npos;
@@ -71,7 +71,7 @@ static MmsRc identifyLibrary(Library& library, const MmsDevice& device)
 static const char* useOf(const Element& at, bool isHome)
 {
     static constexpr std::uint32_t isBroken = 4, isUnsure = 1, isUnreachable = 0x1000000;
-    if (ScsiIsCleaner(at)) return "CLEANR";
+    if (scsiIsCleaner(at)) return "CLEANR";
     if ((at.abnormal & (isBroken | isUnreachable)) || !at.isAccessible) return "UNAVBL";
     if (at.abnormal & (isUnsure | abnormalUnknown)) return "UNKNWN";
     return isHome ? "ALLOCD" : at.isFull ? "FULL" : "EMPTY";
@@ -84,7 +84,7 @@ static MmsRc listElements(const std::string& library, std::vector<MmsElement>& e
     ScsiElements now;
     std::set<std::uint16_t> homes;
     if (const MmsRc rc = now.read(library)) return rc;
-    if (const MmsRc rc = ScsiListHomes(library, homes)) return rc;
+    if (const MmsRc rc = scsiListHomes(library, homes)) return rc;
     for (const Element& at : now.all) {
         MmsElement one{kinds[static_cast<std::size_t>(at.kind)],
                        at.address,
@@ -109,7 +109,7 @@ static MmsRc scan(MmsAudit& request)
 
 static void start(const std::string& library)
 {
-    MmsStartLibrary(library, MMS_SCSI_INIT_DONE, MMS_SCSI_INIT_FAILURE, MMS_SCSI_INIT_QUIT);
+    mmsStartLibrary(library, MMS_SCSI_INIT_DONE, MMS_SCSI_INIT_FAILURE, MMS_SCSI_INIT_QUIT);
 }
 
 const MmsTypeRow mmsScsiType{.type = LibraryType::scsi,
@@ -123,20 +123,20 @@ const MmsTypeRow mmsScsiType{.type = LibraryType::scsi,
                              .checkDrive = checkDrive,
                              .identifyDrive = identifyDrive,
                              .identifyLibrary = identifyLibrary,
-                             .prepare = ScsiPrepareLibrary,
-                             .robot = ScsiMakeRobot,
-                             .mount = MmsMountByRobot,
-                             .dismount = MmsDismountByRobot,
-                             .countMounted = MmsCountMounted,
-                             .deleteVolume = MmsGiveUpVolume,
-                             .accessSide = MmsTurnByRobot,
-                             .relabel = ScsiRelabelScratch,
+                             .prepare = scsiPrepareLibrary,
+                             .robot = scsiMakeRobot,
+                             .mount = mmsMountByRobot,
+                             .dismount = mmsDismountByRobot,
+                             .countMounted = mmsCountMounted,
+                             .deleteVolume = mmsGiveUpVolume,
+                             .accessSide = mmsTurnByRobot,
+                             .relabel = scsiRelabelScratch,
                              .isRobotic = true,
-                             .checkIn = ScsiCheckinVolumes,
-                             .checkOut = ScsiCheckoutVolume,
-                             .label = ScsiLabelVolume,
-                             .audit = ScsiAuditLibrary,
+                             .checkIn = scsiCheckinVolumes,
+                             .checkOut = scsiCheckoutVolume,
+                             .label = scsiLabelVolume,
+                             .audit = scsiAuditLibrary,
                              .scan = scan,
                              .listElements = listElements,
-                             .clean = ScsiCleanDriveRequest,
+                             .clean = scsiCleanDriveRequest,
                              .start = start};

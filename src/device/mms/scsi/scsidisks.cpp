@@ -16,16 +16,16 @@ static void visitAll(outStreamDesc* out, const std::string& library, const std::
         MmsVolReservation reservation;
         if (reservation.obtain(library, volume.name, MmsVolumeUse::label)) {
             outPrintf(out, "Could not reserve volume %s from slot %d of library %s.  Continuing with next volume.~",
-                      name, ScsiPlaceOf(volume).home, library.c_str());
+                      name, scsiPlaceOf(volume).home, library.c_str());
             continue;
         }
-        if (visit.begin(ScsiPlaceOf(volume).home, volume.name)) {
-            outPrintf(out, "Could not move volume %s from slot %d.~", name, ScsiPlaceOf(volume).home);
+        if (visit.begin(scsiPlaceOf(volume).home, volume.name)) {
+            outPrintf(out, "Could not move volume %s from slot %d.~", name, scsiPlaceOf(volume).home);
             return;
         }
         work(visit, volume.name);
         if (!visit.end()) continue;
-        outPrintf(out, "Could not move volume %s to slot %d.~", name, ScsiPlaceOf(volume).home);
+        outPrintf(out, "Could not move volume %s to slot %d.~", name, scsiPlaceOf(volume).home);
         return;
     }
 }
@@ -54,8 +54,8 @@ static void fixLabels(outStreamDesc* out, ScsiVisit& visit, const std::string& v
     const char* const name = volume.c_str();
     bool isOther = false;
     const auto turn = [&] {
-        MmsEndDriveUse(visit.where(), true);
-        const bool isTurned = !MmsTurnVolume(visit.where());
+        mmsEndDriveUse(visit.where(), true);
+        const bool isTurned = !mmsTurnVolume(visit.where());
         if (!isTurned) outPrintf(out, "Could not flip volume  %s.~", name);
         return isTurned;
     };
@@ -72,20 +72,20 @@ static void fixLabels(outStreamDesc* out, ScsiVisit& visit, const std::string& v
                       name);
         return;
     }
-    const bool isWritten = !MmsWriteSide(visit.where(), volume, other);
+    const bool isWritten = !mmsWriteSide(visit.where(), volume, other);
     outPrintf(out, isWritten ? "Labeled side %d of volume %s.~" : "Could not label side %d of volume %s.~", other,
               name);
 }
 
-void ScsiFixWormLabels(outStreamDesc* out, const std::string& library)
+void scsiFixWormLabels(outStreamDesc* out, const std::string& library)
 {
     static constexpr std::uint16_t ordinary = 101;
-    const LibraryPointer found = MmsFindLibDesc(library);
+    const LibraryPointer found = mmsFindLibDesc(library);
     if (!found) return outPrintf(out, "Library %s does not exist.~", library.c_str());
     if (found->type != LibraryType::scsi)
         return outPrintf(out, "Library %s is not a supported library type.~", library.c_str());
     std::vector<LibVolume> volumes;
-    if (MmsListLibVolumes(library, volumes)) return outPrintf(out, "Unable to open inventory table.~");
+    if (mmsListLibVolumes(library, volumes)) return outPrintf(out, "Unable to open inventory table.~");
     std::erase_if(volumes, [out](const LibVolume& one) {
         const bool isTape = one.mediaCode.value_or(ordinary) == ordinary;
         if (isTape) outPrintf(out, "Skipping volume %s -- tape cartridge~", one.name.c_str());
@@ -98,12 +98,12 @@ void ScsiFixWormLabels(outStreamDesc* out, const std::string& library)
 
 // ---- Formats -------------------------------------------------------------------------------------------------------
 
-void ScsiFixOpticalInfo(outStreamDesc* out, const std::string& library, const std::vector<std::string>& volumes,
+void scsiFixOpticalInfo(outStreamDesc* out, const std::string& library, const std::vector<std::string>& volumes,
                         const std::function<void(const std::string&, std::uint32_t)>& tell)
 {
     if (volumes.empty()) return outPrintf(out, "No list of volumes passed in...Done.~");
     std::vector<LibVolume> known;
-    if (MmsListLibVolumes(library, known)) return outPrintf(out, "Unable to open inventory table.~");
+    if (mmsListLibVolumes(library, known)) return outPrintf(out, "Unable to open inventory table.~");
     std::erase_if(known, [&](const LibVolume& one) {
         return std::find(volumes.begin(), volumes.end(), one.name) == volumes.end();
     });

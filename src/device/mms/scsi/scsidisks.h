@@ -8,7 +8,7 @@
 class outStreamDesc;
 
 // Labels sides without a readable label, if the disk's other side has the volume's label.
-void ScsiFixWormLabels(outStreamDesc* out, const std::string& library);
+void scsiFixWormLabels(outStreamDesc* out, const std::string& library);
 // Reads the recording formats of the volumes from their disks, and passes them to `tell`.
-void ScsiFixOpticalInfo(outStreamDesc* out, const std::string& library, const std::vector<std::string>& volumes,
+void scsiFixOpticalInfo(outStreamDesc* out, const std::string& library, const std::vector<std::string>& volumes,
                         const std::function<void(const std::string& volume, std::uint32_t format)>& tell);

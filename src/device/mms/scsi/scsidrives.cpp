@@ -11,14 +11,14 @@
 
 static constexpr std::size_t placeBytes = 8, useBytes = 36; // fixed: stored
 
-ScsiPlace ScsiPlaceOf(const LibVolume& volume)
+ScsiPlace scsiPlaceOf(const LibVolume& volume)
 {
     const std::string& data = volume.libraryData;
     if (data.size() < placeBytes) return {};
     return {le16(data.data()), le16(data.data() + 2), le32(data.data() + 4) != 0};
 }
 
-void ScsiPutPlace(LibVolume& volume, const ScsiPlace& place)
+void scsiPutPlace(LibVolume& volume, const ScsiPlace& place)
 {
     volume.libraryData.assign(placeBytes, '\0');
     putLe16(volume.libraryData.data(), place.home);
@@ -27,41 +27,41 @@ void ScsiPutPlace(LibVolume& volume, const ScsiPlace& place)
     volume.useData.resize(useBytes, '\0');
 }
 
-MmsRc ScsiBeginVolumeUse(const std::string& library, const std::string& volume, std::uint16_t drive,
+MmsRc scsiBeginVolumeUse(const std::string& library, const std::string& volume, std::uint16_t drive,
                          const std::function<void(LibVolume&)>& change)
 {
-    return MmsUpdateInvEntry(library, volume, [&](LibVolume& row) {
-        ScsiPutPlace(row, {ScsiPlaceOf(row).home, drive, true});
+    return mmsUpdateInvEntry(library, volume, [&](LibVolume& row) {
+        scsiPutPlace(row, {scsiPlaceOf(row).home, drive, true});
         if (change) change(row);
     });
 }
 
-void ScsiEndVolumeUse(const std::string& library, const std::string& volume,
+void scsiEndVolumeUse(const std::string& library, const std::string& volume,
                       const std::function<void(LibVolume&)>& change)
 {
-    (void)MmsUpdateInvEntry(library, volume, [&](LibVolume& row) {
-        const ScsiPlace place = ScsiPlaceOf(row);
-        ScsiPutPlace(row, {place.home, place.drive, false});
+    (void)mmsUpdateInvEntry(library, volume, [&](LibVolume& row) {
+        const ScsiPlace place = scsiPlaceOf(row);
+        scsiPutPlace(row, {place.home, place.drive, false});
         if (change) change(row);
     });
 }
 
-bool ScsiAddLibVolume(const char* operation, LibVolume volume, const Element& at, std::uint16_t home)
+bool scsiAddLibVolume(const char* operation, LibVolume volume, const Element& at, std::uint16_t home)
 {
     static constexpr std::uint16_t ordinary = 101;
     const std::uint32_t cleanings = volume.useData.size() < placeBytes ? 0 : le32(volume.useData.data() + 4);
-    ScsiPutPlace(volume, {home, 0, false});
+    scsiPutPlace(volume, {home, 0, false});
     putLe32(volume.useData.data() + 4, cleanings);
     if (!volume.mediaCode) volume.mediaCode = ordinary;
     if (at.mediaType >= 0) volume.mediaType = static_cast<std::uint32_t>(at.mediaType);
-    const MmsRc rc = MmsInsertInvEntry(volume);
+    const MmsRc rc = mmsInsertInvEntry(volume);
     if (rc == mmsVolumeIsThere) outMountMsgf(MMS_LIBVOL_ALREADY_PRESENT, operation, volume.name, volume.library);
     return !rc;
 }
 
 // ---- Drives --------------------------------------------------------------------------------------------------------
 
-bool ScsiFindDrive(const MmsDrive& drive, std::uint16_t& element)
+bool scsiFindDrive(const MmsDrive& drive, std::uint16_t& element)
 {
     const Drive& definition = drive.definition();
     if (definition.element) {
@@ -82,18 +82,18 @@ static bool identify(const MmsDrive& drive, const Element& element, LibVolume& v
 {
     const std::string& library = drive.definition().library;
     volume = {library, element.barcode};
-    if (!element.barcode.empty() && !MmsFindLibVolume(volume)) return true;
+    if (!element.barcode.empty() && !mmsFindLibVolume(volume)) return true;
     std::vector<LibVolume> all;
-    if (MmsListLibVolumes(library, all)) return false;
+    if (mmsListLibVolumes(library, all)) return false;
     for (const LibVolume& one : all) {
-        const ScsiPlace place = ScsiPlaceOf(one);
+        const ScsiPlace place = scsiPlaceOf(one);
         if (!element.barcode.empty() || !place.isInDrive || place.drive != element.address) continue;
         volume = one;
         return true;
     }
     volume = {library};
-    const bool isRead = !MmsReadLabel(drive, volume.name) && !MmsFindLibVolume(volume);
-    MmsEndDriveUse(drive, true);
+    const bool isRead = !mmsReadLabel(drive, volume.name) && !mmsFindLibVolume(volume);
+    mmsEndDriveUse(drive, true);
     return isRead;
 }
 
@@ -102,13 +102,13 @@ static bool putAway(const MmsDrive& drive, const Element& from, const std::strin
 {
     const std::string& library = drive.definition().library;
     if (home) {
-        const int code = ScsiMoveMedium(library, from.address, home, &drive, true);
+        const int code = scsiMoveMedium(library, from.address, home, &drive, true);
         if (!code || code == compSourceEmpty) return true;
     }
     ScsiSlot slot;
     if (slot.allocate(library)) return false;
-    if (ScsiMoveMedium(library, from.address, slot.address, &drive)) {
-        ScsiReportStuckVolume(name, from.address, slot.address);
+    if (scsiMoveMedium(library, from.address, slot.address, &drive)) {
+        scsiReportStuckVolume(name, from.address, slot.address);
         return false;
     }
     home = slot.address;
@@ -117,10 +117,10 @@ static bool putAway(const MmsDrive& drive, const Element& from, const std::strin
 
 static void noteHome(const LibVolume& volume, std::uint16_t home)
 {
-    ScsiEndVolumeUse(volume.library, volume.name, [home](LibVolume& row) { ScsiPutPlace(row, {home, 0, false}); });
+    scsiEndVolumeUse(volume.library, volume.name, [home](LibVolume& row) { scsiPutPlace(row, {home, 0, false}); });
 }
 
-MmsRc ScsiEmptyDrive(MmsDrive& drive)
+MmsRc scsiEmptyDrive(MmsDrive& drive)
 {
     const Drive& definition = drive.definition();
     ScsiElements elements;
@@ -128,13 +128,13 @@ MmsRc ScsiEmptyDrive(MmsDrive& drive)
     const Element* const element = elements.of(definition);
     if (!element) outMountMsgf(MMS_DRIVE_UNINITIALIZED, definition.name, definition.library);
     if (!element) return mmsNoElement;
-    const LibraryPointer library = MmsFindLibDesc(definition.library);
+    const LibraryPointer library = mmsFindLibDesc(definition.library);
     const bool isManager = mmsHasTables() && library && library->isShared.value_or(0);
     if (element->isFull && !isManager && scsiTestDrive(drive.device()) == EBUSY) return mmsDriveAway;
     if (element->isFull) {
         LibVolume volume;
         const bool isKnown = identify(drive, *element, volume);
-        std::uint16_t home = isKnown ? ScsiPlaceOf(volume).home : 0;
+        std::uint16_t home = isKnown ? scsiPlaceOf(volume).home : 0;
         drive.tell(DriveState::unknown, volume.name);
         if (!putAway(drive, *element, volume.name, home)) return mmsDriveIoError;
         if (isKnown) noteHome(volume, home);
@@ -161,9 +161,9 @@ MmsRc ScsiVisit::findDrive(std::uint16_t from)
     if (hasFailed()) drive.release();
     std::optional<std::uint32_t> mediaType;
     if (at && at->mediaType >= 0) mediaType = static_cast<std::uint32_t>(at->mediaType);
-    if (drive && MmsTakesMedium(drive.definition(), mediaType, writes) && ScsiFindDrive(drive, element)) return mmsOk;
-    if (const MmsRc rc = MmsBorrowDrive(library, drive, *ScsiMakeRobot(), mediaType, writes, type)) return rc;
-    return ScsiFindDrive(drive, element) ? mmsOk : mmsNoElement;
+    if (drive && mmsTakesMedium(drive.definition(), mediaType, writes) && scsiFindDrive(drive, element)) return mmsOk;
+    if (const MmsRc rc = mmsBorrowDrive(library, drive, *scsiMakeRobot(), mediaType, writes, type)) return rc;
+    return scsiFindDrive(drive, element) ? mmsOk : mmsNoElement;
 }
 
 MmsRc ScsiVisit::begin(std::uint16_t from, const std::string& name)
@@ -171,13 +171,13 @@ MmsRc ScsiVisit::begin(std::uint16_t from, const std::string& name)
     volume = name;
     if (const MmsRc rc = findDrive(from)) return rc;
     source.keep(library, from);
-    const int code = ScsiMoveMedium(library, from, element, &drive);
+    const int code = scsiMoveMedium(library, from, element, &drive);
     if (code == compSourceEmpty) return mmsVolumeIsNotThere;
-    if (code) ScsiReportStuckVolume(volume, from, element);
+    if (code) scsiReportStuckVolume(volume, from, element);
     if (code) return mmsLibraryIoError;
     isLoaded = true;
     drive.tell(DriveState::loaded, volume);
-    if (const MmsRc rc = MmsWaitDriveReady(drive)) return end() ? mmsLibraryIoError : rc;
+    if (const MmsRc rc = mmsWaitDriveReady(drive)) return end() ? mmsLibraryIoError : rc;
     return mmsOk;
 }
 
@@ -185,9 +185,9 @@ MmsRc ScsiVisit::end(std::uint16_t to)
 {
     const TmStep step;
     isLoaded = false;
-    MmsEndDriveUse(drive, true);
-    if (ScsiMoveMedium(library, element, to, &drive)) {
-        ScsiReportStuckVolume(volume, element, to);
+    mmsEndDriveUse(drive, true);
+    if (scsiMoveMedium(library, element, to, &drive)) {
+        scsiReportStuckVolume(volume, element, to);
         drive.giveUp();
         return mmsLibraryIoError;
     }
@@ -203,9 +203,9 @@ static MmsRc endOldUses(const std::string& library)
     ScsiElements elements;
     if (const MmsRc rc = elements.read(library)) return rc;
     std::vector<LibVolume> all;
-    if (const MmsRc rc = MmsListLibVolumes(library, all)) return rc;
+    if (const MmsRc rc = mmsListLibVolumes(library, all)) return rc;
     for (const LibVolume& volume : all) {
-        const ScsiPlace place = ScsiPlaceOf(volume);
+        const ScsiPlace place = scsiPlaceOf(volume);
         const Element* const drive = elements.at(place.drive);
         const Element* const home = elements.at(place.home);
         if (!place.isInDrive || (drive && drive->isFull)) continue;
@@ -217,13 +217,13 @@ static MmsRc endOldUses(const std::string& library)
 
 // Cartridges in idle drives are moved to their slots. Drives of a shared library stay reserved while the server has no
 // database, since other servers may use them.
-MmsRc ScsiPrepareLibrary(const std::string& library)
+MmsRc scsiPrepareLibrary(const std::string& library)
 {
-    const LibraryPointer defined = MmsFindLibDesc(library);
+    const LibraryPointer defined = mmsFindLibDesc(library);
     const bool mayBeClients = !mmsHasTables() && defined && defined->isShared.value_or(0);
     ScsiElements elements;
     if (const MmsRc rc = elements.read(library)) return rc;
-    for (const DriveView& view : MmsListDrives(library)) {
+    for (const DriveView& view : mmsListDrives(library)) {
         const Element* const element = elements.of(*view.drive);
         if (!view.drive->isOnline || view.isInUse || !element || !element->isFull) continue;
         MmsDrive drive;
@@ -232,7 +232,7 @@ MmsRc ScsiPrepareLibrary(const std::string& library)
             continue;
         }
         if (!mayBeClients) drive.liftReservation();
-        const MmsRc rc = ScsiEmptyDrive(drive);
+        const MmsRc rc = scsiEmptyDrive(drive);
         if (rc == mmsCancelled) return rc;
         if (rc) drive.giveUp(rc == mmsDriveAway);
     }

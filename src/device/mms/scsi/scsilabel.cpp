@@ -43,11 +43,11 @@ static bool isFree(const Labelling& work, const std::string& name)
 {
     const MmsLabel& request = work.request;
     LibVolume row{request.library, name};
-    if (MmsIsVolumeUsed(name)) {
+    if (mmsIsVolumeUsed(name)) {
         outMountMsgf(MMS_VOLUME_EXISTS, operation, name, request.library);
         return false;
     }
-    if (!request.checksInAs || MmsFindLibVolume(row)) return true;
+    if (!request.checksInAs || mmsFindLibVolume(row)) return true;
     outMountMsgf(MMS_LIBVOL_ALREADY_PRESENT, operation, name, request.library);
     return false;
 }
@@ -95,12 +95,12 @@ static MmsRc add(Labelling& work, const std::string& name, const Element& from, 
     LibVolume row{request.library, name, *request.checksInAs};
     row.deviceType = request.typeOfNew();
     row.mediaCode = mediaCode;
-    if (ScsiAddLibVolume(operation, row, from, home)) {
+    if (scsiAddLibVolume(operation, row, from, home)) {
         request.checkedIn++;
         return mmsOk;
     }
-    if (home != from.address && ScsiMoveMedium(request.library, home, from.address)) {
-        ScsiReportStuckVolume(name, home, from.address);
+    if (home != from.address && scsiMoveMedium(request.library, home, from.address)) {
+        scsiReportStuckVolume(name, home, from.address);
         return mmsLibraryIoError;
     }
     return mmsFailed;
@@ -118,7 +118,7 @@ static void tellToRemove(const Labelling& work, const std::string& name, const E
 static MmsRc label(Labelling& work, const Element& at, std::uint16_t home, bool isAgain = false)
 {
     const MmsLabel& request = work.request;
-    if (ScsiIsCleaner(at)) {
+    if (scsiIsCleaner(at)) {
         outMountMsgf(MMS_ILLEGAL_CLEANER_STATUS, int{at.address}, request.library);
         return mmsFailed;
     }
@@ -132,9 +132,9 @@ static MmsRc label(Labelling& work, const Element& at, std::uint16_t home, bool 
         work.hasFailed |= rc == mmsDriveIoError;
         return rc == mmsVolumeIsNotThere || rc == mmsDriveIoError ? mmsFailed : rc;
     }
-    const bool isWritten = MmsLabelInDrive(work.request, work.visit.where(), name, at.address),
+    const bool isWritten = mmsLabelInDrive(work.request, work.visit.where(), name, at.address),
                isChecked = isWritten && request.checksInAs;
-    const std::optional<std::uint16_t> mediaCode = MmsDiskCodeOf(work.visit.where());
+    const std::optional<std::uint16_t> mediaCode = mmsDiskCodeOf(work.visit.where());
     if (const MmsRc rc = work.visit.end(isChecked ? home : at.address)) return rc;
     if (!isWritten && !isAgain && work.visit.hasFailed()) {
         reservation.release();
@@ -160,10 +160,10 @@ static MmsRc labelAll(Labelling& work)
     using Anew = ScsiElements::Anew;
     const Anew barcodes = request.fromPorts ? Anew::ports : byBarcode ? Anew::all : Anew::nothing;
     if (const MmsRc rc = elements.read(request.library, barcodes)) return rc;
-    if (const MmsRc rc = ScsiListHomes(request.library, homes)) return rc;
+    if (const MmsRc rc = scsiListHomes(request.library, homes)) return rc;
     for (const Element& one : elements.all) work.hasBarcodes |= !one.barcode.empty();
     const std::vector<Element> places = elements.of(request.fromPorts ? ElementKind::port : ElementKind::slot);
-    const int missed = ScsiTellInaccessible(request.library, places, homes);
+    const int missed = scsiTellInaccessible(request.library, places, homes);
     for (const Element& at : places) {
         if (request.isUnwanted()) return mmsCancelled;
         if (!at.isFull || !at.isAccessible || homes.contains(at.address)) continue;
@@ -185,16 +185,16 @@ static void tellNames(const Labelling& work)
 static MmsRc labelOne(Labelling& work)
 {
     ScsiSlot slot;
-    if (work.request.checksInAs || !ScsiHasPorts(work.request.library))
+    if (work.request.checksInAs || !scsiHasPorts(work.request.library))
         if (const MmsRc rc = slot.allocate(work.request.library)) return rc;
     Element found;
-    if (const MmsRc rc = ScsiRequestUserAction(work.request, work.ports, work.request.volume, work.request.waitMinutes,
+    if (const MmsRc rc = scsiRequestUserAction(work.request, work.ports, work.request.volume, work.request.waitMinutes,
                                                slot.address, found))
         return rc;
     return label(work, found, slot.address);
 }
 
-MmsRc ScsiLabelVolume(MmsLabel& request)
+MmsRc scsiLabelVolume(MmsLabel& request)
 {
     Labelling work(request);
     const bool isOne = !request.volume.empty();
@@ -204,7 +204,7 @@ MmsRc ScsiLabelVolume(MmsLabel& request)
         return rc;
     if (isOne) return labelOne(work);
     if (request.fromPorts)
-        if (const MmsRc rc = ScsiRequestPorts(request, work.ports, request.waitMinutes)) return rc;
+        if (const MmsRc rc = scsiRequestPorts(request, work.ports, request.waitMinutes)) return rc;
     const MmsRc rc = labelAll(work);
     tellNames(work);
     return rc || !work.hasFailed ? rc : mmsFailed;
@@ -220,17 +220,17 @@ static MmsRc relabel(const std::string& library, const std::string& volume)
     MmsActivity activity;
     if (const MmsRc rc = activity.begin(library, MmsWork::search)) return rc;
     LibVolume row{library, volume};
-    if (const MmsRc rc = MmsFindLibVolume(row)) return rc;
-    if (row.status != LibVolumeStatus::scratch || MmsIsVolumeUsed(volume)) return mmsOk;
+    if (const MmsRc rc = mmsFindLibVolume(row)) return rc;
+    if (row.status != LibVolumeStatus::scratch || mmsIsVolumeUsed(volume)) return mmsOk;
     ScsiVisit visit(library, true);
     std::string label;
-    if (const MmsRc rc = visit.begin(ScsiPlaceOf(row).home, volume)) return rc;
-    const bool isWritten = !visit.readLabel(label) && label == volume && !MmsWriteLabel(visit.where(), volume);
+    if (const MmsRc rc = visit.begin(scsiPlaceOf(row).home, volume)) return rc;
+    const bool isWritten = !visit.readLabel(label) && label == volume && !mmsWriteLabel(visit.where(), volume);
     const MmsRc rc = visit.end();
     return isWritten ? rc : mmsFailed;
 }
 
-void ScsiRelabelScratch(const std::string& library, const std::string& volume)
+void scsiRelabelScratch(const std::string& library, const std::string& volume)
 {
     (void)procBeginProcess("RELABEL", std::make_shared<procStatus>(), [library, volume](procStatus&) {
         const MmsRc rc = relabel(library, volume);

@@ -23,15 +23,15 @@ public:
 
     std::vector<Element> all{};
 };
-bool ScsiIsCleaner(const Element& element);
+bool scsiIsCleaner(const Element& element);
 
 // Moves a cartridge. Unloads it first if `drive` still holds it, and moves it back if `drive` cannot load it. Returns a
 // completion code, and reports it unless isQuiet is set.
-[[nodiscard]] int ScsiMoveMedium(const std::string& library, std::uint16_t from, std::uint16_t to,
+[[nodiscard]] int scsiMoveMedium(const std::string& library, std::uint16_t from, std::uint16_t to,
                                  const MmsDrive* drive = nullptr, bool isQuiet = false, bool turns = false);
-void ScsiReportStuckVolume(const std::string& volume, std::uint16_t from, std::uint16_t to);
+void scsiReportStuckVolume(const std::string& volume, std::uint16_t from, std::uint16_t to);
 
-void ScsiReportTapeAlerts(Changer& changer, const std::string& device);
+void scsiReportTapeAlerts(Changer& changer, const std::string& device);
 
 class ScsiPorts // the library's ports, open for people except while the robot uses them
 {
@@ -74,23 +74,23 @@ struct ScsiPlace { // a volume's home slot and drive, as its row records them
     std::uint16_t home = 0, drive = 0;
     bool isInDrive = false;
 };
-ScsiPlace ScsiPlaceOf(const LibVolume& volume);
-void ScsiPutPlace(LibVolume& volume, const ScsiPlace& place);
+ScsiPlace scsiPlaceOf(const LibVolume& volume);
+void scsiPutPlace(LibVolume& volume, const ScsiPlace& place);
 
 // The first routine records in the volume's row that the volume is in the drive, the second that it is back home.
-[[nodiscard]] MmsRc ScsiBeginVolumeUse(const std::string& library, const std::string& volume, std::uint16_t drive,
+[[nodiscard]] MmsRc scsiBeginVolumeUse(const std::string& library, const std::string& volume, std::uint16_t drive,
                                        const std::function<void(LibVolume&)>& change = {});
-void ScsiEndVolumeUse(const std::string& library, const std::string& volume,
+void scsiEndVolumeUse(const std::string& library, const std::string& volume,
                       const std::function<void(LibVolume&)>& change = {});
-[[nodiscard]] bool ScsiAddLibVolume(const char* operation, LibVolume volume, const Element& at, std::uint16_t home);
+[[nodiscard]] bool scsiAddLibVolume(const char* operation, LibVolume volume, const Element& at, std::uint16_t home);
 
 // ---- Drives --------------------------------------------------------------------------------------------------------
 
 // Finds the element address of the drive. Errors are reported.
-[[nodiscard]] bool ScsiFindDrive(const MmsDrive& drive, std::uint16_t& element);
+[[nodiscard]] bool scsiFindDrive(const MmsDrive& drive, std::uint16_t& element);
 // Puts away the drive's cartridge. mmsDriveAway: another system has the drive.
-[[nodiscard]] MmsRc ScsiEmptyDrive(MmsDrive& drive);
-[[nodiscard]] MmsRc ScsiCleanDrive(MmsDrive& drive, bool isAsked); // without isAsked, only when cleaning is due
+[[nodiscard]] MmsRc scsiEmptyDrive(MmsDrive& drive);
+[[nodiscard]] MmsRc scsiCleanDrive(MmsDrive& drive, bool isAsked); // without isAsked, only when cleaning is due
 class ScsiVisit                                                    // a cartridge in a drive, to read or write its label
 {
 public:
@@ -103,12 +103,12 @@ public:
     ScsiVisit& operator=(const ScsiVisit&) = delete;
     // Moves the cartridge into a drive. mmsVolumeIsNotThere: the element is empty.
     [[nodiscard]] MmsRc begin(std::uint16_t from, const std::string& volume = {});
-    PvrRc readLabel(std::string& label) { return MmsReadLabel(drive, label); }
+    PvrRc readLabel(std::string& label) { return mmsReadLabel(drive, label); }
     [[nodiscard]] MmsRc end(std::uint16_t to); // moves the cartridge to this element
     MmsRc end() { return end(source.address); }
     bool hasFailed() const { return drive && !drive.works(); } // if so, the next cartridge gets another drive
     const MmsDrive& where() const { return drive; }
-    std::string driveName() const { return MmsGetDriveName(drive.definition()); }
+    std::string driveName() const { return mmsGetDriveName(drive.definition()); }
 
 private:
     MmsRc findDrive(std::uint16_t from);
@@ -125,29 +125,29 @@ private:
 
 // ---- Operations of the library type --------------------------------------------------------------------------------
 
-std::unique_ptr<MmsRobot> ScsiMakeRobot();
-[[nodiscard]] MmsRc ScsiPrepareLibrary(const std::string& library); // puts away cartridges in unused drives
-[[nodiscard]] MmsRc ScsiCheckinVolumes(MmsCheckin& request);
-[[nodiscard]] MmsRc ScsiCheckoutVolume(MmsCheckout& request);
-[[nodiscard]] MmsRc ScsiTakeOut(MmsCheckout& request); // ScsiCheckoutVolume for callers that have begun an MmsActivity
-[[nodiscard]] MmsRc ScsiLabelVolume(MmsLabel& request);
-void ScsiRelabelScratch(const std::string& library, const std::string& volume); // starts a process
-[[nodiscard]] MmsRc ScsiAuditLibrary(MmsAudit& request);
-[[nodiscard]] MmsRc ScsiCleanDriveRequest(const std::string& library, const std::string& drive);
+std::unique_ptr<MmsRobot> scsiMakeRobot();
+[[nodiscard]] MmsRc scsiPrepareLibrary(const std::string& library); // puts away cartridges in unused drives
+[[nodiscard]] MmsRc scsiCheckinVolumes(MmsCheckin& request);
+[[nodiscard]] MmsRc scsiCheckoutVolume(MmsCheckout& request);
+[[nodiscard]] MmsRc scsiTakeOut(MmsCheckout& request); // scsiCheckoutVolume for callers that have begun an MmsActivity
+[[nodiscard]] MmsRc scsiLabelVolume(MmsLabel& request);
+void scsiRelabelScratch(const std::string& library, const std::string& volume); // starts a process
+[[nodiscard]] MmsRc scsiAuditLibrary(MmsAudit& request);
+[[nodiscard]] MmsRc scsiCleanDriveRequest(const std::string& library, const std::string& drive);
 
 // ---- Shared by these operations ------------------------------------------------------------------------------------
 
-bool ScsiHasPorts(const std::string& library);
-std::string ScsiMediaType(const std::string& library); // as shown in requests to people
+bool scsiHasPorts(const std::string& library);
+std::string scsiMediaType(const std::string& library); // as shown in requests to people
 // The home slots of the library's volumes.
-[[nodiscard]] MmsRc ScsiListHomes(const std::string& library, std::set<std::uint16_t>& homes);
+[[nodiscard]] MmsRc scsiListHomes(const std::string& library, std::set<std::uint16_t>& homes);
 // The operator is asked to insert a volume into a port, or into `slot` if there are no ports. mmsVolumeIsNotThere: no
 // volume was inserted. `leaving`: a volume that the operator must remove first.
-[[nodiscard]] MmsRc ScsiRequestUserAction(const MmsRequest& request, ScsiPorts& ports, const std::string& volume,
+[[nodiscard]] MmsRc scsiRequestUserAction(const MmsRequest& request, ScsiPorts& ports, const std::string& volume,
                                           std::uint32_t minutes, std::uint16_t slot, Element& found,
                                           const std::optional<Element>& leaving = {});
 // Reports cartridges that the robot cannot reach, and returns their number. Volumes in their home slots are left out.
-int ScsiTellInaccessible(const std::string& library, const std::vector<Element>& elements,
+int scsiTellInaccessible(const std::string& library, const std::vector<Element>& elements,
                          const std::set<std::uint16_t>& homes);
 // The operator is asked to insert cartridges into the ports. With 0 minutes the request is skipped.
-[[nodiscard]] MmsRc ScsiRequestPorts(const MmsRequest& request, ScsiPorts& ports, std::uint32_t minutes);
+[[nodiscard]] MmsRc scsiRequestPorts(const MmsRequest& request, ScsiPorts& ports, std::uint32_t minutes);

@@ -4,15 +4,15 @@
 #include "messages/device.h"
 #include "output/outmsg.h"
 
-MmsRc ScsiListHomes(const std::string& library, std::set<std::uint16_t>& homes)
+MmsRc scsiListHomes(const std::string& library, std::set<std::uint16_t>& homes)
 {
     std::vector<LibVolume> volumes;
-    if (const MmsRc rc = MmsListLibVolumes(library, volumes)) return rc;
-    for (const LibVolume& volume : volumes) homes.insert(ScsiPlaceOf(volume).home);
+    if (const MmsRc rc = mmsListLibVolumes(library, volumes)) return rc;
+    for (const LibVolume& volume : volumes) homes.insert(scsiPlaceOf(volume).home);
     return mmsOk;
 }
 
-int ScsiTellInaccessible(const std::string& library, const std::vector<Element>& elements,
+int scsiTellInaccessible(const std::string& library, const std::vector<Element>& elements,
                          const std::set<std::uint16_t>& homes)
 {
     int count = 0;
@@ -56,16 +56,16 @@ static bool findPutIn(const std::string& library, std::uint16_t slot, const std:
     return true;
 }
 
-bool ScsiHasPorts(const std::string& library)
+bool scsiHasPorts(const std::string& library)
 {
     ScsiElements elements;
     return !elements.read(library) && !elements.of(ElementKind::port).empty();
 }
 
-std::string ScsiMediaType(const std::string& library)
+std::string scsiMediaType(const std::string& library)
 {
     const PvrTypeRow* const type =
-        pvrTypeOf({.type = static_cast<DeviceType>(MmsDeviceTypeOf(library).value_or(mmsUnknownDevice))});
+        pvrTypeOf({.type = static_cast<DeviceType>(mmsDeviceTypeOf(library).value_or(mmsUnknownDevice))});
     return type ? type->name : "ANY";
 }
 
@@ -78,13 +78,13 @@ static MmsRc await(OpRequest& request, const MmsRequest& of, ScsiPorts& ports)
     return rc == mmsTold ? mmsVolumeIsNotThere : rc;
 }
 
-MmsRc ScsiRequestUserAction(const MmsRequest& request, ScsiPorts& ports, const std::string& volume,
+MmsRc scsiRequestUserAction(const MmsRequest& request, ScsiPorts& ports, const std::string& volume,
                             std::uint32_t minutes, std::uint16_t slot, Element& found,
                             const std::optional<Element>& leaving)
 {
     ports.close();
     if (findPutIn(request.library, slot, leaving, false, found)) return mmsOk;
-    const bool intoPort = ScsiHasPorts(request.library);
+    const bool intoPort = scsiHasPorts(request.library);
     if (!minutes) {
         outMountMsgf(MMS_EE_PORT_EMPTY, request.library);
         return mmsVolumeIsNotThere;
@@ -92,7 +92,7 @@ MmsRc ScsiRequestUserAction(const MmsRequest& request, ScsiPorts& ports, const s
     OpRequest asked({.what = !intoPort ? OpAsk::insertIntoSlot
                              : leaving ? OpAsk::exchangeInPort
                                        : OpAsk::insertIntoPort,
-                     .deviceType = ScsiMediaType(request.library),
+                     .deviceType = scsiMediaType(request.library),
                      .volume = volume,
                      .writes = true,
                      .library = request.library,
@@ -107,16 +107,16 @@ MmsRc ScsiRequestUserAction(const MmsRequest& request, ScsiPorts& ports, const s
 
 // ---- All ports -----------------------------------------------------------------------------------------------------
 
-MmsRc ScsiRequestPorts(const MmsRequest& request, ScsiPorts& ports, std::uint32_t minutes)
+MmsRc scsiRequestPorts(const MmsRequest& request, ScsiPorts& ports, std::uint32_t minutes)
 {
-    if (!ScsiHasPorts(request.library)) {
+    if (!scsiHasPorts(request.library)) {
         outMountMsgf(MMS_AUTO_CHECKIN_NOEE, request.library);
         return mmsFailed;
     }
     ports.close();
     if (!minutes) return mmsOk;
     OpRequest asked({.what = OpAsk::fillPorts,
-                     .deviceType = ScsiMediaType(request.library),
+                     .deviceType = scsiMediaType(request.library),
                      .library = request.library,
                      .minutes = minutes});
     while (!asked.reply())

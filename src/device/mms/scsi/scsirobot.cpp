@@ -15,15 +15,15 @@ public:
     MmsRc turn(const MmsDrive& drive) override;
     void noteInDrive(LibVolume& row) override
     {
-        home = ScsiPlaceOf(row).home;
-        ScsiPutPlace(row, {home, element, true});
+        home = scsiPlaceOf(row).home;
+        scsiPutPlace(row, {home, element, true});
     }
     void noteAtHome(LibVolume& row) override
     {
-        const ScsiPlace place = ScsiPlaceOf(row);
-        ScsiPutPlace(row, {place.home, place.drive, false});
+        const ScsiPlace place = scsiPlaceOf(row);
+        scsiPutPlace(row, {place.home, place.drive, false});
     }
-    void afterUse(MmsDrive& drive) override { (void)ScsiCleanDrive(drive, false); }
+    void afterUse(MmsDrive& drive) override { (void)scsiCleanDrive(drive, false); }
     bool find(LibVolume& row) override;
     bool fetchBack(const LibVolume& row) override;
     bool isNamed(const MmsDrive& drive, const std::string& volume) override;
@@ -34,21 +34,21 @@ private:
 };
 } // namespace
 
-std::unique_ptr<MmsRobot> ScsiMakeRobot() { return std::make_unique<ScsiRobot>(); }
+std::unique_ptr<MmsRobot> scsiMakeRobot() { return std::make_unique<ScsiRobot>(); }
 
 MmsRc ScsiRobot::prepare(MmsDrive& drive)
 {
-    if (ScsiEmptyDrive(drive) || !ScsiFindDrive(drive, element)) return mmsDriveIoError;
-    return ScsiCleanDrive(drive, false) ? mmsDriveAway : mmsOk;
+    if (scsiEmptyDrive(drive) || !scsiFindDrive(drive, element)) return mmsDriveIoError;
+    return scsiCleanDrive(drive, false) ? mmsDriveAway : mmsOk;
 }
 
 MmsRc ScsiRobot::load(MmsDrive& drive, const std::string& volume)
 {
     const std::string& library = drive.definition().library;
-    int code = ScsiMoveMedium(library, home, element, &drive);
-    if (code == compSourceEmpty) code = ScsiMoveMedium(library, home, element, &drive); // the changer may be wrong
+    int code = scsiMoveMedium(library, home, element, &drive);
+    if (code == compSourceEmpty) code = scsiMoveMedium(library, home, element, &drive); // the changer may be wrong
     LibVolume row{library, volume};
-    if (code == compSourceEmpty && find(row) && ScsiPlaceOf(row).isInDrive) {
+    if (code == compSourceEmpty && find(row) && scsiPlaceOf(row).isInDrive) {
         outMountMsgf(MMS_LIBVOL_IN_USE, "MOUNT REQUEST", volume, library);
         return mmsFailed;
     }
@@ -56,7 +56,7 @@ MmsRc ScsiRobot::load(MmsDrive& drive, const std::string& volume)
         outMountMsgf(MMS_LIBVOL_MISSING, volume, library);
         outMountMsgf(MMS_LIB_AUDIT_NEEDED, library);
     }
-    if (code == compNotEjected) ScsiReportStuckVolume(volume, element, home);
+    if (code == compNotEjected) scsiReportStuckVolume(volume, element, home);
     return !code ? mmsOk : code == compSourceEmpty || code == compNotEjected ? mmsTold : mmsFailed;
 }
 
@@ -67,37 +67,37 @@ MmsRc ScsiRobot::unload(MmsDrive& drive, const std::string& volume)
     const TmStep step;
     const std::string& library = drive.definition().library;
     LibVolume row{library, volume};
-    if (!ScsiFindDrive(drive, element) || MmsFindLibVolume(row)) return mmsFailed;
-    home = ScsiPlaceOf(row).home;
+    if (!scsiFindDrive(drive, element) || mmsFindLibVolume(row)) return mmsFailed;
+    home = scsiPlaceOf(row).home;
     for (int i = 0; i < most; i++) {
-        const int code = ScsiMoveMedium(library, element, home, &drive);
+        const int code = scsiMoveMedium(library, element, home, &drive);
         if (!code) return drive.tell(DriveState::reserved, {}), mmsOk;
         if (code == compSourceEmpty || code == compDestinationFull || code == compNotEjected) break;
         (void)pkDelayThread(pauseMs);
     }
-    ScsiReportStuckVolume(volume, element, home);
+    scsiReportStuckVolume(volume, element, home);
     mmsNoteAway(drive.definition(), DriveHealth::silent);
     return mmsFailed;
 }
 
 MmsRc ScsiRobot::turn(const MmsDrive& drive)
 {
-    if (!ScsiFindDrive(drive, element)) return mmsNoElement;
-    const int code = ScsiMoveMedium(drive.definition().library, element, element, &drive, false, true);
+    if (!scsiFindDrive(drive, element)) return mmsNoElement;
+    const int code = scsiMoveMedium(drive.definition().library, element, element, &drive, false, true);
     return code ? mmsLibraryIoError : mmsOk;
 }
 
 // Finds the volume by its barcode. In its home slot or a drive, a cartridge without a barcode may be it.
 bool ScsiRobot::find(LibVolume& row)
 {
-    const std::uint16_t known = ScsiPlaceOf(row).home;
+    const std::uint16_t known = scsiPlaceOf(row).home;
     ScsiElements elements;
     if (elements.read(row.library)) return known;
     bool mayBeThere = false;
     for (const Element& one : elements.all) {
         const bool isInDrive = one.kind == ElementKind::drive;
         if (one.barcode == row.name) {
-            ScsiPutPlace(row, {isInDrive ? known : one.address, one.address, isInDrive});
+            scsiPutPlace(row, {isInDrive ? known : one.address, one.address, isInDrive});
             return true;
         }
         mayBeThere |= known && one.isFull && one.barcode.empty() && (isInDrive || one.address == known);
@@ -107,12 +107,12 @@ bool ScsiRobot::find(LibVolume& row)
 
 bool ScsiRobot::fetchBack(const LibVolume& row)
 {
-    const ScsiPlace place = ScsiPlaceOf(row);
+    const ScsiPlace place = scsiPlaceOf(row);
     bool isBack = true;
-    for (const DriveView& view : MmsListDrives(row.library)) {
+    for (const DriveView& view : mmsListDrives(row.library)) {
         MmsDrive drive;
         if (place.isInDrive && view.drive->element == place.drive && !drive.acquire(row.library, view.drive->name))
-            isBack = !ScsiEmptyDrive(drive);
+            isBack = !scsiEmptyDrive(drive);
     }
     return isBack;
 }

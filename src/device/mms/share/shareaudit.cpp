@@ -68,7 +68,7 @@ bool shareIsNeeded(const ShareVolumeKey& volume)
         const Locked lock(shareMutex);
         if (shareVolumes.contains(volume)) return true;
     }
-    return MmsIsVolumeUsed(volume.second);
+    return mmsIsVolumeUsed(volume.second);
 }
 
 static int release(SmServSess& manager, const std::string& library, const std::string& volume)
@@ -105,11 +105,11 @@ static MmsRc compare(const Library& library, std::set<std::string>& own)
     return rc ? mmsFailed : mmsOk;
 }
 
-MmsRc ShareAuditLibrary(MmsAudit& request)
+MmsRc shareAuditLibrary(MmsAudit& request)
 {
-    const LibraryPointer library = MmsFindLibDesc(request.library);
+    const LibraryPointer library = mmsFindLibDesc(request.library);
     std::set<std::string> own;
-    if (!library || !ShareInitializeSharedLibrary(*library)) return mmsLibraryOffline;
+    if (!library || !shareInitializeSharedLibrary(*library)) return mmsLibraryOffline;
     const std::vector<DevClassPointer> classes = pvrAllDevClasses();
     const bool hasClass = std::any_of(classes.begin(), classes.end(),
                                       [&](const DevClassPointer& one) { return one->library == request.library; });
@@ -118,7 +118,7 @@ MmsRc ShareAuditLibrary(MmsAudit& request)
         return mmsFailed;
     }
     if (const MmsRc rc = beginAudit(request)) return rc;
-    MmsRc rc = MmsListUsedVolumes(request.library, own);
+    MmsRc rc = mmsListUsedVolumes(request.library, own);
     if (!rc) rc = compare(*library, own);
     endAudit(request.library);
     return rc;

@@ -59,7 +59,7 @@ static bool isReachedBy(const Library& library, const std::string& agent)
         if (known != answers.end() && clockMonotonicNs() < known->second.untilNs) return known->second.exists;
     }
     bool exists = false;
-    if (ShareInitializeSharedLibrary(library)) {
+    if (shareInitializeSharedLibrary(library)) {
         ShareManager manager(library);
         if (manager && smQueryLibraryPath(*manager, library.name, agent, exists)) exists = false;
     }
@@ -73,8 +73,8 @@ static bool isReachedBy(const Library& library, const std::string& agent)
 // Makes this server the owner of a volume, unless another server owns it.
 static MmsRc acquire(const std::string& name, const std::string& volume)
 {
-    const LibraryPointer library = MmsFindLibDesc(name);
-    if (!library || !ShareInitializeSharedLibrary(*library)) return mmsLibraryOffline;
+    const LibraryPointer library = mmsFindLibDesc(name);
+    if (!library || !shareInitializeSharedLibrary(*library)) return mmsLibraryOffline;
     ShareManager manager(*library);
     if (!manager) return mmsLibraryOffline;
     bool isUsed = true;
@@ -113,8 +113,8 @@ private:
 
 static MmsRc beginBatch(const std::string& name, std::unique_ptr<MmsBatch>& batch)
 {
-    const LibraryPointer library = MmsFindLibDesc(name);
-    if (!library || !ShareInitializeSharedLibrary(*library)) return mmsLibraryOffline;
+    const LibraryPointer library = mmsFindLibDesc(name);
+    if (!library || !shareInitializeSharedLibrary(*library)) return mmsLibraryOffline;
     auto begun = std::make_unique<Batch>(*library);
     if (!begun->isOpen()) return mmsLibraryOffline;
     batch = std::move(begun);
@@ -123,8 +123,8 @@ static MmsRc beginBatch(const std::string& name, std::unique_ptr<MmsBatch>& batc
 
 static MmsRc checkOut(MmsCheckout& request)
 {
-    const LibraryPointer library = MmsFindLibDesc(request.library);
-    if (!library || !ShareInitializeSharedLibrary(*library)) return mmsLibraryOffline;
+    const LibraryPointer library = mmsFindLibDesc(request.library);
+    if (!library || !shareInitializeSharedLibrary(*library)) return mmsLibraryOffline;
     ShareManager manager(*library);
     if (!manager) return mmsLibraryOffline;
     const ShareManager::Wait wait(manager);
@@ -141,16 +141,16 @@ const MmsTypeRow mmsSharedType{.type = LibraryType::shared,
                                .libraryKeywords = libraryKeywords,
                                .checkUpdate = checkUpdate,
                                .checkLibrary = checkLibrary,
-                               .mount = ShareMountVolume,
-                               .dismount = ShareDismountVolume,
+                               .mount = shareMountVolume,
+                               .dismount = shareDismountVolume,
                                .acquireVolume = acquire,
-                               .deleteVolume = ShareDeleteVolume,
+                               .deleteVolume = shareDeleteVolume,
                                .isRobotic = true,
                                .hasDrives = false,
                                .ejects = [] { return false; },
                                .beginBatch = beginBatch,
-                               .reserve = ShareReserve,
-                               .rest = ShareRestVolume,
+                               .reserve = shareReserve,
+                               .rest = shareRestVolume,
                                .isReachedBy = isReachedBy,
                                .checkOut = checkOut,
-                               .audit = ShareAuditLibrary};
+                               .audit = shareAuditLibrary};

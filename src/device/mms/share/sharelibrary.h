@@ -51,7 +51,7 @@ void shareWakePolling();
 // ---- Whether both sides agree --------------------------------------------------------------------------------------
 
 // Agrees with the manager on this server's mount points and volumes. On false, this is retried later.
-bool ShareInitializeSharedLibrary(const Library& library);
+bool shareInitializeSharedLibrary(const Library& library);
 bool shareIsReady(const std::string& library);
 bool shareIsAway(const std::string& library);          // the next agreement frees what is not confirmed in it
 void shareNoteManagerLost(const std::string& library); // both sides have to agree anew before the next mount
@@ -104,12 +104,12 @@ private:
 
 // ---- Operations of the library type --------------------------------------------------------------------------------
 
-[[nodiscard]] MmsRc ShareReserve(const DevClassPointer& devClass, std::size_t count, std::uint32_t rank, bool waits,
+[[nodiscard]] MmsRc shareReserve(const DevClassPointer& devClass, std::size_t count, std::uint32_t rank, bool waits,
                                  std::vector<std::shared_ptr<void>>& reserved);
-[[nodiscard]] MmsRc ShareMountVolume(const Library& library, MmsMount& mount, MmsDrive& drive);
-bool ShareRestVolume(const MmsDrive& drive, const std::string& volume, std::uint32_t retentionMinutes);
-void ShareDismountVolume(MmsDrive& drive, const std::string& volume);
-void ShareDeleteVolume(const std::string& library, const std::string& volume);
+[[nodiscard]] MmsRc shareMountVolume(const Library& library, MmsMount& mount, MmsDrive& drive);
+bool shareRestVolume(const MmsDrive& drive, const std::string& volume, std::uint32_t retentionMinutes);
+void shareDismountVolume(MmsDrive& drive, const std::string& volume);
+void shareDeleteVolume(const std::string& library, const std::string& volume);
 void shareReleasePending();                       // reports volumes that were given up while their managers were away
 bool shareIsNeeded(const ShareVolumeKey& volume); // whether this server uses the volume, or has it in a drive
-[[nodiscard]] MmsRc ShareAuditLibrary(MmsAudit& request);
+[[nodiscard]] MmsRc shareAuditLibrary(MmsAudit& request);

@@ -99,11 +99,11 @@ static void takeUnreserved(const Library& library, const DevClass& devClass, std
     }
 }
 
-MmsRc ShareReserve(const DevClassPointer& devClass, std::size_t count, std::uint32_t rank, bool waits,
+MmsRc shareReserve(const DevClassPointer& devClass, std::size_t count, std::uint32_t rank, bool waits,
                    std::vector<std::shared_ptr<void>>& reserved)
 {
-    const LibraryPointer library = MmsFindLibDesc(devClass->library);
-    if (!library || !ShareInitializeSharedLibrary(*library)) return mmsFailed;
+    const LibraryPointer library = mmsFindLibDesc(devClass->library);
+    if (!library || !shareInitializeSharedLibrary(*library)) return mmsFailed;
     takeUnreserved(*library, *devClass, count, reserved);
     if (reserved.size() == count) return mmsOk;
     std::vector<LibShareToken> tokens;
@@ -130,7 +130,7 @@ static MmsRc findMountPoint(const Library& library, const DevClassPointer& devCl
     }
     std::vector<std::shared_ptr<void>> reserved;
     if (const MmsRc rc =
-            ShareReserve(devClass, 1, static_cast<std::uint32_t>(pvrRankOf(PvrMode::write)), true, reserved))
+            shareReserve(devClass, 1, static_cast<std::uint32_t>(pvrRankOf(PvrMode::write)), true, reserved))
         return rc;
     found = std::static_pointer_cast<ShareMountPoint>(reserved.front());
     return mmsOk;
@@ -147,7 +147,7 @@ static void closeDevice(const ShareVolume& volume)
 // Dismounts a volume that the manager has taken back.
 static void letGo(const std::string& library, const std::string& volume, const ShareVolume& one)
 {
-    if (MmsDismountIdleVolume(library, volume) == mmsVolumeInUse && !one.mountPoint) closeDevice(one);
+    if (mmsDismountIdleVolume(library, volume) == mmsVolumeInUse && !one.mountPoint) closeDevice(one);
 }
 
 template <typename Is> static void forgetAll(const std::string& library, Is is)
@@ -228,7 +228,7 @@ static bool closeAtManager(const Library& library, const ShareMountPoint& mountP
     if (!shareIsReady(library.name)) return false;
     ShareManager manager(library);
     if (!manager) return false;
-    const MmsDriveUse use = MmsTakeDriveUse({library.name, drive});
+    const MmsDriveUse use = mmsTakeDriveUse({library.name, drive});
     close.kilobytes = use.kilobytes;
     close.needsCleaning = use.wantsCleaning;
     close.hasDriveFailed = use.health != DriveHealth::works;
@@ -252,7 +252,7 @@ static void giveBack(const Mounting& one)
 {
     const LibShareClose close{.volume = one.open.volume, .dismounts = true, .waits = true};
     (void)tellClosed(one.library, *one.mountPoint, one.open.drive, close);
-    if (one.mount.volume.empty()) ShareDeleteVolume(one.library.name, one.open.volume);
+    if (one.mount.volume.empty()) shareDeleteVolume(one.library.name, one.open.volume);
 }
 
 // Finds the drive's device by serial number, since its name here can differ from its name at the manager.
@@ -264,7 +264,7 @@ static MmsRc findDevice(Mounting& one)
     const int error = serial.empty() ? EBUSY : scsiIdentify(device, identity, false);
     if (error == EBUSY || (!error && (identity.serial == serial || identity.serial.empty()))) return mmsOk;
     std::string found;
-    if (platformOptions.sanDiscovery == sanOn && !PvrCheckNewDevicePath(serial, scsiTape, device, found)) {
+    if (platformOptions.sanDiscovery == sanOn && !pvrCheckNewDevicePath(serial, scsiTape, device, found)) {
         outMountMsgf(REMOTE_UPDATE_WITH_NEW_SAN_DISCOVERED_PATH, admGetServerName(), one.open.drive, device, found);
         ShareManager manager(one.library);
         if (manager) smUpdatePathInfo(*manager, one.library.name, one.open.drive, found);
@@ -282,7 +282,7 @@ static MmsRc awaitLabel(const Mounting& one)
     static constexpr std::uint64_t longestNs = 360'000'000'000;
     static constexpr std::uint32_t pauseMs = 500;
     const std::uint64_t end = clockMonotonicNs() + longestNs;
-    const std::string drive = MmsGetDriveName(one.drive.definition());
+    const std::string drive = mmsGetDriveName(one.drive.definition());
     std::string label;
     PvrRc rc = one.type.readLabel(one.drive.device(), label);
     while ((rc == pvrUnreachable || rc == pvrNoVolume) && clockMonotonicNs() < end && !tmIsUnwanted() &&
@@ -339,7 +339,7 @@ static MmsRc takeDrive(Mounting& one)
         closeDevice({.device = one.open.device, .type = one.type.type});
         return rc;
     }
-    outMountMsgf(MOUNT_COMPLETE_DRIVE, one.type.name, one.open.volume, MmsGetDriveName(one.drive.definition()));
+    outMountMsgf(MOUNT_COMPLETE_DRIVE, one.type.name, one.open.volume, mmsGetDriveName(one.drive.definition()));
     return mmsOk;
 }
 
@@ -358,13 +358,13 @@ static MmsRc mountOnce(Mounting& one)
     return rc;
 }
 
-MmsRc ShareMountVolume(const Library& library, MmsMount& mount, MmsDrive& drive)
+MmsRc shareMountVolume(const Library& library, MmsMount& mount, MmsDrive& drive)
 {
     static constexpr int mostDrives = 5;
     const PvrTypeRow* const type = pvrTypeOf(*mount.devClass);
     if (!type || !type->readLabel) return mmsNoMount;
     if (!shareIsReady(library.name)) drive.release();
-    if (!ShareInitializeSharedLibrary(library)) return mmsFailed;
+    if (!shareInitializeSharedLibrary(library)) return mmsFailed;
     const ShareMounting mounting(library.name);
     Mounting one{library, mount, drive, *type};
     MmsRc rc = mmsDriveAway;
@@ -384,9 +384,9 @@ MmsRc ShareMountVolume(const Library& library, MmsMount& mount, MmsDrive& drive)
 // ---- Idle volumes --------------------------------------------------------------------------------------------------
 
 // Tells the manager that the volume is idle.
-bool ShareRestVolume(const MmsDrive& drive, const std::string& volume, std::uint32_t retentionMinutes)
+bool shareRestVolume(const MmsDrive& drive, const std::string& volume, std::uint32_t retentionMinutes)
 {
-    const LibraryPointer library = MmsFindLibDesc(drive.definition().library);
+    const LibraryPointer library = mmsFindLibDesc(drive.definition().library);
     ShareMountPointer mountPoint;
     {
         const Locked lock(shareMutex);
@@ -411,11 +411,11 @@ static bool tellDismounted(const Library& library, const ShareVolume& one, const
     return manager && !smDismountVol(*manager, volume, !admIsHalting());
 }
 
-void ShareDismountVolume(MmsDrive& drive, const std::string& volume)
+void shareDismountVolume(MmsDrive& drive, const std::string& volume)
 {
     const Drive& definition = drive.definition();
-    const std::string name = MmsGetDriveName(definition);
-    const LibraryPointer library = MmsFindLibDesc(definition.library);
+    const std::string name = mmsGetDriveName(definition);
+    const LibraryPointer library = mmsFindLibDesc(definition.library);
     ShareVolume one;
     {
         const Locked lock(shareMutex);
@@ -434,13 +434,13 @@ void ShareDismountVolume(MmsDrive& drive, const std::string& volume)
 }
 
 // Gives the volume up at the manager, on another thread: a caller that ends a transaction must not wait.
-void ShareDeleteVolume(const std::string& name, const std::string& volume)
+void shareDeleteVolume(const std::string& name, const std::string& volume)
 {
-    MmsDoLater([name, volume] {
-        const LibraryPointer library = MmsFindLibDesc(name);
-        if (!library || MmsIsVolumeUsed(volume)) return; // it may have been defined again
+    mmsDoLater([name, volume] {
+        const LibraryPointer library = mmsFindLibDesc(name);
+        if (!library || mmsIsVolumeUsed(volume)) return; // it may have been defined again
         int rc = libShareLost;
-        if (ShareInitializeSharedLibrary(*library))
+        if (shareInitializeSharedLibrary(*library))
             if (ShareManager manager(*library); manager) rc = smReleaseSharedLibVol(*manager, name, volume);
         if (rc == libShareLost) {
             const Locked lock(shareMutex);
@@ -453,14 +453,14 @@ void ShareDeleteVolume(const std::string& name, const std::string& volume)
 
 void shareReleasePending()
 {
-    MmsDoLater([] {
+    mmsDoLater([] {
         std::set<ShareVolumeKey> left;
         {
             const Locked lock(shareMutex);
             left.swap(unreleased);
         }
         for (const ShareVolumeKey& one : left)
-            if (!shareIsNeeded(one)) ShareDeleteVolume(one.first, one.second);
+            if (!shareIsNeeded(one)) shareDeleteVolume(one.first, one.second);
     });
 }
 

@@ -105,7 +105,7 @@ static bool agreeOnAll(const Library& library)
     return false;
 }
 
-bool ShareInitializeSharedLibrary(const Library& library)
+bool shareInitializeSharedLibrary(const Library& library)
 {
     static constexpr int minutes = 5;
     shareNoticeRestarts();
@@ -133,20 +133,20 @@ bool ShareInitializeSharedLibrary(const Library& library)
 
 static void poll(const Library& library)
 {
-    if (!ShareInitializeSharedLibrary(library)) return;
+    if (!shareInitializeSharedLibrary(library)) return;
     ShareManager manager(library);
     if (manager && !confirmAll(*manager, library.name)) shareNoteManagerLost(library.name);
 }
 
 static void giveUpOldOnes()
 {
-    for (const LibraryPointer& library : MmsAllLibraries())
+    for (const LibraryPointer& library : mmsAllLibraries())
         for (const ShareMountPointer& one : shareMountPoints(library->name)) giveUpIfOld(*one);
 }
 
 static void pollAll()
 {
-    for (const LibraryPointer& library : MmsAllLibraries()) {
+    for (const LibraryPointer& library : mmsAllLibraries()) {
         MmsLibraryUse use;
         if (library->type == LibraryType::shared && !use.take(library->name)) poll(*library);
     }
@@ -170,7 +170,7 @@ static std::uint64_t work()
     return clockMonotonicNs() + (isAwaited ? soonNs : laterNs);
 }
 
-static int MmsLibraryPollingThread()
+static int mmsLibraryPollingThread()
 {
     const Locked lock(mutex);
     while (!halts) {
@@ -190,16 +190,16 @@ void shareWakePolling()
     changed.broadcast();
 }
 
-int MmsStartPolling()
+int mmsStartPolling()
 {
     const Locked lock(mutex);
     halts = false;
     nextPollNs = 0;
     states.clear();
-    return pkCreateThread("MmsLibraryPollingThread", MmsLibraryPollingThread, &thread);
+    return pkCreateThread("MmsLibraryPollingThread", mmsLibraryPollingThread, &thread);
 }
 
-void MmsHaltPolling()
+void mmsHaltPolling()
 {
     {
         const Locked lock(mutex);

@@ -18,7 +18,7 @@ static bool hasDied(const SmServSess& session)
 
 static void loseManager(const std::string& manager)
 {
-    for (const LibraryPointer& library : MmsAllLibraries())
+    for (const LibraryPointer& library : mmsAllLibraries())
         if (library->primaryManager == manager || library->secondaryManager == manager)
             shareNoteManagerLost(library->name);
 }
@@ -131,6 +131,6 @@ bool shareEndUnwantedWaits()
         all = waits;
     }
     for (const LongWait& one : all)
-        if (isUnwanted(one.user)) SmAbortSession(*one.session, TermReason::cancelled);
+        if (isUnwanted(one.user)) smAbortSession(*one.session, TermReason::cancelled);
     return !all.empty();
 }
