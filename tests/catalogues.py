@@ -20,6 +20,8 @@ ONE_END = set("""
     BeginStream BeginTable ChangeMpStatusVerb ConfirmDriveVerb DismountVolumeVerb EndStream EndTable MountVolumeRespVerb
     MountVolumeVerb PmUnLoadDomain ScheduleDef VirtVolDel XIFSImportEnhanced XIInsertResp
     XIPrepParmsEnh XIPrepParmsResp XIQryDefn XIQryObject XIQryObjectResp XIRestartFsReq XIRestartFsResp""".split())
+# Operands of CHANGE DEVDRIVER, which Linux has no use for.
+UNREAD = {"DEVICENAME", "PRODUCTID", "VENDORID"}
 
 source = pathlib.Path(sys.argv[1])
 code = "\n".join(re.sub("//.*", "", file.read_text()) for file in source.rglob("*") if file.suffix in (".cpp", ".h"))
@@ -46,6 +48,12 @@ for line in (source / "session/verbs/verbs.tsv").read_text().splitlines()[1:]:
         faults.append(f"The verb {verb} ({way}) lacks an end.")
     elif ends > known:
         faults.append(f"The verb {verb} has its ends now: take it off the list.")
+
+# Operands that HELP tells, but no handler reads.
+operands = "".join((source / "command" / name).read_text() for name in ("commands.tsv", "words.tsv"))
+for keyword in sorted(set(re.findall(r"(?:^|[\t ])-?([A-Z]\w*)/\d+=", operands, re.M)) - UNREAD):
+    if f'"{keyword}"' not in code and f'"{keyword}=' not in code:
+        faults.append(f"No command reads the operand {keyword}.")
 
 # Each bit of the function map that the source knows has a row in the page for those who build peers.
 names = (source / "command/peer.h").read_text().split("enum Capability")[1].split("};")[0]

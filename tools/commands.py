@@ -13,7 +13,8 @@ When a shortened command fits several rows, the first one runs, so the order of 
   KEYWORD/3=kind,...|FILE:file   takes a list, or the name of a file with the list
   -KEYWORD/3=kind     is not shown by HELP
 words.tsv has the form and meaning of keywords that several commands take. A command only names these keywords, with its
-own default: WAIT(NO). Rows without a command have more operands of the command above them.
+own default: WAIT(NO). Rows without a command have more operands of the command above them; the ninth column tells what
+they mean.
 """
 import pathlib
 import re

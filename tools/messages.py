@@ -110,10 +110,12 @@ def read(path, faults):
 
 def find_doubles(rows, faults):
     seen = {}
+    numbers = {row.number for row in rows}
     for row in rows:
         for key in (row.number, row.name):
             if key in seen:
-                faults.append(f"{row.place}: {key} is taken by {seen[key].place}")
+                free = next(number for number in range(row.number, 65536) if number not in numbers)
+                faults.append(f"{row.place}: {key} is taken by {seen[key].place}; the next free number is {free}")
             seen[key] = row
 
 

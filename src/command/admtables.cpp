@@ -66,13 +66,13 @@ const Table<Administrator> administrators{
      &Administrator::badPasswords, &Administrator::registered, &Administrator::registeredBy,
      &Administrator::lockedUntil}};
 
-static const std::initializer_list<TableColumn<ClassHolder>> classColumns{&ClassHolder::admin, &ClassHolder::granted,
-                                                                          &ClassHolder::grantedBy, nullptr, nullptr};
+static const TableColumn<ClassHolder> classColumns[]{&ClassHolder::admin, &ClassHolder::granted,
+                                                     &ClassHolder::grantedBy, nullptr, nullptr};
 const Table<ClassHolder> systemAdmins{"System.Administrators", 1, classColumns};
 const Table<ClassHolder> analystAdmins{"Analyst.Administrators", 1, classColumns};
 const Table<ClassHolder> operatorAdmins{"Operator.Administrators", 1, classColumns};
 
-static const std::initializer_list<TableColumn<ScopedHolder>> scopedColumns{
+static const TableColumn<ScopedHolder> scopedColumns[]{
     &ScopedHolder::admin, &ScopedHolder::scope, &ScopedHolder::granted, &ScopedHolder::grantedBy, nullptr, nullptr};
 const Table<ScopedHolder> policyAdmins{"Policy.Administrators", 2, scopedColumns};
 const Table<ScopedHolder> storageAdmins{"Storage.Administrators", 2, scopedColumns};
@@ -92,8 +92,7 @@ const Table<AdminPasswordDays> adminPasswordDays{"Extended.Attrs",
                                                   &AdminPasswordDays::days, nullptr, nullptr, nullptr, nullptr,
                                                   nullptr}};
 
-static const std::initializer_list<TableColumn<EmailAddress>> emailColumns{&EmailAddress::id, &EmailAddress::address,
-                                                                           &EmailAddress::one};
+static const TableColumn<EmailAddress> emailColumns[]{&EmailAddress::id, &EmailAddress::address, &EmailAddress::one};
 const Table<EmailAddress> nodeEmails{"Node.Emails", 2, emailColumns};
 const Table<EmailAddress> adminEmails{"Admin.Emails", 2, emailColumns};
 

@@ -7,7 +7,7 @@
 //     };
 //     extern const Table<Filespace> filespaces;
 //
-//     const Table<Filespace> filespaces{"Filespaces", 2,             // one .cpp: 2 key columns; all columns
+//     const Table<Filespace> filespaces{"Filespaces", 2,             // one .cpp: 2 key columns; all columns, new last
 //         {&Filespace::node, &Filespace::id, &Filespace::name, &Filespace::type, nullptr, &Filespace::backupStart}};
 //
 //     int rc;
@@ -213,10 +213,13 @@ private:
 template <typename Row> class Table : public TableBase
 {
 public:
-    Table(const char* name, int keyColumns, std::initializer_list<TableColumn<Row>> columns, int partitionColumns = 0,
+    template <std::size_t count>
+    Table(const char* name, int keyColumns, const TableColumn<Row> (&columns)[count], int partitionColumns = 0,
           bool isStored = true)
-        : TableBase(name, {static_cast<int>(columns.size()), keyColumns, partitionColumns}, isStored), columns(columns)
+        : TableBase(name, {static_cast<int>(count), keyColumns, partitionColumns}, isStored),
+          columns(columns, columns + count)
     {
+        static_assert(count <= tbMaxColumns, "the table is full: put the new column into another one");
     }
 
     // All rows that begin with these key columns, in key order. The scan must not outlive rc, which tells at the end

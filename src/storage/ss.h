@@ -91,7 +91,7 @@ void ssHalt(); // call it after all stores and reads have ended
 
 // ---- Pools ---------------------------------------------------------------------------------------------------------
 
-// The keywords of DEFINE and UPDATE STGPOOL.
+// The keywords of DEFINE and UPDATE STGPOOL. UPDATE stores only what merge() in sspool.cpp lists.
 enum class PoolKeyword : unsigned {
     nextPool,
     reclaimPool,
