@@ -176,6 +176,8 @@ static ImRc joinWaiting(tmTxnDesc* txn, std::uint64_t id, const ImImportedGroup&
     return rc == imExists ? imOk : rc;
 }
 
+// The import's name in a waiting member's row, with the group's type behind a dot, since a member can wait for the same
+// leader in two groups. A difference has no dot: the clean-up deletes it if its base never comes.
 static std::string waitsAs(const std::string& import, ImGroup type)
 {
     return type == ImGroup::delta ? import : import + "." + std::to_string(memberBit(type));

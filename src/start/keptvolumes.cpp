@@ -57,8 +57,9 @@ bool keepVolumes(const std::string& deviceClass, const std::vector<std::string>&
     return keepVolumes(entries);
 }
 
-// Whether both entries are of the same use of a volume. Dates in the file can be from another time zone.
-static bool isSame(const VolHistRow& known, const VolHistRow& kept)
+// Whether both entries are of the same use of a volume. Only the date tells that a pool's tape was emptied and filled
+// again. Dates in the file can be from another time zone, which is whole quarters of an hour away.
+static bool isSameUse(const VolHistRow& known, const VolHistRow& kept)
 {
     static constexpr std::int64_t quarter = 15 * 60;
     if (known.type == VolHistType::stgDelete || known.series != kept.series || known.number != kept.number)
@@ -72,7 +73,7 @@ static int enter(tmTxnDesc* txn, std::map<std::string, VolHistRow> volumes)
 {
     int rc;
     for (const VolHistRow& known : volumeHistory.scan(txn, rc))
-        if (const auto kept = volumes.find(known.volume); kept != volumes.end() && isSame(known, kept->second))
+        if (const auto kept = volumes.find(known.volume); kept != volumes.end() && isSameUse(known, kept->second))
             volumes.erase(kept);
     const auto now = static_cast<std::uint64_t>(serverSeconds());
     for (auto& [volume, entry] : volumes) {
