@@ -26,6 +26,11 @@ AdmRc admCheckNewPassword(const admCmdDesc& cmd, std::string_view password)
     return fault.empty() ? RC_OK : admRefuse(cmd, RC_SYNTAX, ADM_INV_PASSWORD, fault);
 }
 
+AdmValue noting(bool& isGiven, AdmValue value)
+{
+    return [&isGiven, value = std::move(value)](std::string_view text) { return isGiven = value(text); };
+}
+
 AdmValue aClearable(std::string& to, std::size_t longest)
 {
     return [&to, longest](std::string_view text) {

@@ -9,6 +9,7 @@
 // Refuses a new password that breaks a rule, and reports the rule. An empty password is accepted.
 [[nodiscard]] AdmRc admCheckNewPassword(const admCmdDesc& cmd, std::string_view password);
 
+AdmValue noting(bool& isGiven, AdmValue value);            // also tells that the keyword is given
 AdmValue aClearable(std::string& to, std::size_t longest); // a value of blanks clears the text
 
 inline constexpr std::size_t ssLongestName = 30; // of storage pools, device classes and collocation groups

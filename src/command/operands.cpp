@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <map>
 
 #include "command/adm_private.h"
 #include "command/admadmin.h"
@@ -27,37 +28,30 @@ static bool hasControls(std::string_view text)
                        [](unsigned char one) { return (one < ' ' && one != '\t') || one == 0x7F; });
 }
 
-static bool isKeyword(std::span<const AdmKeywordInfo> known, const admToken& token, std::string_view keyword)
+bool admIsKeyword(const admCmdDesc& cmd, const admToken& token, std::string_view keyword)
 {
+    const std::span<const AdmKeywordInfo> known = admKeywordsOf(cmd.name);
     return token.isKeyword && std::any_of(known.begin(), known.end(), [&](const AdmKeywordInfo& info) {
                return info.name == keyword && admFits(token.text, info.name, info.least);
            });
 }
 
-bool admIsKeyword(const admCmdDesc& cmd, const admToken& token, std::string_view keyword)
+static AdmRc isUnknown(const admCmdDesc& cmd, const admToken& token)
 {
-    return isKeyword(admKeywordsOf(cmd.name), token, keyword);
+    if (token.isKeyword) return isInvalid(cmd, token.text);
+    outTextf(cmd.out, ADM_EXTRA_ARG, cmd.name, admShownWord(cmd, token));
+    return RC_SYNTAX;
 }
 
-static AdmRc takeKeyword(const admCmdDesc& cmd, const admToken& token, std::span<const AdmKeyword> keywords,
-                         bool areTimes)
+static AdmRc takeKeyword(const admCmdDesc& cmd, const admToken& token, const AdmKeyword& keyword)
 {
-    const std::span<const AdmKeywordInfo> known = admKeywordsOf(cmd.name);
-    if (!token.isKeyword) {
-        outTextf(cmd.out, ADM_EXTRA_ARG, cmd.name, admShownWord(cmd, token));
-        return RC_SYNTAX;
-    }
-    for (const AdmKeyword& keyword : keywords) {
-        if (!isKeyword(known, token, keyword.name)) continue;
-        if (std::string_view(keyword.name).ends_with("TIME") != areTimes || keyword.value(token.value)) return RC_OK;
-        const AdmRefusal& refusal = keyword.refusal;
-        if (refusal.withKeyword.number)
-            outTextf(cmd.out, refusal.withKeyword, cmd.name, keyword.name, token.value);
-        else
-            outTextf(cmd.out, refusal.message.number ? refusal.message : ADM_INV_ARG, cmd.name, token.value);
-        return RC_SYNTAX;
-    }
-    return isInvalid(cmd, token.text);
+    if (keyword.value(token.value)) return RC_OK;
+    const AdmRefusal& refusal = keyword.refusal;
+    if (refusal.withKeyword.number)
+        outTextf(cmd.out, refusal.withKeyword, cmd.name, keyword.name, token.value);
+    else
+        outTextf(cmd.out, refusal.message.number ? refusal.message : ADM_INV_ARG, cmd.name, token.value);
+    return RC_SYNTAX;
 }
 
 AdmRc admOperands(admCmdDesc& cmd, std::size_t required, std::initializer_list<AdmValue> positional,
@@ -72,18 +66,20 @@ AdmRc admOperands(admCmdDesc& cmd, std::size_t required, std::initializer_list<A
         outTextf(cmd.out, ADM_MISSING_ARG, cmd.name);
         return RC_SYNTAX;
     }
-    if (count > positional.size()) {
-        const admToken& extra = begin[static_cast<std::ptrdiff_t>(positional.size())];
-        outTextf(cmd.out, ADM_EXTRA_ARG, cmd.name, admShownWord(cmd, extra));
-        return RC_SYNTAX;
-    }
+    if (count > positional.size()) return isUnknown(cmd, begin[static_cast<std::ptrdiff_t>(positional.size())]);
     for (auto token = begin; token != cmd.tokens.end(); ++token)
         if (hasControls(token->text) || hasControls(token->value)) return isInvalid(cmd, token->text);
     for (auto token = begin; token != firstKeyword; ++token)
         if (!positional.begin()[token - begin](token->text)) return isInvalid(cmd, token->text);
-    for (const bool areTimes : {false, true}) // dates are read first, since a time can be relative to its date
-        for (auto token = firstKeyword; token != cmd.tokens.end(); ++token)
-            if (const AdmRc rc = takeKeyword(cmd, *token, keywords, areTimes)) return rc;
+    std::multimap<const AdmKeyword*, const admToken*> given; // in the order of `keywords`
+    for (auto token = firstKeyword; token != cmd.tokens.end(); ++token) {
+        const auto keyword = std::find_if(keywords.begin(), keywords.end(),
+                                          [&](const AdmKeyword& one) { return admIsKeyword(cmd, *token, one.name); });
+        if (keyword == keywords.end()) return isUnknown(cmd, *token);
+        given.emplace(&*keyword, &*token);
+    }
+    for (const auto& [keyword, token] : given)
+        if (const AdmRc rc = takeKeyword(cmd, *token, *keyword)) return rc;
     return RC_OK;
 }
 

@@ -7,7 +7,8 @@
 //                                {{"PASSEXP", aNumber(days, 0, 9999)}, {"WAIT", aYesNo(wait)}}))
 //         return rc;
 //
-// A variable keeps its value when its operand is not given. A keyword that the catalogue of commands lacks is refused.
+// A variable keeps its value when its operand is not given. Keywords are read in the order of the list, so that a time
+// can be relative to the date before it. A keyword that the catalogue of commands lacks is refused.
 #pragma once
 
 #include <cstdint>

@@ -601,9 +601,6 @@ static AdmRc readOperands(const StartRequest& request, Wanted& wanted)
     until.minute = until.second = 59;
     const Date endOfToday = until;
     bool hasDate = false, hasTime = false, hasCommit = false, commits = false;
-    const auto noting = [](bool& given, AdmValue value) -> AdmValue {
-        return [&given, value = std::move(value)](std::string_view text) { return given = value(text); };
-    };
     const AdmValue aSource = aWord<bool>(wanted.isSnapshot, {{"DBBACKUP", 3, false}, {"DBSNAPSHOT", 3, true}});
     if (const AdmRc rc = admOperands(cmd, 0, {},
                                      {{"TODATE", noting(hasDate, aDate(until))},

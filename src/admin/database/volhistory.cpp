@@ -291,9 +291,6 @@ static AdmRc updateHistory(admCmdDesc& cmd)
     std::optional<std::uint16_t> state;
     bool changesClass = false, isForced = false, hasDate = false;
     Date date = localDate();
-    const auto noting = [&hasDate](AdmValue value) -> AdmValue {
-        return [&hasDate, value = std::move(value)](std::string_view text) { return hasDate = value(text); };
-    };
     const AdmValue aState = aWord<std::uint16_t>(
         state,
         {{"MOUNTABLE", 2, 1}, {"NOTMOUNTABLE", 4, 2}, {"COURIER", 3, 3}, {"VAULT", 2, 4}, {"COURIERRETRIEVE", 8, 6}});
@@ -301,8 +298,8 @@ static AdmRc updateHistory(admCmdDesc& cmd)
                                      {{"LOCATION", aText(location, 255)},
                                       {"DEVCLASS", aName(className, ssLongestName), ADM_INV_DEVCLASS_NAME},
                                       {"ORMSTATE", aState, DRM_INV_PARAMETER_VALUE},
-                                      {"ORMDATE", noting(aDate(date)), CS_INV_DATE},
-                                      {"ORMTIME", noting(aTime(date)), CS_INV_TIME},
+                                      {"ORMDATE", noting(hasDate, aDate(date)), CS_INV_DATE},
+                                      {"ORMTIME", noting(hasDate, aTime(date)), CS_INV_TIME},
                                       {"UPDATEDEVCLASS", aYesNo(changesClass)},
                                       {"FORCE", aWord<bool>(isForced, {{"YES", 3, true}, {"NO", 2, false}})}}))
         return rc;

@@ -71,29 +71,27 @@ struct EventOperands {
     ScheduleNames names{};
     std::optional<ScheduleType> type{};
     std::vector<std::string> nodes{};
-    std::optional<Date> beginDate{}, beginTime{}, endDate{}, endTime{};
+    Date begin{}, end{};
     bool onlyExceptions = false, hidesResult = false;
     AdmFormat format = AdmFormat::standard;
 };
 } // namespace
 
-static AdmValue anEnd(std::optional<Date>& to)
-{
-    return [&to](std::string_view text) { return anEndTime(to.emplace(localDate()))(text); };
-}
-
 static AdmRc readOperands(admCmdDesc& cmd, EventOperands& given)
 {
-    const auto aBeginTime = [&given](std::string_view text) { // a relative time can fall on another day
-        return parseTime(text, given.beginTime.emplace(given.beginDate.value_or(localDate()))) == 0;
+    const Date now = localDate();
+    given.begin = {now.year, now.month, now.day};
+    given.end = {now.year, now.month, now.day, 23, 59, 59};
+    const auto aFirstDay = [&given](std::string_view text) { // the last one, too, unless ENDDATE is given
+        return aDate(given.begin)(text) && aDate(given.end)(text);
     };
     if (const AdmRc rc = admOperands(cmd, 1, {aPattern(given.names.first), aPattern(given.names.second)},
                                      {csTypeKeyword(given.type),
                                       {"NODES", aPatternList(given.nodes)},
-                                      {"BEGINDATE", csMoment(given.beginDate, parseDate), CS_INV_BEGINDATE},
-                                      {"BEGINTIME", aBeginTime, CS_INV_BEGINTIME},
-                                      {"ENDDATE", csMoment(given.endDate, parseDate), CS_INV_ENDDATE},
-                                      {"ENDTIME", anEnd(given.endTime), CS_INV_ENDTIME},
+                                      {"BEGINDATE", aFirstDay, CS_INV_BEGINDATE},
+                                      {"BEGINTIME", aTime(given.begin), CS_INV_BEGINTIME},
+                                      {"ENDDATE", aDate(given.end), CS_INV_ENDDATE},
+                                      {"ENDTIME", anEndTime(given.end), CS_INV_ENDTIME},
                                       {"EXCEPTIONSONLY", aYesNo(given.onlyExceptions), CS_INV_EXCEPTIONSONLY},
                                       {"FORMAT", aFormat(given.format), CS_INV_FORMAT},
                                       {"DISABLERC", aYesNo(given.hidesResult)}}))
@@ -104,18 +102,10 @@ static AdmRc readOperands(admCmdDesc& cmd, EventOperands& given)
     return isOfServer && !given.nodes.empty() ? admRefuse(cmd, RC_SYNTAX, CS_INV_ADMIN_EVENT_PARM_NODES) : RC_OK;
 }
 
-static Date dayOf(Date date, const std::optional<Date>& time, Date usual)
-{
-    const Date from = time.value_or(usual);
-    return {date.year, date.month, date.day, from.hour, from.minute, from.second};
-}
-
 static AdmRc makeQuestion(const admCmdDesc& cmd, const EventOperands& given, EventQuestion& question)
 {
-    static constexpr Date dayBegin{}, dayEnd{0, 0, 0, 23, 59, 59};
-    const Date beginDay = given.beginDate.value_or(localDate());
-    question.begin = given.beginTime.value_or(dayOf(beginDay, {}, dayBegin));
-    question.end = dayOf(given.endDate.value_or(beginDay), given.endTime, dayEnd);
+    question.begin = given.begin;
+    question.end = given.end;
     if (question.begin > question.end)
         return admRefuse(cmd, RC_SYNTAX, CS_INV_TIMERANGE, dateTimeStr(question.begin), dateTimeStr(question.end));
     question.ofServer = given.type == ScheduleType::server;

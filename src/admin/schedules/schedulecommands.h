@@ -10,10 +10,6 @@
 enum class ScheduleType { client, server };
 AdmKeyword csTypeKeyword(std::optional<ScheduleType>& type);
 AdmValue csActionValue(std::optional<ScheduleAction>& to);
-template <typename Parse> AdmValue csMoment(std::optional<Date>& to, Parse parse)
-{
-    return [&to, parse](std::string_view text) { return parse(text, to.emplace(localDate())) == 0; };
-}
 
 struct ScheduleNames { // in capitals
     std::string first{}, second{};
@@ -33,7 +29,9 @@ struct ScheduleOperands {
     std::optional<std::string> description{}, command{}, options{}, objects{};
     std::optional<ScheduleAction> action{};
     std::optional<std::uint16_t> priority{};
-    std::optional<Date> startDate{}, startTime{}, expiration{};
+    Date start = localDate();
+    bool hasStartDate = false, hasStartTime = false;
+    std::optional<Date> expiration{};
     std::optional<std::uint32_t> duration{}, period{};
     std::optional<TimeUnit> durationUnits{}, periodUnits{};
     std::optional<std::string> dayOfWeek{}; // its meaning depends on the style

@@ -1,6 +1,7 @@
 // The operands of schedules, and which are valid together. The enhanced style uses sets of days, weeks and months.
 #include <algorithm>
 
+#include "admin/admoperand.h"
 #include "admin/schedules/schedulecommands.h"
 #include "kernel/format.h"
 #include "kernel/strings.h"
@@ -163,8 +164,8 @@ AdmRc ScheduleOperands::read(admCmdDesc& cmd, ScheduleNames& names)
              {"OPTIONS", aText(options, anyLength)},
              {"OBJECTS", aText(objects, anyLength)},
              {"PRIORITY", aNumber(priority, 1, 10), CS_INV_PRIORITY},
-             {"STARTDATE", csMoment(startDate, parseDate), CS_INV_STARTDATE},
-             {"STARTTIME", csMoment(startTime, parseTime), CS_INV_STARTTIME},
+             {"STARTDATE", noting(hasStartDate, aDate(start)), CS_INV_STARTDATE},
+             {"STARTTIME", noting(hasStartTime, aTime(start)), CS_INV_STARTTIME},
              {"DURATION", aNumber(duration, 1, 999), CS_INV_DURATION},
              {"DURUNITS",
               aWord<TimeUnit>(durationUnits, {{"SECONDS", 1, TimeUnit::seconds},
@@ -334,22 +335,6 @@ static AdmRc applyEnhanced(const admCmdDesc& cmd, const ScheduleOperands& given,
 
 // ---- All operands --------------------------------------------------------------------------------------------------
 
-static void applyStart(const ScheduleOperands& given, Schedule& schedule, bool isNew)
-{
-    Date& start = schedule.start;
-    if (given.startTime && isNew) start = *given.startTime; // the date, too: it may be tomorrow
-    if (given.startDate) {
-        start.year = given.startDate->year;
-        start.month = given.startDate->month;
-        start.day = given.startDate->day;
-    }
-    if (given.startTime) {
-        start.hour = given.startTime->hour;
-        start.minute = given.startTime->minute;
-        start.second = given.startTime->second;
-    }
-}
-
 AdmRc csApply(const admCmdDesc& cmd, const ScheduleOperands& given, Schedule& schedule, bool isNew)
 {
     const auto put = [](auto& to, const auto& from) {
@@ -364,8 +349,9 @@ AdmRc csApply(const admCmdDesc& cmd, const ScheduleOperands& given, Schedule& sc
     put(schedule.duration, given.duration);
     put(schedule.durationUnits, given.durationUnits);
     put(schedule.expiration, given.expiration);
-    if (isNew) schedule.start = localDate();
-    applyStart(given, schedule, isNew);
+    const Date day = isNew || given.hasStartDate ? given.start : schedule.start;
+    const Date time = isNew || given.hasStartTime ? given.start : schedule.start;
+    schedule.start = {day.year, day.month, day.day, time.hour, time.minute, time.second};
     if (schedule.start >= schedule.expiration)
         return admRefuse(cmd, RC_SYNTAX, CS_START_NOT_BEFORE_EXPIRE, dateTimeStr(schedule.start),
                          dateTimeStr(schedule.expiration));

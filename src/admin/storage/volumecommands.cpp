@@ -238,11 +238,6 @@ static AdmValue aJourneyState(Journey& to)
     };
 }
 
-static AdmValue aJourneyDate(Journey& to, AdmValue part)
-{
-    return [&to, part = std::move(part)](std::string_view text) { return to.hasDate = part(text); };
-}
-
 static AdmRc updateVolume(admCmdDesc& cmd)
 {
     Journey journey;
@@ -259,8 +254,8 @@ static AdmRc updateVolume(admCmdDesc& cmd)
     if (const AdmRc rc = admOperands(cmd, 1, {aText(name, SIZE_MAX)},
                                      {{"ACCESS", newAccess},
                                       {"ORMSTATE", aJourneyState(journey), DRM_INV_PARAMETER_VALUE},
-                                      {"ORMDATE", aJourneyDate(journey, aDate(journey.since)), CS_INV_DATE},
-                                      {"ORMTIME", aJourneyDate(journey, aTime(journey.since)), CS_INV_TIME},
+                                      {"ORMDATE", noting(journey.hasDate, aDate(journey.since)), CS_INV_DATE},
+                                      {"ORMTIME", noting(journey.hasDate, aTime(journey.since)), CS_INV_TIME},
                                       {"LOCATION", newLocation},
                                       {"WHERESTGPOOL", aPattern(filter.pool)},
                                       {"WHEREDEVCLASS", aPattern(filter.className)},
