@@ -24,4 +24,4 @@ struct SessionsRow { // of the SQL table SESSIONS, by its columns
     std::array<std::optional<std::string>, 7> media;
     std::string lastVerb, verbState;
 };
-std::vector<SessionsRow> smSESSIONS();
+std::vector<SessionsRow> smSessionRows();

@@ -47,7 +47,7 @@ static SessionsRow rowOf(const SessionView& sess)
     return row;
 }
 
-std::vector<SessionsRow> smSESSIONS()
+std::vector<SessionsRow> smSessionRows()
 {
     const std::uint64_t nowNs = clockMonotonicNs();
     std::vector<SessionsRow> rows;

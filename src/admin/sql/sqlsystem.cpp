@@ -116,7 +116,7 @@ int sqlDeclareSystem(SqlDb& db)
     static const SqlRecords<OptionRow> optionRows{
         "OPTIONS", allOptions, {{"OPTION_NAME", &OptionRow::keyword}, {"OPTION_VALUE", optShown}}};
     static const SqlRecords<SessionsRow> sessions{"SESSIONS",
-                                                  smSESSIONS,
+                                                  smSessionRows,
                                                   {{"SESSION_ID", &SessionsRow::sessionId},
                                                    {"START_TIME", &SessionsRow::startTime},
                                                    {"COMMMETHOD", &SessionsRow::commMethod},
