@@ -62,6 +62,9 @@ struct EnterpriseRobots : Robots {
 struct NewAndOldRobots : Robots {
     NewAndOldRobots() : Robots({"LTO5", "LTO4"}) {}
 };
+struct WideRobots : Robots {
+    WideRobots() : Robots({"LTO5", "LTO5", "LTO5"}) { defineDrive("ROBOT", "D2", library.drive(2)); }
+};
 } // namespace
 
 TEST_F(Robots, LabelTakeInUseAndPutAwayTheirVolumes)
@@ -682,6 +685,50 @@ TEST_F(Robots, GoOnInTheOtherDrive)
     ASSERT_EQ(fileReplace(file, tape.replace(2 * quarter, quarter, quarter, '\0')), 0);
     runUntil("AUDIT VOLUME VOL001L5", ADM_AUDITVOL_LOGICAL_ENDED_NOFIX);
     EXPECT_NE(run("QUERY CONTENT VOL001L5 DAMAGED=YES").rows.size(), 0u);
+}
+
+TEST_F(WideRobots, UseADriveThatFailedWhenNoOtherIsFree)
+{
+    MmsMount mount;
+    mount.devClass = pvrFindDevClass("TAPES");
+    const auto turns = [&](const std::string& failing = {}) { // the drives that the next four mounts get
+        std::string names;
+        for (int i = 0; i < 4; i++) {
+            MmsDrive drive;
+            EXPECT_EQ(drive.acquire(mount), mmsOk);
+            names += drive.definition().name;
+            if (failing.find(drive.definition().name) != std::string::npos)
+                mmsDriveHasFailed(drive.definition(), false);
+        }
+        return names;
+    };
+    EXPECT_EQ(turns(), "D0D1D2D0");
+    EXPECT_EQ(turns("D1"), "D1D2D0D2");
+    MmsDrive others[2];
+    for (MmsDrive& one : others) EXPECT_EQ(one.acquire(mount), mmsOk);
+    EXPECT_EQ(turns(), "D1D1D1D1");
+    for (MmsDrive& one : others) one.release();
+    EXPECT_EQ(turns("D0D1D2"), "D0D2D1D0"); // all have failed, and are taken in turn
+}
+
+TEST_F(Robots, SendAnIdleVolumeAwayWhereOnlyADriveThatFailedIsFree)
+{
+    library.add("slot0", "VOL000L5");
+    library.add("slot1", "VOL001L5");
+    labelAll("SCRATCH");
+    run("UPDATE STGPOOL COPIES MAXSCRATCH=1");
+    run("DEFINE STGPOOL OTHERS TAPES POOLTYPE=COPY MAXSCRATCH=1");
+    copyAll();
+    run("BACKUP STGPOOL BACKUPPOOL OTHERS WAIT=YES"); // its volume stays in the other drive
+    const std::string only = valueOf("SELECT VOLUME_NAME FROM VOLUMES WHERE STGPOOL_NAME='COPIES'");
+    const std::string drive = library.barcodeIn("drive0") == only ? "drive0" : "drive1";
+    run("DISMOUNT VOLUME " + only);
+    storeFile();
+    for (int i = 0; i < 99; i++) library.spoil(drive + " 0A 4/44/00");
+    (void)joe->run("BACKUP STGPOOL BACKUPPOOL COPIES WAIT=YES");
+    EXPECT_TRUE(server.says(PVR_SCSI_HW_ERROR));
+    copyAll();
+    EXPECT_EQ(library.barcodeIn(drive == "drive0" ? "drive1" : "drive0"), only);
 }
 
 TEST_F(Robots, ReadInTheOtherDriveWhatOneDoesNotSee)
