@@ -76,7 +76,6 @@ class BfClusters
 {
 public:
     BfClusters(tmTxnDesc* txn, std::int32_t pool);
-    bool areKept() const { return how != Collocation::none; }
     std::uint64_t of(tmTxnDesc* txn, std::uint32_t node, std::uint32_t group);
     // A node's unit in processes that divide the work by nodes: the node itself, or its whole collocation group.
     std::uint64_t ofNode(tmTxnDesc* txn, std::uint32_t node) const;

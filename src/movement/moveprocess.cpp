@@ -185,8 +185,6 @@ BfRc MoveProcess::chooseFrom(const PoolVolume& volume, MoveBatch& batch)
 
 // ---- Plans ---------------------------------------------------------------------------------------------------------
 
-static constexpr std::size_t mostSorted = 200'000;
-
 void bfSortByCluster(std::vector<MoveItem>& items)
 {
     std::stable_sort(items.begin(), items.end(),
@@ -197,27 +195,19 @@ void MoveProcess::beginPlan(tmTxnDesc* txn, std::int32_t target)
 {
     planned.clear();
     place = 0;
-    isCut = false;
     clusters.emplace(txn, target);
 }
 
-// Adds a bitfile to the plan. If the target keeps data together, a full plan drops the bitfiles that come last in the
-// target's order: the next plan gets them.
 bool MoveProcess::plan(tmTxnDesc* txn, const BfContent& bitfile)
 {
-    static constexpr std::size_t mostUnsorted = 20'000;
+    static constexpr std::size_t most = 200'000;
     planned.push_back({bitfile.id, bitfile.size, clusters->of(txn, bitfile.node, bitfile.group)});
-    if (!clusters->areKept()) return planned.size() < mostUnsorted;
-    if (planned.size() < 2 * mostSorted) return true;
-    bfSortByCluster(planned);
-    planned.resize(mostSorted);
-    return isCut = true;
+    return planned.size() < most;
 }
 
 BfRc MoveProcess::choosePlanned(MoveBatch& batch)
 {
     if (place == 0) bfSortByCluster(planned);
-    if (isCut && planned.size() > mostSorted) planned.resize(mostSorted);
     const std::size_t before = batch.items.size();
     for (; place < planned.size() && !batch.isFull(); place++)
         if (!isPassedOver(planned[place].id)) batch.add(planned[place]);

@@ -101,7 +101,6 @@ protected:
     // plan() returns false when the plan is full.
     void beginPlan(tmTxnDesc* txn, std::int32_t target);
     [[nodiscard]] bool plan(tmTxnDesc* txn, const BfContent& bitfile);
-    bool isPlanWhole() const { return !isCut; } // false: more was found than the plan can have
     virtual bool mayMove(tmTxnDesc* /*txn*/, const BfContent& /*bitfile*/) { return true; }
     // Moves data of several volumes in one transaction. `sources` gets each volume's part. False: nothing was moved.
     // In both cases the caller must then call moveAll() for each volume, which moves the rest and reports problems.
@@ -139,7 +138,6 @@ private:
     std::size_t place = 0;
     std::uint32_t plannedVolume = 0;
     std::optional<BfClusters> clusters;
-    bool isCut = false;
     std::set<std::uint64_t> passedOver;
     std::map<std::uint64_t, int> conflicts; // how often a bitfile was in use
     bool isContended = false;

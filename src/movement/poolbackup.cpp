@@ -115,16 +115,12 @@ private:
     std::size_t node = 0;  // index of the job's node that is being copied
     MigrationBitfile last; // the last bitfile of this node that was checked
     struct Place {
+        Place(std::uint32_t volume, const BfVolumePlace& from) : contents(txn, volume, from), last(from) {}
         tmTxn txn{HERE};
-        const BfVolumePlace begin;
-        std::optional<BfContents> contents{};
+        BfContents contents;
         bool isAtEnd = false;
-        BfVolumePlace last{};
+        BfVolumePlace last;
         std::optional<BfVolumePlace> left{}; // the first bitfile that an active-data pool may want later
-        Place(std::uint32_t volume, const BfVolumePlace& from) : begin(from), last(from)
-        {
-            contents.emplace(txn, volume, from);
-        }
     };
     std::unique_ptr<Place> place{};
 };
@@ -170,10 +166,9 @@ BfRc BackupProcess::planMore()
 {
     BfRc rc = bfOk;
     bool isEnough = false;
-    if (!isPlanWhole()) place->contents.emplace(place->txn, job.volume.id, place->begin);
     beginPlan(place->txn, shared.preview == BackupPreview::none ? shared.copyPool : 0);
     for (BfContent bitfile; !rc && !isEnough && !isCancelled();) {
-        rc = place->contents->next(bitfile);
+        rc = place->contents.next(bitfile);
         if (rc) continue;
         place->last = std::max(place->last, bitfile.place);
         if (bitfile.isCached || bitfile.segment > 0 || isPassedOver(bitfile.id)) continue;
@@ -185,7 +180,7 @@ BfRc BackupProcess::planMore()
         rc = bfHasCopy(place->txn, bitfile.id, shared.copyPool, has);
         isEnough = !rc && !has && !plan(place->txn, bitfile);
     }
-    place->isAtEnd = rc == bfNotFound && isPlanWhole();
+    place->isAtEnd = rc == bfNotFound;
     return rc == bfNotFound ? bfOk : rc;
 }
 
