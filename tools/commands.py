@@ -106,7 +106,8 @@ class Command:
             word = word.rstrip("!")
             if match := re.fullmatch(r"(.*)\(([^()]*)\)", word):
                 word, value = match.groups()
-                defaults.append(f"{re.split('[/=]', word)[0]}={value}" if "=" in word else f"{word}: {value}")
+                defaults.append(f"{re.split('[/=]', word)[0]}={value}" if "=" in word else
+                                value if "|" in word else f"{word}: {value}")
             word = re.sub(r"/\d+", "", word)
             operands.append(word if required or word == "/" else f"[{word}]")
         syntax = textwrap.fill(" ".join([self.name] + operands), 76, subsequent_indent="    ", break_on_hyphens=False,

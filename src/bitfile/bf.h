@@ -37,9 +37,9 @@ enum BfRc : int { // fixed: storage agents get these numbers
     bfUnavailable = 15,
     bfNoDrive = 16,
     bfAggregateFull = 24,
-    bfBeyondEnd = 25,
-    bfPastEnd = 26,
-    bfCopying = 30, // the pool is already being copied to the same copy pool
+    bfBeyondEnd = 25, // the wanted part begins behind the end
+    bfPastEnd = 26,   // only the end of the wanted part lies there
+    bfCopying = 30,   // the pool is already being copied to the same copy pool
     bfRestoring = 31,
     bfMigrating = 32,
     bfReclaiming = 33,
