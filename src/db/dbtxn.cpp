@@ -145,10 +145,10 @@ bool dbIsHeld()
     return holds > 0;
 }
 
-static bool isUnwanted() REQUIRES(DBV->mutex)
+static bool canLeave() REQUIRES(DBV->mutex)
 {
     const Unlocked unlocked(DBV->mutex);
-    return tmIsUnwanted();
+    return tmCanLeave();
 }
 
 // Waits while a DbHold exists, but not during the halt.
@@ -158,7 +158,7 @@ bool dbMayChange(dbTxnDesc& txn, bool waits)
     const Locked lock(DBV->mutex);
     while (holds > 0 && !admIsHalting()) {
         if (!waits || tmIsCondemned(txn.tid)) return false;
-        if (!txnsChanged.waitFor(DBV->mutex, tmLookAgainMs) && isUnwanted() && !admIsHalting()) return false;
+        if (!txnsChanged.waitFor(DBV->mutex, tmLookAgainMs) && canLeave() && !admIsHalting()) return false;
     }
     txn.mayChange = true;
     return true;

@@ -175,10 +175,10 @@ private:
 };
 } // namespace
 
-static bool isUnwanted() REQUIRES(tmMutex)
+static bool canLeave() REQUIRES(tmMutex)
 {
     const Unlocked unlocked(tmMutex);
-    return tmIsUnwanted();
+    return tmCanLeave();
 }
 
 static bool lasts(std::uint32_t type);
@@ -200,7 +200,7 @@ static LockRc waitFor(tmLockDesc& lock, tmTxnDesc& txn, LockMode mode, SourceLin
     for (int looks = 1; !wait.result; looks++) {
         if (wait.ended.waitFor(tmMutex, tmLookAgainMs) || wait.result) continue;
         if (looks == looksUntilTold) tellHolder(lock);
-        if (isUnwanted() && !wait.result) tmFailWait(wait, lockAborted);
+        if (canLeave() && !wait.result) tmFailWait(wait, lockAborted);
     }
     return *wait.result;
 }

@@ -6,6 +6,7 @@
 #include "bitfile/bforders.h" // the order in which clients fetch files
 #include "command/admnode.h"
 #include "inventory/im_private.h"
+#include "inventory/imdelete.h"
 #include "inventory/imgroups.h"
 #include "kernel/options.h"
 #include "kernel/pattern.h"
@@ -346,9 +347,10 @@ ImRc imGetRtrvOrder(tmTxnDesc* txn, std::uint64_t id, BfOrder& order, BfOrders* 
         if (object.sharesWith.value_or(0)) id = *object.sharesWith;
     }
     const BfRc rc = known ? known->find(txn, id, order) : bfGetRtrvOrder(txn, id, order);
-    if (!rc || rc == bfNotFound) return imOk;
-    outDiagf(HERE, "Error %d getting retrieve order for object %s.", rc, imFormatId(id).c_str());
-    return imInternal;
+    const ImRc answer = imRcOf(rc);
+    if (answer == imInternal)
+        outDiagf(HERE, "Error %d getting retrieve order for object %s.", rc, imFormatId(id).c_str());
+    return answer == imNotFound ? imOk : answer;
 }
 
 static ImRc testVersion(tmTxnDesc* txn, const ImReader& reader, std::uint64_t id, BackupObject& backup)

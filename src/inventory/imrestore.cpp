@@ -9,6 +9,7 @@
 #include <tuple>
 
 #include "bitfile/bforders.h" // files are sent in the order of their volumes
+#include "db/tmwaits.h"
 #include "inventory/im_private.h"
 #include "inventory/imbackupquery.h"
 #include "inventory/imgroups.h"
@@ -637,6 +638,7 @@ static void leave(const std::shared_ptr<ImRestore>& restore)
 
 ImRestoreShare::~ImRestoreShare()
 {
+    const TmStep step; // the client has often gone, but others need the restore's row
     restore->handBack(*this);
     leave(restore);
 }
@@ -655,14 +657,23 @@ static std::set<Date> runningStamps()
     return stamps;
 }
 
+// Whether both rows, with complete texts, are the same client's restore of the same selection. The stamp is not enough,
+// as new restores get stamps of ended ones.
+static bool isSame(const RestoreSession& a, const RestoreSession& b)
+{
+    const auto key = [](const RestoreSession& row) {
+        return std::tie(row.stamp, row.node, row.fs, row.owner, row.high, row.low, row.sessionNode, row.sessionOwner);
+    };
+    return key(a) == key(b);
+}
+
 // Begins or continues a restore. imExists: `restore` is running already, and the session may join it. An older client
 // also joins a restore of the same selection, if the options allow this.
 static ImRc enter(tmTxnDesc* txn, const ImRestoreRequest& request, std::shared_ptr<ImRestore>& restore)
 {
     RestoreSession row = request.restore;
     restore = imFindRestCtlP(row.stamp);
-    if (restore && !isGivenUp(*restore))
-        return ImRestoreClient{row.sessionNode, row.sessionOwner}.owns(restore->row) ? imExists : imNotFound;
+    if (restore && !isGivenUp(*restore) && isSame(restore->wanted, row)) return imExists;
     ImRc rc = imEnterRestore(txn, row, runningStamps());
     if (rc == imExists) {
         restore = imFindRestCtlP(row.stamp);
@@ -720,21 +731,22 @@ ImRc imCancelRestore(const RestoreSession& row)
     return rc;
 }
 
-ImRc imCancelRestoreVerb(const ImRestoreClient& client, Date stamp, std::optional<std::int32_t> number)
+ImRc imCancelRestoreVerb(const RestoreSession& wanted, std::optional<std::int32_t> number)
 {
     std::optional<RestoreSession> found;
-    bool isOthers = false;
     {
         tmTxn txn(HERE);
         if (!txn) return imNoMemory;
         int rc;
         for (const RestoreSession& row : restoreSessions.scan(txn, rc)) {
-            if (row.stamp != stamp) continue;
-            isOthers = !client.owns(row);
-            if (!isOthers && (!number || row.number == *number)) found = row;
+            if (row.stamp != wanted.stamp || row.sessionNode != wanted.sessionNode) continue;
+            const bool isOwner = wanted.sessionOwner.empty() || row.sessionOwner == wanted.sessionOwner;
+            RestoreSession full = row;
+            if (number ? isOwner && row.number == *number : !imFetchRestoreTexts(txn, full) && isSame(full, wanted))
+                found = row;
         }
         if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, restoreSessions);
     }
     if (found) return imCancelRestore(*found);
-    return isOthers || number ? imNotFound : imOk; // imOk: the restore has ended already
+    return number ? imNotFound : imOk; // imOk: the restore has ended already
 }

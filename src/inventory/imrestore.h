@@ -16,19 +16,11 @@ inline bool imIsRestoreRunning(const RestoreSession& row) { return row.number >=
 // Replaces references in the row with the long patterns and options. imNotFound: the restore has ended meanwhile.
 [[nodiscard]] ImRc imFetchRestoreTexts(tmTxnDesc* txn, RestoreSession& row);
 
-struct ImRestoreClient { // a session's node and user; without `owner`: all users
-    std::uint32_t node = 0;
-    std::string owner{};
-    bool owns(const RestoreSession& row) const
-    {
-        return row.sessionNode == node && (owner.empty() || row.sessionOwner == owner);
-    }
-};
-
-// Both cancel a restore; its sessions end when they need more objects. imNotFound: the client has no such restore.
+// Cancels a restore; its sessions end when they need more objects.
 [[nodiscard]] ImRc imCancelRestore(const RestoreSession& row);
-[[nodiscard]] ImRc imCancelRestoreVerb(const ImRestoreClient& client, Date stamp,
-                                       std::optional<std::int32_t> number = {});
+// Cancels the client's restore of the same selection or, with `number`, any restore of its node and user. Without a
+// user the client has the restores of all. imNotFound: it has no restore with this number.
+[[nodiscard]] ImRc imCancelRestoreVerb(const RestoreSession& wanted, std::optional<std::int32_t> number = {});
 
 // Marks all restores as interrupted. Called at the start, when none is running.
 [[nodiscard]] ImRc imResetRestoreSessions(tmTxnDesc* txn);
@@ -80,6 +72,6 @@ struct ImRestoreRequest {
     bool isShared = false;    // the client supports several sessions per restore
     std::function<bool()> hasSessionEnded{};
 };
-// Begins a restore, or joins or continues the one with this stamp. imNotFound: the stamp is that of another client's
-// restore; imRestoreRuns: another restore has the same selection.
+// Begins a restore, or joins or continues the client's restore of the same selection if it has this stamp.
+// imRestoreRuns: it runs with another stamp.
 [[nodiscard]] ImRc imRegisterRestore(ImRestoreRequest request, std::unique_ptr<ImRestoreShare>& share);

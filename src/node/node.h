@@ -58,7 +58,6 @@ enum NodeReason : int {
     nodeBeyondEnd = 33, // the wanted part begins behind the object's end
     nodePastEnd = 34,   // the wanted part ends behind the object's end
     nodeNotAuthorized = 36,
-    nodeRestoreIsOthers = 37,
     nodeRestoreRuns = 38,
     nodeInvalidVerb = 39,
     nodeNoNode = 39,

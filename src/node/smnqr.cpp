@@ -102,13 +102,6 @@ static int read(NodeSession& node, const Verb& verb, const RequestFields& fields
 
 // ---- The restore ---------------------------------------------------------------------------------------------------
 
-static int reasonOfRegistration(const NodeSession& node, ImRc rc)
-{
-    return rc == imNotFound      ? int{nodeRestoreIsOthers}
-           : rc == imRestoreRuns ? int{nodeRestoreRuns}
-                                 : nodeReasonOf(node, rc);
-}
-
 int nodeSendProgress(NodeSession& node, Date restore, std::uint16_t newVolumes)
 {
     namespace V = vb::RestoreObjectInfo;
@@ -124,7 +117,7 @@ static int run(NodeSession& node, const RestoreSession& restore)
     std::unique_ptr<ImRestoreShare> share;
     const auto hasEnded = [&sess = node.sess] { return smHasEnded(sess) || !sess.connection->hasPeer(); };
     const ImRc rc = imRegisterRestore({restore, isProgressKnown, hasEnded}, share);
-    if (rc) return reasonOfRegistration(node, rc);
+    if (rc) return rc == imRestoreRuns ? int{nodeRestoreRuns} : nodeReasonOf(node, rc);
     const bool isNew = share->stamp() != restore.stamp;
     if (!imIsFsDefined(*node.txn, restore.node, restore.fs)) { // a deletion has begun, and did not see the restore
         if (isNew) share->forget();
@@ -140,12 +133,6 @@ static int run(NodeSession& node, const RestoreSession& restore)
     return isNothing ? int{nodeNotFound} : reason;
 }
 
-static int end(NodeSession& node, const RestoreSession& restore)
-{
-    const ImRc rc = imCancelRestoreVerb({node.sess.nodeId, node.sess.owner}, restore.stamp);
-    return reasonOfRegistration(node, rc);
-}
-
 static int doNoQueryRestore(NodeSession& node, const Verb& verb)
 {
     static constexpr std::uint8_t endsRestore = 2;
@@ -154,7 +141,7 @@ static int doNoQueryRestore(NodeSession& node, const Verb& verb)
     RestoreSession restore; // a copy, as the client's answers use the verb's buffer
     const bool isAllowed = node.signOn.agent || smIsPathAllowed(node, NodePath::read); // agents: checked per object
     int reason = isAllowed ? read(node, verb, fields, restore) : int{nodePathNotAllowed};
-    if (!reason) reason = isEnd ? end(node, restore) : run(node, restore);
+    if (!reason) reason = isEnd ? nodeReasonOf(node, imCancelRestoreVerb(restore)) : run(node, restore);
     smRestoreOf(node.sess) = {};
     return reason;
 }
@@ -164,8 +151,10 @@ static int doNoQueryRestore(NodeSession& node, const Verb& verb)
 static int smDoCancelRestore(NodeSession& node, const Verb& verb)
 {
     const auto number = static_cast<std::int32_t>(verb[vb::CancelRestore::sessNum]);
-    const ImRc rc =
-        imCancelRestoreVerb({node.sess.nodeId, node.sess.owner}, verb[vb::CancelRestore::restartTime], number);
+    const RestoreSession wanted{.sessionNode = node.sess.nodeId,
+                                .sessionOwner = node.sess.owner,
+                                .stamp = verb[vb::CancelRestore::restartTime]};
+    const ImRc rc = imCancelRestoreVerb(wanted, number);
     if (!rc) outMsgf(SESS_RESTORE_CANCELED, number);
     return nodeReasonOf(node, rc);
 }

@@ -2,7 +2,6 @@
 
 #include "inventory/imbackupquery.h"
 #include "inventory/imtoc.h"
-#include "messages/session.h"
 
 int ObjectPlace::find(const NodeSession& node, std::uint64_t object)
 {
@@ -14,10 +13,7 @@ int ObjectPlace::find(const NodeSession& node, std::uint64_t object)
         return nodeOk;
     }
     BfOrder found;
-    if (imGetRtrvOrder(*node.txn, id, found, &orders)) {
-        nodeTell(node, SESS_TXN_FAILED_INTERNAL_ERROR);
-        return nodeInternal;
-    }
+    if (const ImRc rc = imGetRtrvOrder(*node.txn, id, found, &orders)) return nodeReasonOf(node, rc);
     isSequential = found.volume != 0;
     if (hasOrder) order = found;
     return nodeOk;

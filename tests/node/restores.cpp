@@ -1,6 +1,9 @@
 // Restores without a query.
 #include "inventory/imrestore.h"
 
+#include "db/db.h"
+#include "db/tm_private.h"
+#include "inventory/imrestorerows.h"
 #include "kernel/options.h"
 #include "kernel/pattern.h"
 #include "messages/bitfile.h"
@@ -12,8 +15,6 @@
 #include "platform/pointcontrol.h"
 #include "process/process.h"
 #include "support/objects.h"
-
-static constexpr int isOthers = 37;
 
 static FunctionMap functionsOf(bool isNew)
 {
@@ -278,6 +279,14 @@ TEST_F(NodeRestores, AnInterruptedOneGoesOnWhereItWas)
         EXPECT_EQ(other.received, 8u); // four of them are not confirmed
         stamp = other.stamp;
         first = other.results;
+        const DbHold hold; // its session waits for this and for the lock, though nobody waits for the session
+        {
+            const tmTxn busy(HERE);
+            EXPECT_EQ(lockRestoreSession(busy, LockMode::exclusive), imOk);
+            other.leave();
+            pkDelayThread(3 * tmLookAgainMs);
+        }
+        pkDelayThread(3 * tmLookAgainMs);
     }
     EXPECT_TRUE(isInterrupted());
     EXPECT_NE(answerTo("query restore ann /home").find("Restartable"), std::string::npos);
@@ -286,7 +295,7 @@ TEST_F(NodeRestores, AnInterruptedOneGoesOnWhereItWas)
     {
         RestoreClient bob(server.connect(), true, "BOB");
         EXPECT_EQ(bob.restore(request(stamp)), nodeNotFound);
-        EXPECT_EQ(bob.restore(request(stamp, true, 0, "BOB")), isOthers);
+        EXPECT_EQ(bob.restore(request(stamp, true, 0, "BOB")), nodeOk) << "it ends only its own";
     }
     EXPECT_EQ(backUp({"/0"}, 0), nodeRestoreRuns);
     EXPECT_TRUE(server.says(SESS_FS_LOCKED_BY_RESTORE));
@@ -531,19 +540,28 @@ TEST_F(NodeRestores, SessionsShareTheWork)
 {
     constexpr std::size_t count = 1500;
     for (std::size_t i = 0; i < count; i++) file("/" + std::to_string(i));
-    RestoreClient first(server.connect()), second(server.connect()), lost(server.connect());
-    EXPECT_EQ(first.restore(request(), 1), -1);
-    EXPECT_EQ(RestoreClient(server.connect(), true, "BOB").restore(request(first.stamp, false, 0, "BOB")), isOthers);
-    EXPECT_EQ(lost.restore(request(first.stamp), 0), -1);
-    lost.leave();
-    EXPECT_TRUE(untilTrue([] { return smSessions().size() == 2; }));
-    EXPECT_EQ(second.restore(request(first.stamp), 3), -1);
-    EXPECT_TRUE(second.confirm()); // the first session has not confirmed its last objects
-    first.leave();
-    EXPECT_EQ(second.goOn(), nodeOk);
-    EXPECT_EQ(first.received + second.received, count + 256);
-    first.results.merge(second.results);
-    EXPECT_EQ(first.results.size(), count);
+    for (const bool isStored : {true, false}) {
+        for (unsigned pass = 1; pass <= 1000 && !isStored; pass++) pointFail("db.log.grant", 1, pass);
+        RestoreClient first(server.connect()), second(server.connect()), lost(server.connect());
+        EXPECT_EQ(first.restore(request(), 1), -1);
+        {
+            RestoreClient other(server.connect()); // stamps of ended restores come again
+            VerbBuilder wanted = newRestore("ANN", fs, "/other").set(vb::NoQueryRestore::restartTime, first.stamp);
+            EXPECT_EQ(other.restore(wanted), nodeNotFound);
+            EXPECT_EQ(other.restore(wanted.set(vb::NoQueryRestore::restartMode, 2)), nodeOk);
+        }
+        EXPECT_EQ(lost.restore(request(first.stamp), 0), -1);
+        lost.leave();
+        EXPECT_TRUE(untilTrue([] { return smSessions().size() == 2; }));
+        EXPECT_EQ(second.restore(request(first.stamp), 3), -1);
+        EXPECT_TRUE(second.confirm()); // the first session has not confirmed its last objects
+        first.leave();
+        EXPECT_EQ(second.goOn(), nodeOk);
+        EXPECT_EQ(first.received + second.received, count + 256);
+        first.results.merge(second.results);
+        EXPECT_EQ(first.results.size(), count);
+    }
+    pointsForget();
 }
 
 TEST_F(NodeRestores, OfAnotherNodeHoldUpNoBackupButExpiration)
