@@ -19,6 +19,7 @@
 #include <cstring>
 #include <map>
 #include <random>
+#include <set>
 #include <sys/prctl.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
@@ -29,6 +30,7 @@
 #include "kernel/optiontable.h"
 #include "kernel/pattern.h"
 #include "kernel/pkthread.h"
+#include "messages/bitfile.h"
 #include "messages/inventory.h"
 #include "node/node.h"
 #include "output/repository.h"
@@ -42,6 +44,7 @@
 namespace
 {
 constexpr int volumeCount = 3, sessionsOfNode = 3;
+constexpr const char* users[] = {"mary", "bob", "zoe"}; // of each node
 const std::string nodePassword = "secret", adminPassword = "admins";
 
 struct Settings {
@@ -134,8 +137,9 @@ public:
         : number(number), random(settings.seed * 1000 + static_cast<unsigned>(number)),
           node("NODE" + std::to_string(number / sessionsOfNode)),
           fsName(number % 4 == 1 ? "/own" + std::to_string(number) : "/data"),
-          path("/s" + std::to_string(number) + (number % 4 == 3 ? "/" + std::string(700, 'x') : ""))
+          owner(fsName == "/data" && number % 5 ? users[number % sessionsOfNode] : "")
     {
+        enterFolder();
     }
     void run();
     void removeAll();
@@ -149,6 +153,9 @@ private:
     std::uint32_t findFs();
     void addFs();
     void dropFs();
+    void enterFolder();
+    int takeAnswer();
+    void dropFiles();
     void vanish();
     void misbehave();
 
@@ -170,6 +177,8 @@ private:
     void restoreSome(const std::vector<std::uint32_t>& wanted, bool isArchive);
     int receive(std::vector<std::byte>& data);
     void receive(std::uint32_t version, std::uint64_t from, std::uint64_t size, const Calm& sinceRequest);
+    int askForActive(std::uint8_t mode);
+    void restoreActive();
     void peek();
 
     unsigned roll(unsigned sides) { return static_cast<unsigned>(random()) % sides; }
@@ -177,7 +186,9 @@ private:
 
     const int number;
     std::mt19937 random;
-    const std::string node, fsName, path;
+    const std::string node, fsName, owner; // owner: a user of the node; empty: all of them
+    std::string path;
+    unsigned folderCount = 0;
     std::unique_ptr<TestClient> peer;
     std::string session; // the session's name in the server's output
     unsigned sessionCount = 0, weatherAtSignOn = 0;
@@ -188,6 +199,10 @@ private:
     std::optional<Model> doubt; // perhaps committed
     std::string doubtfulSession;
     std::map<std::uint32_t, std::uint64_t> ids; // by version, if known
+
+    bool isRestoring = false;         // a restore led by the server has not ended
+    Date restoreTime{};               // names this restore to the server
+    std::set<std::uint32_t> restored; // versions that it has brought and the client has confirmed
 };
 
 bool isServing() // without a server, tcpOpen would write a message
@@ -205,8 +220,9 @@ void Client::enter()
     FunctionMap functions = newClient;
     takesLongVerbs = roll(4) != 0;
     functions.set(canExtendedData, takesLongVerbs);
+    functions.set(knowsProgress, number % 3 != 2);
     session = "S" + std::to_string(number) + "." + std::to_string(++sessionCount);
-    const int answer = peer->signOn({.name = node, .functions = functions, .platform = session});
+    const int answer = peer->signOn({.name = node, .functions = functions, .owner = owner, .platform = session});
     need(answer == signOnAccepted || answer == signOnAfterCancel);
     need(peer->prove(nodePassword) == AuthVerdict::accepted);
     peer->sess.funcMap = functions;
@@ -253,8 +269,43 @@ void Client::dropFs()
     }
     droppedFs = 0;
     doubt.reset();
+    enterFolder();
+}
+
+// Goes on in an empty folder.
+void Client::enterFolder()
+{
+    path = "/s" + std::to_string(number) + "." + std::to_string(++folderCount) +
+           (number % 4 == 3 ? "/" + std::string(700, 'x') : "");
     model = {};
     ids.clear();
+}
+
+int Client::takeAnswer() // to an EndTxn: the reason why it was undone, or 0
+{
+    const Verb answer = peer->receive();
+    need(answer.code() == VB_EndTxn);
+    return answer[vb::EndTxn::reason];
+}
+
+// Deletes this user's files. A new one in another folder is sent at once: it must be refused, or stay.
+void Client::dropFiles()
+{
+    const Calm calm;
+    const VerbBuilder drop = VerbBuilder(VB_FSDel).set(vb::FSDel::fsId, fs),
+                      end = VerbBuilder(VB_EndTxn).set(vb::EndTxn::vote, 1);
+    enterFolder();
+    doubt = next = model; // without an answer, the deletion can still begin as long as the session exists
+    doubtfulSession = session;
+    need(peer->send(VB_BeginTxn) && peer->send(drop) && peer->send(end) && peer->send(VB_BeginTxn));
+    store(false);
+    doubt = next;
+    need(peer->send(end));
+    const int dropped = takeAnswer(), stored = takeAnswer();
+    doubt.reset();
+    if (dropped && dropped != nodeRestoreRuns && calm.lasts())
+        fail(path + ": a deletion was refused with reason " + std::to_string(dropped));
+    takeOutcome(stored, calm.lasts());
 }
 
 void Client::vanish()
@@ -320,7 +371,7 @@ void Client::store(bool isArchive)
     namespace V = vb::ArchInsNorm;
     VerbBuilder insert(form.code);
     insert.set(V::version, 2).set(V::node, node).set(V::filespace, fsName).set(V::objType, 1);
-    insert.set(V::hl, path).set(V::ll, stored.name).set(V::mgmtClass, rules[stored.rule].name);
+    insert.set(V::hl, path).set(V::ll, stored.name).set(V::owner, owner).set(V::mgmtClass, rules[stored.rule].name);
     need(peer->send(std::move(insert.set(form.info, std::as_bytes(std::span(info))).set(form.size, announced))));
     if (stored.size) sendContent(id, stored.size);
     next.store(id, stored);
@@ -376,10 +427,11 @@ void Client::takeOutcome(int reason, bool isCalm)
 {
     outcomes[reason]++;
     if (reason == nodeOk) return accept(std::move(next));
-    const bool isFull = (settings.isFull || (settings.usesPools && hasGrown)) &&
-                        reason == nodeNoSpace, // a pool can be full for a moment
+    const bool isClosed = fsName == "/data" && reason == nodeNoFs, // another user deletes files there
+        isFull = (settings.isFull || (settings.usesPools && hasGrown)) &&
+                 reason == nodeNoSpace, // a pool can be full for a moment
         isCrowded = settings.isCrowded && (reason == nodeNoDbSpace || reason == nodeNoLogSpace);
-    if (isCalm && reason != nodeByClient && !isFull && !isCrowded)
+    if (isCalm && reason != nodeByClient && !isClosed && !isFull && !isCrowded)
         fail(path + ": a transaction was refused with reason " + std::to_string(reason));
 }
 
@@ -409,14 +461,21 @@ void Client::transact()
 
 // ---- Comparing -----------------------------------------------------------------------------------------------------
 
-void Client::note(Model& found, std::span<const std::byte> info, Version version, std::uint64_t id)
+// Reads a version's number and size.
+static std::pair<std::uint32_t, std::uint64_t> readInfo(std::span<const std::byte> info)
 {
     const std::string text(reinterpret_cast<const char*>(info.data()), info.size());
     unsigned about = 0;
     unsigned long long size = 0;
-    if (std::sscanf(text.c_str(), "%u %llu", &about, &size) != 2) fail(path + ": what is \"" + text + "\"?");
+    if (std::sscanf(text.c_str(), "%u %llu", &about, &size) != 2) fail("What is \"" + text + "\"?");
+    return {about, size};
+}
+
+void Client::note(Model& found, std::span<const std::byte> info, Version version, std::uint64_t id)
+{
+    const auto [about, size] = readInfo(info);
     version.size = size;
-    if (!found.versions.emplace(about, version).second) fail(path + ": " + text + " is there twice");
+    if (!found.versions.emplace(about, version).second) fail(path + ": " + std::to_string(about) + " is there twice");
     ids[about] = id;
     if (version.isArchive || !size || roll(4)) return;
     const Locked lock(seenMutex);
@@ -482,28 +541,20 @@ static bool hasEnded(const std::string& session)
 // session exists.
 void Client::compare()
 {
-    for (;; pkDelayThread(20)) {
-        const bool isOver = !doubt || hasEnded(doubtfulSession);
-        const Model found = query();
-        if (doubt && found == *doubt) {
-            accept(std::move(*doubt));
-            doubt.reset();
-            return;
-        }
-        if (!isOver) continue;
-        if (found != model)
-            fail(path + (doubt ? ": a transaction is there in parts\n" : ": what is there was not committed\n") +
-                 differences(found, model));
-        doubt.reset();
-        return;
-    }
+    for (; doubt && !hasEnded(doubtfulSession); pkDelayThread(20)) need(peer->isServed());
+    const Model found = query();
+    if (doubt && found == *doubt)
+        accept(std::move(*doubt));
+    else if (found != model)
+        fail(path + (doubt ? ": a transaction is there in parts\n" : ": what is there was not committed\n") +
+             differences(found, model));
+    doubt.reset();
 }
 
 // ---- Restoring -----------------------------------------------------------------------------------------------------
 
 int Client::receive(std::vector<std::byte>& data)
 {
-    need(peer->receive().code() == VB_BeginObjData);
     if (mayVanish && roll(200) == 0) vanish();
     Verb end = peer->receive();
     for (; end && end.code() != VB_EndObjData; end = peer->receive()) {
@@ -548,7 +599,7 @@ void Client::peek()
     putBe64(id.data(), other.id);
     VerbBuilder request(VB_ObjRtrv);
     request.set(vb::ObjRtrv::repository, 11).set(vb::ObjRtrv::objIds, id);
-    need(peer->send(VB_BeginTxn) && peer->send(std::move(request)));
+    need(peer->send(VB_BeginTxn) && peer->send(std::move(request)) && peer->receive().code() == VB_BeginObjData);
     if (!receive(data)) compareContent(data, other.version, 0, other.size);
     need(peer->receive().code() == VB_EndTxn);
 }
@@ -581,12 +632,68 @@ void Client::restoreSome(const std::vector<std::uint32_t>& wanted, bool isArchiv
     request.set(vb::ObjRtrv::repository, isArchive ? 10 : 11).set(vb::ObjRtrv::objIds, list);
     const Calm calm;
     need(peer->send(VB_BeginTxn) && peer->send(std::move(request)));
-    for (std::size_t i = 0; i < wanted.size(); i++) receive(wanted[i], parts[i].from, parts[i].size, calm);
+    for (std::size_t i = 0; i < wanted.size(); i++) {
+        need(peer->receive().code() == VB_BeginObjData);
+        receive(wanted[i], parts[i].from, parts[i].size, calm);
+    }
     need(peer->receive().code() == VB_EndTxn);
+}
+
+// Sends the request for a restore led by the server, and takes what comes. Returns the server's result.
+int Client::askForActive(std::uint8_t mode)
+{
+    namespace V = vb::NoQueryRestore;
+    std::string names;
+    for (const std::string& name : {path, encodePattern("*")})
+        names.append({static_cast<char>(name.size() >> 8), static_cast<char>(name.size())}).append(name);
+    VerbBuilder request(VB_NoQueryRestore);
+    request.set(V::options, std::as_bytes(std::span(names))).set(V::pathOffset, 0); // what is set first is at 0
+    request.set(V::node, node).set(V::fsId, fs).set(V::objType, 1).set(V::owner, encodePattern("*"));
+    request.set(V::txnByteLimit, roll(1 << 20)).set(V::confirmSize, UINT32_MAX);
+    request.set(V::restartMode, mode).set(V::restartTime, restoreTime);
+    std::set<std::uint32_t> unconfirmed;
+    const Calm calm;
+    need(peer->send(std::move(request)));
+    for (;;) {
+        const Verb verb = peer->receive();
+        need(static_cast<bool>(verb));
+        if (verb.code() == VB_EndNoQueryRestore) return verb[vb::EndNoQueryRestore::result];
+        if (verb.code() == VB_RestoreObjectInfo) restoreTime = verb[vb::RestoreObjectInfo::restartTime];
+        if (verb.code() == VB_BackInsNormEnhanced) {
+            const auto [version, size] = readInfo(verb[vb::BackInsNormEnhanced::objInfo]);
+            receive(version, 0, size, calm);
+            unconfirmed.insert(version);
+        } else if (verb.code() == VB_EndTxn) {
+            restored.merge(unconfirmed);
+            need(peer->send(std::move(VerbBuilder(VB_EndTxnResp).set(vb::EndTxnResp::vote, 1))));
+        }
+    }
+}
+
+// Restores all active versions. After an interruption the server sends what the client has not confirmed.
+void Client::restoreActive()
+{
+    enum : std::uint8_t { begin = 1, end = 2 };
+    if (!std::exchange(isRestoring, true)) restoreTime = {};
+    for (int reason = -1; reason && reason != nodeNotFound;) {
+        const Calm calm;
+        reason = askForActive(begin);
+        const bool isHeldUp = reason == nodeNoFs || reason == nodeRestoreRuns; // by a deletion, or by a lost session
+        if (isHeldUp) pkDelayThread(20);
+        if (reason && reason != nodeNotFound && !isHeldUp && calm.lasts())
+            fail(path + ": a restore ended with reason " + std::to_string(reason));
+    }
+    std::set<std::uint32_t> active;
+    for (const auto& [version, stored] : model.versions)
+        if (stored.isActive) active.insert(version);
+    if (std::exchange(restored, {}) != active) fail(path + ": a restore did not bring all active versions");
+    isRestoring = false;
+    if (!restoreTime.isNone() && askForActive(end)) fail(path + ": a restore could not be ended");
 }
 
 void Client::restore(bool all)
 {
+    if (all || roll(4) == 0) restoreActive();
     std::vector<std::uint32_t> wanted[2];
     for (const auto& [version, stored] : model.versions)
         if (stored.size && (all || roll(8) == 0)) wanted[stored.isArchive].push_back(version);
@@ -615,16 +722,19 @@ void Client::run()
 {
     while (!ends)
         attempt([&] {
+            if (isRestoring) restoreActive();
             if (droppedFs || (fsName != "/data" && roll(50) == 0)) dropFs();
             compare();
             restore(false);
             for (unsigned i = roll(8); i > 0; i--) peek();
+            if (!owner.empty() && roll(5) == 0) dropFiles();
             for (unsigned i = roll(4); i > 0; i--) transact();
             if (mayVanish && roll(50) == 0) misbehave();
         });
     mayVanish = false;
     for (bool isDone = false; !isDone;)
         attempt([&] {
+            if (isRestoring) restoreActive();
             if (droppedFs) dropFs();
             compare();
             restore(true);
@@ -794,7 +904,7 @@ bool isExpected(const AdminReply& reply)
 {
     static constexpr AdmRc expected[] = {RC_OK, RC_NOTFOUND, RC_INUSE, RC_ISREFERENCED, RC_NOTAVAILABLE, RC_CANCELED};
     return std::find(std::begin(expected), std::end(expected), reply.rc) != std::end(expected) ||
-           reply.says(IM_EXPIRE_RUNNING);
+           reply.says(IM_EXPIRE_RUNNING) || reply.says(BF_RESTORE_IN_PROGRESS);
 }
 
 void administrate()
