@@ -56,7 +56,7 @@ AdmAnswer admRenameAuthor(tmTxnDesc* txn, const std::string& name, const std::st
 
 // ---- Scripts that run each other -----------------------------------------------------------------------------------
 
-bool admCheckScriptName(std::string_view command, std::string& script)
+bool admRunsScript(std::string_view command, std::string& script)
 {
     std::string text(command);
     std::vector<admToken> tokens;
@@ -69,7 +69,7 @@ bool admCheckScriptName(std::string_view command, std::string& script)
 void admAddRun(const std::string& command, std::vector<std::string>& scripts)
 {
     std::string script;
-    if (!admCheckScriptName(admReadScriptLine(command).text, script)) return;
+    if (!admRunsScript(admReadScriptLine(command).text, script)) return;
     if (std::find(scripts.begin(), scripts.end(), script) == scripts.end()) scripts.push_back(script);
 }
 

@@ -23,7 +23,7 @@ inline constexpr std::size_t longestScriptName = 30, longestScriptCommand = 1500
 // Whether `isMeant` holds for the command, or for any line of the scripts that it runs.
 bool admGivesLine(tmTxnDesc* txn, const std::string& command, const std::function<bool(const StoredCommand&)>& isMeant);
 // Gives the name of the script that the command runs. False: the command runs no script, or a script on another server.
-bool admCheckScriptName(std::string_view command, std::string& script);
+bool admRunsScript(std::string_view command, std::string& script);
 void admAddRun(const std::string& line, std::vector<std::string>& scripts); // adds the script that the line runs, once
 
 class RunningScript // while it exists, the script cannot be changed

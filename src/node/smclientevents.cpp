@@ -3,13 +3,13 @@
 #include <charconv>
 #include <utility>
 
+#include "command/eventrules.h"
 #include "kernel/convert.h"
 #include "kernel/strings.h"
 #include "messages/node.h"
 #include "node/node.h"
 #include "output/outmsg.h"
 #include "output/repository.h"
-#include "server/eventrules.h"
 #include "session/signon/smkind.h"
 
 static constexpr std::uint16_t firstEvent = 14000, lastEvent = 14999; // KVJ4000 to KVJ4999

@@ -1,8 +1,8 @@
 // Answers queries about proxy nodes, and stores the addresses where clients listen for work.
+#include "command/admacceptor.h"
 #include "command/admdirectory.h"
 #include "command/admproxy.h"
 #include "kernel/strings.h"
-#include "node/admacceptor.h"
 #include "node/node.h"
 #include "session/signon/smkind.h"
 

@@ -1,9 +1,9 @@
 // Takes the events of other servers that have this server as their event server.
 #include "command/admtables.h"
+#include "command/eventrules.h"
 #include "kernel/convert.h"
 #include "output/outmsg.h"
 #include "output/repository.h"
-#include "server/eventrules.h"
 #include "server/smsessions.h"
 #include "session/verbs/verbs.h"
 

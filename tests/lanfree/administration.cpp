@@ -1,9 +1,9 @@
 // Administrators and nodes sign on at a storage agent, which is a program of its own.
 #include "command/admdirectory.h"
+#include "command/eventrules.h"
 #include "device/mms/mms.h"
 #include "messages/command.h"
 #include "messages/lanfree.h"
-#include "server/eventrules.h"
 #include "session/signon/outbound.h"
 #include "support/adminclient.h"
 #include "support/agentpath.h"

@@ -3,6 +3,7 @@
 #include "admin/admquery.h"
 #include "command/admchange.h"
 #include "command/admdirectory.h"
+#include "command/eventrules.h"
 #include "kernel/format.h"
 #include "kernel/pattern.h"
 #include "messages/admin.h"
@@ -10,7 +11,6 @@
 #include "messages/schedule.h"
 #include "messages/storage.h"
 #include "output/stream.h"
-#include "server/eventrules.h"
 
 using Words = std::vector<std::string>;
 

@@ -5,20 +5,20 @@
 #include "admin/nodes/admcommands.h"
 #include "admin/storagereply.h"
 #include "bitfile/bfcollgrp.h"
+#include "command/admacceptor.h"
 #include "command/admaes.h"
 #include "command/admchange.h"
 #include "command/admemail.h"
 #include "command/admlock.h"
 #include "command/admnames.h"
+#include "command/eventrules.h"
 #include "drm/drm.h"
 #include "inventory/imaccess.h"
 #include "messages/admin.h"
 #include "messages/output.h"
 #include "nas/nacatalogue.h"
-#include "node/admacceptor.h"
 #include "policy/pmdomain.h"
 #include "schedule/csplan.h"
-#include "server/eventrules.h"
 
 static AdmRc lockNode(const admCmdDesc& cmd, AdmChange& change, const std::string& name, Node& node)
 {

@@ -7,11 +7,11 @@
 #include "command/admchange.h"
 #include "command/admlock.h"
 #include "command/admnames.h"
+#include "command/clientoptions.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
 #include "messages/command.h"
 #include "messages/output.h"
-#include "node/clientoptions.h"
 
 static AdmRc lockSet(const admCmdDesc& cmd, AdmChange& change, OptionSet& set)
 {

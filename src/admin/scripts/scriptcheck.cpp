@@ -65,7 +65,7 @@ static Labels findLabels(const std::vector<ScriptCommand>& commands)
 static bool isSound(const std::string& command)
 {
     std::string script;
-    if (admCheckScriptName(command, script) && script.find('$') != script.npos) return false;
+    if (admRunsScript(command, script) && script.find('$') != script.npos) return false;
     return mayStandInScript(command);
 }
 

@@ -231,7 +231,7 @@ void ScriptRun::obey(const ScriptLine& line, int number)
 void ScriptRun::give(std::string text, int number)
 {
     std::string nested;
-    const bool runsScript = admCheckScriptName(text, nested);
+    const bool runsScript = admRunsScript(text, nested);
     if (runsScript && given.previews) text += " PREVIEW=YES";
     if (runsScript && given.isVerbose) text += " VERBOSE=YES";
     explain(ADMC_SCRIPT_LINE, given.script, number, admMaskPasswords(text));

@@ -1,4 +1,4 @@
-#include "node/clientoptions.h"
+#include "command/clientoptions.h"
 
 #include "command/admdirectory.h"
 

@@ -1,5 +1,5 @@
 // Event rules against a plain model.
-#include "server/eventrules.h"
+#include "command/eventrules.h"
 
 #include <random>
 

@@ -1,5 +1,5 @@
 // Stores event rules, and finds the events of each receiver by applying all rules in order.
-#include "server/eventrules.h"
+#include "command/eventrules.h"
 
 #include "command/admdirectory.h"
 #include "command/admlock.h"

@@ -1,4 +1,4 @@
-#include "node/admacceptor.h"
+#include "command/admacceptor.h"
 
 #include "command/admlock.h"
 
