@@ -65,11 +65,15 @@ for bit in sorted(named ^ told, key=int):
 
 rows = re.findall(r"^\| (`.*?) \|", (source.parent / "docs/source.md").read_text(), re.M)
 floors = {folder: floor for floor, row in enumerate(rows) for folder in re.findall(r"`(\w+)/`", row)}
+folders = {folder.name for folder in source.iterdir()}
+for folder in sorted(folders ^ floors.keys()):
+    faults.append(f"The folder {folder} is missing in " + ("docs/source.md." if folder in folders else "the source."))
 for file in sorted(source.rglob("*")):
-    folder = file.relative_to(source).parts[0]
+    floor = floors.get(file.relative_to(source).parts[0], len(rows))
     if file.suffix not in (".cpp", ".h"):
         continue
-    for header, upper in re.findall(r'^#include "((\w+)/.*)"', file.read_text(), re.M):
-        if upper != "messages" and floors[upper] > floors[folder]:
-            faults.append(f"{file.relative_to(source)} includes {header}, which lies on a higher floor.")
+    for header, folder in re.findall(r'^#include "((\w+)/.*)"', file.read_text(), re.M):
+        if floors.get(folder, 0) > floor:
+            faults.append(f"{file.relative_to(source)} includes {header} from a higher floor: docs/source.md tells the "
+                          "floors, and how to call what lies above.")
 sys.exit("\n".join(faults) or None)

@@ -61,7 +61,7 @@ static PvrBlame blame(const std::string& device, const std::string& volume, std:
     if (volume.empty()) (void)mmsFindDriveAt(device, at);
     if (operation != "READ") block = 0;
     return pvrBlame({device, volume.empty() ? at.volume : volume, workOf(operation), block, isOfCartridge,
-                     mmsHasOtherDriveThan(device)});
+                     mmsCanReadElsewhere(device)});
 }
 
 static std::string hexadecimal(const std::vector<std::byte>& bytes)

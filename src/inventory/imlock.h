@@ -16,11 +16,11 @@
 void imUnlockOnlyInventory(tmTxnDesc* txn);
 void imUnlockOnlyNode(tmTxnDesc* txn, std::uint32_t node);
 
+// These lock and unlock the levels above, too.
 [[nodiscard]] ImRc imLockFs(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, LockMode access, bool waits = true);
 void imUnlockFs(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs);
 [[nodiscard]] ImRc imLockNodeOrFs(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, bool nodeOnly, LockMode mode,
                                   bool waits = true);
-
 [[nodiscard]] ImRc imLockVfs(tmTxnDesc* txn, std::uint32_t node, std::string_view name, LockMode access);
 void imUnlockVfs(tmTxnDesc* txn, std::uint32_t node, std::string_view name);
 

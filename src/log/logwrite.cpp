@@ -242,10 +242,9 @@ static void writePages(bool withHead) noexcept REQUIRES(LOGV->mutex)
 
 // Writes a batch, or waits until another thread has written one. The caller must then check its condition again.
 //
-// While a batch is being written its pages are fixed, and it takes the records up to `batchStableLsn`. Whoever wants
-// more waits for the next batch, which begins when this one ends. `ends` has a place to wait for each of the two.
-// Marking the next one as awaited is what starts it: the thread that ends a batch leaves such a successor to the writer
-// thread.
+// The batch that is being written has the records up to `batchStableLsn`. Whoever wants more waits for the next batch.
+// `ends` has a place to wait for each of the two. If the next one is awaited when this one ends, the writer thread
+// writes it at once.
 static void writeOrWait(bool withHead, logLsn wantedLsn = 0) REQUIRES(LOGV->mutex)
 {
     if (!LOGV->writing) return writePages(withHead);

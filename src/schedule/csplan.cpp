@@ -199,11 +199,11 @@ int csFindOwned(tmTxnDesc* txn, const std::string& admin, std::string& found)
     int rc;
     const bool isTrusted = admAuthSystem(admin) == admOk;
     for (const Schedule& schedule : schedules.scan(txn, rc, csServerDomain)) {
-        const auto isHis = [&](const StoredCommand& row) {
+        const auto isOwn = [&](const StoredCommand& row) {
             return row.changedBy == admin && row.changed >= schedule.changed;
         };
         if (csIsActive(txn, schedule.name) &&
-            (schedule.changedBy == admin || (isTrusted && admGivesLine(txn, schedule.objects, isHis))))
+            (schedule.changedBy == admin || (isTrusted && admGivesLine(txn, schedule.objects, isOwn))))
             add(found, schedule.name);
     }
     return rc;

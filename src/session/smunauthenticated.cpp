@@ -243,7 +243,7 @@ void smNotePeer(const std::string& address) { lastAcceptedAddress = address; }
 
 bool smHasRoomForPeer()
 {
-    constexpr std::uint64_t restNs = 1'000'000; // after a disconnect, the largest crowd gets no place for this time
+    constexpr std::uint64_t restNs = 1'000'000; // the largest crowd gets one place a ms: it needs time to sign on
     static std::uint64_t lastExchangeNs = 0;
     CrowdSize largest;
     bool isCrowdTold, isRefused;

@@ -91,7 +91,7 @@ void ssHalt(); // call it after all stores and reads have ended
 
 // ---- Pools ---------------------------------------------------------------------------------------------------------
 
-// The keywords of DEFINE and UPDATE STGPOOL. UPDATE stores only what merge() in sspool.cpp lists.
+// The keywords of DEFINE and UPDATE STGPOOL. Without a line in merge(), UPDATE drops a new value.
 enum class PoolKeyword : unsigned {
     nextPool,
     reclaimPool,

@@ -239,7 +239,7 @@ void mmsDriveHasFailed(const Drive& drive, bool isBroken);
 void mmsDriveHasFailed(const std::string& device, bool isBroken);
 bool mmsIsReplaceable(const MmsDrive& drive); // the drive fails, and the library can move the volume to another one
 bool mmsFindDriveAt(const std::string& device, DriveView& view);
-bool mmsHasOtherDriveThan(const std::string& device);
+bool mmsCanReadElsewhere(const std::string& device); // whether another drive reads the formats of this one
 
 void mmsLogBytesProcessed(const std::string& device, std::uint64_t kilobytes);
 void mmsDriveWantsCleaning(const std::string& device);

@@ -62,7 +62,7 @@ bool mmsFindDriveAt(const std::string& device, DriveView& view)
     return drive && mmsFindDriveDesc(drive->library, drive->name, view);
 }
 
-bool mmsHasOtherDriveThan(const std::string& device)
+bool mmsCanReadElsewhere(const std::string& device)
 {
     const DrivePointer drive = mmsFindDrive(device);
     const Locked locked(mmsMutex);
