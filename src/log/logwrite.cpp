@@ -242,9 +242,9 @@ static void writePages(bool withHead) noexcept REQUIRES(LOGV->mutex)
 
 // Writes a batch, or waits until another thread has written one. The caller must then check its condition again.
 //
-// The batch that is being written has the records up to `batchStableLsn`. Whoever wants more waits for the next batch.
-// `ends` has a place to wait for each of the two. If the next one is awaited when this one ends, the writer thread
-// writes it at once.
+// While a batch is written, `batchStableLsn` tells where its last whole record ends. A thread that needs later records
+// on the volume waits for the next batch. `ends` has a place to wait for each of the two. If somebody waits for the
+// next batch when this one ends, the writer thread writes it at once.
 static void writeOrWait(bool withHead, logLsn wantedLsn = 0) REQUIRES(LOGV->mutex)
 {
     if (!LOGV->writing) return writePages(withHead);

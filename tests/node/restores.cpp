@@ -279,7 +279,7 @@ TEST_F(NodeRestores, AnInterruptedOneGoesOnWhereItWas)
         EXPECT_EQ(other.received, 8u); // four of them are not confirmed
         stamp = other.stamp;
         first = other.results;
-        const DbHold hold; // its session waits for this and for the lock, though nobody waits for the session
+        const DbHold hold; // changes wait, so the lost client's session cannot give back the restore yet
         {
             const tmTxn busy(HERE);
             EXPECT_EQ(lockRestoreSession(busy, LockMode::exclusive), imOk);
