@@ -657,8 +657,8 @@ static std::set<Date> runningStamps()
     return stamps;
 }
 
-// Whether both rows, with complete texts, are the same client's restore of the same selection. The stamp is not enough,
-// as new restores get stamps of ended ones.
+// Whether both rows, with complete texts, are the same client's restore of the same selection. The stamp is not enough:
+// a new restore can get the stamp of one that has ended.
 static bool isSame(const RestoreSession& a, const RestoreSession& b)
 {
     const auto key = [](const RestoreSession& row) {
@@ -739,11 +739,10 @@ ImRc imCancelRestoreVerb(const RestoreSession& wanted, std::optional<std::int32_
         if (!txn) return imNoMemory;
         int rc;
         for (const RestoreSession& row : restoreSessions.scan(txn, rc)) {
-            if (row.stamp != wanted.stamp || row.sessionNode != wanted.sessionNode) continue;
             const bool isOwner = wanted.sessionOwner.empty() || row.sessionOwner == wanted.sessionOwner;
-            RestoreSession full = row;
-            if (number ? isOwner && row.number == *number : !imFetchRestoreTexts(txn, full) && isSame(full, wanted))
-                found = row;
+            if (row.stamp != wanted.stamp || row.sessionNode != wanted.sessionNode || !isOwner) continue;
+            const auto running = imFindRestCtlP(row.stamp);
+            if (number ? row.number == *number : !running || isSame(running->wanted, wanted)) found = row;
         }
         if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, restoreSessions);
     }

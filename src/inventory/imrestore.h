@@ -18,8 +18,9 @@ inline bool imIsRestoreRunning(const RestoreSession& row) { return row.number >=
 
 // Cancels a restore; its sessions end when they need more objects.
 [[nodiscard]] ImRc imCancelRestore(const RestoreSession& row);
-// Cancels the client's restore of the same selection or, with `number`, any restore of its node and user. Without a
-// user the client has the restores of all. imNotFound: it has no restore with this number.
+// Cancels the restore of the client's node and user with this stamp, and with this number if one is given. Without a
+// user the client has the restores of all. Without a number, a running restore of another selection goes on.
+// imNotFound: the client has no restore with this number.
 [[nodiscard]] ImRc imCancelRestoreVerb(const RestoreSession& wanted, std::optional<std::int32_t> number = {});
 
 // Marks all restores as interrupted. Called at the start, when none is running.

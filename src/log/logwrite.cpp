@@ -242,9 +242,9 @@ static void writePages(bool withHead) noexcept REQUIRES(LOGV->mutex)
 
 // Writes a batch, or waits until another thread has written one. The caller must then check its condition again.
 //
-// While a batch is written, `batchStableLsn` tells where its last whole record ends. A thread that needs later records
-// on the volume waits for the next batch. `ends` has a place to wait for each of the two. If somebody waits for the
-// next batch when this one ends, the writer thread writes it at once.
+// A waiting thread waits for the batch that brings its record to the volume: the one that is being written if the
+// record begins below `batchStableLsn`, else the next one. `ends` has an entry for each of these two batches. The
+// writer thread writes the next batch as soon as the present one ends, if any thread waits for it.
 static void writeOrWait(bool withHead, logLsn wantedLsn = 0) REQUIRES(LOGV->mutex)
 {
     if (!LOGV->writing) return writePages(withHead);
