@@ -657,14 +657,14 @@ static std::set<Date> runningStamps()
     return stamps;
 }
 
-// Whether both rows, with complete texts, are the same client's restore of the same selection. The stamp is not enough:
-// a new restore can get the stamp of one that has ended.
-static bool isSame(const RestoreSession& a, const RestoreSession& b)
+// Whether the client wants this running restore: the same selection for its node and its user or, without a user, for
+// any. Both rows have complete texts. The stamp is not enough: a new restore can get the stamp of one that has ended.
+static bool isWanted(const RestoreSession& running, const RestoreSession& wanted)
 {
     const auto key = [](const RestoreSession& row) {
-        return std::tie(row.stamp, row.node, row.fs, row.owner, row.high, row.low, row.sessionNode, row.sessionOwner);
+        return std::tie(row.stamp, row.node, row.fs, row.owner, row.high, row.low, row.sessionNode);
     };
-    return key(a) == key(b);
+    return key(running) == key(wanted) && (wanted.sessionOwner.empty() || running.sessionOwner == wanted.sessionOwner);
 }
 
 // Begins or continues a restore. imExists: `restore` is running already, and the session may join it. An older client
@@ -673,7 +673,7 @@ static ImRc enter(tmTxnDesc* txn, const ImRestoreRequest& request, std::shared_p
 {
     RestoreSession row = request.restore;
     restore = imFindRestCtlP(row.stamp);
-    if (restore && !isGivenUp(*restore) && isSame(restore->wanted, row)) return imExists;
+    if (restore && !isGivenUp(*restore) && isWanted(restore->wanted, row)) return imExists;
     ImRc rc = imEnterRestore(txn, row, runningStamps());
     if (rc == imExists) {
         restore = imFindRestCtlP(row.stamp);
@@ -742,7 +742,7 @@ ImRc imCancelRestoreVerb(const RestoreSession& wanted, std::optional<std::int32_
             const bool isOwner = wanted.sessionOwner.empty() || row.sessionOwner == wanted.sessionOwner;
             if (row.stamp != wanted.stamp || row.sessionNode != wanted.sessionNode || !isOwner) continue;
             const auto running = imFindRestCtlP(row.stamp);
-            if (number ? row.number == *number : !running || isSame(running->wanted, wanted)) found = row;
+            if (number ? row.number == *number : !running || isWanted(running->wanted, wanted)) found = row;
         }
         if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, restoreSessions);
     }

@@ -28,11 +28,12 @@ static FunctionMap functionsOf(bool isNew)
 class RestoreClient : public TestClient
 {
 public:
-    explicit RestoreClient(Connection connection, bool isNew = true, const std::string& name = "ANN")
+    explicit RestoreClient(Connection connection, bool isNew = true, const std::string& name = "ANN",
+                           const std::string& owner = "")
         : TestClient(std::move(connection))
     {
         constexpr int onlyNode = 102;
-        EXPECT_EQ(signOn({.name = name, .functions = functionsOf(isNew)}), signOnAccepted);
+        EXPECT_EQ(signOn({.name = name, .functions = functionsOf(isNew), .owner = owner}), signOnAccepted);
         if (isNew)
             EXPECT_EQ(proveBoth("secret", ""), onlyNode);
         else
@@ -562,6 +563,29 @@ TEST_F(NodeRestores, SessionsShareTheWork)
         EXPECT_EQ(first.results.size(), count);
     }
     pointsForget();
+}
+
+TEST_F(NodeRestores, AreEndedByTheirUserOrByOneWithoutName)
+{
+    for (int i = 0; i < 9; i++) {
+        BackupObject object{idOf("ANN"), fs, ImState::active, ImObject::file, "/dir", "/" + std::to_string(i), 1};
+        object.managementClass = 1;
+        object.owner = "mary";
+        store(object);
+    }
+    command("update node ann txngroupmax=4");
+    for (const bool isRunning : {false, true}) {
+        RestoreClient mary(server.connect(), true, "ANN", "mary"), bob(server.connect(), true, "ANN", "bob");
+        EXPECT_EQ(mary.restore(request(), 0), -1);
+        if (!isRunning) {
+            mary.leave();
+            EXPECT_TRUE(isInterrupted());
+        }
+        EXPECT_EQ(bob.restore(request(mary.stamp, true)), nodeOk);
+        EXPECT_EQ(known().size(), 1u);
+        EXPECT_EQ(RestoreClient(server.connect()).restore(request(mary.stamp, true)), nodeOk);
+        EXPECT_TRUE(known().empty());
+    }
 }
 
 TEST_F(NodeRestores, OfAnotherNodeHoldUpNoBackupButExpiration)
