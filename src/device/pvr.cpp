@@ -536,6 +536,7 @@ PvrMountPoint& PvrMountPoint::operator=(PvrMountPoint&& other) noexcept
     if (this == &other) return *this;
     release();
     mount = std::exchange(other.mount, nullptr);
+    if (mount) tellVolume({}, mount->mode); // until the next volume is mounted
     return *this;
 }
 

@@ -230,9 +230,9 @@ PvrRc PvrOpenVolume::open(PvrMountPoint on)
     if (pvrUsesLibrary(on.devClass()))
         if (const PvrRc rc = mountInLibrary(on.devClassPointer(), mounted, drive)) return rc;
     if (const PvrRc rc = type->open(on.devClass(), mounted, medium)) return rc;
-    on.tellVolume(request.name, request.mode);
     tellMounted(*type, request.name, drive.get());
     mountPoint = std::move(on);
+    mountPoint.tellVolume(request.name, request.mode);
     return pvrOk;
 }
 
