@@ -40,10 +40,12 @@ AdminReply StorageTest::run(const std::string& command, AdmRc rc)
 
 bool StorageTest::endsProcess()
 {
-    return untilTrue([] {
-        procInfo process;
-        return !procNextInfo(1, process);
-    });
+    return untilTrue(
+        [] {
+            procInfo process;
+            return !procNextInfo(1, process);
+        },
+        60'000);
 }
 
 void StorageTest::reply(const std::string& words)
