@@ -156,8 +156,8 @@ private:
     XiRc skipOnFilerTapes(const BackupObject& row);
     bool isShreddable();
 
-    struct Batch {                                                                     // the files of one transaction
-        std::tuple<std::uint32_t, std::uint32_t, std::uint16_t, std::uint32_t> kind{}; // node, filespace, copy, class
+    struct Batch {                                                      // the files of one transaction
+        std::tuple<std::uint32_t, std::uint32_t, std::uint16_t> kind{}; // node, filespace, copy
         std::uint64_t bytes = 0;
         std::uint64_t sentBefore = 0; // bytes of the export before this transaction
         std::vector<ExportObject> files{};
@@ -460,7 +460,7 @@ XiRc FileExport::readRow(const ExportObject& file, ImRc (*read)(tmTxnDesc*, std:
         outDiagf(HERE, "The other server does not await files of filespace %u of node %u.", row.fs, row.node);
         return xiInternal;
     }
-    Batch next{{row.node, row.fs, file.copyType, row.managementClass}, file.size};
+    Batch next{{row.node, row.fs, file.copyType}, file.size};
     if (isInBatch && !fits(next))
         if (const XiRc rc = endBatch()) return rc;
     if (!isInBatch)
@@ -524,7 +524,7 @@ XiRc FileExport::beginBatch(const Batch& next)
 
 void FileExport::tellLeftOut(std::uint64_t id)
 {
-    const auto [node, fs, copy, managementClass] = batch.kind;
+    const auto [node, fs, copy] = batch.kind;
     const Kind& kind = kindOf(static_cast<ImCopy>(copy));
     const XiAnnounced* const from = run.announced(node, fs);
     if (id == XiTxnAnswer::wholeFilespace && lost.insert(from).second)

@@ -170,6 +170,18 @@ TEST_F(ExportedFiles, AFileThatIsGoneStaysGone)
               (Rows{{"/hom1", "INACTIVE_VERSION", "2"}, {"/home", "INACTIVE_VERSION", "2"}}));
 }
 
+TEST_F(ExportedFiles, FilesOfAllClassesShareATransaction)
+{
+    for (const std::uint32_t managementClass : {pmDefaultClass, pmGraceClass, pmDefaultClass}) {
+        BackupObject row{node, fs, ImState::active, ImObject::file, "/dir", "/" + std::to_string(read("/home").size())};
+        row.managementClass = managementClass;
+        storeData({store(row, 5000)}, 5000);
+    }
+    pointFail("xi.endBatch", 1, 2);
+    finish("export node ann filedata=all toserver=there");
+    EXPECT_EQ(read("/hom1").size(), 3u);
+}
+
 // The beginning of the file has already been exported when the damage is found.
 TEST_F(ExportedFiles, ADamagedFileIsNoFileThere)
 {
