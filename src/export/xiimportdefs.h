@@ -57,7 +57,7 @@ public:
     AdmRc answer = RC_OK; // to the last command
     std::set<std::string> domains{};
     std::set<std::string> leftAdmins{}, leftNodes{};
-    std::set<std::pair<std::string, std::string>> leftSchedules{};
+    std::set<std::pair<std::string, std::string>> leftSchedules{}, withoutNodes{}; // withoutNodes: after a warning
     [[nodiscard]] XiRc storeOptionSet();
     XiOptionSet optionSet{}; // the set whose options are being imported; without a name: no set
     std::vector<XiClientOption> options{};

@@ -153,7 +153,9 @@ static XiRc readAssociation(XiImport& import)
     if (!definitions.fits(import.parms.domains, one.domain)) return xiOk;
     if (definitions.leftSchedules.contains({one.domain, one.schedule})) return xiOk;
     const std::string command = "DEFINE ASSOCIATION " + xiWords({one.domain, one.schedule, one.node});
-    if (const XiRc rc = import.parms.preview ? xiOk : definitions.give(command, {RC_EXISTS})) return rc;
+    if (const XiRc rc = import.parms.preview ? xiOk : definitions.give(command, {RC_EXISTS, RC_NOTFOUND})) return rc;
+    if (definitions.answer == RC_NOTFOUND && definitions.withoutNodes.emplace(one.domain, one.schedule).second)
+        outMsgf(XI_SCHEDULE_LACKS_NODES, one.schedule, one.domain);
     definitions.count();
     return xiOk;
 }
