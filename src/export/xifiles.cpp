@@ -435,7 +435,7 @@ ImRc FileExport::exportAsActive(BackupObject& row, bool wasActive)
     BackupObject next = row;
     if (row.state == ImState::active) return imOk;
     if (const ImRc found = imGetActiveBackupRow(*txn, next)) return found == imNoActive ? imOk : found;
-    if (parms.mergeFilespaces) { // `next` becomes the version that has replaced this one
+    if (parms.mergeFilespaces || !parms.from.isNone()) { // `next` becomes the version that has replaced this one
         const auto name = backupObjects.keyOf(row.node, row.fs, row.state, row.type, row.high, row.low, row.copyGroup);
         const auto behind =
             backupObjects.keyOf(row.node, row.fs, row.state, row.type, row.high, row.low, row.copyGroup, row.id + 1);

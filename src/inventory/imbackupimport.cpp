@@ -67,9 +67,9 @@ static ImRc takePlace(tmTxnDesc* txn, Chain& chain, BackupObject& row)
     else if (chain.active && chain.active == chain.same)
         row.deactivated = row.deactivated.value_or(localDate()); // only one version can remain active
     else if (chain.active) {
-        row.deactivated.reset();
+        if (row.deactivated) row.state = ImState::inactive;
         chain.active->managementClass = row.managementClass;
-        return imDeactivate(txn, *chain.active, row.inserted, true);
+        return imDeactivate(txn, *chain.active, row.inserted, !row.deactivated);
     }
     if (!row.deactivated) return imOk;
     row.state = ImState::inactive;
@@ -266,7 +266,7 @@ ImRc imImportBackup(tmTxnDesc* txn, const ImRequester& requester, ImBackupImport
     if (!change.isMerged || type == ImObject::tableOfContents) return imOk; // contents expire with their image
     const CopyGroup* const kept = imBackupGroup(requester, row.managementClass);
     if (!kept) return imOk;
-    const bool hasActive = chain.active || row.state == ImState::active;
+    const bool hasActive = row.state == ImState::active || (chain.active && chain.active->state == ImState::active);
     chain.versions.push_back(row);
     const bool mayGo = std::any_of(chain.versions.begin(), chain.versions.end(), imGetGroupMap);
     ImVersionLimit limit = imVersionLimit(*kept, hasActive);

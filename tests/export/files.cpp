@@ -481,16 +481,24 @@ TEST_F(ExportedFiles, ACrashLeavesNoHalfGroups)
 
 TEST_F(ExportedFiles, ALaterExportBringsOnlyWhatHasChanged)
 {
-    static constexpr int days = 3 * 24 * 3600;
-    add("/gone", 0);
+    static constexpr int days = 3 * 24 * 3600, minute = 60;
+    run("update copygroup standard standard standard verexists=5");
+    run("activate policyset standard standard");
+    for (const char* const name : {"/gone", "/changed", "/damaged"}) add(name, 0);
     const std::uint64_t same = add("/same", 0);
     run("define devclass f devtype=file directory=.");
     finish("export node ann filedata=all devclass=f volumenames=first scratch=no");
     clockJump(days);
+    replace("/changed");
+    for (const std::uint64_t lostBytes : {0, 5000, 5000}) { // the second version stays active there
+        replace("/damaged", lostBytes);
+        clockJump(minute);
+    }
     const std::uint64_t leader = add("/new", imPeerLeader);
     {
         ImChanges changes({.node = node, .policy = pmOpenDomain(node)});
-        changes.add(ImBackupDeactivate{{node, fs, ImObject::file, "/dir", "/gone", 1}});
+        for (const char* const name : {"/gone", "/changed"})
+            changes.add(ImBackupDeactivate{{node, fs, ImObject::file, "/dir", name, 1}});
         changes.add(ImGroupAssign{.leader = leader, .members = {same}});
         tmTxn txn(HERE);
         EXPECT_EQ(changes.apply(txn), imOk);
@@ -498,13 +506,18 @@ TEST_F(ExportedFiles, ALaterExportBringsOnlyWhatHasChanged)
     }
     server.forget();
     finish("export node ann filedata=all fromdate=today-1 devclass=f volumenames=later scratch=no");
-    run("delete filespace ann * wait=yes");
+    run("rename filespace ann /home /before");
     finish("import node ann filedata=all devclass=f volumenames=first");
     finish("import node ann filedata=all mergefilespaces=yes devclass=f volumenames=later");
-    EXPECT_EQ(run("select ll_name, state from backups order by ll_name").rows,
-              (Rows{{"/gone", "INACTIVE_VERSION"}, {"/new", "ACTIVE_VERSION"}, {"/same", "ACTIVE_VERSION"}}));
+    EXPECT_EQ(run("select distinct ll_name, state from backups where filespace_name='/home' order by ll_name").rows,
+              (Rows{{"/changed", "INACTIVE_VERSION"},
+                    {"/damaged", "ACTIVE_VERSION"},
+                    {"/damaged", "INACTIVE_VERSION"},
+                    {"/gone", "INACTIVE_VERSION"},
+                    {"/new", "ACTIVE_VERSION"},
+                    {"/same", "ACTIVE_VERSION"}}));
     EXPECT_EQ(read("/home")["/same"], std::pair(std::uint32_t{imPeerMember}, std::size_t{1})) << "of the new group";
-    clockJump(-days);
+    clockJump(-days - 3 * minute);
 }
 
 TEST_F(ExportedFiles, KeysOfClientsGoAlong)

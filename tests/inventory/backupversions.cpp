@@ -313,13 +313,13 @@ TEST_F(BackupVersionsTest, WhatCannotBeKeptIsNotStored)
     EXPECT_EQ(count(backupObjects) + count(storedObjects), 0u);
 }
 
-// Versions keep their dates, in whatever order they arrive.
+// Versions keep their dates, in whatever order they arrive. The first one was still active when it was exported.
 TEST_F(BackupVersionsTest, ImportedVersionsStandAsOnTheirServer)
 {
     const auto dateOf = [this](int version) { return addDays(noon, version); };
     const auto import = [&](const Name& name, int version, int last, bool isActive) {
         ImBackupImport one{insertOf(name, 22), dateOf(version)};
-        if (version < last || !isActive) one.deactivated = dateOf(version + 1);
+        if (version && (version < last || !isActive)) one.deactivated = dateOf(version + 1);
         return one;
     };
     std::vector<int> order{0, 1, 2, 3};
@@ -356,6 +356,8 @@ TEST_F(BackupVersionsTest, ImportedVersionsStandAsOnTheirServer)
             const bool isActive = version.inserted == dateOf(3) && name.second == "/active";
             EXPECT_EQ(row.deactivated, isActive ? std::nullopt : std::optional(addDays(row.inserted, 1)))
                 << name.first << name.second << " " << version.id;
+            const tmTxn txn(HERE);
+            EXPECT_FALSE(name.second == "/gone" && entryOf(txn, row).hasActive == 1);
         }
     }
 }
