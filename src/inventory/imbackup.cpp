@@ -14,10 +14,6 @@
 
 // ---- One version ---------------------------------------------------------------------------------------------------
 
-static ImRc removeBackup(tmTxnDesc* txn, const BackupObject& row)
-{
-    return imTableRc(HERE, backupObjects.remove(txn, row), DIAG_TB_DELETE, backupObjects);
-}
 static ImRc insertBackup(tmTxnDesc* txn, const BackupObject& row)
 {
     return imTableRc(HERE, backupObjects.insert(txn, row), DIAG_TB_INSERT, backupObjects);
@@ -31,7 +27,7 @@ ImRc imDeactivate(tmTxnDesc* txn, BackupObject& row, Date date, bool hasActive)
 {
     if (!hasActive)
         if (const ImRc rc = imClearHasActive(txn, row, true)) return rc;
-    if (const ImRc rc = removeBackup(txn, row)) return rc;
+    if (const int rc = backupObjects.remove(txn, row)) return imTableRc(HERE, rc, DIAG_TB_DELETE, backupObjects);
     row.state = ImState::inactive;
     row.deactivated = date;
     if (const ImRc rc = insertBackup(txn, row)) return rc;
@@ -89,8 +85,8 @@ ImRc imReadVersions(tmTxnDesc* txn, const BackupObject& name, ImState state, std
 ImRc imRankOf(tmTxnDesc* txn, const BackupObject& version, ImRank& rank)
 {
     rank = ImRank::older;
-    BackupObject active = version;
-    const ImRc found = imGetActiveBackupRow(txn, active);
+    BackupObject active;
+    const ImRc found = imFindActive(txn, version, active);
     if (found != imNoActive) return found;
     std::vector<BackupObject> versions;
     if (const ImRc rc = imReadVersions(txn, version, ImState::inactive, versions)) return rc;
@@ -230,7 +226,7 @@ static ImRc joinGroups(tmTxnDesc* txn, const ImBackupInsert& backup)
     }
 }
 
-static ImRc findActive(tmTxnDesc* txn, const BackupObject& name, BackupObject& active)
+ImRc imFindActive(tmTxnDesc* txn, const BackupObject& name, BackupObject& active)
 {
     active = {name.node, name.fs, ImState::active, name.type, name.high, name.low, name.copyGroup};
     const ImRc rc = imGetActiveBackupRow(txn, active);
@@ -255,7 +251,7 @@ static void putBehind(BackupObject& active, BackupObject& row)
 static ImRc replaceActive(tmTxnDesc* txn, const ImRequester& requester, BackupObject& row, std::uint32_t& rebindTo)
 {
     BackupObject active;
-    if (const ImRc rc = findActive(txn, row, active)) return rc == imNoActive ? imOk : rc;
+    if (const ImRc rc = imFindActive(txn, row, active)) return rc == imNoActive ? imOk : rc;
     if (!requester.begun.isNone() && active.inserted >= requester.begun && active.id > row.id) {
         if (imGetGroupMap(row) & imPeerLeader) return imLockConflict;
         row.state = ImState::inactive;

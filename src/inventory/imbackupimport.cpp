@@ -287,8 +287,8 @@ ImRc imLimitGone(std::uint64_t id, bool isComplete)
     if (const ImRc rc =
             imPrepareUpdate(txn, part, ImCopy::backup, row.node, row.fs, 0, LockMode::exclusiveIntentExclusive))
         return rc == imNoFs ? imOk : rc;
-    BackupObject active = row;
-    const ImRc found = imGetActiveBackupRow(txn, active);
+    BackupObject active;
+    const ImRc found = imFindActive(txn, row, active);
     if (found && found != imNoActive) return found;
     const PolicyPointer policy = pmOpenDomain(row.node);
     const CopyGroup* const group = imBackupGroup({.policy = policy}, row.managementClass);

@@ -82,8 +82,8 @@ ImRc findFault(tmTxnDesc* txn, const ExpiringObject& entry, const KnownObject& o
 {
     fault = faultOf(entry, object);
     if (fault != Fault::none || entry.hasActive != 1 || !object.backup) return imOk;
-    BackupObject active = *object.backup;
-    const ImRc rc = imGetActiveBackupRow(txn, active);
+    BackupObject active;
+    const ImRc rc = imFindActive(txn, *object.backup, active);
     if (rc == imNoActive) fault = Fault::active;
     return rc == imNoActive ? imOk : rc;
 }

@@ -1,5 +1,6 @@
 // Entries of the expiration table that do not fit their objects.
 #include "inventory/imexptable.h"
+#include "inventory/imimport.h"
 #include "inventory/imobjectset.h"
 #include "inventory/inventoryfixture.h"
 #include "policy/policy.h"
@@ -52,9 +53,10 @@ protected:
                   }),
                   imOk);
     }
-    std::uint64_t backup(const std::string& name, ImState state = ImState::inactive) const
+    std::uint64_t backup(const std::string& name, ImState state = ImState::inactive,
+                         ImObject type = ImObject::file) const
     {
-        BackupObject row{node, fs, state, ImObject::file, "/dir", name, 1, 0, today};
+        BackupObject row{node, fs, state, type, "/dir", name, 1, 0, today};
         row.managementClass = pmDefaultClass;
         if (state == ImState::inactive) row.deactivated = today;
         return store(row);
@@ -94,7 +96,8 @@ protected:
     {
         Entries all{{archive, ImCopy::archive, pmDefaultClass, today, false},
                     {set, ImCopy::objectSet, 0, today, false},
-                    {older, ImCopy::backup, pmDefaultClass, today, true}};
+                    {older, ImCopy::backup, pmDefaultClass, today, true},
+                    {differential, ImCopy::backup, pmDefaultClass, today, true}};
         for (const std::uint64_t id : backups) all.insert({id, ImCopy::backup, pmDefaultClass, today, false});
         return all;
     }
@@ -115,6 +118,8 @@ protected:
     const Date today = localDate(), old = addDays(today, -999);
     const std::uint64_t sound = backup("/sound"), wrongClass = backup("/wrongClass"), wrongKind = backup("/wrongKind"),
                         active = backup("/active", ImState::active), older = backup("/active"),
+                        full = backup("/image", ImState::active, ImObject::imageBase),
+                        differential = backup("/image", ImState::inactive, ImObject::imageDelta),
                         withoutRow = backup("/withoutRow"), withoutId = backup("/withoutId"), archive = storeArchive(),
                         set = storeSet();
 };
@@ -129,6 +134,12 @@ TEST_F(ExpirationRepairTest, TheCleanupDeletesOnlyWhatIsLostAnyway)
     EXPECT_EQ(entries(), right({sound, wrongClass, wrongKind, withoutId}));
     EXPECT_TRUE(exists(active) && exists(archive) && exists(wrongKind));
     EXPECT_FALSE(exists(withoutRow));
+
+    ImRank rank = ImRank::only; // what expiration goes by when the entry does not tell
+    BackupObject image;
+    EXPECT_EQ(done([&](tmTxnDesc* txn) { return imGetBackupRow(txn, differential, image); }), imOk);
+    EXPECT_EQ(done([&](tmTxnDesc* txn) { return imRankOf(txn, image, rank); }), imOk);
+    EXPECT_EQ(rank, ImRank::older);
 }
 
 TEST_F(ExpirationRepairTest, TheRepairCorrectsOnlyWhatItIsAskedFor)
@@ -142,7 +153,20 @@ TEST_F(ExpirationRepairTest, TheRepairCorrectsOnlyWhatItIsAskedFor)
     EXPECT_TRUE(entries().contains({archive, ImCopy::archive, pmDefaultClass, old, false}));
     repair({.isOfArchives = true, .fix = true, .events = ImEventDates::unused});
     EXPECT_EQ(entries(), right({sound, wrongClass, wrongKind, withoutId}));
-    for (const std::uint64_t id : {active, archive, wrongKind, withoutRow}) EXPECT_TRUE(exists(id));
+    for (const std::uint64_t id : {active, archive, wrongKind, withoutRow, full}) EXPECT_TRUE(exists(id));
+}
+
+TEST_F(ExpirationRepairTest, AnImportKeepsOlderVersionsOfAnActiveImage)
+{
+    change([](tmTxnDesc* txn) {
+        CopyGroup group{"STANDARD", pmActiveSet, "STANDARD", CopyType::backup};
+        EXPECT_EQ(copyGroups.fetch(txn, group), 0);
+        group.versionsDeleted = 0;
+        EXPECT_EQ(copyGroups.update(txn, group, &CopyGroup::versionsDeleted), 0);
+    });
+    const Entries before = entries();
+    EXPECT_EQ(imLimitGone(differential, true), imOk);
+    EXPECT_EQ(entries(), before);
 }
 
 TEST_F(ExpirationRepairTest, ArchivesGetTheDateOfTheirEntry)
