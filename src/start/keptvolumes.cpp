@@ -57,24 +57,28 @@ bool keepVolumes(const std::string& deviceClass, const std::vector<std::string>&
     return keepVolumes(entries);
 }
 
-// Whether both entries are of the same use of a volume. Only the date tells that a pool's tape was emptied and filled
-// again. Dates in the file can be from another time zone, which is whole quarters of an hour away.
+// Whether both entries are of the same use of a volume. Only the date tells that a tape was given up and used again.
+// Dates in the file can be from another time zone, which is whole quarters of an hour away.
 static bool isSameUse(const VolHistRow& known, const VolHistRow& kept)
 {
     static constexpr std::int64_t quarter = 15 * 60;
     if (known.type == VolHistType::stgDelete || known.series != kept.series || known.number != kept.number)
         return false;
     const auto apart = std::abs(static_cast<std::int64_t>(known.time - kept.time));
-    return (apart <= widestZones && apart % quarter == 0) ||
-           (known.type == VolHistType::remote && kept.type == VolHistType::remote);
+    return apart <= widestZones && apart % quarter == 0;
 }
 
 static int enter(tmTxnDesc* txn, std::map<std::string, VolHistRow> volumes)
 {
     int rc;
-    for (const VolHistRow& known : volumeHistory.scan(txn, rc))
-        if (const auto kept = volumes.find(known.volume); kept != volumes.end() && isSameUse(known, kept->second))
+    for (const VolHistRow& known : volumeHistory.scan(txn, rc)) {
+        const auto kept = volumes.find(known.volume);
+        if (kept == volumes.end()) continue;
+        if (isSameUse(known, kept->second))
             volumes.erase(kept);
+        else if (known.type == VolHistType::remote) // of a former owner
+            if (const int failed = volumeHistory.remove(txn, known)) return failed;
+    }
     const auto now = static_cast<std::uint64_t>(serverSeconds());
     for (auto& [volume, entry] : volumes) {
         if (isFile(entry)) continue;

@@ -1,6 +1,7 @@
 // A lost database is restored from a tape in a library.
 #include "device/mms/mmsinventory.h"
 #include "device/mms/mmsrobot.h"
+#include "device/mms/mmsshared.h"
 #include "device/mms/mmsvolumes.h"
 #include "messages/device.h"
 #include "messages/log.h"
@@ -26,7 +27,7 @@ class RestoreFromRobot : public StartModes
 protected:
     void restoreFrom(const Kind& kind);
     void backUp(const std::string& where = "TAPES");
-    void defineRobot();
+    void defineRobot(const std::string& options = "");
 
     std::optional<TestLibrary> robot;
 };
@@ -49,13 +50,13 @@ void RestoreFromRobot::backUp(const std::string& where)
     }));
 }
 
-void RestoreFromRobot::defineRobot()
+void RestoreFromRobot::defineRobot(const std::string& options)
 {
     const TestLibrary& library = robot.emplace();
     library.add("slot0", "VOL001L5");
     library.add("slot1", "VOL002L5");
     library.add("slot2", "VOL003L5");
-    run("DEFINE LIBRARY ROBOT LIBTYPE=SCSI");
+    run("DEFINE LIBRARY ROBOT LIBTYPE=SCSI" + options);
     run("DEFINE PATH SERVER1 ROBOT SRCTYPE=SERVER DESTTYPE=LIBRARY DEVICE=" + library.changer());
     run("DEFINE DRIVE ROBOT D1");
     run("DEFINE PATH SERVER1 D1 SRCTYPE=SERVER DESTTYPE=DRIVE LIBRARY=ROBOT DEVICE=" + library.drive(0));
@@ -167,6 +168,43 @@ TEST_F(RestoreFromRobot, KeepsATapeThatWasUsedAgain)
     run(deletion);
     run("DELETE VOLUME VOL003L5");
     for (const char* const tape : {"VOL001L5", "VOL003L5"}) EXPECT_TRUE(mmsIsVolumeUsed(tape)) << tape;
+}
+
+TEST_F(RestoreFromRobot, LeavesTapesToTheirNewestOwners)
+{
+    static constexpr const char *library = "ROBOT", *sameTape = "VOL003L5";
+    const struct {
+        std::string tape, before, now;
+    } exchanged[] = {{"VOL001L5", "ZBRANCH", "ABRANCH"}, {"VOL002L5", "ABRANCH", "ZBRANCH"}};
+    defineRobot(" SHARED=YES");
+    for (const std::string name : {"ZBRANCH", "ABRANCH", "MBRANCH"})
+        run("DEFINE SERVER " + name + " SERVERPASSWORD=SECRET HLADDRESS=127.0.0.1 LLADDRESS=1");
+    EXPECT_EQ(mmsAcquireSharedLibVol(library, sameTape, "MBRANCH"), mmsOk);
+    for (const auto& [tape, before, now] : exchanged) EXPECT_EQ(mmsAcquireSharedLibVol(library, tape, before), mmsOk);
+    backUp("FILES");
+    clockJump(60);
+    for (const auto& one : exchanged) {
+        EXPECT_EQ(mmsReleaseSharedLibVol(library, one.tape, one.before), mmsOk);
+        EXPECT_TRUE(untilTrue([&one] { return !mmsAcquireSharedLibVol(library, one.tape, one.now); })) << one.tape;
+    }
+    for (const char* const time : {"first", "second"}) {
+        SCOPED_TRACE(time);
+        server.forget();
+        server.halt();
+        EXPECT_EQ(start(runRestoreDb, {"RESTORE", "DB", "TODATE=TODAY"}), 0) << told;
+        server.start();
+        run("AUDIT LIBRARY ROBOT CHECKLABEL=BARCODE");
+        EXPECT_TRUE(server.says(MMS_AUDIT_COMPLETED));
+        EXPECT_EQ(mmsCheckSharedLibVolOwner(library, sameTape, "ABRANCH"), mmsOwnerRefused);
+        for (const auto& [tape, before, now] : exchanged) {
+            EXPECT_EQ(mmsReleaseSharedLibVol(library, tape, before), mmsOwnerRefused) << tape;
+            EXPECT_EQ(mmsAcquireSharedLibVol(library, tape, now), mmsOk) << tape;
+        }
+    }
+    for (const auto& [tape, before, now] : exchanged) {
+        EXPECT_EQ(mmsReleaseSharedLibVol(library, tape, now), mmsOk) << tape;
+        EXPECT_FALSE(mmsIsVolumeUsed(tape)) << tape;
+    }
 }
 
 TEST_F(RestoreFromRobot, FindsItsTapeAndPutsItBack)
