@@ -303,6 +303,7 @@ TEST_F(NodeRestores, AnInterruptedOneGoesOnWhereItWas)
     server.forget();
     command("delete filespace ann /home");
     EXPECT_TRUE(server.says(IMFS_DEL_TXNABORT_PENDING_RESTORE));
+    EXPECT_TRUE(server.says(IMFS_DEL_FAILEDTXN)); // else the next start tries it again
     server.halt();
     server.start();
     RestoreClient ann(server.connect());
