@@ -348,6 +348,34 @@ TEST_F(FilePool, LetsRestoresGoBeforeProcesses)
     EXPECT_FALSE(procIsActive(process));
 }
 
+// While the process waits for a second mount point, its output volume is closed, and others take the first one.
+TEST_F(FilePool, BlamesNoVolumeForTheEndOfAProcess)
+{
+    const SsStored kept = storeAlone(1, 1000);
+    ASSERT_EQ(setAccess(volumeOf(kept), VolumeAccess::readOnly), ssOk);
+    setMountLimit(2);
+    SsStored others, before;
+    tmTxn one(HERE), two(HERE);
+    ASSERT_EQ(store(one, 2, 1000, others, 1000), ssOk);
+    const auto work = [&](procStatus&) {
+        before = storeAlone(3, 1000);
+        tmTxn txn(HERE);
+        SsStored lost;
+        SsStore output;
+        EXPECT_EQ(output.open(txn, pool, {7, 4}, 1000), ssOk);
+        EXPECT_EQ(SsReader(txn, {7, 1}, kept).read(0, 1000, [](auto) { return 0; }), ssCancelled);
+        EXPECT_EQ(output.take(output.room().size()), ssOk);
+        return output.close(lost) == ssOk;
+    };
+    ProcessNumber process = 0;
+    ASSERT_EQ(procBeginProcess("MOVING", std::make_shared<procStatus>(), work, &process), procOk);
+    while (!mediaIsAwaited({.process = process})) pkDelayThread(1);
+    EXPECT_EQ(store(two, 5, 1000, others, 1000), ssOk);
+    EXPECT_EQ(procCancelProcess(process), procOk);
+    for (procInfo info; procNextInfo(process, info);) pkDelayThread(1);
+    EXPECT_EQ(statusOf(volumeOf(before)).access, VolumeAccess::readWrite);
+}
+
 TEST_F(FilePool, LetsStoresWaitForProcesses)
 {
     setMountLimit(1);

@@ -62,7 +62,7 @@ SsRc AsTxn::flushOutput()
     if (!rc) written->flushed = written->added;
     if (!rc) return ssOk;
     hasFailed = true;
-    if (rc != pvrEndOfVolume && rc != pvrUnreachable) asNoteError(written->row.id, VolumeAccess::readOnly);
+    if (rc == pvrIoError) asNoteError(written->row.id, VolumeAccess::readOnly);
     return rc == pvrEndOfVolume ? ssNoSpace : ssWriteFailed;
 }
 
@@ -85,7 +85,7 @@ bool AsTxn::isFlushed()
     beginFlushes();
     for (const auto& [volume, transfer] : std::exchange(flushes, {})) {
         const int rc = flushing.await(transfer);
-        if (rc && rc != pvrEndOfVolume && rc != pvrUnreachable) asNoteError(volume, VolumeAccess::readOnly);
+        if (rc == pvrIoError) asNoteError(volume, VolumeAccess::readOnly);
         if (rc) return false;
         volumes.at(volume).flushed = volumes.at(volume).added;
     }

@@ -162,7 +162,7 @@ SsRc AsOutput::settle()
         way->stopped = pvrOk;
         if (rc == pvrEndOfVolume) return changeVolume();
         if (rc == pvrEndOfSide) return changeSide();
-        part.failOutput(rc != pvrUnreachable);
+        part.failOutput(rc.value_or(pvrIoError) == pvrIoError);
         return ssWriteFailed;
     }
     if (oldest.size) {
