@@ -269,9 +269,9 @@ template <typename Is> static bool endKept(Is is)
     return !ended.empty();
 }
 
-void PvrKeep::giveUp()
+bool PvrKeep::giveUp()
 {
-    if (keeper) endKept([](const PvrMount& one) { return one.keeper == keeper; });
+    return keeper && endKept([](const PvrMount& one) { return one.keeper == keeper; });
 }
 
 bool pvrReleaseKept(const ThreadContext& user, const std::string& devClass)

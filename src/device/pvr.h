@@ -99,7 +99,7 @@ public:
     ~PvrKeep();
     PvrKeep(const PvrKeep&) = delete;
     PvrKeep& operator=(const PvrKeep&) = delete;
-    static void giveUp();
+    static bool giveUp(); // false: nothing was kept
 
     const bool writesToTheEnd;
 

@@ -4,6 +4,7 @@
 #include <thread>
 
 #include "bitfile/bfauditdb.h"
+#include "command/admnode.h"
 #include "device/mms/scsi/scsilibrary.h"
 #include "device/pvr.h"
 #include "device/pvropen.h"
@@ -20,6 +21,7 @@
 #include "platform/filesystem.h"
 #include "platform/pointcontrol.h"
 #include "storage/ssaudit.h"
+#include "support/objects.h"
 #include "support/storagetest.h"
 #include "support/virtuallibrary.h"
 
@@ -351,6 +353,25 @@ TEST_F(Robots, LetNobodyWaitForADriveThatOnlyHeHas)
     EXPECT_NE(joe->run("MOVE DATA " + from + " WAIT=YES").rc, RC_OK);
     EXPECT_TRUE(server.says(MMS_NO_PROPER_DRIVES_AVAILABLE_FORMAT));
     EXPECT_EQ(run("SELECT ACCESS FROM VOLUMES WHERE VOLUME_NAME='" + from + "'").rows, (Rows{{"READWRITE"}}));
+}
+
+TEST_F(Robots, KeepTheTapeThatIsReadWhileOthersAreWritten)
+{
+    for (const std::string name : {"BOB", "CID"}) {
+        server.add(NodeRegistration{.name = name, .password = "secret"});
+        const std::uint32_t node = admGetNodeId(name).value_or(0);
+        storeData({store(BackupObject{node, addHome(node), ImState::active, ImObject::file, "/", "1"}, 1000)}, 1000);
+    }
+    for (const std::string one : {"0", "1", "2", "3"}) library.add("slot" + one, "VOL00" + one + "L5");
+    labelAll("SCRATCH");
+    run("DEFINE STGPOOL MORE TAPES MAXSCRATCH=3 COLLOCATE=NODE");
+    copyAll();
+    run("VARY OFFLINE disk WAIT=YES");
+    run("UPDATE VOLUME disk ACCESS=DESTROYED");
+    server.forget();
+    run("RESTORE STGPOOL BACKUPPOOL NEWSTGPOOL=MORE WAIT=YES");
+    EXPECT_EQ(server.count(MOUNT_COMPLETE_DRIVE), 3u); // the copies are in a drive already
+    EXPECT_EQ(valueOf("SELECT SUM(NUM_FILES) FROM OCCUPANCY WHERE STGPOOL_NAME='MORE'"), "3");
 }
 
 TEST_F(Robots, EndAMountThatAllDrivesRefuse)

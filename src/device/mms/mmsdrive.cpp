@@ -338,9 +338,9 @@ static MmsRc reserveFree(const Wanted& wanted, const std::set<std::string>& unre
             if (!takesAny && (!choice.mayComeFree || clockMonotonicNs() > end))
                 return choice.isTaken ? mmsDriveAway : mmsNoFreeDrive;
         }
-        PvrKeep::giveUp();
         if (mmsFreeIdleDrive(wanted.library, wanted.type) || takesAny) continue;
         if (twin != wanted.type && mmsFreeIdleDrive(wanted.library, twin)) continue;
+        if (PvrKeep::giveUp()) continue;                     // last, since this thread needs these volumes again
         if (pvrHasOpen(choice.inUse)) return mmsNoFreeDrive; // it would wait for itself
         {
             const Locked locked(mmsMutex);
