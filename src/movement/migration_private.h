@@ -6,6 +6,8 @@
 struct StoragePool;
 
 void bfMigrationEnded(const PoolRun& run, BfRc result); // called after the end of the last process
+// Whether nothing is to be migrated. `lowMig`: counts in place of the pool's LOWMIG.
+bool bfIsLow(std::int32_t pool, const std::optional<std::uint32_t>& lowMig);
 
 void bfTellMigrationStart(const PoolRun& run, const std::optional<std::uint32_t>& lowMig);
 void bfTellMigrationEnd(const PoolRun& run, BfRc rc);

@@ -63,8 +63,8 @@ void bfPoolsChanged()
 
 void bfMigrationEnded(const PoolRun& run, BfRc result)
 {
-    // An automatic run that has failed or moved nothing would do so again at once.
-    const bool isVain = result || !bfGetPoolActivity(run.pool).migratedBytes;
+    // An automatic run that has failed or moved nothing would do so again at once, unless its files were deleted.
+    const bool isVain = result || !(bfGetPoolActivity(run.pool).migratedBytes || bfIsLow(run.pool, {}));
     const bool rests = isVain && result != bfCancelled && run.isAutomatic();
     const int restSeconds = result ? 60 : 600;
     if (rests) outMsgf(BF_MIGRPOOL_DELAY_START, run.work.pool, restSeconds);

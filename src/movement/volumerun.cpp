@@ -525,12 +525,13 @@ BfRc bfBeginStgPoolReclamation(const ReclamationRequest& request)
 
 // ---- Migration -----------------------------------------------------------------------------------------------------
 
-static double migratablePct(std::int32_t id)
+bool bfIsLow(std::int32_t id, const std::optional<std::uint32_t>& lowMig)
 {
     StoragePool pool;
     SpaceStatus status;
     tmTxn txn(HERE);
-    return !txn || ssFindPool(txn, id, pool) || ssGetPoolStatus(txn, pool, status) ? 0 : bfMigratablePct(pool, status);
+    return !txn || ssFindPool(txn, id, pool) || ssGetPoolStatus(txn, pool, status) ||
+           bfMigratablePct(pool, status) <= lowMig.value_or(pool.lowMig);
 }
 
 namespace
@@ -540,15 +541,14 @@ class VolumeMigration final : public VolumeRun
 public:
     VolumeMigration(const MigrationRequest& request, const StoragePool& pool, Targets targets,
                     std::vector<VolumeJob> volumes)
-        : VolumeRun(request, pool, std::move(targets), bfMigrating, std::move(volumes)), given(request.lowMig),
-          lowMig(request.lowMig.value_or(pool.lowMig))
+        : VolumeRun(request, pool, std::move(targets), bfMigrating, std::move(volumes)), lowMig(request.lowMig)
     {
     }
 
 private:
     Message<> processName() const override { return BF_MIGR_PROC_DESCR; }
-    bool isDone() const override { return migratablePct(pool) <= lowMig; }
-    void tellStart() const override { bfTellMigrationStart(*this, given); }
+    bool isDone() const override { return bfIsLow(pool, lowMig); }
+    void tellStart() const override { bfTellMigrationStart(*this, lowMig); }
     void tellEnd(BfRc rc) const override { bfTellMigrationEnd(*this, rc); }
     void ended(BfRc result) override
     {
@@ -560,8 +560,7 @@ private:
     }
     void gone(BfRc result) override { bfMigrationEnded(*this, result); }
 
-    const std::optional<std::uint32_t> given;
-    const std::uint32_t lowMig;
+    const std::optional<std::uint32_t> lowMig;
 };
 } // namespace
 
@@ -584,7 +583,7 @@ BfRc bfMigrateVolumes(const MigrationRequest& request, const StoragePool& pool)
     VolumeRun::Targets targets;
     std::vector<Candidate> found;
     std::uint32_t deleted = 0;
-    if (migratablePct(pool.id) <= request.lowMig.value_or(pool.lowMig)) return bfNotRequired;
+    if (bfIsLow(pool.id, request.lowMig)) return bfNotRequired;
     if (const BfRc rc = request.reclaims ? bfPrepareWormVolumes(request, 0, deleted) : bfOk) return rc;
     {
         tmTxn txn(HERE);

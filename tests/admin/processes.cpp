@@ -117,6 +117,33 @@ TEST_F(ProcessAnswers, BeginNoMigrationAgainThatHasMovedNothing)
     EXPECT_EQ(valueOf("SELECT SUM(NUM_FILES) FROM OCCUPANCY WHERE STGPOOL_NAME='BACKUPPOOL'"), "");
 }
 
+TEST_F(ProcessAnswers, BeginNoMigrationForEachFileThatFindsNoRoom)
+{
+    storeFile(1'500'000);
+    server.forget();
+    run("UPDATE STGPOOL BACKUPPOOL HIGHMIG=90 LOWMIG=0 MIGDELAY=5 MIGCONTINUE=NO");
+    storeFile(1'000'000); // goes to the next pool
+    EXPECT_TRUE(server.says(BF_MIGRPOOL_DELAY_START));
+    pkDelayThread(500);
+    storeFile(1'000'000);
+    pkDelayThread(500);
+    EXPECT_EQ(server.count(BF_MIGRPOOL_STARTED), 1u);
+}
+
+TEST_F(ProcessAnswers, BeginTheNextMigrationAlthoughTheFilesOfTheLastOneWereDeleted)
+{
+    run("UPDATE STGPOOL BACKUPPOOL HIGHMIG=50 LOWMIG=1");
+    server.forget();
+    pointHold("proc.begins");
+    storeFile(1'500'000);
+    EXPECT_TRUE(pointAwait("proc.begins"));
+    run("DELETE OBJECT " + valueOf("SELECT MAX(OBJECT_ID) FROM BACKUPS"));
+    pointsForget();
+    EXPECT_TRUE(endsProcess());
+    storeFile(1'500'000);
+    EXPECT_TRUE(server.says(BF_MIGRPOOL_STARTED, 2));
+}
+
 TEST_F(ProcessAnswers, MoveNodesSideBySideWhenTheyShareNoVolume)
 {
     run("REGISTER NODE BOB secret USERID=NONE");
