@@ -1,6 +1,7 @@
 #include "movement/poolrun.h"
 
 #include "kernel/strings.h"
+#include "messages/bitfile.h"
 #include "messages/output.h"
 #include "output/outmsg.h"
 
@@ -107,7 +108,8 @@ ProcRc PoolRun::beginProcess(const std::shared_ptr<PoolRun>& self, ProcessNumber
         const Locked lock(mutex);
         members.push_back(process);
     }
-    const auto all = [self, process](procStatus&) {
+    const std::string name = strUpper(outGetMsgText(processName()));
+    const auto all = [self, process, name](procStatus&) {
         {
             const Locked lock(mutex);
             if (!self->first) self->first = pkGetThreadContext().process;
@@ -119,10 +121,11 @@ ProcRc PoolRun::beginProcess(const std::shared_ptr<PoolRun>& self, ProcessNumber
             self->leave(rc);
             throw;
         }
+        if (rc && process->isInterrupted())
+            outTextLogf(self->listener(), BF_PROCESS_RTRV_PREEMPTED, name, pkGetThreadContext().process);
         self->leave(rc);
         return (rc == bfOk || rc == bfTimeOver) && process->badFiles == 0;
     };
-    const std::string name = strUpper(outGetMsgText(processName()));
     return procBeginProcess(name, process, all, &number, isForeground ? work.out : nullptr);
 }
 

@@ -144,6 +144,26 @@ TEST_F(ProcessAnswers, BeginTheNextMigrationAlthoughTheFilesOfTheLastOneWereDele
     EXPECT_TRUE(server.says(BF_MIGRPOOL_STARTED, 2));
 }
 
+TEST_F(ProcessAnswers, NameTheProcessThatWasStoppedForOtherWork)
+{
+    run("REGISTER NODE BOB secret USERID=NONE");
+    const std::uint32_t bob = admGetNodeId("BOB").value_or(0);
+    storeData({store(BackupObject{bob, addHome(bob), ImState::active, ImObject::file, "/", "1"}, 1000)}, 1000);
+    run("UPDATE STGPOOL COPIES COLLOCATE=NODE");
+    pointHold("proc.begins");
+    EXPECT_TRUE(joe->give("BACKUP STGPOOL BACKUPPOOL COPIES MAXPROCESS=2 WAIT=YES"));
+    EXPECT_TRUE(pointAwait("proc.begins", 2));
+    procInfo process;
+    EXPECT_TRUE(procNextInfo(1, process));
+    EXPECT_EQ(procInterruptProcess(process.number), procOk);
+    pointsForget();
+    const AdminReply reply = joe->answer();
+    EXPECT_EQ(reply.rc, RC_ERROR);
+    EXPECT_NE(reply.text.find(process.name + " process " + std::to_string(process.number) + " was stopped"),
+              std::string::npos)
+        << reply.text;
+}
+
 TEST_F(ProcessAnswers, MoveNodesSideBySideWhenTheyShareNoVolume)
 {
     run("REGISTER NODE BOB secret USERID=NONE");
