@@ -214,9 +214,8 @@ MmsRc ExtManager::mount(const MmsMount& mount, std::string& volume, std::string&
     const std::string beginning = std::string(request) + " " + library + " ";
     volume = mount.volume;
     if (!isVolume(volume)) return mmsTold;
-    // The device class's format applies to scratch volumes only.
-    const std::uint32_t format = volume.empty() ? devClass.format : 0;
-    const std::string media = extMediaTypeList(static_cast<std::uint32_t>(devClass.type), format, mount.writes);
+    const std::string media =
+        extMediaTypeList(static_cast<std::uint32_t>(devClass.type), mmsFormatFor(mount), mount.writes);
     const std::string details = (mount.writes ? " READWRITE " : " READONLY ") + media + " " +
                                 std::to_string(devClass.mountWaitMinutes) + " " + accountOwnName() + " 1";
     const std::string location = volume.empty() ? "" : mmsLocationOf(volume);
