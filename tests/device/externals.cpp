@@ -130,7 +130,11 @@ TEST_F(Externals, TakeBackAVolumeThatComesAfterACancel)
         std::filesystem::remove(scratch);
         choice << "VOL001L5\n";
     }
-    EXPECT_TRUE(untilTrue([&] { return read("scratch") == Lines{"VOL001L5"}; }));
+    EXPECT_TRUE(untilTrue([&] {
+        std::string released;
+        std::ifstream(scratch) >> released; // the manager makes the file before it writes into it
+        return released == "VOL001L5";
+    }));
     EXPECT_EQ(library.barcodeIn("slot0"), "VOL001L5");
 }
 
