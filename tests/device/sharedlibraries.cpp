@@ -216,6 +216,17 @@ TEST_F(SharedLibrary, GivesItsDriveBackAfterOthersWereCancelled)
     }));
 }
 
+// The manager has taken the drive back and lent it again before its former user lets go of it.
+TEST_F(SharedLibrary, KeepsADriveThatItHadBefore)
+{
+    definePool();
+    manager.run("update drive robot d1 online=no");
+    MmsDrive before;
+    before.adopt({.library = "ROBOT", .name = "D0", .deviceType = 21}, manager.library.drive(0));
+    EXPECT_EQ(store(1, 3 << 20, [&before] { before.release(); }), bfOk);
+    EXPECT_EQ(countSound(1), 3U << 20);
+}
+
 TEST_F(SharedLibrary, GoesOnInAnotherDrive)
 {
     const TestFolder way; // only this server reaches the drives through this folder

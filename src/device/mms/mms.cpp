@@ -100,16 +100,10 @@ bool mmsFindDriveDesc(std::string_view library, std::string_view drive, DriveVie
     return slot != nullptr;
 }
 
-static std::string adoptedAs(const Drive& drive)
-{
-    const Locked locked(mmsMutex);
-    const MmsDriveSlot* const slot = mmsFindSlot(drive.library, drive.name);
-    return slot ? slot->adoptedAs : std::string();
-}
-
 std::string mmsGetDriveName(const Drive& drive)
 {
-    std::string device = adoptedAs(drive);
+    DriveView view;
+    std::string device = mmsFindDriveDesc(drive.library, drive.name, view) ? view.adoptedAs : "";
     const MmsPaths* const paths = mmsPaths();
     if (mmsIsFile(drive))
         device = mmsFileType.name;
@@ -126,7 +120,7 @@ DrivePointer mmsFindDrive(const std::string& device)
     for (const LibraryPointer& library : mmsAllLibraries())
         for (const DriveView& view : mmsListDrives(library->name)) {
             const std::string& name = view.drive->name;
-            if (adoptedAs(*view.drive) == device) return view.drive;
+            if (view.adoptedAs == device) return view.drive;
             if (paths && !paths->find(library->name, name, found) && found == device) return view.drive;
         }
     return nullptr;

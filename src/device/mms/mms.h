@@ -113,6 +113,7 @@ struct DriveView {
     ThreadContext user{};
     Date offlineSince{};
     DriveHealth health = DriveHealth::works;
+    std::string adoptedAs{}; // the device of a drive that a library's manager has lent
 
     bool isAway() const { return health == DriveHealth::silent || health == DriveHealth::taken; }
 };

@@ -12,7 +12,6 @@ struct MmsDriveSlot : DriveView {
     std::uint64_t stuckUntilNs = 0; // when to try again to take out a cartridge
     bool needsCleaning = false, isCleaningAsked = false;
     std::uint64_t kilobytes = 0; // processed, for the server that has lent the drive
-    std::string adoptedAs{};     // the device of a lent drive
 };
 struct MmsLibrarySlot {
     LibraryPointer library{}; // null: the library's row is gone

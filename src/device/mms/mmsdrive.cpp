@@ -164,7 +164,7 @@ struct MmsDrive::Lease {
         MmsDriveSlot* const slot = mmsFindSlot(drive->library, drive->name);
         if (!slot) return;
         if (!slot->adoptedAs.empty()) {
-            mmsSlots.find(drive->library)->second.drives.erase(drive->name);
+            if (slot->drive == drive) mmsSlots.find(drive->library)->second.drives.erase(drive->name);
             return;
         }
         if (slot->state == DriveState::reserved) slot->state = DriveState::empty;
@@ -241,9 +241,16 @@ void MmsDrive::giveUp(bool isTaken)
     release();
 }
 
+// Whether the library's manager has taken the drive back and lent it again. Then its device is another volume's.
+static bool isLentAnew(const DrivePointer& drive)
+{
+    DriveView now;
+    return mmsFindDriveDesc(drive->library, drive->name, now) && !now.adoptedAs.empty() && now.drive != drive;
+}
+
 void MmsDrive::release()
 {
-    const PvrTypeRow* const deviceType = lease ? type() : nullptr;
+    const PvrTypeRow* const deviceType = lease && !isLentAnew(lease->drive) ? type() : nullptr;
     const bool ejects = lease && !lease->mounted.empty() && (!lease->type->ejects || lease->type->ejects());
     if (deviceType && deviceType->endUse) deviceType->endUse(lease->device, ejects);
     if (lease && !lease->mounted.empty()) {
