@@ -13,21 +13,27 @@ bool admCanOwnVolumes(const std::string& server)
 
 // ---- Libraries -----------------------------------------------------------------------------------------------------
 
+static AdmRc changeLibrary(admCmdDesc& cmd, MmsObject& object, const LibraryChanges& changes,
+                           decltype(mmsDefineLibrary) work, Message<Text> done)
+{
+    return admChange(cmd, [&](AdmChange& change) {
+        const char* keyword = "";
+        const MmsRc rc = work(change, cmd.administrator, object.library, changes, keyword);
+        object.keyword = keyword;
+        if (rc) return pvrCmdReportRc(cmd, rc, object);
+        change.changesDevices();
+        change.tell(done, object.library);
+        return RC_OK;
+    });
+}
+
 static AdmRc defineLibrary(admCmdDesc& cmd)
 {
     MmsObject object;
     LibraryChanges changes;
     if (const AdmRc rc = mmsParseLibAttrs(cmd, object.library, changes)) return rc;
     if (const AdmRc rc = admCheckLibraryType(cmd, changes, object.libraryType)) return rc;
-    return admChange(cmd, [&](AdmChange& change) {
-        const char* keyword = "";
-        const MmsRc rc = mmsDefineLibrary(change, cmd.administrator, object.library, changes, keyword);
-        object.keyword = keyword;
-        if (rc) return pvrCmdReportRc(cmd, rc, object);
-        change.changesDevices();
-        change.tell(MMS_LIB_DEFINED, object.library);
-        return RC_OK;
-    });
+    return changeLibrary(cmd, object, changes, mmsDefineLibrary, MMS_LIB_DEFINED);
 }
 
 static AdmRc updateLibrary(admCmdDesc& cmd)
@@ -36,15 +42,7 @@ static AdmRc updateLibrary(admCmdDesc& cmd)
     LibraryChanges changes;
     if (const AdmRc rc = mmsParseLibAttrs(cmd, object.library, changes)) return rc;
     if (changes.empty()) return admRefuse(cmd, RC_SYNTAX, ADM_NO_UPDATE_ATTR);
-    return admChange(cmd, [&](AdmChange& change) {
-        const char* keyword = "";
-        const MmsRc rc = mmsUpdateLibrary(change, cmd.administrator, object.library, changes, keyword);
-        object.keyword = keyword;
-        if (rc) return pvrCmdReportRc(cmd, rc, object);
-        change.changesDevices();
-        change.tell(MMS_LIB_UPDATED, object.library);
-        return RC_OK;
-    });
+    return changeLibrary(cmd, object, changes, mmsUpdateLibrary, MMS_LIB_UPDATED);
 }
 
 static AdmRc deleteLibrary(admCmdDesc& cmd)

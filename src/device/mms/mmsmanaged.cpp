@@ -121,24 +121,10 @@ static MmsRc search(MmsCheckin& request, MmsManager& manager, MmsVisit& visit)
     return mmsOk;
 }
 
-MmsRc mmsCheckinManaged(MmsCheckin& request, MmsManager& manager)
-{
-    const bool isOne = !request.volume.empty();
-    MmsActivity activity;
-    if (const MmsRc rc =
-            activity.begin(request.library, isOne ? MmsWork::checkin : MmsWork::search, request.isUnwanted))
-        return rc;
-    MmsVisit visit(request.library, false, request.deviceType);
-    if (!isOne) return search(request, manager, visit);
-    MmsManagedVolume volume{request.volume};
-    if (const MmsRc rc = awaitVolume(request, request.waitMinutes, manager, volume)) return rc;
-    return take(request, manager, visit, volume);
-}
-
 // ---- Labels --------------------------------------------------------------------------------------------------------
 
-static MmsRc label(MmsLabel& request, MmsManager& manager, MmsVisit& visit, const MmsManagedVolume& volume,
-                   bool isAgain = false)
+static MmsRc take(MmsLabel& request, MmsManager& manager, MmsVisit& visit, const MmsManagedVolume& volume,
+                  bool isAgain = false)
 {
     MmsVolReservation reservation;
     if (mmsIsVolumeUsed(volume.name)) {
@@ -152,7 +138,7 @@ static MmsRc label(MmsLabel& request, MmsManager& manager, MmsVisit& visit, cons
     if (const MmsRc rc = visit.end()) return rc;
     if (!isWritten && !isAgain && visit.hasFailed()) {
         reservation.release();
-        return label(request, manager, visit, volume, true);
+        return take(request, manager, visit, volume, true);
     }
     if (!isWritten || (!request.checksInAs && !request.volume.empty())) {
         const MmsRc rc = manager.putOut(volume);
@@ -171,26 +157,31 @@ static MmsRc search(MmsLabel& request, MmsManager& manager, MmsVisit& visit)
     if (const MmsRc rc = findNew(request.library, manager, request.isWanted, volumes)) return rc;
     for (const MmsManagedVolume& one : volumes) {
         if (request.isUnwanted()) return mmsCancelled;
-        const MmsRc rc = label(request, manager, visit, one);
+        const MmsRc rc = take(request, manager, visit, one);
         hasFailed |= rc != mmsOk;
         if (!isToGoOn(rc)) return rc;
     }
     return hasFailed ? mmsFailed : mmsOk;
 }
 
-MmsRc mmsLabelManaged(MmsLabel& request, MmsManager& manager)
+// ---- The wanted volume, or all new ones ----------------------------------------------------------------------------
+
+template <typename Request> static MmsRc takeIn(Request& request, MmsManager& manager, bool writes)
 {
     const bool isOne = !request.volume.empty();
     MmsActivity activity;
     if (const MmsRc rc =
             activity.begin(request.library, isOne ? MmsWork::checkin : MmsWork::search, request.isUnwanted))
         return rc;
-    MmsVisit visit(request.library, true, request.deviceType);
+    MmsVisit visit(request.library, writes, request.deviceType);
     if (!isOne) return search(request, manager, visit);
     MmsManagedVolume volume{request.volume};
     if (const MmsRc rc = awaitVolume(request, request.waitMinutes, manager, volume)) return rc;
-    return label(request, manager, visit, volume);
+    return take(request, manager, visit, volume);
 }
+
+MmsRc mmsCheckinManaged(MmsCheckin& request, MmsManager& manager) { return takeIn(request, manager, false); }
+MmsRc mmsLabelManaged(MmsLabel& request, MmsManager& manager) { return takeIn(request, manager, true); }
 
 // ---- Audit ---------------------------------------------------------------------------------------------------------
 

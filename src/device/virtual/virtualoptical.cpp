@@ -37,8 +37,7 @@ private:
     VirtualSense startStop(const ScsiCommand& command);
     VirtualSense modeSense(const ScsiCommand& command);
     VirtualSense capacity(const ScsiCommand& command);
-    VirtualSense read(const ScsiCommand& command);
-    VirtualSense write(const ScsiCommand& command);
+    VirtualSense transfer(const ScsiCommand& command, bool writes);
     VirtualSense scan(const ScsiCommand& command, std::uint32_t count);
     VirtualSense senseOf(OpticalDisk::Result result, std::uint32_t at) const;
 
@@ -124,9 +123,9 @@ VirtualSense VirtualOpticalDrive::runWithDisk(const ScsiCommand& command)
     case 0x25:
         return capacity(command);
     case 0x28:
-        return read(command);
+        return transfer(command, false);
     case 0x2A:
-        return write(command);
+        return transfer(command, true);
     case 0x35:
         return flushMedium();
     default:
@@ -153,26 +152,15 @@ VirtualSense VirtualOpticalDrive::capacity(const ScsiCommand& command)
     return {};
 }
 
-VirtualSense VirtualOpticalDrive::read(const ScsiCommand& command)
+VirtualSense VirtualOpticalDrive::transfer(const ScsiCommand& command, bool writes)
 {
     const std::uint32_t sector = cdbNumber(command, 2, 4), count = cdbNumber(command, 7, 2);
     const std::size_t bytes = std::size_t{count} * disk.kind().sectorSize;
-    if (bytes > command.in.size()) return senseBadField;
+    if (bytes > (writes ? command.out.size() : command.in.size())) return senseBadField;
     if (std::uint64_t{sector} + count > disk.kind().sectors) return outOfRange;
     std::uint32_t at = 0;
-    const OpticalDisk::Result result = disk.read(side, sector, command.in.first(bytes), at);
-    moved = result == OpticalDisk::done ? bytes : 0;
-    return senseOf(result, at);
-}
-
-VirtualSense VirtualOpticalDrive::write(const ScsiCommand& command)
-{
-    const std::uint32_t sector = cdbNumber(command, 2, 4), count = cdbNumber(command, 7, 2);
-    const std::size_t bytes = std::size_t{count} * disk.kind().sectorSize;
-    if (bytes > command.out.size()) return senseBadField;
-    if (std::uint64_t{sector} + count > disk.kind().sectors) return outOfRange;
-    std::uint32_t at = 0;
-    const OpticalDisk::Result result = disk.write(side, sector, command.out.first(bytes), at);
+    const OpticalDisk::Result result = writes ? disk.write(side, sector, command.out.first(bytes), at)
+                                              : disk.read(side, sector, command.in.first(bytes), at);
     moved = result == OpticalDisk::done ? bytes : 0;
     return senseOf(result, at);
 }
