@@ -82,6 +82,16 @@ ImRc imReadVersions(tmTxnDesc* txn, const BackupObject& name, ImState state, std
     return imTableRc(HERE, rc, DIAG_TB_FETCH, backupObjects);
 }
 
+// Reads the inactive versions of a file that have not expired, of either type.
+static ImRc readInactive(tmTxnDesc* txn, BackupObject name, std::vector<BackupObject>& versions)
+{
+    if (const ImRc rc = imReadVersions(txn, name, ImState::inactive, versions)) return rc;
+    name.type = imPartnerOf(name.type);
+    const ImRc rc = name.type == ImObject::any ? imOk : imReadVersions(txn, name, ImState::inactive, versions);
+    std::erase_if(versions, [](const BackupObject& row) { return !imIsKept(row); });
+    return rc;
+}
+
 ImRc imRankOf(tmTxnDesc* txn, const BackupObject& version, ImRank& rank)
 {
     rank = ImRank::older;
@@ -89,8 +99,7 @@ ImRc imRankOf(tmTxnDesc* txn, const BackupObject& version, ImRank& rank)
     const ImRc found = imFindActive(txn, version, active);
     if (found != imNoActive) return found;
     std::vector<BackupObject> versions;
-    if (const ImRc rc = imReadVersions(txn, version, ImState::inactive, versions)) return rc;
-    std::erase_if(versions, [](const BackupObject& row) { return !imIsKept(row); });
+    if (const ImRc rc = readInactive(txn, version, versions)) return rc;
     const auto last = std::max_element(versions.begin(), versions.end(), imIsOlder);
     if (last != versions.end() && last->id == version.id)
         rank = versions.size() == 1 ? ImRank::only : ImRank::lastOfSeveral;
@@ -137,13 +146,7 @@ ImRc processInactiveVersions(tmTxnDesc* txn, const BackupObject& name, ImVersion
 {
     if (!limit && !rebindTo) return imOk;
     std::vector<BackupObject> versions;
-    if (const ImRc rc = imReadVersions(txn, name, ImState::inactive, versions)) return rc;
-    if (const ImObject partner = imPartnerOf(name.type); partner != ImObject::any) {
-        BackupObject other = name;
-        other.type = partner;
-        if (const ImRc rc = imReadVersions(txn, other, ImState::inactive, versions)) return rc;
-    }
-    std::erase_if(versions, [](const BackupObject& row) { return !imIsKept(row); });
+    if (const ImRc rc = readInactive(txn, name, versions)) return rc;
     for (BackupObject& row : versions)
         if (rebindTo && row.managementClass != rebindTo)
             if (const ImRc rc = rebindVersion(txn, row, rebindTo)) return rc;
