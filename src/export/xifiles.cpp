@@ -428,24 +428,17 @@ XiRc FileExport::exportRow(const SpaceManagedObject& row)
     return send(xiSpaceMgRecords, record);
 }
 
-// Marks a replaced version as active for the export. On the other server, its successor deactivates it.
+// Marks older versions of an active file as active for the export. On the other server, their successors deactivate
+// them.
 ImRc FileExport::exportAsActive(BackupObject& row, bool wasActive)
 {
-    int rc = tbOk;
-    BackupObject next = row;
+    BackupObject active;
     if (row.state == ImState::active) return imOk;
-    if (const ImRc found = imGetActiveBackupRow(*txn, next)) return found == imNoActive ? imOk : found;
-    if (parms.mergeFilespaces || !parms.from.isNone()) { // `next` becomes the version that has replaced this one
-        const auto name = backupObjects.keyOf(row.node, row.fs, row.state, row.type, row.high, row.low, row.copyGroup);
-        const auto behind =
-            backupObjects.keyOf(row.node, row.fs, row.state, row.type, row.high, row.low, row.copyGroup, row.id + 1);
-        for (const BackupObject& one : backupObjects.scanBetween(*txn, rc, {behind, name})) {
-            next = one;
-            break;
-        }
-    }
-    if (wasActive || (row.inserted < next.inserted && row.deactivated == next.inserted)) row.state = ImState::active;
-    return rc ? imInternal : imOk;
+    if (const ImRc found = imFindActive(*txn, row, active)) return found == imNoActive ? imOk : found;
+    const bool isMerged = parms.mergeFilespaces || !parms.from.isNone();
+    const bool isReplaced = row.inserted < active.inserted && (isMerged || row.deactivated == active.inserted);
+    if (wasActive || isReplaced) row.state = ImState::active;
+    return imOk;
 }
 
 template <typename Row>

@@ -101,6 +101,8 @@ std::uint32_t bfGroupOf(ImCopy copy, std::uint32_t fs);
 
 // Finds the active version of the name in `row`.
 [[nodiscard]] ImRc imGetActiveBackupRow(tmTxnDesc* txn, BackupObject& row);
+// The same for images of either type: full and differential ones replace each other.
+[[nodiscard]] ImRc imFindActive(tmTxnDesc* txn, const BackupObject& name, BackupObject& active);
 // The archive's entry for expiration.
 [[nodiscard]] ImRc imGetArchExpObjRow(tmTxnDesc* txn, const ArchiveObject& archive, ExpiringObject& row);
 bool imIsArchiveDateNone(const ArchiveObject& archive); // the client has deleted the archive

@@ -182,7 +182,6 @@ inline bool imIsOlder(const BackupObject& a, const BackupObject& b) // by date, 
                                   std::vector<BackupObject>& versions);
 
 ImObject imPartnerOf(ImObject type); // the other of imageBase and imageDelta, which share names; else `any`
-[[nodiscard]] ImRc imFindActive(tmTxnDesc* txn, const BackupObject& name, BackupObject& active); // of either type
 
 // The variable part of an object's information. imInternal: the information is damaged.
 [[nodiscard]] ImRc imTakeDependentAttribs(const std::string& info, std::string& attributes);

@@ -204,7 +204,7 @@ static ImRc recordGroup(tmTxnDesc* txn, const std::string& import, const BackupO
 
 // ---- One version ---------------------------------------------------------------------------------------------------
 
-static ImRc deactivateKnown(tmTxnDesc* txn, const ImBackupImport& change, const CopyGroup& group, Chain& chain)
+static ImRc deactivateKnown(tmTxnDesc* txn, const ImBackupImport& change, Chain& chain)
 {
     if (change.deactivated.isForever()) return imStillActive;
     if (!chain.active || chain.active != chain.same) return imOk;
@@ -212,7 +212,8 @@ static ImRc deactivateKnown(tmTxnDesc* txn, const ImBackupImport& change, const 
     row.managementClass = change.backup.managementClass;
     const Date gone = change.deactivated.isNone() ? localDate() : change.deactivated; // none: expired before the export
     if (const ImRc rc = imDeactivate(txn, row, gone, false)) return rc;
-    return processInactiveVersions(txn, row, imVersionLimit(group, true), row.managementClass);
+    if (change.withoutActive) change.withoutActive->push_back(row.id);
+    return processInactiveVersions(txn, row, {}, row.managementClass);
 }
 
 // Deletes the data of a version that is not imported after all.
@@ -240,10 +241,9 @@ ImRc imImportBackup(tmTxnDesc* txn, const ImRequester& requester, ImBackupImport
     bool hasLeaders = false;
     ImBackupInsert& backup = change.backup;
     if (imIsLongNameReference(backup.object.high)) return imNameTaken;
-    const CopyGroup* const group = imBackupGroup(requester, backup.managementClass);
-    if (!group) return imNoRetention;
+    if (!imBackupGroup(requester, backup.managementClass)) return imNoRetention;
     if (const ImRc rc = readChain(txn, change, chain)) return rc;
-    if (change.onlyDeactivates) return deactivateKnown(txn, change, *group, chain);
+    if (change.onlyDeactivates) return deactivateKnown(txn, change, chain);
     if (const ImRc rc = findLeaders(txn, change, hasLeaders)) return rc;
     if (!hasLeaders) return giveUp(txn, backup);
     std::erase_if(change.groups, [&](const ImImportedGroup& one) { return hasExpired(txn, one, backup.id); });
@@ -289,10 +289,10 @@ ImRc imLimitGone(std::uint64_t id, bool isComplete)
         return rc == imNoFs ? imOk : rc;
     BackupObject active;
     const ImRc found = imFindActive(txn, row, active);
-    if (found && found != imNoActive) return found;
+    if (found && (found != imNoActive || !isComplete)) return found == imNoActive ? imOk : found;
     const PolicyPointer policy = pmOpenDomain(row.node);
     const CopyGroup* const group = imBackupGroup({.policy = policy}, row.managementClass);
     if (!group) return imOk;
-    const ImRc rc = processInactiveVersions(txn, row, imVersionLimit(*group, !found || !isComplete));
+    const ImRc rc = processInactiveVersions(txn, row, imVersionLimit(*group, !found));
     return rc ? rc : txn.end() == tmOk ? imOk : imAborted;
 }

@@ -34,8 +34,8 @@ struct ImImportDuplicate {
                                        std::uint64_t& id);
 [[nodiscard]] ImRc imFindImportBackup(tmTxnDesc* txn, const BackupObject& like, std::uint32_t lowId, std::uint64_t& id);
 
-// Applies the version limit to the file of the imported version `id`, after the import. `isComplete` false: the file
-// counts as active, since its active version may not have arrived.
+// Applies the version limit to the file of the imported version `id`, after the import. `isComplete` false: a file
+// without an active version keeps all, since its active one may not have arrived.
 [[nodiscard]] ImRc imLimitGone(std::uint64_t id, bool isComplete);
 
 // ---- Groups --------------------------------------------------------------------------------------------------------

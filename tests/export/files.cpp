@@ -520,6 +520,36 @@ TEST_F(ExportedFiles, ALaterExportBringsOnlyWhatHasChanged)
     clockJump(-days - 3 * minute);
 }
 
+// The file was stored again after a deletion, and its newest version does not arrive.
+TEST_F(ExportedFiles, AnIncompleteExportLeavesAFileItsVersion)
+{
+    static constexpr int days = 3 * 24 * 3600, minute = 60;
+    add("/again", 0);
+    run("define devclass f devtype=file directory=.");
+    finish("export node ann filedata=all devclass=f volumenames=first scratch=no");
+    clockJump(days);
+    replace("/again");
+    clockJump(minute);
+    {
+        ImChanges changes({.node = node, .policy = pmOpenDomain(node)});
+        changes.add(ImBackupDeactivate{{node, fs, ImObject::file, "/dir", "/again", 1}});
+        tmTxn txn(HERE);
+        EXPECT_EQ(changes.apply(txn), imOk);
+        EXPECT_EQ(txn.end(), tmOk);
+    }
+    clockJump(minute);
+    replace("/again", 5000);
+    finish("export node ann filedata=all fromdate=today-1 devclass=f volumenames=later scratch=no");
+    run("rename filespace ann /home /before");
+    run("update copygroup standard standard standard verexists=1");
+    run("activate policyset standard standard");
+    finish("import node ann filedata=all devclass=f volumenames=first");
+    finish("import node ann filedata=all mergefilespaces=yes devclass=f volumenames=later");
+    EXPECT_EQ(run("select ll_name from backups where filespace_name='/home' and state='ACTIVE_VERSION'").rows,
+              (Rows{{"/again"}}));
+    clockJump(-days - 2 * minute);
+}
+
 TEST_F(ExportedFiles, KeysOfClientsGoAlong)
 {
     const std::string key = "sixteen bytes of";
