@@ -708,6 +708,20 @@ TEST_F(Robots, GoOnInTheOtherDrive)
     EXPECT_NE(run("QUERY CONTENT VOL001L5 DAMAGED=YES").rows.size(), 0u);
 }
 
+TEST_F(Robots, LeaveATapeWhoseKeyIsMissingForAnother)
+{
+    library.add("slot0", "VOL000L5");
+    library.add("slot1", "VOL001L5");
+    labelAll("SCRATCH");
+    copyAll();
+    const std::string first = valueOf("SELECT VOLUME_NAME FROM VOLUMES WHERE STGPOOL_NAME='COPIES'");
+    storeFile();
+    const std::string drive = library.barcodeIn("drive0") == first ? "drive0" : "drive1";
+    for (int i = 0; i < 9; i++) library.spoil(drive + " 0A 7/74/01");
+    (void)joe->run("BACKUP STGPOOL BACKUPPOOL COPIES WAIT=YES");
+    EXPECT_EQ(valueOf("SELECT ACCESS FROM VOLUMES WHERE VOLUME_NAME='" + first + "'"), "READONLY");
+}
+
 TEST_F(WideRobots, UseADriveThatFailedWhenNoOtherIsFree)
 {
     MmsMount mount;

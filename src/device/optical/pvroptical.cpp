@@ -227,7 +227,7 @@ PvrRc OpticalVolume::endSide()
     if (const PvrRc rc = close(Closing::ofSide)) return rc;
     outMsgf(END_OF_SIDE, typeName(), request.name);
     const PvrRc rc = begin(true);
-    return rc ? rc : pvrEndOfSide;
+    return !rc ? pvrEndOfSide : rc == pvrNoVolume ? pvrIoError : rc; // what side B holds is the volume's fault
 }
 
 // Continues on side B after a write error. Not for streams.

@@ -42,7 +42,7 @@ bool LoadedTape::canReadFirstBlock()
 PvrRc LoadedTape::fail(const char* operation, int code)
 {
     place.reset();
-    if (!dataKey.size() && (code == compEncryptionFailure || code == compDecryptionFailure)) return pvrFailed;
+    if (reads && !dataKey.size() && (code == compEncryptionFailure || code == compDecryptionFailure)) return pvrFailed;
     if (pvrIsProtection(code)) {
         outMsgf(PVR_WRITE_PROTECT_ERROR, type().name, itsLabels.name());
         return pvrIoError;
