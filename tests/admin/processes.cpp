@@ -4,7 +4,6 @@
 #include "messages/bitfile.h"
 #include "platform/pointcontrol.h"
 #include "process/process.h"
-#include "support/objects.h"
 #include "support/storagetest.h"
 
 namespace
@@ -146,9 +145,7 @@ TEST_F(ProcessAnswers, BeginTheNextMigrationAlthoughTheFilesOfTheLastOneWereDele
 
 TEST_F(ProcessAnswers, NameTheProcessThatWasStoppedForOtherWork)
 {
-    run("REGISTER NODE BOB secret USERID=NONE");
-    const std::uint32_t bob = admGetNodeId("BOB").value_or(0);
-    storeData({store(BackupObject{bob, addHome(bob), ImState::active, ImObject::file, "/", "1"}, 1000)}, 1000);
+    addNode("BOB");
     run("UPDATE STGPOOL COPIES COLLOCATE=NODE");
     pointHold("proc.begins");
     EXPECT_TRUE(joe->give("BACKUP STGPOOL BACKUPPOOL COPIES MAXPROCESS=2 WAIT=YES"));
@@ -166,9 +163,7 @@ TEST_F(ProcessAnswers, NameTheProcessThatWasStoppedForOtherWork)
 
 TEST_F(ProcessAnswers, MoveNodesSideBySideWhenTheyShareNoVolume)
 {
-    run("REGISTER NODE BOB secret USERID=NONE");
-    const std::uint32_t bob = admGetNodeId("BOB").value_or(0);
-    storeData({store(BackupObject{bob, addHome(bob), ImState::active, ImObject::file, "/", "1"}, 1000)}, 1000);
+    addNode("BOB");
     run("MOVE DATA one STGPOOL=MORE WAIT=YES");
     pointHold("proc.begins");
     run("MOVE NODEDATA ANN FROMSTGPOOL=MORE");

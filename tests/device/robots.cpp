@@ -4,7 +4,6 @@
 #include <thread>
 
 #include "bitfile/bfauditdb.h"
-#include "command/admnode.h"
 #include "device/mms/scsi/scsilibrary.h"
 #include "device/pvr.h"
 #include "device/pvropen.h"
@@ -21,7 +20,6 @@
 #include "platform/filesystem.h"
 #include "platform/pointcontrol.h"
 #include "storage/ssaudit.h"
-#include "support/objects.h"
 #include "support/storagetest.h"
 #include "support/virtuallibrary.h"
 
@@ -357,11 +355,7 @@ TEST_F(Robots, LetNobodyWaitForADriveThatOnlyHeHas)
 
 TEST_F(Robots, KeepTheTapeThatIsReadWhileOthersAreWritten)
 {
-    for (const std::string name : {"BOB", "CID"}) {
-        server.add(NodeRegistration{.name = name, .password = "secret"});
-        const std::uint32_t node = admGetNodeId(name).value_or(0);
-        storeData({store(BackupObject{node, addHome(node), ImState::active, ImObject::file, "/", "1"}, 1000)}, 1000);
-    }
+    for (const char* const name : {"BOB", "CID"}) addNode(name);
     for (const std::string one : {"0", "1", "2", "3"}) library.add("slot" + one, "VOL00" + one + "L5");
     labelAll("SCRATCH");
     run("DEFINE STGPOOL MORE TAPES MAXSCRATCH=3 COLLOCATE=NODE");

@@ -80,6 +80,13 @@ void StorageTest::storeFile(std::uint64_t bytes)
     storeData({store(BackupObject{node, filespace, ImState::active, ImObject::file, "/", name}, bytes)}, bytes);
 }
 
+void StorageTest::addNode(const std::string& name)
+{
+    server.add(NodeRegistration{.name = name, .password = "secret"});
+    const std::uint32_t other = admGetNodeId(name).value_or(0);
+    storeData({store(BackupObject{other, addHome(other), ImState::active, ImObject::file, "/", "1"}, 1000)}, 1000);
+}
+
 void StorageTest::audit(const std::string& volume)
 {
     server.forget();

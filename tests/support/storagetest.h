@@ -41,6 +41,7 @@ struct StorageTest : testing::Test {
     void defineDrive(const std::string& ofLibrary, const std::string& name, const std::string& device,
                      const std::string& operands = {});
     void storeFile(std::uint64_t bytes = 1000);
+    void addNode(const std::string& name); // with a file of its own
     void copyAll(AdmRc rc = RC_OK) { run("BACKUP STGPOOL BACKUPPOOL COPIES WAIT=YES", rc); }
     void audit(const std::string& volume); // must find no fault
 
