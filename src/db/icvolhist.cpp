@@ -76,6 +76,19 @@ int icAddBackup(tmTxnDesc* txn, const IcBackupId& id, const std::string& deviceC
     return tbOk;
 }
 
+bool icIsNewerVolume(std::uint32_t id, std::uint32_t known)
+{
+    const tmTxn txn(HERE);
+    int rc = tbNoMemory;
+    bool isNewer = false;
+    if (txn)
+        for (const VolHistRow& entry : volumeHistory.scan(txn, rc)) {
+            const std::uint32_t whole = (id & known) | (entry.series & ~known);
+            isNewer |= entry.volume.empty() && entry.series <= whole && whole < entry.number;
+        }
+    return rc || isNewer;
+}
+
 static bool isUsedByFile(const std::string& volume)
 {
     std::vector<VolHistRow> entries;

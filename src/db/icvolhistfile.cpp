@@ -76,7 +76,8 @@ int icMakeHistory(tmTxnDesc* txn, std::string& text)
 {
     text = makeHead();
     int rc;
-    for (const VolHistRow& entry : volumeHistory.scan(txn, rc)) text += icHistoryLine(entry);
+    for (const VolHistRow& entry : volumeHistory.scan(txn, rc))
+        if (!entry.volume.empty()) text += icHistoryLine(entry); // newer volumes are newer than this database alone
     return rc;
 }
 

@@ -1,5 +1,6 @@
 #include "device/labelledmedia.h"
 
+#include "db/icvolhist.h"
 #include "device/mms/mms.h"
 #include "device/tapetypes.h"
 
@@ -8,6 +9,13 @@ bool pvrFitsLabel(const std::string& name)
     if (!name.empty() && name.size() <= mediaLongestName) return true;
     outMsgf(PVR_VOLNAME_TOO_LONG, name, static_cast<int>(mediaLongestName));
     return false;
+}
+
+PvrHolds pvrOwnerOf(const PvrBlock& first, std::uint32_t own)
+{
+    if (!first.server) return PvrHolds::unknown;
+    const bool isOwn = first.server == own && !(mmsHasTables() && icIsNewerVolume(first.volume, UINT32_MAX));
+    return isOwn ? PvrHolds::ownData : PvrHolds::othersData;
 }
 
 // ---- Volumes that are not open -------------------------------------------------------------------------------------

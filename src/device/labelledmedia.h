@@ -5,6 +5,7 @@
 #include "device/mms/mms.h"
 #include "device/mms/mmsvolumes.h"
 #include "device/pvr.h"
+#include "device/pvrblock.h"
 #include "kernel/strings.h"
 #include "messages/device.h"
 #include "output/outmsg.h"
@@ -33,6 +34,9 @@ template <typename Loaded> bool pvrFits(const DevClass& devClass, const std::str
 }
 
 enum class PvrHolds { nothing, ownData, othersData, encryptedData, unknown }; // what a medium holds behind its label
+// Whose data begin with this block. `own`: this server's installation id. What it has written after the backup from
+// which its database was restored is not its own any more.
+PvrHolds pvrOwnerOf(const PvrBlock& first, std::uint32_t own);
 // Whether a medium can be used as new.
 inline bool pvrIsFree(PvrHolds holds)
 {

@@ -23,8 +23,7 @@ static PvrHolds whatIsIn(const std::string& path)
     if (!fileExists(path) || !pvrFileType.measure({}, path, bytes)) return PvrHolds::nothing;
     if (file.open(path, fileRead) || file.readAt(0, first, got) || !pvrReadBlock(first, header))
         return PvrHolds::othersData;
-    if (!header.server) return PvrHolds::unknown;
-    return header.server == dbGetInstallId() ? PvrHolds::ownData : PvrHolds::othersData;
+    return pvrOwnerOf(header, dbGetInstallId());
 }
 
 // Prepares the medium for a new volume.

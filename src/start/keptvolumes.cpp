@@ -10,6 +10,7 @@
 #include "messages/output.h"
 #include "output/outmsg.h"
 #include "platform/file.h"
+#include "storage/sstables.h"
 
 static constexpr const char* fileName = "volkept.txt";
 
@@ -90,6 +91,21 @@ static int enter(tmTxnDesc* txn, std::map<std::string, VolHistRow> volumes)
         if (!rc) rc = icInsertVolHist(txn, entry);
     }
     return rc;
+}
+
+int keepNewerVolumes(tmTxnDesc* txn)
+{
+    static constexpr std::uint32_t least = 1 << 20;               // the clock can be wrong
+    const auto now = static_cast<std::uint32_t>(serverSeconds()); // no other state of the database has ids from here on
+    StorageGlobals ids;
+    VolHistRow entry;
+    if (const int rc = storageGlobals.fetch(txn, ids)) return rc;
+    entry.time = now;
+    entry.series = ids.nextVolume;
+    entry.number = ids.nextVolume = std::max(ids.nextVolume + least, now);
+    entry.location = "tapes that are newer than the restored database";
+    const int rc = storageGlobals.update(txn, ids, &StorageGlobals::nextVolume);
+    return rc ? rc : icInsertVolHist(txn, entry);
 }
 
 int startKeptVolumes(const StartRequest&)

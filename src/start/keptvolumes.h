@@ -7,11 +7,16 @@
 
 struct StartRequest;
 struct VolHistRow;
+class tmTxnDesc;
 
 std::vector<VolHistRow> readHistory(); // the volume history from its files, if there are any
 
 // Add volumes to the file. False after a message.
 [[nodiscard]] bool keepVolumes(const std::vector<VolHistRow>& entries);
 [[nodiscard]] bool keepVolumes(const std::string& deviceClass, const std::vector<std::string>& volumes);
+
+// After a restore: keeps those volumes that this server has written since the backup, whatever their names are. Their
+// ids are left out from now on, and an entry of the volume history has them. Returns a TbRc.
+[[nodiscard]] int keepNewerVolumes(tmTxnDesc* txn);
 
 int startKeptVolumes(const StartRequest&);

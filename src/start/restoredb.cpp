@@ -415,6 +415,7 @@ static int noteBackup(const Backup& backup)
     const std::string location = devClass ? devClass->server : "";
     int rc = txn ? icAddBackup(txn, backup.id, backup.deviceClass, backup.volumes, location) : tbNoMemory;
     if (!rc) rc = forgetMounts(txn);
+    if (!rc) rc = keepNewerVolumes(txn);
     if (!rc) rc = imForgetFsDeletions(txn);
     return rc ? rc : txn.end();
 }

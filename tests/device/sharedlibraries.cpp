@@ -10,6 +10,7 @@
 #include "messages/log.h"
 #include "messages/storage.h"
 #include "platform/clock.h"
+#include "start/keptvolumes.h"
 #include "support/librarymanager.h"
 #include "support/storagetest.h"
 #include "support/testfolder.h"
@@ -91,6 +92,21 @@ TEST_F(SharedLibrary, IsUsedLikeAnOwnOne)
     run("audit library robot");
     EXPECT_TRUE(server.says(MMS_AUDIT_COMPLETED));
     EXPECT_NE(manager.owners().find("VOL000=BRANCH"), std::string::npos);
+}
+
+// After its database was restored, it does not know its newer volumes.
+TEST_F(SharedLibrary, GivesNothingBackThatCanBeNewerThanItsDatabase)
+{
+    definePool();
+    for (const std::string one : {"3", "0", "2"})
+        EXPECT_EQ(manager.run("update libvolume robot vol00" + one + " status=private owner=branch").rc, RC_OK);
+    tmTxn txn(HERE);
+    EXPECT_TRUE(!keepNewerVolumes(txn) && !txn.end());
+    runUntil("audit library robot", MMS_AUDIT_COMPLETED);
+    EXPECT_EQ(manager.owners(), "VOL000=BRANCH VOL002=BRANCH VOL003=BRANCH ");
+    run("delete volhistory type=dbdump todate=today");
+    runUntil("audit library robot", MMS_AUDIT_COMPLETED);
+    EXPECT_TRUE(untilTrue([this] { return manager.owners().empty(); }));
 }
 
 TEST_F(SharedLibrary, KnowsWhatLiesOnAShelf)

@@ -1,6 +1,7 @@
 // Volumes on tape, in drives of MANUAL libraries.
 #include <filesystem>
 
+#include "db/icvolhist.h"
 #include "device/mms/mms_private.h"
 #include "device/pvrblock.h"
 #include "device/tape/tapelabel.h"
@@ -217,7 +218,7 @@ TEST_F(Tapes, AreNotTakenFromOthers)
     EXPECT_TRUE(server.says(OPER_MOUNT_VOLUME));
     putInAgain("A");
     reply();
-    EXPECT_TRUE(server.says(SCRATCH_REJECT));
+    EXPECT_TRUE(server.says(PVR_OTHERS_DATA));
     run("CANCEL REQUEST ALL");
     EXPECT_TRUE(endsProcess());
 
@@ -294,6 +295,20 @@ TEST_F(Tapes, CanBeEncrypted)
         (void)nextBlock(*tape, code);
         EXPECT_EQ(code, compDecryptionFailure);
     }
+    tape.reset();
+
+    run("DELETE VOLUME TAPEA DISCARDDATA=YES WAIT=YES");
+    VolHistRow newer; // the ids of volumes that a restored database does not know
+    newer.number = 100;
+    tmTxn txn(HERE);
+    EXPECT_TRUE(!icInsertVolHist(txn, newer) && !txn.end());
+    backUp(1000);
+    EXPECT_TRUE(server.says(PVR_OTHERS_DATA));
+    run("CANCEL REQUEST ALL");
+    EXPECT_TRUE(endsProcess());
+    run("DELETE VOLHISTORY TYPE=DBDUMP TODATE=TODAY");
+    putInAgain("A");
+    copyAll();
 }
 
 TEST_F(Tapes, CanBeWrittenOnceOnly)

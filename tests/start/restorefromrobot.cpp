@@ -32,10 +32,10 @@ protected:
     std::optional<TestLibrary> robot;
 };
 
-bool isScratch()
+bool isScratch(const char* tape = "VOL001L5")
 {
-    LibVolume first{"ROBOT", "VOL001L5"};
-    return !mmsFindLibVolume(first) && first.status == LibVolumeStatus::scratch;
+    LibVolume volume{"ROBOT", tape};
+    return !mmsFindLibVolume(volume) && volume.status == LibVolumeStatus::scratch;
 }
 } // namespace
 
@@ -111,7 +111,7 @@ TEST_F(RestoreFromRobot, WritesOverNoDump)
     run("BACKUP DB DEVCLASS=TAPES TYPE=FULL");
     EXPECT_TRUE(server.says(IC_NO_OUTPUT_SPACE));
     run("DELETE VOLHISTORY TYPE=DBDUMP TODATE=TODAY");
-    EXPECT_TRUE(untilTrue(isScratch));
+    EXPECT_TRUE(untilTrue([] { return isScratch(); }));
     backUp();
 }
 
@@ -142,6 +142,42 @@ TEST_F(RestoreFromRobot, WritesOverNoBackupThatIsNewerThanTheRestoredOne)
     EXPECT_TRUE(has("BOB"));
 }
 
+// The history is as old as the restored database, as after a recovery plan.
+TEST_F(RestoreFromRobot, WritesOverNoTapeThatNothingTellsOf)
+{
+    std::string history;
+    defineRobot(" AUTOLABEL=OVERWRITE");
+    backUp();
+    clockJump(60);
+    backUp();
+    EXPECT_EQ(fileReadAll(inHome("history"), history), 0);
+    addNode("BOB");
+    backUp();
+    server.halt();
+    const auto restore = [&](const std::string& volume) {
+        EXPECT_EQ(fileReplace(inHome("history"), history), 0);
+        return start(runRestoreDb, {"RESTORE", "DB", "DEVCLASS=TAPES", "VOLUMENAMES=" + volume, "COMMIT=YES"});
+    };
+    EXPECT_EQ(restore("VOL002L5"), 0) << told;
+    server.start();
+    run("BACKUP DB DEVCLASS=TAPES TYPE=FULL");
+    EXPECT_TRUE(server.says(PVR_OTHERS_DATA) && server.says(IC_NO_OUTPUT_SPACE));
+    run("DELETE VOLHISTORY TYPE=DBBACKUP TODATE=TODAY");
+    EXPECT_TRUE(untilTrue([] { return isScratch(); }));
+    backUp(); // on VOL001L5, which is free
+    clockJump(60);
+    server.halt();
+    EXPECT_EQ(restore("VOL003L5"), 0) << told;
+    server.start();
+    EXPECT_TRUE(has("BOB"));
+    for (const char* const tape : {"VOL002L5", "VOL003L5"}) { // to this database they are not newer
+        run("DELETE VOLHISTORY TYPE=DBBACKUP TODATE=TODAY");
+        EXPECT_TRUE(untilTrue([tape] { return isScratch(tape); }));
+        backUp();
+        clockJump(60);
+    }
+}
+
 // The restored database still knows VOL001L5 as the tape of an old backup, and an earlier use of VOL003L5 by its pool.
 TEST_F(RestoreFromRobot, KeepsATapeThatWasUsedAgain)
 {
@@ -157,7 +193,7 @@ TEST_F(RestoreFromRobot, KeepsATapeThatWasUsedAgain)
     run("DEFINE VOLUME POOL VOL003L5");
     run("DELETE VOLHISTORY TYPE=STGDELETE TODATE=TODAY");
     run(deletion);
-    EXPECT_TRUE(untilTrue(isScratch));
+    EXPECT_TRUE(untilTrue([] { return isScratch(); }));
     addNode("BOB");
     backUp();
     server.halt();

@@ -1,5 +1,6 @@
 #include "device/mms/mmsloaded.h"
 
+#include "db/icvolhist.h"
 #include "db/tmwaits.h"
 #include "device/mms/mmsinventory.h"
 #include "device/mms/mmsvolumes.h"
@@ -20,10 +21,11 @@ static bool mayLabel(const MmsLoaded& one, const PvrTypeRow& type, bool isBlank)
            one.isSure();
 }
 
-// Writes a new label, unless the volume that the present label names (`found`) is in use.
+// Writes a new label, unless the volume that the present label names (`found`) is in use, or can be newer than the
+// restored database.
 static MmsRc autoLabel(const MmsLoaded& one, const PvrTypeRow& type, const std::string& found)
 {
-    if (!found.empty() && (!mmsKnowsVolumes() || mmsIsVolumeUsed(found))) {
+    if (!found.empty() && (!mmsKnowsVolumes() || mmsIsVolumeUsed(found) || icIsNewerVolume())) {
         outMountMsgf(MMS_VOLUME_STILL_DEFINED, one.volume, nameOf(one), one.library.name, found);
         return mmsTold;
     }

@@ -125,8 +125,7 @@ static PvrHolds whatIsOn(LoadedDisk& disk) REQUIRES(disk.mutex)
     const PvrRc rc = disk.read(disk.home(), first);
     const auto isZero = [](std::byte one) { return one == std::byte{0}; };
     if (rc == pvrEndOfVolume || (!rc && std::all_of(first.begin(), first.end(), isZero))) return PvrHolds::nothing;
-    if (rc || !pvrReadBlock(first.data(), header) || !header.server) return PvrHolds::unknown;
-    return header.server == dbGetInstallId() ? PvrHolds::ownData : PvrHolds::othersData;
+    return !rc && pvrReadBlock(first.data(), header) ? pvrOwnerOf(header, dbGetInstallId()) : PvrHolds::unknown;
 }
 
 // Finds where new data can begin: on a write-once disk, behind the old data. Streams like exports need a blank side.

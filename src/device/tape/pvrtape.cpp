@@ -57,8 +57,7 @@ static PvrHolds whatIsOn(LoadedTape& tape) REQUIRES(tape.mutex)
     if (rc == pvrEndOfVolume) return PvrHolds::nothing;
     if (rc == pvrFailed) return PvrHolds::encryptedData;
     const bool isBlock = !rc && size >= pvrBlockHeader && pvrReadBlock(first.data(), header);
-    const std::uint32_t server = isBlock ? be32(&first[serverAt]) : 0;
-    return !server ? PvrHolds::unknown : server == ownId() ? PvrHolds::ownData : PvrHolds::othersData;
+    return isBlock ? pvrOwnerOf(header, ownId()) : PvrHolds::unknown;
 }
 
 static bool wasOurs(const std::string& volume)
@@ -71,6 +70,18 @@ static bool wasOurs(const std::string& volume)
     return !rc && wasOurs;
 }
 
+// Whether an encrypted volume is newer than the restored database. Its label ends in its id, as in KORB.BFS.V0000001;
+// behind a longer prefix the id is cut off.
+static bool isNewer(const TapeLabels& labels)
+{
+    static constexpr std::size_t lastPlace = 12;
+    static constexpr std::uint32_t shown = 0xFFFFFFF;
+    const std::size_t at = labels.first.rfind(".V", lastPlace);
+    unsigned id = 0;
+    const bool isWhole = at != labels.first.npos && std::sscanf(labels.first.c_str() + at, ".V%7x", &id) == 1;
+    return icIsNewerVolume(id, isWhole ? shown : 0);
+}
+
 // Whether the tape can become a new volume.
 static bool isForScratch(const std::string& device)
 {
@@ -78,7 +89,9 @@ static bool isForScratch(const std::string& device)
     const Locked lock(tape->mutex);
     if (tape->look()) return false;
     PvrHolds holds = whatIsOn(*tape);
-    if (holds == PvrHolds::encryptedData && wasOurs(tape->labels().name())) holds = PvrHolds::ownData;
+    if (holds == PvrHolds::encryptedData && wasOurs(tape->labels().name()))
+        holds = isNewer(tape->labels()) ? PvrHolds::othersData : PvrHolds::ownData;
+    if (holds == PvrHolds::othersData) outMsgf(PVR_OTHERS_DATA, tape->type().name, tape->labels().name());
     return holds == PvrHolds::nothing || (pvrIsFree(holds) && !tape->medium().isWorm);
 }
 

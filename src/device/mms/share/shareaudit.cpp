@@ -2,6 +2,7 @@
 #include <set>
 
 #include "command/admsettings.h"
+#include "db/icvolhist.h"
 #include "device/mms/mmsvolumes.h"
 #include "device/mms/share/sharelibrary.h"
 #include "messages/device.h"
@@ -98,7 +99,7 @@ static MmsRc compare(const Library& library, std::set<std::string>& own)
     for (const LibShareVolume& one : known)
         if (one.owner != admGetServerName())
             others.insert(one.name);
-        else if (!own.erase(one.name))
+        else if (!own.erase(one.name) && !icIsNewerVolume())
             rc = std::max(rc, release(*manager, library.name, one.name));
     for (const std::string& volume : own)
         rc = std::max(rc, acquire(*manager, library.name, volume, others.contains(volume)));
