@@ -40,6 +40,8 @@ PvrBegun::~PvrBegun()
     if (mark.isOpen()) (void)fileRemove(mark.path());
 }
 
+bool pvrIsBegun(const std::string& volume) { return fileExists(volume + std::string(ending)); }
+
 // Removes a marked volume. A mark that is locked belongs to a server that runs.
 static void removeVolume(const std::string& mark, const std::function<bool(const std::string& volume)>& isNeeded)
 {

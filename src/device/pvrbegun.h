@@ -23,5 +23,7 @@ private:
     File mark;
 };
 
+bool pvrIsBegun(const std::string& volume); // whether the volume has a mark
+
 // Removes the marked volumes of all device classes. A volume that is needed stays, and loses its mark.
 void pvrRemoveMarkedFiles(const std::function<bool(const std::string& volume)>& isNeeded);

@@ -294,6 +294,35 @@ TEST_F(RestoreDb, TakesTheNewestBackupWhateverItsDate)
     EXPECT_TRUE(isInHistory(pool.volume));
 }
 
+TEST_F(RestoreDb, FindsBackupsThatAreNewerThanItsHistory)
+{
+    std::string history;
+    backUp("FULL", IC_FULL_BACKUP_COMPLETE);
+    EXPECT_EQ(fileReadAll(inHome("history"), history), 0);
+    backUp("FULL", IC_FULL_BACKUP_COMPLETE);
+    addNode("ANN");
+    backUp("INCREMENTAL", IC_INCR_BACKUP_COMPLETE);
+    server.halt();
+    std::vector<std::string> names;
+    ASSERT_EQ(folderList(volumes, names), 0);
+    const std::string newest = volumes + "/" + names.back();
+    for (const std::string& other : {volumes + "/FFFFFFFF.DBB", newest + ".begun"}) // no backup; one that was cut off
+        ASSERT_EQ(fileReplace(other, "other data"), 0);
+    EXPECT_EQ(fileReplace(inHome("history"), history), 0);
+    EXPECT_EQ(restore({"TODATE=TODAY", "PREVIEW=YES"}), 0) << told;
+    EXPECT_TRUE(says(names[1]) && !says("Volume 1: " + newest)) << told;
+    ASSERT_EQ(fileRemove(newest + ".begun"), 0);
+    for (const bool isDamaged : {true, false}) {
+        spoil(newest, 300'000); // the second time that mends it
+        formatAnew();
+        EXPECT_EQ(fileReplace(inHome("history"), history), 0);
+        EXPECT_EQ(restore({"TODATE=TODAY"}), 0) << told;
+        server.start();
+        EXPECT_EQ(has("ANN"), !isDamaged);
+        server.halt();
+    }
+}
+
 TEST_F(RestoreDb, WithItsLogNothingIsLost)
 {
     run("SET LOGMODE ROLLFORWARD");
