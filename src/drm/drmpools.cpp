@@ -54,7 +54,7 @@ static void addVolume(const DrmPlan& plan, const PoolVolume& row, const VolumeSt
                       DrmPrPool& pool)
 {
     const bool isInLibrary = plan.inLibraries.contains(row.name), isEmpty = status.state == VolumeState::empty;
-    const bool isOut = status.access == VolumeAccess::offsite && !isInLibrary;
+    const bool isOut = status.access == VolumeAccess::offsite;
     if (status.access == VolumeAccess::destroyed || (isOut && (isEmpty || type != PoolType::copy))) return;
     DrmPrVolume volume{row.name, "", status.megabytes, false, isEmpty};
     if (status.sequential) {
@@ -130,11 +130,11 @@ DrmPrRc drmPrCollectStgPools(DrmPlan& plan, tmTxnDesc* txn, PoolType type)
 
 // ---- Commands ------------------------------------------------------------------------------------------------------
 
-// The command that changes a volume's access. A pool's name that ends in "-" is quoted: at the end of a line, "-" would
-// join the next line to the command.
-static std::string update(const DrmPrPool& pool, const DrmPrVolume& volume, const char* access)
+// The command that changes the access to a volume, or to those that `where` tells. A pool's name that ends in "-" is
+// quoted: at the end of a line, "-" would join the next line to the command.
+static std::string update(const DrmPrPool& pool, const std::string& volume, const char* access, const char* where = "")
 {
-    return " upd vol " + admQuote(volume.name) + " acc=" + access +
+    return " upd vol " + admQuote(volume) + " acc=" + access + where +
            " wherestg=" + (pool.name.ends_with('-') ? admQuote(pool.name) : pool.name) + "\n";
 }
 
@@ -164,6 +164,18 @@ static std::string identifyDevices(const DrmPlan& plan)
     return lines;
 }
 
+// Whether the server itself finds out which volumes of the pool are there.
+static bool isSeen(const DrmPrPool& pool)
+{
+    return !pool.classId || pool.hasFiles || !scsiLibraryOf(pool.className).empty();
+}
+
+// Gives another access to those readable volumes that are not there.
+static std::string updateLost(const DrmPrPool& pool, const char* access)
+{
+    return isSeen(pool) ? update(pool, "*", access, " whereacc=READO wherestat=OFFLINE") : "";
+}
+
 DrmPrRc drmPrCopiesAvailable(DrmPlan& plan, tmTxnDesc*, std::string& body)
 {
     body = outGetMsgText(DRM_CPY_STGPOOL_002) + outGetMsgText(DRM_CPY_STGPOOL_003) + identifyDevices(plan);
@@ -184,33 +196,39 @@ DrmPrRc drmPrCopiesAvailable(DrmPlan& plan, tmTxnDesc*, std::string& body)
         for (const DrmPrVolume& volume : pool.offsite) {
             if (names.size() + volume.name.size() > most) checkIn();
             names += (names.empty() ? "" : ",") + volume.name;
-            updates += update(pool, volume, "READO");
+            updates += update(pool, volume.name, "READO");
         }
         checkIn();
-        body += updates;
+        body += updates + updateLost(pool, "OFFSITE");
     }
     return drmPrOk;
 }
 
-// Changes the access to the copies that were onsite. Files stay readable: they can have survived on another disk.
+// Changes the access to the copies that were onsite: some can have survived, on another disk or in the library.
 DrmPrRc drmPrCopiesDestroyed(DrmPlan& plan, tmTxnDesc*, std::string& body)
 {
     body = outGetMsgText(DRM_CPY_STGPOOL_004);
-    for (const DrmPrPool& pool : plan.copyPools)
+    for (const DrmPrPool& pool : plan.copyPools) {
         for (const DrmPrVolume& volume : pool.onsite)
-            body += update(pool, volume, pool.hasFiles ? "READO" : "UNAVAIL") + " /* del vol " +
+            body += update(pool, volume.name, isSeen(pool) ? "READO" : "UNAVAIL") + " /* del vol " +
                     admQuote(inComment(volume.name)) + " discarddata=yes */\n";
+        if (!pool.onsite.empty()) body += updateLost(pool, "UNAVAIL");
+    }
     return drmPrOk;
 }
 
+// Also lists the commands for the storage pools that the restored database has, some perhaps newer than the plan.
 DrmPrRc drmPrPrimaryDestroyed(DrmPlan& plan, tmTxnDesc*, std::string& body)
 {
-    body = outGetMsgText(DRM_PRVOLS_DEST_001) + outGetMsgText(DRM_PRVOLS_DEST_002);
+    body = outGetMsgText(DRM_PRVOLS_DEST_001) + " upd vol * acc=DESTROYED wherestat=OFFLINE\n";
+    std::string others;
     for (const DrmPrPool& pool : plan.primaryPools)
-        for (const DrmPrVolume& volume : pool.onsite) {
-            if (pool.classId == 0) body += " vary offline " + admQuote(volume.name) + " wait=yes\n";
-            body += update(pool, volume, "DESTROYED") + "\n";
-        }
+        for (const DrmPrVolume& volume : pool.onsite)
+            if (!isSeen(pool)) others += update(pool, volume.name, "DESTROYED");
+    if (!others.empty()) body += "\n" + outGetMsgText(DRM_PRVOLS_DEST_002) + others;
+    if (plan.parms.settings.primaryPools.empty())
+        body += "\n set sqldisplaymode wide\n"
+                " select ' restore stgp ' || stgpool_name || ' wait=yes' from stgpools where pooltype='PRIMARY'\n";
     return drmPrOk;
 }
 

@@ -130,10 +130,10 @@ static std::string checkIdle()
 }
 
 // Shell functions that run other stanzas as steps. Unknown volumes (2401, 2422) are no failure, nor are lost disks
-// (1311).
+// (1311); copies that cannot be had are one (1255).
 static constexpr const char* steps =
     "rc=0\n"
-    "errors() { grep -o '^KVQ[0-9]*[ES]' \"$plan$1.LOG\" | grep -vE 'KVQ(1311|2422)E' | sort -u; }\n"
+    "errors() { grep -oE '^KVQ([0-9]*[ES]|1255W)' \"$plan$1.LOG\" | grep -vE 'KVQ(1311|2422)E' | sort -u; }\n"
     "begin() { echo \"tail -f '$plan$1.LOG' shows how far this step is.\"; }\n"
     "run() {\n"
     "    begin \"$1\"\n"
@@ -150,14 +150,16 @@ static std::string run(Message<> title, Message<> macro)
     return outGetMsgText(title) + "run " + outGetMsgText(macro) + "\n\n";
 }
 
-// Takes these options out of the options file. Only the comment before them tells them from the site's own lines.
+// Takes these options out of the options file when all is restored that has copies: 1893 alone stands for files
+// without. Only the comment before the options tells them from the site's own lines.
 static std::string endRestCommands()
 {
     const std::string title(strTrim(outGetMsgText(DRM_QVTERV_OPT_FILE_002)));
-    std::string commands = outGetMsgText(DRM_SCR_NORMAL_MODE_007);
+    std::string commands = outGetMsgText(DRM_SCR_NORMAL_MODE_007) + "if [ $rc = 0 ] || [ \"$(errors " +
+                           outGetMsgText(DRM_STGPOOL_REST_000) + ")\" = KVQ1893E ]; then\n";
     for (const char* const line : restingOptions)
-        commands += "sed -zi 's/" + title + "\\n" + line + "\\n//g' " + drmPrQuote(optFileName()) + "\n";
-    return commands + "\n";
+        commands += "    sed -zi 's/" + title + "\\n" + line + "\\n//g' " + drmPrQuote(optFileName()) + "\n";
+    return commands + "fi\n\n";
 }
 
 static std::string end(const std::string& success)
@@ -207,19 +209,21 @@ static std::string makeDirectories(const DrmPlan& plan)
     return text + "mkdir -p \"$(dirname " + drmPrQuote(plan.prefix + "x") + ")\"\n\n";
 }
 
-// The command that restores the database. Every server reads a date in this form.
+// The command that restores the database: from the newest backup, even if that was made after the plan.
 static std::string restoreDatabase(const DrmPlan& plan)
 {
-    const Date date = plan.backupDate;
-    const bool isBackedUp = !date.isNone();
-    char operands[80];
-    std::snprintf(operands, sizeof operands, "TODATE=%04d-%02d-%02d TOTIME=%02d:%02d:%02d SOURCE=%s",
-                  isBackedUp ? date.fullYear() : 0, date.month, date.day, date.hour, date.minute, date.second,
-                  plan.parms.isSnapshot ? "DBSNAPSHOT" : "DBBACKUP");
-    const std::string command = std::string("korb RESTORE DB ") + operands;
-    if (isBackedUp)
+    const std::string command =
+        std::string("korb RESTORE DB TODATE=TODAY SOURCE=") + (plan.parms.isSnapshot ? "DBSNAPSHOT" : "DBBACKUP");
+    if (!plan.backupDate.isNone())
         return command + " || {\n    " + echo(outGetMsgText(DRM_SCR_DISASTER_MODE_014)) + "\n    exit 1\n}\n";
     return "# " + command + "\n" + echo(outGetMsgText(DRM_REC_VOLS_REQ_007)) + "\nexit 1\n";
+}
+
+// Has the second script restore the storage pools that the database knows, which can be newer than the plan.
+static std::string listPools()
+{
+    return outGetMsgText(DRM_SCR_DISASTER_MODE_013) + "grep '^ restore stgp ' " + fileOf(DRM_PRVOLS_DEST_000, ".LOG") +
+           " >\"$plan\"pools && mv \"$plan\"pools " + fileOf(DRM_STGPOOL_REST_000, ".MAC") + "\n\n";
 }
 
 DrmPrRc drmPrDisasterScript(DrmPlan& plan, tmTxnDesc*, std::string& body)
@@ -233,7 +237,7 @@ DrmPrRc drmPrDisasterScript(DrmPlan& plan, tmTxnDesc*, std::string& body)
            outGetMsgText(DRM_LOG_DB_VOLS_001) + " || exit 1\n    touch \"$home\"recovery.begun\nfi\n\n" +
            outGetMsgText(DRM_SCR_DISASTER_MODE_007) + restoreDatabase(plan) + "rm -f \"$home\"recovery.begun\n\n" +
            run(DRM_SCR_DISASTER_MODE_010, DRM_CPY_STGPOOL_000) + run(DRM_SCR_DISASTER_MODE_011, DRM_CPY_STGPOOL_001) +
-           run(DRM_SCR_DISASTER_MODE_012, DRM_PRVOLS_DEST_000) +
+           run(DRM_SCR_DISASTER_MODE_012, DRM_PRVOLS_DEST_000) + listPools() +
            end(echo(outGetMsgText(DRM_SCR_DISASTER_MODE_008, serverCommand())) + "\n");
     return drmPrOk;
 }

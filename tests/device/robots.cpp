@@ -530,7 +530,7 @@ TEST_F(Robots, SendBackToTheVaultWhatWasFetched)
     ASSERT_EQ(folderList(folder, plans), 0);
     ASSERT_EQ(fileReadAll(folder + "/" + plans.at(0), plan), 0);
     EXPECT_EQ(plan.find("Location = VAULT"), plan.npos);
-    EXPECT_NE(plan.find(" acc=UNAVAIL wherestg=COPIES"), plan.npos);
+    EXPECT_NE(plan.find(" acc=READO wherestg=COPIES"), plan.npos);
     sendAway();
 }
 

@@ -148,6 +148,46 @@ TEST_F(RecoveryPlan, BringsTheServerBackOnAnEmptyMachineWithAllItsFiles)
     EXPECT_EQ(countReadable(), files.size());
 }
 
+TEST_F(RecoveryPlan, AnOldOneBringsBackWhatWasMadeLater)
+{
+    run("DEFINE STGPOOL COPIES FILES POOLTYPE=COPY MAXSCRATCH=50");
+    run("BACKUP DB DEVCLASS=FILES TYPE=FULL WAIT=YES");
+    ASSERT_EQ(folderMake(folderOf(prefix)), 0);
+    prepare();
+    takeApart();
+    run("DEFINE STGPOOL LATER FILES MAXSCRATCH=50");
+    run("DEFINE VOLUME COPIES copy FORMATSIZE=1 ACCESS=READONLY WAIT=YES");
+    run("DEFINE VOLUME BACKUPPOOL disk FORMATSIZE=9 WAIT=YES");
+    const std::uint32_t home = addHome(admGetNodeId("ANN").value_or(0));
+    storeFiles(home);
+    run("MOVE DATA " + inHome("disk") + " STGPOOL=LATER WAIT=YES");
+    storeFiles(home);
+    for (const char* const pool : {"BACKUPPOOL", "LATER"})
+        run(std::string("BACKUP STGPOOL ") + pool + " COPIES WAIT=YES");
+    run("BACKUP DB DEVCLASS=FILES TYPE=FULL WAIT=YES");
+    std::vector<std::string> lost = volumesOf("LATER");
+    lost.push_back(volumes + "/copy"); // lost copies are no failure of the scripts
+    joe.reset();
+    server.halt();
+
+    for (const std::string& volume : lost) EXPECT_EQ(fileRemove(volume), 0);
+    ASSERT_EQ(shell("rm -r '" + inHome("") + "' ../registry"), 0) << told;
+    ASSERT_EQ(script("RECOVERY.SCRIPT.DISASTER.RECOVERY.MODE"), 0) << told;
+    EXPECT_EQ(script("RECOVERY.SCRIPT.NORMAL.MODE"), 1) << "the plan has no volume for BACKUPPOOL";
+    EXPECT_EQ(fileReadAll(inHome("zoruzev.opt"), told), 0);
+    EXPECT_TRUE(says("DISABLESCHEDS YES"));
+    server.start();
+    enter();
+    run("DEFINE VOLUME BACKUPPOOL new FORMATSIZE=9 WAIT=YES");
+    joe.reset();
+    server.halt();
+    ASSERT_EQ(script("RECOVERY.SCRIPT.NORMAL.MODE"), 0) << told;
+    server.start();
+    enter();
+    for (const std::string& volume : volumesOf("COPIES")) run("DELETE VOLUME " + volume + " DISCARDDATA=YES WAIT=YES");
+    EXPECT_EQ(countReadable(), files.size());
+}
+
 TEST_F(RecoveryPlan, ItsScriptsLoseNothingOfAServerThatIsThere)
 {
     run("BACKUP DB DEVCLASS=FILES TYPE=FULL WAIT=YES");

@@ -6,13 +6,15 @@
 #include "admin/sqltables.h"
 #include "admin/storage/storagecommands.h"
 #include "command/admnames.h"
-#include "device/pvrclass.h"
+#include "device/mms/mmsinventory.h"
+#include "device/pvr.h"
 #include "kernel/paths.h"
 #include "kernel/pattern.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
 #include "messages/device.h"
 #include "messages/output.h"
+#include "platform/file.h"
 #include "storage/sequential/as.h"
 
 // ---- Selection -----------------------------------------------------------------------------------------------------
@@ -63,6 +65,17 @@ static bool look(tmTxnDesc* txn, const PoolVolume& volume, VolumeView& view)
     return ssGetVolumeStatus(txn, volume, view.status) == ssOk;
 }
 
+// Whether the volume's file is there, or its cartridge is in its library, as far as the server can tell.
+static bool isThere(const VolumeView& volume)
+{
+    const DevClassPointer devClass = pvrFindDevClass(volume.className);
+    if (!devClass || volume.status.access == VolumeAccess::offsite) return true;
+    if (pvrTypeOf(*devClass) == &pvrFileType) return fileExists(volume.name);
+    const LibraryPointer library = mmsFindLibDesc(devClass->library);
+    LibVolume row{devClass->library, volume.name};
+    return !library || library->type != LibraryType::scsi || !mmsFindLibVolume(row);
+}
+
 static bool fits(const VolumeView& volume, const VolumeFilter& filter)
 {
     return admNames(filter.pool).fits(volume.poolName) && admNames(filter.className).fits(volume.className) &&
@@ -100,7 +113,10 @@ AdmRc ssFindVolumes(const admCmdDesc& cmd, std::string name, const VolumeFilter&
     int rc;
     for (const PoolVolume& volume : isOne ? poolVolumes.scan(txn, rc, name) : poolVolumes.scan(txn, rc)) {
         VolumeView view;
-        if ((isOne || names.fits(volume.name)) && look(txn, volume, view) && fits(view, filter)) found.push_back(view);
+        if (!(isOne || names.fits(volume.name)) || !look(txn, volume, view)) continue;
+        const bool isForLost = !filter.states.empty() && lists(filter.states, VolumeState::offline);
+        if (isForLost && !isThere(view)) view.status.state = VolumeState::offline;
+        if (fits(view, filter)) found.push_back(view);
     }
     return admReply(cmd, admAnswerOfTable(rc));
 }
