@@ -186,7 +186,7 @@ static int syncFaulty(int handle)
     if (!state().journal) return systemFileCalls.sync(handle);
     const std::uint64_t mark = state().journal->mark();
     const int answer = systemFileCalls.sync(handle);
-    if (answer == 0 && !state().powerIsCut) state().journal->drop(path, mark);
+    if (answer == 0) state().journal->drop(path, mark);
     return answer;
 }
 
@@ -277,7 +277,11 @@ void filesKeepUnsynced(const std::string& journal)
     [[maybe_unused]] static const int atEnd = std::atexit(removeJournal);
 }
 
-void filesCutPower() { state().powerIsCut = true; }
+void filesCutPower()
+{
+    if (state().journal) state().journal->cutPower();
+    state().powerIsCut = true;
+}
 
 void filesLoseUnsynced(const std::string& journal, unsigned seed)
 {

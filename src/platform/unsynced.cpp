@@ -7,6 +7,7 @@
 #include <sys/uio.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstdint>
 #include <cstdio>
@@ -17,7 +18,7 @@
 #include "platform/file.h"
 
 struct UnsyncedRecord {
-    enum Kind : std::uint32_t { isNew, changed, dropped, renamed, removed };
+    enum Kind : std::uint32_t { isNew, changed, dropped, renamed, removed, powerCut };
     Kind kind = changed;
     std::uint32_t pathLength = 0;
     std::uint64_t number = 0; // of the record; kind `dropped`: the file's changes up to this number are synced
@@ -91,6 +92,13 @@ void UnsyncedJournal::keep(int handle, const std::string& file, off_t offset, of
     lastOf[file] = number;
 }
 
+void UnsyncedJournal::cutPower()
+{
+    const Locked lock(mutex);
+    append({.kind = UnsyncedRecord::powerCut}, {}, {});
+    isCut = true;
+}
+
 std::uint64_t UnsyncedJournal::mark()
 {
     const Locked lock(mutex);
@@ -101,7 +109,7 @@ void UnsyncedJournal::drop(const std::string& file, std::uint64_t mark)
 {
     const Locked lock(mutex);
     const auto last = lastOf.find(file);
-    if (last == lastOf.end()) return;
+    if (isCut || last == lastOf.end()) return;
     if (last->second <= mark) lastOf.erase(last);
     if (!lastOf.empty())
         append({.kind = UnsyncedRecord::dropped, .number = mark}, file, {});
@@ -128,7 +136,7 @@ void UnsyncedJournal::forget(const std::string& file)
 }
 
 struct Undo {
-    bool isNew;
+    bool isNew, isLate; // isLate: after the power was cut
     std::uint64_t number, offset, fileSize;
     std::string bytes;
 };
@@ -138,6 +146,7 @@ using UndoList = std::vector<Undo>;
 static std::map<std::string, UndoList> readJournal(std::string_view journal)
 {
     std::map<std::string, UndoList> files;
+    bool isLate = false;
     for (UnsyncedRecord record; journal.size() >= sizeof record;) {
         std::memcpy(&record, journal.data(), sizeof record);
         journal.remove_prefix(sizeof record);
@@ -150,7 +159,7 @@ static std::map<std::string, UndoList> readJournal(std::string_view journal)
         case UnsyncedRecord::isNew:
         case UnsyncedRecord::changed:
             list.push_back(
-                {record.kind == UnsyncedRecord::isNew, record.number, record.offset, record.fileSize, bytes});
+                {record.kind == UnsyncedRecord::isNew, isLate, record.number, record.offset, record.fileSize, bytes});
             break;
         case UnsyncedRecord::dropped:
             std::erase_if(list, [&](const Undo& undo) { return undo.number <= record.number; });
@@ -161,6 +170,9 @@ static std::map<std::string, UndoList> readJournal(std::string_view journal)
             [[fallthrough]];
         case UnsyncedRecord::removed:
             files.erase(path);
+            break;
+        case UnsyncedRecord::powerCut:
+            isLate = true;
         }
     }
     return files;
@@ -197,8 +209,11 @@ static void undoFile(const std::string& path, const UndoList& list, unsigned see
     }
     const int file = open(path.c_str(), O_RDWR | O_CLOEXEC);
     if (file < 0) fail(path);
-    const Pages lucky = seed ? pagesThatStay(file, list, seed) : Pages();
-    for (auto undo = list.rbegin(); undo != list.rend(); ++undo) {
+    Pages lucky;
+    const auto cut = std::find_if(list.begin(), list.end(), [](const Undo& one) { return one.isLate; });
+    for (auto undo = list.end(); undo != list.begin();) {
+        if (undo == cut && seed) lucky = pagesThatStay(file, {list.begin(), cut}, seed);
+        undo--;
         writeBack(file, undo->offset, undo->bytes, path);
         if (undo->fileSize != ofDevice && ftruncate(file, static_cast<off_t>(undo->fileSize)) != 0) fail(path);
     }

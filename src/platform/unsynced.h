@@ -24,6 +24,7 @@ public:
     void keep(int handle, const std::string& file, off_t offset, off_t bytes); // before a write or a change of size
     std::uint64_t mark();                                                      // before a sync
     void drop(const std::string& file, std::uint64_t mark);                    // after the sync
+    void cutPower();                                                           // no later write stays
     void rename(const std::string& from, const std::string& to);
     void forget(const std::string& file);
 
@@ -35,6 +36,7 @@ private:
 
     const int journal;
     pkMutex mutex{"unsynced files"};
+    bool isCut GUARDED_BY(mutex) = false;
     std::uint64_t number GUARDED_BY(mutex) = 0;                    // of the last record
     std::map<std::string, std::uint64_t> lastOf GUARDED_BY(mutex); // last record of each file with unsynced changes
 };

@@ -399,6 +399,7 @@ TEST_F(MigratingPool, LosesNothingWhenThePowerFailsWhileEverythingMoves)
             while (stored.next < round * 500 && !stored.refused) pkDelayThread(1);
             stored.isDown = true;
             filesCutPower();
+            pkDelayThread(20); // what is still written now is lost
         });
         stored.isDown = false;
         filesLoseUnsynced(journal, round);
