@@ -11,8 +11,10 @@
 
 #include "command/admadmin.h"
 #include "command/operands.h"
+#include "kernel/product.h"
 #include "kernel/strings.h"
 #include "messages/command.h"
+#include "messages/kernel.h"
 #include "messages/start.h"
 #include "output/outmsg.h"
 #include "output/stream.h"
@@ -80,12 +82,7 @@ bool readCommandLine(const std::vector<std::string>& arguments, StartRequest& re
 {
     request.program = arguments[0];
     std::size_t next = 1;
-    for (; next < arguments.size() && arguments[next].starts_with("-"); next += 2) {
-        const Flag* const flag = findFlag(arguments[next]);
-        if (!flag) {
-            outMsgf(START_BAD_FLAG, arguments[next]);
-            return false;
-        }
+    for (const Flag* flag; next < arguments.size() && (flag = findFlag(arguments[next])); next += 2) {
         if (next + 1 == arguments.size()) {
             outMsgf(START_FLAG_NEEDS_VALUE, flag->name, flag->value);
             return false;
@@ -156,7 +153,8 @@ static int showHelp(const StartRequest& request)
         return 0;
     }
     const std::string program = request.program.substr(request.program.rfind('/') + 1);
-    outPrintf(nullptr, "%s [flags] [start mode]~", program.c_str());
+    outPrintf(nullptr, "%s~%s [flags] [start mode]~",
+              outGetMsgText(PROGRAM_VERSION, product.version, product.release, product.level).c_str(), program.c_str());
     for (const Flag& flag : flags)
         outPrintf(nullptr, "  %s ...  %s (%s)~", flag.name, flag.value, (request.*flag.field).c_str());
     for (const StartMode& mode : startModes) show(mode);
@@ -167,7 +165,8 @@ static int showHelp(const StartRequest& request)
 int runStartMode(StartRequest& request)
 {
     const std::string word = request.words.empty() ? "" : strUpper(request.words[0]);
-    if (word == "HELP") return showHelp(request);
+    for (const char* const question : {"HELP", "--HELP", "-H", "--VERSION"})
+        if (word == question) return showHelp(request);
     if (const StartMode* const mode = findMode(word)) return mode->run(request);
     outMsgf(START_BAD_MODE, request.words[0]);
     return 2;

@@ -199,6 +199,7 @@ TEST_F(Server, EveryFailureOfTheStartNamesItsCause)
         {"mkdir " + options, "", options},
         {":", "-k nobody", "Server/nobody"},
         {":", "-x", "-x", 2},
+        {":", "--version", "Korb ", 0}, // a question, and no failure
         {":", "FORMT", "FORMT", 2},
         {":", "RUNFILE", "KVQ8043E", 2},
         {":", "RUNFILE missing", "KVQ1475E"},
