@@ -19,7 +19,7 @@ std::string wordsFor(int reason)
     case nodeTooLarge:
         return "it is too large for the server's storage pools";
     case nodeNoSpace:
-        return "the server's storage pool has no space left";
+        return "the server's storage pool is full, or its disk is missing";
     case nodeUnavailable:
     case nodeDataUnavailable:
         return "a volume or a drive that the server needs cannot be used now, or the data is damaged there";

@@ -115,7 +115,7 @@ namespace
 {
 struct Directory {
     std::uint64_t askedNs = 0; // when the file system was asked; 0: no answer is awaited
-    std::uint64_t usedPct = 0;
+    std::string state{};       // what the page says of it; empty: there is room
 };
 } // namespace
 static pkCondition looked;
@@ -127,27 +127,29 @@ struct Looking { // stores the result when its thread ends
     ~Looking()
     {
         const Locked locked(mutex);
-        directories[directory] = {.usedPct = usedPct};
+        directories[directory] = {.state = state};
         looked.broadcast();
     }
     const std::string& directory;
-    std::uint64_t usedPct = 0;
+    std::string state = "OFFLINE"; // as long as its file system has not answered
 };
 } // namespace
 
 static int lookAt(const std::string& directory)
 {
+    constexpr std::uint64_t nearlyFull = 80;
     Looking looking{directory};
     FileSystem system;
-    if (!fileSystemOf(directory, system) && system.totalBytes)
-        looking.usedPct = 100 - std::min<std::uint64_t>(system.freeBytes / (system.totalBytes / 100 + 1), 100);
+    if (fileSystemOf(directory, system)) return 0; // its disk may not be mounted
+    const std::uint64_t usedPct = 100 - std::min<std::uint64_t>(system.freeBytes / (system.totalBytes / 100 + 1), 100);
+    looking.state = system.totalBytes && usedPct >= nearlyFull ? std::to_string(usedPct) + " %" : "";
     return 0;
 }
 
 // Each directory is examined by a thread of its own, which a network share can block for ever.
 static Answer askDirectories()
 {
-    constexpr std::uint64_t nearlyFull = 80, momentNs = 500'000'000;
+    constexpr std::uint64_t momentNs = 500'000'000;
     const std::vector<DevClassPointer> classes = pvrAllDevClasses();
     Answer found;
     const Locked locked(mutex);
@@ -161,11 +163,10 @@ static Answer askDirectories()
     }
     for (const DevClassPointer& devClass : classes)
         for (const std::string& name : devClass->directories) {
-            const Directory& one = directories[name];
-            if (one.askedNs && one.askedNs <= nowNs) // else another page has asked again meanwhile
-                found.add({devClass->name, outGetMsgText(HT_NO_ANSWER), name});
-            else if (one.usedPct >= nearlyFull)
-                found.add({devClass->name, std::to_string(one.usedPct) + " %", name});
+            const auto& [askedNs, state] = directories[name];
+            const bool isSilent = askedNs && askedNs <= nowNs; // else another page has asked again meanwhile
+            if (isSilent || !state.empty())
+                found.add({devClass->name, isSilent ? outGetMsgText(HT_NO_ANSWER) : state, name});
         }
     return found;
 }

@@ -350,11 +350,14 @@ TEST_F(Browser, TheFirstPageFollowsWhatItTells)
     EXPECT_TRUE(untilTrue([&] { return !tellsOfAnn(); }, 30'000));
 }
 
-TEST_F(Browser, TheFirstPageNamesFullDirectoriesThoughAnotherDoesNotAnswer)
+TEST_F(Browser, TheFirstPageNamesFullAndMissingDirectoriesThoughAnotherDoesNotAnswer)
 {
     AdminClient joe(server.connect(), asAdmin("JOE"), "joes");
     joe.run("DEFINE DEVCLASS SHARE DEVTYPE=FILE DIRECTORY=/usr");
-    joe.run("DEFINE DEVCLASS DISKS DEVTYPE=FILE DIRECTORY=/tmp");
+    const std::string gone = server.folder / "gone";
+    mkdir(gone.c_str(), 0700);
+    joe.run("DEFINE DEVCLASS DISKS DEVTYPE=FILE DIRECTORY=/tmp," + gone);
+    rmdir(gone.c_str());
     signOn("joe", "joes");
     static std::atomic<bool> hangs;
     static FileCalls calls = systemFileCalls;
@@ -371,6 +374,7 @@ TEST_F(Browser, TheFirstPageNamesFullDirectoriesThoughAnotherDoesNotAnswer)
     hangs = false;
     EXPECT_NE(page.find("100 %<meter"), std::string::npos) << page;
     EXPECT_NE(page.find(outGetMsgText(HT_NO_ANSWER) + "</td><td class=\"text\">/usr</td>"), std::string::npos) << page;
+    EXPECT_NE(page.find("OFFLINE</td><td class=\"text\">" + gone + "</td>"), std::string::npos) << page;
 }
 
 TEST_F(Browser, LeadsToTheProcessThatACommandHasBegun)
