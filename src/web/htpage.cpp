@@ -39,7 +39,7 @@ static constexpr char style[] =
     ".dashboard{columns:2 26em;column-gap:2.5em}.dashboard section{break-inside:avoid;padding:.8em 0 1em}"
     ".dashboard h2{margin:0 0 .5em}.dashboard p{color:var(--quiet);margin:0}.dashboard table{width:100%}"
     ".dashboard tr{border-bottom:1px solid var(--line)}.dashboard td{border:0}"
-    ".dashboard td{overflow-wrap:anywhere}.dashboard td:nth-child(2){white-space:nowrap}"
+    ".dashboard td:nth-child(2){white-space:nowrap}"
     ".count{background:var(--bad);color:#fff;border-radius:1em;padding:.1em .6em;margin-left:.4em;font-size:.85em}"
     ".days{display:flex;gap:.4em}.days a{flex:0 1 6em;display:flex;flex-direction:column;white-space:nowrap;"
     "justify-content:flex-end;text-align:center;font-size:.85em;color:var(--quiet);height:8em}"
