@@ -136,7 +136,7 @@ static void setBase(std::span<std::byte> header, std::uint64_t base) // 0: the o
     put(header, V::baseObjId, base);
 }
 
-static int storeData(NodeSession& node, const NewObject& insert)
+static int storeData(NodeSession& node, NewObject& insert)
 {
     if (!insert.size) return nodeOk;
     smDateToVerb(node.date, insert.header.data() + insert.dateOffset);
@@ -164,13 +164,6 @@ static std::uint16_t headerSize(const NewObject& insert)
     return static_cast<std::uint16_t>(insert.size ? insert.header.size() : 0);
 }
 
-static void count(NodeSession& node, ObjectCounts SESSDESC::*counts, std::uint64_t bytesBefore)
-{
-    const Locked lock(node.sess.mutex);
-    (node.sess.*counts).in++;
-    (node.sess.*counts).bytesIn += node.sess.objectBytes - bytesBefore;
-}
-
 int nodeAdmitChange(NodeSession& node, const ImObjectDesc& object)
 {
     const StoredNames names{object.high, object.low};
@@ -192,6 +185,18 @@ static int storeObject(NodeSession& node, NewObject& insert)
         if (const int rc = admitArchive(node, insert)) return rc;
     if (const int rc = assignId(node, insert)) return rc;
     return storeData(node, insert);
+}
+
+// Counts the object that `store` takes or refuses.
+static int counted(NodeSession& node, ObjectCounts& counts, int (*store)(NodeSession&, NewObject&), NewObject& insert)
+{
+    const std::uint64_t before = node.sess.objectBytes;
+    const int reason = store(node, insert);
+    const Locked lock(node.sess.mutex);
+    counts.in += !reason;
+    counts.refused += reason > nodeOk;
+    counts.bytesIn += reason ? 0 : node.sess.objectBytes - before;
+    return reason;
 }
 
 // Deciphers the client's encryption key with the session's key. The key is overwritten in the verb, which is stored as
@@ -266,11 +271,9 @@ static int queueBackup(NodeSession& node, Backup& backup)
 
 static int storeBackup(NodeSession& node, Backup& backup)
 {
-    const std::uint64_t before = node.sess.objectBytes;
     if (const int rc = nodeCheckUser(node, backup.owner)) return rc;
     if (const int rc = nodeCheckOwner(node, backup.insert.object)) return rc;
-    if (const int rc = storeObject(node, backup.insert)) return rc;
-    count(node, &SESSDESC::backup, before);
+    if (const int rc = counted(node, node.sess.backup, storeObject, backup.insert)) return rc;
     return queueBackup(node, backup);
 }
 
@@ -396,11 +399,9 @@ static int smDoBackInsEnhanced(NodeSession& node, const Verb& verb)
 static int storeArchive(NodeSession& node, NewObject& insert, std::string_view owner, std::string_view description,
                         std::span<const std::byte> info, std::uint8_t attribute)
 {
-    const std::uint64_t before = node.sess.objectBytes;
     insert.copy = ImCopy::archive;
     if (const int rc = nodeCheckUser(node, owner)) return rc;
-    if (const int rc = storeObject(node, insert)) return rc;
-    count(node, &SESSDESC::archive, before);
+    if (const int rc = counted(node, node.sess.archive, storeObject, insert)) return rc;
     const std::uint16_t size = headerSize(insert);
     node.changes->add(ImArchiveInsert{std::move(insert.object), insert.id, node.policy->id, insert.size,
                                       std::string(owner), std::string(description), textOf(info), insert.classId, size,
@@ -483,9 +484,7 @@ static int smDoMigrIns(NodeSession& node, const Verb& verb)
     header.set(H::size, insert.size).set(H::objAttr, verb[V::objAttr]).set(H::mountWait, verb[V::mountWait]);
     useHeader(insert, header.finish(), H::insertDate, H::mountWait);
     if (const int rc = assignId(node, insert)) return rc;
-    const std::uint64_t before = node.sess.objectBytes;
-    if (const int rc = storeData(node, insert)) return rc;
-    count(node, &SESSDESC::spaceManaged, before);
+    if (const int rc = counted(node, node.sess.spaceManaged, storeData, insert)) return rc;
     node.changes->add(ImSpaceMgInsert{{node.sess.nodeId, insert.object.fs, textOf(verb[V::extObjId])},
                                       insert.id,
                                       node.policy->id,

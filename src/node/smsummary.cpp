@@ -104,13 +104,14 @@ static ActivitySummary rowOf(const SESSDESC& sess, const SessionTotals& totals, 
             .schedule = sess.summarySchedule};
 }
 
-// Adds one row for all sessions of the run.
+// Adds one row for all sessions of the run. Who leaves after a refusal has failed, even if nothing was stored.
 static void addClientWork(const SESSDESC& sess, const SessionTotals& totals, const WorkKind& kind,
                           std::vector<ActivitySummary>& rows)
 {
     const ObjectReport& report = sess.reports.*kind.report;
     const Work work = workIn(totals.*kind.ofAll, kind);
-    if (!report.isGiven || (!work.bytes && !work.failed)) return;
+    const bool isGivenUp = kind.isStored && (totals.*kind.ofAll).refused && smHasEnded(sess);
+    if (!isGivenUp && (!report.isGiven || (!work.bytes && !work.failed))) return;
     ActivitySummary row = rowOf(sess, totals, kind);
     row.examined = report.examined;
     row.affected = report.affected;

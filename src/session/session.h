@@ -67,7 +67,7 @@ enum class SessState : std::uint8_t { start = 0, end = 1, run = 2, idleWait = 3,
 enum class CrcMode : std::uint8_t { off = 0, data = 1, all = 2, undecided = 3 };
 
 struct ObjectCounts { // what the session did with one kind of data
-    std::uint32_t in = 0, out = 0, failedIn = 0, failedOut = 0;
+    std::uint32_t in = 0, out = 0, refused = 0, failedIn = 0, failedOut = 0; // failed: as the client says
     std::uint64_t bytesIn = 0, bytesOut = 0;
 };
 

@@ -157,6 +157,7 @@ static void add(ObjectCounts& to, const ObjectCounts& counts)
 {
     to.in += counts.in;
     to.out += counts.out;
+    to.refused += counts.refused;
     to.failedIn += counts.failedIn;
     to.failedOut += counts.failedOut;
     to.bytesIn += counts.bytesIn;

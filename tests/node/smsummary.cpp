@@ -125,6 +125,18 @@ TEST_F(SessionSummary, TheServerTellsWhatNoClientCanReport)
     EXPECT_EQ(rows(), (Rows{"ARCHIVE ANN 0/2/0 700 1 0", "BACKUP ANN 0/5/0 1500 2 1"}));
 }
 
+TEST_F(SessionSummary, ClientsThatLeaveAfterARefusalHaveFailed)
+{
+    for (const TermReason end : {TermReason::severed, TermReason::none}) { // none: the client has signed off
+        ClientSession refused(1), reader(2);
+        refused.archive = {.refused = 1};
+        refused.termReason = reader.termReason = end;
+        refused.end();
+        reader.end();
+    }
+    EXPECT_EQ(rows(), Rows{"ARCHIVE ANN 0/0/0 0 1 1"});
+}
+
 TEST_F(SessionSummary, SomeSessionsSpeakForThemselves)
 {
     ClientSession program(1), agent(2), proxy(3), space(4);
