@@ -1,4 +1,6 @@
 // korb-backup, the small client: it backs up one folder, restores files and folders, and lists what the server keeps.
+#include <nss.h>
+#include <openssl/crypto.h>
 #include <unistd.h>
 
 #include <cstdio>
@@ -119,6 +121,10 @@ int main(int argc, char** argv)
         std::fputs(usage, wantsHelp ? stdout : stderr);
         return wantsHelp ? 0 : 1;
     }
+    // Modules of the machine, to find hosts or for OpenSSL, may belong to another C library. They would end this static
+    // program, so it loads none.
+    __nss_configure_lookup("hosts", "files dns");
+    OPENSSL_init_crypto(OPENSSL_INIT_NO_LOAD_CONFIG, nullptr);
     pkInitThreads();
     try {
         return work(words);

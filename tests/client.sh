@@ -13,7 +13,9 @@ start=("$build/korbserver" -r "$here/registry" -k test)
 printf '%s\n' "TCPPORT $port" "SSLTCPPORT $((port + 1))" "SHMPORT $((port + 1))" >>"$here/server/zoruzev.opt"
 "${start[@]}" FORMAT 1 log.vol=33 1 db.vol=33 >"$here/said" 2>&1
 printf '%s\n' 'DEFINE VOLUME BACKUPPOOL b.vol FORMATSIZE=64' 'UPDATE STGPOOL BACKUPPOOL MAXSIZE=4M' 'REGISTER NODE ANN secretword' \
-    'REGISTER NODE BEN secretword SESSIONINIT=SERVERONLY HLADDRESS=localhost LLADDRESS=1' >"$here/commands"
+    'REGISTER NODE BEN secretword SESSIONINIT=SERVERONLY HLADDRESS=localhost LLADDRESS=1' 'COPY DOMAIN STANDARD FULL' \
+    'UPDATE COPYGROUP FULL STANDARD STANDARD DESTINATION=ARCHIVEPOOL' 'ACTIVATE POLICYSET FULL STANDARD' \
+    'REGISTER NODE CY secretword DOMAIN=FULL' >"$here/commands"
 "${start[@]}" RUNFILE "$here/commands" >"$here/said" 2>&1
 "${start[@]}" SERVICE >"$here/said" 2>&1 &
 server=$!
@@ -116,6 +118,15 @@ mkdir -m 777 "$folder"
 runs 1 "$folder"
 says 'empty'
 
+# Alone on a machine: without libraries, and with other ways to find hosts than the client has in itself.
+if [ "$(id -u)" = 0 ] && grep -q '^KORB_SANITIZE:STRING=$' "$build/CMakeCache.txt"; then
+    mkdir "$here/client/etc"
+    echo '127.0.0.1 lonely' >"$here/client/etc/hosts"
+    echo 'hosts: modules' >"$here/client/etc/nsswitch.conf"
+    chroot "$here/client" /korb-backup "lonely:$port" ANN "$folder" /alone >"$here/said" 2>&1 || fail "the client alone"
+    diff -r --no-dereference "$folder.away" "$here/client/alone" >"$here/said" || fail "files come back otherwise"
+fi
+
 # An enciphered connection, and one that must be refused.
 cp "$here/server/cert.arm" "$here/client"
 KORB_CERTIFICATE=cert.arm port=$((port + 1)) comes_back "$folder" "$folder.away"
@@ -127,12 +138,16 @@ KORB_PASSWORD=wrong runs 1 "$folder" "$here/client/back"
 says 'password'
 node=BEN runs 1 "$folder"
 says 'its password is right'
+node=CY runs 1 "$folder.away"
+says 'is full'
 
-# The server knows how many files the client could not store.
+# The server knows how many files the client could not store, and that another backup was refused.
 kill $server
 wait $server || true
 server=
-echo "SELECT FAILED FROM SUMMARY WHERE ENTITY='ANN' AND ACTIVITY='BACKUP' AND FAILED>1" >"$here/commands"
+printf '%s\n' "SELECT FAILED FROM SUMMARY WHERE ENTITY='ANN' AND ACTIVITY='BACKUP' AND FAILED>1" \
+    "SELECT ENTITY FROM SUMMARY WHERE SUCCESSFUL=NO" >"$here/commands"
 "${start[@]}" RUNFILE "$here/commands" >"$here/said" 2>&1
 says '^ *4$'
+says '^CY$'
 echo "The client works."
