@@ -53,8 +53,8 @@ private:
     std::set<std::string> told;
     std::vector<Version> gone;
     // Files sent in the open transaction, files of the ended transaction until the server answers, and files to retry
-    // alone.
-    std::vector<std::string> inTxn, awaited, alone;
+    // in smaller transactions.
+    std::vector<std::string> inTxn, awaited, again;
     std::uint64_t bytesInTxn = 0, bytesAwaited = 0;
     int readError = 0;
     std::vector<std::byte> buffer = std::vector<std::byte>(512 * 1024);
@@ -252,7 +252,7 @@ void Backup::awaitAnswer()
     else if (reason != nodeByClient && reason != nodeTooLarge)
         throw Failure("The server refuses the files: " + wordsFor(reason) + ". QUERY ACTLOG shows its messages.");
     else if (names.size() > 1)
-        alone.insert(alone.end(), names.begin(), names.end());
+        again.insert(again.end(), names.begin(), names.end());
     else
         tell(names[0], reason == nodeByClient ? std::strerror(readError) : wordsFor(reason));
 }
@@ -310,8 +310,13 @@ Outcome Backup::run()
     for (const auto& [name, attributes] : files) send(name);
     endTxn(commits);
     awaitAnswer();
-    for (const std::string& name : std::exchange(alone, {})) {
-        send(name);
+    for (const std::size_t together : {30U, 1U}) { // one file can have undone a transaction of many
+        for (const std::string& name : std::exchange(again, {})) {
+            send(name);
+            if (inTxn.size() % together) continue;
+            endTxn(commits);
+            awaitAnswer();
+        }
         endTxn(commits);
         awaitAnswer();
     }

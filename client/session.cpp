@@ -210,7 +210,7 @@ void ClientSession::signOn(const std::string& name, const std::string& password)
     const int result = answer[vb::SignOnResp::result];
     if (answer.code() != VB_SignOnResp || (result != signOnAccepted && result != signOnAfterCancel))
         throw Failure("The server does not let node " + name + " in: " + wordsForSignOn(result) + ".");
-    static constexpr std::uint16_t enough = 250;
+    static constexpr std::uint16_t enough = 1000; // when one file fails, all of them are sent again
     mostInTxn = std::clamp(answer[vb::SignOnResp::txnGroupMax], std::uint16_t{1}, enough);
     if (answer[vb::SignOnResp::authRequired] == 1)
         prove(password);

@@ -98,6 +98,7 @@ static constexpr const char* firstOptions =
 *
 DEVCONFIG devconfig.txt
 VOLUMEHISTORY volhist.txt
+TXNGROUPMAX 1000
 )";
 
 // The ports differ from a server's defaults.
