@@ -98,27 +98,20 @@ SqlSorter::~SqlSorter() = default;
 
 static std::uint64_t textPrefix(std::string_view text, char fill)
 {
-    std::uint64_t prefix = 0;
-    char start[8];
-    std::memset(start, fill, sizeof start);
-    std::memcpy(start, text.data(), std::min(text.size(), sizeof start));
-    std::memcpy(&prefix, start, sizeof prefix);
+    std::uint64_t prefix;
+    std::memset(&prefix, fill, sizeof prefix);
+    std::memcpy(&prefix, text.data(), std::min(text.size(), sizeof prefix));
     return __builtin_bswap64(prefix);
 }
 
-// Returns a number by which values are compared first, as long as all of them have the same type.
-std::uint64_t SqlSorter::prefix(const SqlValue& value)
+// Returns a number that sorts like the value, or like its text without the first `skipped` bytes.
+static std::uint64_t prefix(const SqlValue& value, std::size_t skipped)
 {
     if (value.isNull()) return 0;
-    if (firstContent == SqlContent::null) {
-        firstContent = value.content();
-        firstScale = value.scale();
-    }
-    if (value.content() != firstContent || value.scale() != firstScale) hasPrefixes = false;
     static constexpr std::uint64_t signBit = 1ULL << 63;
     std::uint64_t bits;
     if (value.content() == SqlContent::text)
-        bits = textPrefix(value.text(), value.isPadded() ? ' ' : 0);
+        bits = textPrefix(value.text().substr(skipped), value.isPadded() ? ' ' : 0);
     else if (value.content() == SqlContent::real) {
         bits = std::bit_cast<std::uint64_t>(value.real() + 0.0); // -0 is 0
         bits = bits & signBit ? ~bits : bits | signBit;
@@ -156,15 +149,38 @@ bool SqlSorter::add(SqlRowView row)
         kept = keep(row);
     }
     if (!kept) return run.fail(sqlNoMemory, token);
-    const std::uint64_t bits = prefix(*row[keys.front().column]);
-    entries.push_back({keys.front().descending ? ~bits : bits, kept});
+    entries.push_back({0, kept});
     return true;
+}
+
+static std::string_view textOf(const SqlValue& value)
+{
+    return value.content() == SqlContent::text ? value.text() : std::string_view();
+}
+
+// Sets the prefixes if all values of the first key have the same type. What all texts begin with, such as the upper
+// directories of paths, is left out.
+void SqlSorter::setPrefixes()
+{
+    const auto [column, descending] = keys.front();
+    const SqlValue* first = nullptr; // that is not null
+    std::string_view common;
+    for (const Entry& entry : entries) {
+        const SqlValue& value = entry.row[column];
+        if (value.isNull()) continue;
+        if (!first) common = textOf(*(first = &value));
+        if (value.content() != first->content() || value.scale() != first->scale()) return;
+        while (!textOf(value).starts_with(common)) common.remove_suffix(1);
+    }
+    for (Entry& entry : entries) {
+        const std::uint64_t bits = prefix(entry.row[column], common.size());
+        entry.prefix = descending ? ~bits : bits;
+    }
 }
 
 void SqlSorter::sort()
 {
-    if (!hasPrefixes)
-        for (Entry& entry : entries) entry.prefix = 0;
+    setPrefixes();
     std::stable_sort(entries.begin(), entries.end(), [this](const Entry& a, const Entry& b) {
         return a.prefix != b.prefix ? a.prefix < b.prefix : order(a.row, b.row) < 0;
     });
@@ -255,8 +271,6 @@ void SqlSorter::clear()
     entries = decltype(entries)();
     previous.clear();
     nextEntry = 0;
-    firstContent = SqlContent::null;
-    hasPrefixes = true;
     isFirstTaken = false;
     runs.clear();
     spilled.reset();

@@ -70,14 +70,14 @@ public:
 
 private:
     struct Entry {
-        std::uint64_t prefix; // sorts like the first key
+        std::uint64_t prefix; // sorts like the first key; 0: not known
         const SqlValue* row;
     };
     struct Run; // sorted rows in a temporary table
 
-    std::uint64_t prefix(const SqlValue& value);
     const SqlValue* keep(SqlRowView row);
     int order(const SqlValue* a, const SqlValue* b) const;
+    void setPrefixes();
     void sort();
     bool spill();
     bool comesLater(const std::unique_ptr<Run>& a, const std::unique_ptr<Run>& b) const;
@@ -93,9 +93,6 @@ private:
     SqlRowMemory memory{share};
     std::vector<Entry, MemAllocator<Entry>> entries;
     std::size_t nextEntry = 0;
-    SqlContent firstContent = SqlContent::null; // type of the first key
-    int firstScale = 0;
-    bool hasPrefixes = true;
     std::vector<SqlValue> previous; // with unique: the last returned row
     std::unique_ptr<SqlSpill> spilled;
     std::vector<std::unique_ptr<Run>> runs; // a heap: the first run has the next row
