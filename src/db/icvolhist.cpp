@@ -82,10 +82,9 @@ bool icIsNewerVolume(std::uint32_t id, std::uint32_t known)
     int rc = tbNoMemory;
     bool isNewer = false;
     if (txn)
-        for (const VolHistRow& entry : volumeHistory.scan(txn, rc)) {
-            const std::uint32_t whole = (id & known) | (entry.series & ~known);
-            isNewer |= entry.volume.empty() && entry.series <= whole && whole < entry.number;
-        }
+        for (const VolHistRow& entry : volumeHistory.scan(txn, rc))
+            isNewer |= entry.volume == icNewerVolumes &&
+                       (!known || ((id - entry.series) & known) < ((entry.number - entry.series) & known));
     return rc || isNewer;
 }
 

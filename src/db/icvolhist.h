@@ -54,8 +54,9 @@ void icUnlockVolHist(tmTxnDesc* txn); // after shared use
 [[nodiscard]] int icAddBackup(tmTxnDesc* txn, const IcBackupId& id, const std::string& deviceClass,
                               const std::vector<std::string>& volumes, const std::string& location = {}); // TbRc
 void icNoteLastBackup(std::uint32_t time);
-// Whether a volume was written after the backup from which the database was restored. An entry without a name then
+// Whether a volume was written after the backup from which the database was restored. An entry with this name then
 // tells which ids such volumes have: `series` to `number` - 1. `known`: the bits of the volume's id that are known.
+inline constexpr const char* icNewerVolumes = "*"; // fixed: stored
 bool icIsNewerVolume(std::uint32_t id = 0, std::uint32_t known = 0);
 // Whether a volume has data that must not be overwritten. Returns a TbRc; after a failure the volume counts as used. If
 // `txn` is null, a volume history file is read instead of the table; without a readable file the volume counts as free.

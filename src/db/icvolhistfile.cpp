@@ -77,7 +77,7 @@ int icMakeHistory(tmTxnDesc* txn, std::string& text)
     text = makeHead();
     int rc;
     for (const VolHistRow& entry : volumeHistory.scan(txn, rc))
-        if (!entry.volume.empty()) text += icHistoryLine(entry); // newer volumes are newer than this database alone
+        if (entry.volume != icNewerVolumes) text += icHistoryLine(entry); // they are newer than this database alone
     return rc;
 }
 

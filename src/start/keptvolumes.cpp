@@ -95,14 +95,16 @@ static int enter(tmTxnDesc* txn, std::map<std::string, VolHistRow> volumes)
 
 int keepNewerVolumes(tmTxnDesc* txn)
 {
-    static constexpr std::uint32_t least = 1 << 20;               // the clock can be wrong
-    const auto now = static_cast<std::uint32_t>(serverSeconds()); // no other state of the database has ids from here on
+    static constexpr std::uint32_t least = 1 << 20; // the clock can be wrong
+    const auto now = std::max(least, static_cast<std::uint32_t>(serverSeconds()));
     StorageGlobals ids;
     VolHistRow entry;
     if (const int rc = storageGlobals.fetch(txn, ids)) return rc;
     entry.time = now;
+    entry.volume = icNewerVolumes;
     entry.series = ids.nextVolume;
-    entry.number = ids.nextVolume = std::max(ids.nextVolume + least, now);
+    // With a right clock no other state of the database has ids from now on, however often it was restored.
+    entry.number = ids.nextVolume = now > ids.nextVolume ? now : ids.nextVolume + least;
     entry.location = "tapes that are newer than the restored database";
     const int rc = storageGlobals.update(txn, ids, &StorageGlobals::nextVolume);
     return rc ? rc : icInsertVolHist(txn, entry);

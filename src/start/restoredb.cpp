@@ -10,7 +10,6 @@
 #include "db/icrestore.h"
 #include "db/icvolhist.h"
 #include "device/mms/mmstables.h"
-#include "device/pvrbegun.h"
 #include "inventory/imfsdelete.h"
 #include "kernel/format.h"
 #include "kernel/options.h"
@@ -86,8 +85,6 @@ static bool add(const VolHistRow& entry, std::vector<Backup>& backups)
     return entry.sequence == backups.back().volumes.size();
 }
 
-static auto placeOf(const auto& backup) { return std::pair(backup.series, backup.number); }
-
 // Finds the newest backup up to the date; null: there is none. The backups are sorted by number, not always by time:
 // the clock goes back at the end of daylight saving time.
 static const VolHistRow* findLast(const std::vector<VolHistRow>& known, const Date& until)
@@ -101,13 +98,10 @@ static const VolHistRow* findLast(const std::vector<VolHistRow>& known, const Da
 }
 
 // Chooses the newest backup up to the date, with all that it builds on.
-static bool choose(std::vector<VolHistRow> entries, const std::vector<VolHistRow>& newer, const Wanted& wanted,
-                   Plan& plan)
+static bool choose(const std::vector<VolHistRow>& entries, const Wanted& wanted, Plan& plan)
 {
     const Date until = wanted.until;
     std::vector<VolHistRow> known;
-    plan.backups.clear();
-    entries.insert(entries.end(), newer.begin(), newer.end());
     for (const VolHistRow& entry : entries) {
         noteNumbers(entry, plan.newest);
         if (isIn(entry, wanted)) known.push_back(entry);
@@ -160,8 +154,6 @@ static bool readVolumes(const std::string& deviceClass, const std::vector<std::s
     }
     return true;
 }
-
-static Date stateOf(const Plan& plan) { return timeToDate(plan.backups.back().id.date); }
 
 static void tell(const Plan& plan)
 {
@@ -423,7 +415,6 @@ static int noteBackup(const Backup& backup)
     const std::string location = devClass ? devClass->server : "";
     int rc = txn ? icAddBackup(txn, backup.id, backup.deviceClass, backup.volumes, location) : tbNoMemory;
     if (!rc) rc = forgetMounts(txn);
-    if (!rc) rc = keepNewerVolumes(txn);
     if (!rc) rc = imForgetFsDeletions(txn);
     return rc ? rc : txn.end();
 }
@@ -537,44 +528,6 @@ static bool readLog(Plan& plan)
     return true;
 }
 
-// The installation that has made the backup with this first volume; 0: it cannot be read.
-static std::uint32_t makerOf(const VolHistRow& first)
-{
-    std::vector<Backup> backup;
-    if (!fileExists(first.volume) || !add(first, backup)) return 0;
-    Reading reading(backup[0]);
-    return reading.isOpen && reading.backup.readContent() ? reading.backup.content.installId : 0;
-}
-
-// Finds the newer backups of the same server that lie in the folders of the history's last one, such as those that were
-// made after a recovery plan.
-static std::vector<VolHistRow> findNewer(const Wanted& wanted, const std::vector<VolHistRow>& entries)
-{
-    VolHistRow last;
-    for (const VolHistRow& entry : entries)
-        if (isIn(entry, wanted) && entry.sequence == 1 && placeOf(last) <= placeOf(entry)) last = entry;
-    std::vector<VolHistRow> found, newer;
-    if (last.volume.empty() || !findDevClass(last.deviceClass)) return newer;
-    for (const std::string& directory : pvrFindDevClass(last.deviceClass)->directories) {
-        std::vector<std::string> names;
-        (void)folderList(directory, names);
-        for (const std::string& name : names)
-            if (name.ends_with(wanted.isSnapshot ? ".DBS" : ".DBB") && !pvrIsBegun(directory + "/" + name))
-                (void)readVolumes(last.deviceClass, {directory + "/" + name}, found);
-    }
-    std::uint32_t maker = makerOf(last);
-    for (const VolHistRow& first : found) {
-        if (first.sequence != 1 || placeOf(first) <= placeOf(last)) continue;
-        const std::uint32_t by = makerOf(first);
-        if (!maker) maker = by;
-        if (by == maker)
-            std::copy_if(found.begin(), found.end(), std::back_inserter(newer), [&](const VolHistRow& one) {
-                return one.time == first.time && placeOf(one) == placeOf(first);
-            });
-    }
-    return newer;
-}
-
 static bool findBackups(Wanted& wanted, std::vector<VolHistRow>& entries)
 {
     if (wanted.volumes.empty()) return icReadHistoryFiles(entries);
@@ -585,33 +538,27 @@ static bool findBackups(Wanted& wanted, std::vector<VolHistRow>& entries)
 
 static int restore(Wanted& wanted)
 {
-    std::vector<VolHistRow> entries, newer;
+    std::vector<VolHistRow> entries;
     Plan plan;
     IcContent content;
     logLsn endLsn = 0;
     if (wanted.isLatest && !wanted.isPreview && !canRestoreLatest(wanted)) return 1;
     const bool areInLog = wanted.isLatest && readLog(plan);
-    if (!areInLog && !findBackups(wanted, entries)) return 1;
+    if (!areInLog && (!findBackups(wanted, entries) || !choose(entries, wanted, plan))) return 1;
     if (!wanted.volumes.empty())
         for (const VolHistRow& entry : readHistory()) noteNumbers(entry, plan.newest);
-    else if (!wanted.isLatest)
-        newer = findNewer(wanted, entries);
-    for (bool isSound = false; !isSound;) {
-        if (!areInLog && !choose(entries, newer, wanted, plan)) return 1;
-        tell(plan);
-        if (wanted.isPreview) {
-            tellSize(plan.backups.back());
-            return 0;
-        }
-        tellStart(wanted, stateOf(plan));
-        isSound = check(plan, content, endLsn);
-        const auto isDamaged = [&](const VolHistRow& one) { return placeOf(one) == placeOf(plan.backups.back().id); };
-        if (!isSound && !std::erase_if(newer, isDamaged)) return 1;
+    tell(plan);
+    if (wanted.isPreview) {
+        tellSize(plan.backups.back());
+        return 0;
     }
+    const Date state = timeToDate(plan.backups.back().id.date);
+    tellStart(wanted, state);
+    if (!check(plan, content, endLsn)) return 1;
     const bool isRestored = restoreTo(plan, content, endLsn, wanted);
     haltEngine();
     if (!isRestored) return 1;
-    tellEnd(wanted, stateOf(plan));
+    tellEnd(wanted, state);
     return 0;
 }
 

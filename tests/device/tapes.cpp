@@ -9,6 +9,7 @@
 #include "messages/device.h"
 #include "messages/storage.h"
 #include "platform/pointcontrol.h"
+#include "start/keptvolumes.h"
 #include "support/storagetest.h"
 #include "support/virtuallibrary.h"
 
@@ -218,7 +219,7 @@ TEST_F(Tapes, AreNotTakenFromOthers)
     EXPECT_TRUE(server.says(OPER_MOUNT_VOLUME));
     putInAgain("A");
     reply();
-    EXPECT_TRUE(server.says(PVR_OTHERS_DATA));
+    EXPECT_TRUE(server.says(SCRATCH_REJECT));
     run("CANCEL REQUEST ALL");
     EXPECT_TRUE(endsProcess());
 
@@ -274,6 +275,8 @@ TEST_F(Tapes, KeepWhatTheyHaveWhenTheirDriveFails)
 
 TEST_F(Tapes, CanBeEncrypted)
 {
+    tmTxn txn(HERE);
+    EXPECT_TRUE(!keepNewerVolumes(txn) && !txn.end()); // as after a restore of the database
     putIn("A");
     run("UPDATE DEVCLASS TAPES DRIVEENCRYPTION=ON");
     run("DEFINE VOLUME COPIES TAPEA");
@@ -298,12 +301,21 @@ TEST_F(Tapes, CanBeEncrypted)
     tape.reset();
 
     run("DELETE VOLUME TAPEA DISCARDDATA=YES WAIT=YES");
+    putInAgain("A");
+    copyAll();
+    run("DISMOUNT VOLUME TAPEA");
+    run("DELETE VOLUME TAPEA DISCARDDATA=YES WAIT=YES");
+    putInAgain("A");
     VolHistRow newer; // the ids of volumes that a restored database does not know
-    newer.number = 100;
-    tmTxn txn(HERE);
-    EXPECT_TRUE(!icInsertVolHist(txn, newer) && !txn.end());
+    newer.volume = icNewerVolumes;
+    newer.number = UINT32_MAX;
+    tmTxn again(HERE);
+    EXPECT_TRUE(!icInsertVolHist(again, newer) && !again.end());
     backUp(1000);
-    EXPECT_TRUE(server.says(PVR_OTHERS_DATA));
+    EXPECT_TRUE(server.says(OPER_MOUNT_VOLUME));
+    putInAgain("A");
+    reply();
+    EXPECT_TRUE(server.says(SCRATCH_REJECT));
     run("CANCEL REQUEST ALL");
     EXPECT_TRUE(endsProcess());
     run("DELETE VOLHISTORY TYPE=DBDUMP TODATE=TODAY");

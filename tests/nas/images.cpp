@@ -1,4 +1,5 @@
 // Backups of file servers: images with tables of contents, and their restore.
+#include "db/icvolhist.h"
 #include "kernel/options.h"
 #include "kernel/pattern.h"
 #include "kernel/unicode.h"
@@ -497,4 +498,24 @@ TEST_F(NodeImages, LeaveNoCartridgeInADriveWhenTheirLibraryIsSlow)
     pointsForget();
     EXPECT_TRUE(untilTrue([this] { return joe->run("QUERY PROCESS").rc == RC_NOTFOUND; }));
     EXPECT_EQ(library.barcodeIn("slot1"), "VOL001L5");
+}
+
+TEST_F(NodeImages, GoOverNoTapeThatIsNewerThanTheDatabase)
+{
+    useTapes();
+    run("DEFINE PATH SERVER1 left SRCTYPE=SERVER DESTTYPE=DRIVE LIBRARY=robot DEVICE=" + library.drive(0));
+    run("DEFINE DEVCLASS own DEVTYPE=LTO LIBRARY=robot MOUNTRETENTION=0");
+    run("DEFINE STGPOOL own own MAXSCRATCH=5 REUSEDELAY=0");
+    storeIn("own");
+    run("BACKUP NODE nas1 /vol1 MODE=FULL TOC=YES WAIT=YES");
+    run("DELETE FILESPACE nas1 /vol1 WAIT=YES");
+    EXPECT_TRUE(untilTrue([this] { return run("SELECT STATUS FROM LIBVOLUMES").rows.at(0).at(0) == "Scratch"; }));
+    VolHistRow newer;
+    newer.volume = icNewerVolumes;
+    newer.number = 100;
+    tmTxn txn(HERE);
+    EXPECT_TRUE(!icInsertVolHist(txn, newer) && !txn.end());
+    storeIn("tapes");
+    run("BACKUP NODE nas1 /vol1 MODE=FULL TOC=YES WAIT=YES", RC_NOSTORAGE);
+    EXPECT_TRUE(server.says(SCRATCH_REJECT_LIBRARY));
 }

@@ -4,7 +4,6 @@
 #include "admin/storage/storagecommands.h"
 #include "device/pvr.h"
 #include "kernel/paths.h"
-#include "kernel/pattern.h"
 #include "messages/admin.h"
 #include "messages/command.h"
 #include "messages/drm.h"
@@ -275,8 +274,6 @@ static AdmRc updateVolume(admCmdDesc& cmd)
     unsigned updated = 0;
     for (const VolumeView& volume : found) {
         if (!access && volume.strategy == Strategy::disk) continue; // a disk has no location
-        const bool canBeDestroyed = poolTypeOf(volume.pool) == PoolType::primary;
-        if (access == VolumeAccess::destroyed && !canBeDestroyed && textHasWildcards(name)) continue;
         VolumeChange change(access.value_or(volume.status.access), location);
         change.mediaState = journey.state;
         if (journey) change.mediaDate = journey.since;

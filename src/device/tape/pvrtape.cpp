@@ -47,19 +47,6 @@ static std::atomic<std::uint32_t> writesFor{0}; // the server of this storage ag
 void pvrWriteTapesFor(std::uint32_t server) { writesFor = server; }
 static std::uint32_t ownId() { return isStorageAgent() ? writesFor.load() : dbGetInstallId(); }
 
-static PvrHolds whatIsOn(LoadedTape& tape) REQUIRES(tape.mutex)
-{
-    tape.useKey({});
-    std::vector<std::byte> first(pvrBlockSize);
-    std::size_t size = 0;
-    PvrBlock header;
-    const PvrRc rc = tape.read(tape.labels().blocks, first, size, true);
-    if (rc == pvrEndOfVolume) return PvrHolds::nothing;
-    if (rc == pvrFailed) return PvrHolds::encryptedData;
-    const bool isBlock = !rc && size >= pvrBlockHeader && pvrReadBlock(first.data(), header);
-    return isBlock ? pvrOwnerOf(header, ownId()) : PvrHolds::unknown;
-}
-
 static bool wasOurs(const std::string& volume)
 {
     const tmTxn txn(HERE);
@@ -82,16 +69,28 @@ static bool isNewer(const TapeLabels& labels)
     return icIsNewerVolume(id, isWhole ? shown : 0);
 }
 
+static PvrHolds whatIsOn(LoadedTape& tape) REQUIRES(tape.mutex)
+{
+    tape.useKey({});
+    std::vector<std::byte> first(pvrBlockSize);
+    std::size_t size = 0;
+    PvrBlock header;
+    const PvrRc rc = tape.read(tape.labels().blocks, first, size, true);
+    if (rc == pvrEndOfVolume) return PvrHolds::nothing;
+    if (rc == pvrFailed && wasOurs(tape.labels().name()))
+        return isNewer(tape.labels()) ? PvrHolds::othersData : PvrHolds::ownData;
+    if (rc == pvrFailed) return PvrHolds::encryptedData;
+    const bool isBlock = !rc && size >= pvrBlockHeader && pvrReadBlock(first.data(), header);
+    return isBlock ? pvrOwnerOf(header, ownId()) : PvrHolds::unknown;
+}
+
 // Whether the tape can become a new volume.
 static bool isForScratch(const std::string& device)
 {
     const std::shared_ptr<LoadedTape> tape = LoadedTape::all().in(device);
     const Locked lock(tape->mutex);
     if (tape->look()) return false;
-    PvrHolds holds = whatIsOn(*tape);
-    if (holds == PvrHolds::encryptedData && wasOurs(tape->labels().name()))
-        holds = isNewer(tape->labels()) ? PvrHolds::othersData : PvrHolds::ownData;
-    if (holds == PvrHolds::othersData) outMsgf(PVR_OTHERS_DATA, tape->type().name, tape->labels().name());
+    const PvrHolds holds = whatIsOn(*tape);
     return holds == PvrHolds::nothing || (pvrIsFree(holds) && !tape->medium().isWorm);
 }
 
@@ -472,7 +471,8 @@ static bool isForFiler(const std::string& device)
     const Locked lock(tape->mutex);
     if (tape->look()) return false;
     const PvrHolds holds = whatIsOn(*tape);
-    return holds == PvrHolds::nothing || holds == PvrHolds::ownData || wasOurs(tape->labels().name());
+    return holds == PvrHolds::nothing || holds == PvrHolds::ownData ||
+           (holds == PvrHolds::unknown && wasOurs(tape->labels().name()));
 }
 
 // Refuses to open a file server's volume. The result is pvrUnreachable, so that the volume is not taken for damaged.
