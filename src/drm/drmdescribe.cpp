@@ -112,7 +112,7 @@ static DrmPrRc drmPrQueryDbBackupVolumes(DrmPlan& plan, tmTxnDesc* txn, Places& 
         const std::string place = plan.inLibraries.contains(entry.volume) ? "" : entry.location.value_or("");
         places[{place, "", entry.deviceClass}].insert(entry.volume);
         plan.classes.insert(entry.deviceClass);
-        plan.backupDate = timeToDate(entry.time);
+        plan.backupClass = entry.deviceClass;
         plan.backupSeries = entry.series;
     }
     return drmPrOk;

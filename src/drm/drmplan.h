@@ -73,7 +73,7 @@ struct DrmPlan { // the recovery plan being written; its stanzas share these dat
     std::vector<DrmPrPool> copyPools{}, primaryPools{}; // active-data pools are among the copy pools
     std::set<std::string> classes{};
     std::set<std::string> inLibraries{}; // volumes of copy pools and database backups that libraries have now
-    Date backupDate{};
+    std::string backupClass{};
     std::uint32_t backupSeries = 0;
 
     // The beginning of the names of files that are made from stanzas, without the folder.

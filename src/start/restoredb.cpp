@@ -2,6 +2,7 @@
 #include "start/restoredb.h"
 
 #include <algorithm>
+#include <set>
 
 #include "admin/admoperand.h"
 #include "admin/database/dbcommands.h"
@@ -10,6 +11,7 @@
 #include "db/icrestore.h"
 #include "db/icvolhist.h"
 #include "device/mms/mmstables.h"
+#include "device/pvrbegun.h"
 #include "inventory/imfsdelete.h"
 #include "kernel/format.h"
 #include "kernel/options.h"
@@ -102,6 +104,7 @@ static bool choose(const std::vector<VolHistRow>& entries, const Wanted& wanted,
 {
     const Date until = wanted.until;
     std::vector<VolHistRow> known;
+    plan.backups.clear();
     for (const VolHistRow& entry : entries) {
         noteNumbers(entry, plan.newest);
         if (isIn(entry, wanted)) known.push_back(entry);
@@ -154,6 +157,8 @@ static bool readVolumes(const std::string& deviceClass, const std::vector<std::s
     }
     return true;
 }
+
+static Date stateOf(const Plan& plan) { return timeToDate(plan.backups.back().id.date); }
 
 static void tell(const Plan& plan)
 {
@@ -415,6 +420,7 @@ static int noteBackup(const Backup& backup)
     const std::string location = devClass ? devClass->server : "";
     int rc = txn ? icAddBackup(txn, backup.id, backup.deviceClass, backup.volumes, location) : tbNoMemory;
     if (!rc) rc = forgetMounts(txn);
+    if (!rc) rc = keepNewerVolumes(txn);
     if (!rc) rc = imForgetFsDeletions(txn);
     return rc ? rc : txn.end();
 }
@@ -528,12 +534,54 @@ static bool readLog(Plan& plan)
     return true;
 }
 
+// The installation that has made the backup with this first volume; 0: it cannot be read.
+static std::uint32_t makerOf(const VolHistRow& first)
+{
+    std::vector<Backup> backup;
+    if (!add(first, backup)) return 0;
+    Reading reading(backup[0]);
+    return reading.isOpen && reading.backup.readContent() ? reading.backup.content.installId : 0;
+}
+
+// Finds the backups that lie in the folders of the device class. Without such folders, or when several servers share
+// them, the history must tell.
+static bool findInFolders(const Wanted& wanted, std::vector<VolHistRow>& entries)
+{
+    std::set<std::uint32_t> makers;
+    if (wanted.deviceClass.empty() || !findDevClass(wanted.deviceClass)) return false;
+    for (const std::string& directory : pvrFindDevClass(wanted.deviceClass)->directories) {
+        std::vector<std::string> names;
+        (void)folderList(directory, names);
+        for (const std::string& name : names) {
+            const std::string path = directory + "/" + name;
+            if (name.ends_with(wanted.isSnapshot ? ".DBS" : ".DBB") && !pvrIsBegun(path))
+                (void)readVolumes(wanted.deviceClass, {path}, entries);
+        }
+    }
+    for (const VolHistRow& entry : entries)
+        if (entry.sequence == 1) makers.insert(makerOf(entry));
+    makers.erase(0);
+    if (makers.size() != 1) entries.clear();
+    icSortBackups(entries);
+    return !entries.empty();
+}
+
 static bool findBackups(Wanted& wanted, std::vector<VolHistRow>& entries)
 {
     if (wanted.volumes.empty()) return icReadHistoryFiles(entries);
     const bool areRead = readVolumes(wanted.deviceClass, wanted.volumes, entries);
     if (areRead) wanted.isSnapshot = entries.back().type == VolHistType::dbSnapshot;
     return areRead;
+}
+
+// Leaves out the newest backup, of which a part is damaged or missing. False: it was the last one.
+static bool leaveOutNewest(std::vector<VolHistRow>& entries)
+{
+    const VolHistRow newest = entries.back();
+    std::erase_if(entries, [&newest](const VolHistRow& entry) {
+        return entry.series == newest.series && entry.number == newest.number;
+    });
+    return !entries.empty();
 }
 
 static int restore(Wanted& wanted)
@@ -544,21 +592,25 @@ static int restore(Wanted& wanted)
     logLsn endLsn = 0;
     if (wanted.isLatest && !wanted.isPreview && !canRestoreLatest(wanted)) return 1;
     const bool areInLog = wanted.isLatest && readLog(plan);
-    if (!areInLog && (!findBackups(wanted, entries) || !choose(entries, wanted, plan))) return 1;
-    if (!wanted.volumes.empty())
-        for (const VolHistRow& entry : readHistory()) noteNumbers(entry, plan.newest);
-    tell(plan);
-    if (wanted.isPreview) {
-        tellSize(plan.backups.back());
-        return 0;
+    const bool areInFolders = wanted.volumes.empty() && findInFolders(wanted, entries);
+    if (!areInLog && !areInFolders && !findBackups(wanted, entries)) return 1;
+    for (const VolHistRow& entry : readHistory()) noteNumbers(entry, plan.newest);
+    for (bool isSound = false; !isSound;) {
+        if (areInLog || choose(entries, wanted, plan)) {
+            tell(plan);
+            if (wanted.isPreview) {
+                tellSize(plan.backups.back());
+                return 0;
+            }
+            tellStart(wanted, stateOf(plan));
+            isSound = check(plan, content, endLsn);
+        }
+        if (!isSound && !(areInFolders && leaveOutNewest(entries))) return 1;
     }
-    const Date state = timeToDate(plan.backups.back().id.date);
-    tellStart(wanted, state);
-    if (!check(plan, content, endLsn)) return 1;
     const bool isRestored = restoreTo(plan, content, endLsn, wanted);
     haltEngine();
     if (!isRestored) return 1;
-    tellEnd(wanted, state);
+    tellEnd(wanted, stateOf(plan));
     return 0;
 }
 
@@ -575,18 +627,16 @@ static AdmRc refuse(const admCmdDesc& cmd, const char* one, const char* other)
 static AdmRc checkOperands(const admCmdDesc& cmd, const Wanted& wanted, bool hasDate, bool hasTime, bool hasCommit)
 {
     const char* const date = hasDate ? "TODATE" : hasTime ? "TOTIME" : nullptr;
-    const char* const named = !wanted.deviceClass.empty() ? "DEVCLASS"
-                              : !wanted.volumes.empty()   ? "VOLUMENAMES"
-                              : hasCommit                 ? "COMMIT"
-                                                          : nullptr;
+    const char* const named = !wanted.volumes.empty() ? "VOLUMENAMES" : hasCommit ? "COMMIT" : nullptr;
+    const char* const devClass = wanted.deviceClass.empty() ? nullptr : "DEVCLASS";
     const char* const single = wanted.databaseVolume.empty() ? nullptr : "DBVOL";
     const char* const expansion = wanted.expansionPrefix.empty() ? nullptr : "EXPANSIONPREFIX";
     const std::pair<const char*, const char*> conflicts[] = {
-        {date, named}, {single, date}, {single, named}, {single, expansion}};
+        {date, named}, {single, date}, {single, devClass}, {single, named}, {single, expansion}};
     for (const auto& [one, other] : conflicts)
         if (one && other) return refuse(cmd, one, other);
-    if (named && wanted.deviceClass.empty()) return refuse(cmd, "DEVCLASS", nullptr);
-    if (named && wanted.volumes.empty()) return refuse(cmd, "VOLUMENAMES", nullptr);
+    if (named && !devClass) return refuse(cmd, "DEVCLASS", nullptr);
+    if ((named || (devClass && !date)) && wanted.volumes.empty()) return refuse(cmd, "VOLUMENAMES", nullptr);
     if (!named && (hasTime || wanted.isSnapshot) && !hasDate) return refuse(cmd, "TODATE", nullptr);
     return RC_OK;
 }

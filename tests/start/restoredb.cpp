@@ -309,17 +309,25 @@ TEST_F(RestoreDb, FindsBackupsThatAreNewerThanItsHistory)
     for (const std::string& other : {volumes + "/FFFFFFFF.DBB", newest + ".begun"}) // no backup; one that was cut off
         ASSERT_EQ(fileReplace(other, "other data"), 0);
     EXPECT_EQ(fileReplace(inHome("history"), history), 0);
-    EXPECT_EQ(restore({"TODATE=TODAY", "PREVIEW=YES"}), 0) << told;
+    EXPECT_EQ(restore({"TODATE=TODAY", "DEVCLASS=FILES", "PREVIEW=YES"}), 0) << told;
     EXPECT_TRUE(says(names[1]) && !says("Volume 1: " + newest)) << told;
     ASSERT_EQ(fileRemove(newest + ".begun"), 0);
     for (const bool isDamaged : {true, false}) {
         spoil(newest, 300'000); // the second time that mends it
         formatAnew();
         EXPECT_EQ(fileReplace(inHome("history"), history), 0);
-        EXPECT_EQ(restore({"TODATE=TODAY"}), 0) << told;
+        EXPECT_EQ(restore({"TODATE=TODAY", "DEVCLASS=FILES"}), 0) << told;
         server.start();
         EXPECT_EQ(has("ANN"), !isDamaged);
         server.halt();
+    }
+    // Without a class only what the history names counts: somebody can have gone back on purpose.
+    for (const char* const devClass : {"", "DEVCLASS=FILES"}) {
+        formatAnew();
+        EXPECT_EQ(fileReplace(inHome("history"), history), 0);
+        EXPECT_EQ(restore({"TODATE=TODAY", devClass}), 0) << told;
+        EXPECT_FALSE(says("Volume 1: " + newest)) << told;
+        (void)fileRemove(volumes + "/" + names[1]); // the full backup that the newest one follows
     }
 }
 

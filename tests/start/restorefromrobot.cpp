@@ -161,7 +161,7 @@ TEST_F(RestoreFromRobot, WritesOverNoTapeThatNothingTellsOf)
     EXPECT_EQ(restore("VOL002L5"), 0) << told;
     server.start();
     run("BACKUP DB DEVCLASS=TAPES TYPE=FULL");
-    EXPECT_TRUE(server.says(PVR_OTHERS_DATA) && server.says(IC_NO_OUTPUT_SPACE));
+    EXPECT_TRUE(server.says(MMS_VOLUME_STILL_DEFINED) && server.says(IC_NO_OUTPUT_SPACE));
     run("DELETE VOLHISTORY TYPE=DBBACKUP TODATE=TODAY");
     EXPECT_TRUE(untilTrue([] { return isScratch(); }));
     backUp(); // on VOL001L5, which is free
