@@ -165,15 +165,27 @@ static std::string identifyDevices(const DrmPlan& plan)
 }
 
 // Whether the server itself finds out which volumes of the pool are there.
-static bool isSeen(const DrmPrPool& pool)
-{
-    return !pool.classId || pool.hasFiles || !scsiLibraryOf(pool.className).empty();
-}
+static bool isSeen(const DrmPrPool& pool) { return pool.hasFiles || !scsiLibraryOf(pool.className).empty(); }
 
-// Gives another access to those readable volumes that are not there.
-static std::string updateLost(const DrmPrPool& pool, const char* access)
+// The commands that check in the pool's copies, wherever they were: those that lie in the library now.
+static std::string checkIn(const DrmPrPool& pool)
 {
-    return isSeen(pool) ? update(pool, "*", access, " whereacc=READO wherestat=OFFLINE") : "";
+    static constexpr std::size_t most = admCommandLimit - 300;
+    const std::string robot = scsiLibraryOf(pool.className);
+    std::string names, commands;
+    const auto end = [&] {
+        if (!names.empty())
+            commands += " checkin libvolume " + robot +
+                        " search=yes status=private checklabel=barcode vollist=" + std::exchange(names, {}) + "\n";
+    };
+    if (!robot.empty())
+        for (const auto* const volumes : {&pool.offsite, &pool.onsite})
+            for (const DrmPrVolume& volume : *volumes) {
+                if (names.size() + volume.name.size() > most) end();
+                names += (names.empty() ? "" : ",") + volume.name;
+            }
+    end();
+    return commands;
 }
 
 DrmPrRc drmPrCopiesAvailable(DrmPlan& plan, tmTxnDesc*, std::string& body)
@@ -184,22 +196,12 @@ DrmPrRc drmPrCopiesAvailable(DrmPlan& plan, tmTxnDesc*, std::string& body)
     for (const std::string& robot : robots)
         if (!robot.empty()) body += " audit library " + robot + " checklabel=barcode\n";
     for (const DrmPrPool& pool : plan.copyPools) {
-        if (!pool.isForRecovery || pool.offsite.empty()) continue;
-        static constexpr std::size_t most = admCommandLimit - 300;
-        std::string names, updates;
-        const std::string robot = scsiLibraryOf(pool.className);
-        const auto checkIn = [&] {
-            if (!robot.empty())
-                body += " checkin libvolume " + robot +
-                        " search=yes status=private checklabel=barcode vollist=" + std::exchange(names, {}) + "\n";
-        };
-        for (const DrmPrVolume& volume : pool.offsite) {
-            if (names.size() + volume.name.size() > most) checkIn();
-            names += (names.empty() ? "" : ",") + volume.name;
-            updates += update(pool, volume.name, "READO");
-        }
-        checkIn();
-        body += updates + updateLost(pool, "OFFSITE");
+        if (!pool.isForRecovery) continue;
+        body += checkIn(pool);
+        for (const DrmPrVolume& volume : pool.offsite) body += update(pool, volume.name, "READO");
+        if (!isSeen(pool)) continue;
+        body += update(pool, "*", "READO", " whereacc=OFFSITE"); // some may be newer than the plan
+        body += update(pool, "*", "OFFSITE", " whereacc=READO wherestat=OFFLINE");
     }
     return drmPrOk;
 }
@@ -212,23 +214,33 @@ DrmPrRc drmPrCopiesDestroyed(DrmPlan& plan, tmTxnDesc*, std::string& body)
         for (const DrmPrVolume& volume : pool.onsite)
             body += update(pool, volume.name, isSeen(pool) ? "READO" : "UNAVAIL") + " /* del vol " +
                     admQuote(inComment(volume.name)) + " discarddata=yes */\n";
-        if (!pool.onsite.empty()) body += updateLost(pool, "UNAVAIL");
+        if (isSeen(pool)) body += update(pool, "*", "UNAVAIL", " whereacc=READO wherestat=OFFLINE");
     }
     return drmPrOk;
 }
 
-// Also lists the commands for the storage pools that the restored database has, some perhaps newer than the plan.
+static std::string markLost(const std::string& pool)
+{
+    return " upd vol * wherestg=" + pool + " acc=DESTR wherestat=OFFL";
+}
+
+// Marks volumes that are not there. Of others only people know whether they are lost: disks with newer content than the
+// database, cartridges on a shelf or in a library without a changer.
 DrmPrRc drmPrPrimaryDestroyed(DrmPlan& plan, tmTxnDesc*, std::string& body)
 {
-    body = outGetMsgText(DRM_PRVOLS_DEST_001) + " upd vol * acc=DESTROYED wherestat=OFFLINE\n";
-    std::string others;
-    for (const DrmPrPool& pool : plan.primaryPools)
-        for (const DrmPrVolume& volume : pool.onsite)
-            if (!isSeen(pool)) others += update(pool, volume.name, "DESTROYED");
-    if (!others.empty()) body += "\n" + outGetMsgText(DRM_PRVOLS_DEST_002) + others;
+    body = outGetMsgText(DRM_PRVOLS_DEST_001) + outGetMsgText(DRM_PRVOLS_DEST_002);
+    for (const DrmPrPool& pool : plan.primaryPools) {
+        for (const DrmPrVolume& volume : pool.onsite) {
+            if (isSeen(pool) && volume.location.empty()) continue;
+            if (pool.classId == 0) body += " vary offline " + admQuote(volume.name) + " wait=yes\n";
+            body += update(pool, volume.name, "DESTROYED");
+        }
+        body += markLost(pool.name) + "\n\n";
+    }
+    // The second script gives the answers to the server: some pools can be newer than the plan.
     if (plan.parms.settings.primaryPools.empty())
-        body += "\n set sqldisplaymode wide\n"
-                " select ' restore stgp ' || stgpool_name || ' wait=yes' from stgpools where pooltype='PRIMARY'\n";
+        body += " set sqldisplaymode wide\n select '" + markLost("' || stgpool_name || '") +
+                "' from stgpools where pooltype='PRIMARY'\n";
     return drmPrOk;
 }
 

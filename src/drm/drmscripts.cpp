@@ -130,14 +130,17 @@ static std::string checkIdle()
 }
 
 // Shell functions that run other stanzas as steps. Unknown volumes (2401, 2422) are no failure, nor are lost disks
-// (1311); copies that cannot be had are one (1255).
+// (1311). rc is 1 after a failure, and 2 when only files were left that have no copy: then 1893 comes alone, without a
+// copy that cannot be had (1255) or a process that was cancelled (1236).
 static constexpr const char* steps =
     "rc=0\n"
-    "errors() { grep -oE '^KVQ([0-9]*[ES]|1255W)' \"$plan$1.LOG\" | grep -vE 'KVQ(1311|2422)E' | sort -u; }\n"
+    "errors() { grep -oE '^KVQ([0-9]*[ES]|1236W|1255W)' \"$plan$1.LOG\" | grep -vE 'KVQ(1311|2422)E' | sort -u; }\n"
     "begin() { echo \"tail -f '$plan$1.LOG' shows how far this step is.\"; }\n"
     "run() {\n"
     "    begin \"$1\"\n"
-    "    korb RUNFILE \"$plan$1.MAC\" >\"$plan$1.LOG\" 2>&1 || [ \"$? $(errors \"$1\")\" = '1 KVQ2401E' ] || rc=1\n"
+    "    korb RUNFILE \"$plan$1.MAC\" >\"$plan$1.LOG\" 2>&1\n"
+    "    case \"$? $(errors \"$1\")\" in '0 '* | '1 KVQ2401E') ;; '1 KVQ1893E') rc=$((rc ? rc : 2)) ;; *) rc=1 ;; "
+    "esac\n"
     "    cat \"$plan$1.LOG\"\n"
     "}\n"
     "call() {\n"
@@ -150,16 +153,15 @@ static std::string run(Message<> title, Message<> macro)
     return outGetMsgText(title) + "run " + outGetMsgText(macro) + "\n\n";
 }
 
-// Takes these options out of the options file when all is restored that has copies: 1893 alone stands for files
-// without. Only the comment before the options tells them from the site's own lines.
+// Takes these options out of the options file when all is restored that has copies. Only the comment before the options
+// tells them from the site's own lines.
 static std::string endRestCommands()
 {
     const std::string title(strTrim(outGetMsgText(DRM_QVTERV_OPT_FILE_002)));
-    std::string commands = outGetMsgText(DRM_SCR_NORMAL_MODE_007) + "if [ $rc = 0 ] || [ \"$(errors " +
-                           outGetMsgText(DRM_STGPOOL_REST_000) + ")\" = KVQ1893E ]; then\n";
+    std::string commands = "if [ $rc = 1 ]; then\n    " + echo(outGetMsgText(DRM_SCR_NORMAL_MODE_007)) + "\nelse\n";
     for (const char* const line : restingOptions)
         commands += "    sed -zi 's/" + title + "\\n" + line + "\\n//g' " + drmPrQuote(optFileName()) + "\n";
-    return commands + "fi\n\n";
+    return commands + "fi\n";
 }
 
 static std::string end(const std::string& success)
@@ -209,21 +211,15 @@ static std::string makeDirectories(const DrmPlan& plan)
     return text + "mkdir -p \"$(dirname " + drmPrQuote(plan.prefix + "x") + ")\"\n\n";
 }
 
-// The command that restores the database: from the newest backup, even if that was made after the plan.
+// The command that restores the database. On disks it finds the newest backup, even if that was made after the plan.
 static std::string restoreDatabase(const DrmPlan& plan)
 {
     const std::string command =
-        std::string("korb RESTORE DB TODATE=TODAY SOURCE=") + (plan.parms.isSnapshot ? "DBSNAPSHOT" : "DBBACKUP");
-    if (!plan.backupDate.isNone())
+        "korb RESTORE DB TODATE=TODAY SOURCE=" + std::string(plan.parms.isSnapshot ? "DBSNAPSHOT" : "DBBACKUP") +
+        " DEVCLASS=" + plan.backupClass;
+    if (!plan.backupClass.empty())
         return command + " || {\n    " + echo(outGetMsgText(DRM_SCR_DISASTER_MODE_014)) + "\n    exit 1\n}\n";
     return "# " + command + "\n" + echo(outGetMsgText(DRM_REC_VOLS_REQ_007)) + "\nexit 1\n";
-}
-
-// Has the second script restore the storage pools that the database knows, which can be newer than the plan.
-static std::string listPools()
-{
-    return outGetMsgText(DRM_SCR_DISASTER_MODE_013) + "grep '^ restore stgp ' " + fileOf(DRM_PRVOLS_DEST_000, ".LOG") +
-           " >\"$plan\"pools && mv \"$plan\"pools " + fileOf(DRM_STGPOOL_REST_000, ".MAC") + "\n\n";
 }
 
 DrmPrRc drmPrDisasterScript(DrmPlan& plan, tmTxnDesc*, std::string& body)
@@ -237,7 +233,6 @@ DrmPrRc drmPrDisasterScript(DrmPlan& plan, tmTxnDesc*, std::string& body)
            outGetMsgText(DRM_LOG_DB_VOLS_001) + " || exit 1\n    touch \"$home\"recovery.begun\nfi\n\n" +
            outGetMsgText(DRM_SCR_DISASTER_MODE_007) + restoreDatabase(plan) + "rm -f \"$home\"recovery.begun\n\n" +
            run(DRM_SCR_DISASTER_MODE_010, DRM_CPY_STGPOOL_000) + run(DRM_SCR_DISASTER_MODE_011, DRM_CPY_STGPOOL_001) +
-           run(DRM_SCR_DISASTER_MODE_012, DRM_PRVOLS_DEST_000) + listPools() +
            end(echo(outGetMsgText(DRM_SCR_DISASTER_MODE_008, serverCommand())) + "\n");
     return drmPrOk;
 }
@@ -248,10 +243,14 @@ DrmPrRc drmPrNormalScript(DrmPlan& plan, tmTxnDesc*, std::string& body)
            outGetMsgText(DRM_SCR_NORMAL_MODE_003) + makeHead(plan) + steps + checkIdle() +
            endIf("[ -e \"$home\"recovery.begun ]", // this file exists until the database is restored
                  outGetMsgText(DRM_SCR_NORMAL_MODE_009, psGetInstancePath() + "recovery.begun")) +
-           outGetMsgText(DRM_SCR_NORMAL_MODE_004) + "call " + outGetMsgText(DRM_PRVOLS_REPL_001) + " || rc=1\n\n" +
-           // Some volumes may be defined already, so failures are ignored.
-           "before=$rc\n" + run(DRM_SCR_NORMAL_MODE_005, DRM_PRVOLS_REPL_000) + "rc=$before\n" +
-           run(DRM_SCR_NORMAL_MODE_006, DRM_STGPOOL_REST_000) + endRestCommands() +
-           end(echo(outGetMsgText(DRM_SCR_NORMAL_MODE_008, serverCommand())) + "\n");
+           outGetMsgText(DRM_SCR_NORMAL_MODE_004) + "call " + outGetMsgText(DRM_PRVOLS_REPL_001) + "\n\n" +
+           // Some volumes are there already or not needed, so failures are ignored.
+           run(DRM_SCR_NORMAL_MODE_005, DRM_PRVOLS_REPL_000) + "rc=0\n" +
+           run(DRM_SCR_DISASTER_MODE_012, DRM_PRVOLS_DEST_000) + outGetMsgText(DRM_SCR_NORMAL_MODE_006) +
+           "{\n    cat " + fileOf(DRM_STGPOOL_REST_000, ".MAC") + "\n    grep '^ upd ' " +
+           fileOf(DRM_PRVOLS_DEST_000, ".LOG") + " | grep -vxFf " + fileOf(DRM_PRVOLS_DEST_000, ".MAC") +
+           " |\n        sed 's/.* wherestg=\\([^ ]*\\) .*/&\\n restore stgp \\1 wait=yes/'\n} >\"$plan\"POOLS.MAC\n"
+           "run POOLS\n\n" +
+           end(echo(outGetMsgText(DRM_SCR_NORMAL_MODE_008, serverCommand())) + "\n" + endRestCommands());
     return drmPrOk;
 }

@@ -65,11 +65,14 @@ static bool look(tmTxnDesc* txn, const PoolVolume& volume, VolumeView& view)
     return ssGetVolumeStatus(txn, volume, view.status) == ssOk;
 }
 
-// Whether the volume's file is there, or its cartridge is in its library, as far as the server can tell.
+// Whether the volume's file is there, or its cartridge is in its library, as far as the server can tell. A primary
+// volume with a location was taken out of the library by people, who know where it is.
 static bool isThere(const VolumeView& volume)
 {
     const DevClassPointer devClass = pvrFindDevClass(volume.className);
-    if (!devClass || volume.status.access == VolumeAccess::offsite) return true;
+    const bool isElsewhere = poolTypeOf(volume.pool) == PoolType::primary && volume.status.sequential &&
+                             !volume.status.sequential->location.empty();
+    if (!devClass || isElsewhere || volume.status.access == VolumeAccess::offsite) return true;
     if (pvrTypeOf(*devClass) == &pvrFileType) return fileExists(volume.name);
     const LibraryPointer library = mmsFindLibDesc(devClass->library);
     LibVolume row{devClass->library, volume.name};
