@@ -65,8 +65,6 @@ static void append(std::vector<std::byte>& record, TbBytes bytes)
     record.insert(record.end(), bytes.begin(), bytes.end());
 }
 
-static TbBytes bytesOf(std::string_view text) { return std::as_bytes(std::span(text)); }
-
 bool DlWriter::putRows(const TbNode& leaf)
 {
     const int count = leaf.numRecs();
@@ -80,7 +78,7 @@ bool DlWriter::putRows(const TbNode& leaf)
     record[20] = std::byte{leaf.partCols()};
     putLe16(&record[24], static_cast<std::uint16_t>(name.size()));
     putLe16(&record[26], static_cast<std::uint16_t>(partitionKey.size()));
-    append(record, bytesOf(name));
+    append(record, textAsBytes(name));
     append(record, partitionKey);
     for (int i = 0; i < count; i++) {
         const TbRecord row = leaf.record(i);
@@ -107,7 +105,7 @@ bool DlWriter::putBits(const std::byte* page)
     putLe32(&record[20], mapSize);
     std::copy_n(page + 52, 4, &record[24]); // number of bits in the whole vector
     std::copy_n(page + 60, 8, &record[28]); // first bit and number of bits of this page
-    append(record, bytesOf(name));
+    append(record, textAsBytes(name));
     append(record, {page + 72, mapSize});
     record.resize(record.size() + endSize);
     counts.bitPages++;

@@ -23,11 +23,6 @@ struct VolumesRecord {
 };
 } // namespace
 
-static std::string_view textOf(std::span<const std::byte> bytes)
-{
-    return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
-}
-
 static std::vector<logLsn> readLsns(std::span<const std::byte> from, std::size_t most)
 {
     std::vector<logLsn> lsns;
@@ -41,7 +36,7 @@ static VolumesRecord readVolumes(std::span<const std::byte> record)
     const std::size_t classLength = le32(&record[12]), items = le32(&record[20]);
     std::span<const std::byte> left = record.subspan(headSize);
     if (classLength > left.size()) return result;
-    result.deviceClass = textOf(left.first(classLength));
+    result.deviceClass = bytesAsText(left.first(classLength));
     left = left.subspan(classLength);
     if (std::uint8_t(record[1]) & listsRecords) {
         result.records = readLsns(left, items);
@@ -51,7 +46,7 @@ static VolumesRecord readVolumes(std::span<const std::byte> record)
         const std::size_t size = volumeHead + le16(left.data());
         if (size > left.size()) break;
         result.volumes.push_back(
-            {le16(&left[2]), le32(&left[4]), le32(&left[8]), textOf(left.subspan(volumeHead, size - volumeHead))});
+            {le16(&left[2]), le32(&left[4]), le32(&left[8]), bytesAsText(left.subspan(volumeHead, size - volumeHead))});
         left = left.subspan(size);
     }
     return result;

@@ -136,7 +136,7 @@ static std::uint64_t hashValue(const Column& column)
 {
     if (column.kind == Kind::number) return magnitude(column);
     if (column.kind != Kind::text) return 0; // other kinds are rare in keys
-    return std::hash<std::string_view>()({reinterpret_cast<const char*>(column.value.data()), column.value.size()});
+    return std::hash<std::string_view>()(bytesAsText(column.value));
 }
 
 std::uint32_t tbHashKey(std::span<const std::byte> key, int columns)

@@ -203,7 +203,7 @@ static std::vector<std::string> listAt(std::span<const std::byte> record, std::s
 int Exchange::takeList(std::uint32_t list, std::span<std::byte> names)
 {
     enum : std::uint32_t { domains, classes, admins, nodes, filespaces }; // fixed: sent
-    const std::string text = strUpper({reinterpret_cast<const char*>(names.data()), names.size()});
+    const std::string text = strUpper(bytesAsText(names));
     admCmdDesc cmd;
     cmd.name = wanted.command;
     switch (list) {

@@ -298,7 +298,7 @@ static void takeHeader(const Verb& header, XiBackupRecord& record)
     record.attribute = header[V::objAttr];
     record.mountWait = header[V::mountWait];
     record.hasClientHeader = header[V::hasClientHeader] && !front.empty();
-    if (record.hasClientHeader) record.clientHeader.assign(reinterpret_cast<const char*>(front.data()), front.size());
+    if (record.hasClientHeader) record.clientHeader = bytesAsText(front);
 }
 static void takeHeader(const Verb&, const XiObjectRecord&) {}
 

@@ -49,7 +49,7 @@ template <typename Record> static void putKey(std::span<const std::byte> key, Re
 {
     if (key.empty()) return;
     record.cipher = static_cast<std::uint8_t>(XiCipher::aes);
-    (void)xiProtect(record.node, XiCipher::aes, {reinterpret_cast<const char*>(key.data()), key.size()}, record.key);
+    (void)xiProtect(record.node, XiCipher::aes, bytesAsText(key), record.key);
     record.key.insert(record.key.begin(), static_cast<char>(key.size())); // after a failure the import refuses this key
 }
 

@@ -1,9 +1,11 @@
-// Byte order of numbers that are stored or sent.
+// Byte order of numbers that are stored or sent, and texts as bytes.
 #pragma once
 
 #include <bit>
 #include <cstdint>
 #include <cstring>
+#include <span>
+#include <string_view>
 
 namespace bytes
 {
@@ -38,3 +40,9 @@ inline void putBe64(void* to, std::uint64_t value) { bytes::store(to, bytes::big
 inline void putLe16(void* to, std::uint16_t value) { bytes::store(to, bytes::little(value)); }
 inline void putLe32(void* to, std::uint32_t value) { bytes::store(to, bytes::little(value)); }
 inline void putLe64(void* to, std::uint64_t value) { bytes::store(to, bytes::little(value)); }
+
+inline std::span<const std::byte> textAsBytes(std::string_view text) { return std::as_bytes(std::span(text)); }
+inline std::string_view bytesAsText(std::span<const std::byte> bytes)
+{
+    return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
+}

@@ -5,6 +5,7 @@
 #include <cerrno>
 #include <utility>
 
+#include "kernel/bytes.h"
 #include "kernel/paths.h"
 #include "kernel/report.h"
 #include "kernel/strings.h"
@@ -45,7 +46,7 @@ void pkFile::flush()
 
 int pkFile::write(std::span<const std::byte> data)
 {
-    buffer.append(reinterpret_cast<const char*>(data.data()), data.size());
+    buffer.append(bytesAsText(data));
     if (buffer.size() >= bufferSize) flush();
     return firstError;
 }

@@ -91,7 +91,7 @@ SignOnCode AdminSignOn::checkToken(std::span<const std::byte> enciphered)
 {
     std::vector<std::byte> clear(enciphered.begin(), enciphered.end());
     if (sess.key.size() != 0 && !smDecrypt(sess.key, enciphered, clear)) return signOnUnknown;
-    const std::string_view token(reinterpret_cast<const char*>(clear.data()), clear.size());
+    const std::string_view token = bytesAsText(clear);
     Date made;
     if (!secCheckToken(token, name, admin.password, made)) return signOnUnknown;
     const std::int64_t longest = admGetSettings().webAuthTimeoutMinutes * 60, age = secondsBetween(gmtDate(), made);

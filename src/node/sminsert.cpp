@@ -214,14 +214,9 @@ static int takeKey(NodeSession& node, std::span<std::byte> sent, std::string& ke
         outDiagf(HERE, "Session %u sent an encryption key that is not valid.", node.sess.sessNum);
         return nodeInternal;
     }
-    key.assign(reinterpret_cast<const char*>(clear.data()), clear.size());
+    key = bytesAsText(clear);
     verbWipe(clear);
     return nodeOk;
-}
-
-static std::string textOf(std::span<const std::byte> bytes)
-{
-    return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
 }
 
 // ---- Backups -------------------------------------------------------------------------------------------------------
@@ -253,13 +248,13 @@ static int queueBackup(NodeSession& node, Backup& backup)
     ImBackupInsert row;
     row.group = membershipOf(node, backup);
     if (backup.clientType == clientFile || backup.clientType == clientDeltaBase)
-        row.recognitionToken = textOf(backup.token);
+        row.recognitionToken = bytesAsText(backup.token);
     if (backup.clientType == clientDeltaBase) insert.object.type = ImObject::file;
     row.object = std::move(insert.object);
     row.id = insert.id;
     row.size = insert.size;
     row.owner = backup.owner;
-    row.info = textOf(backup.info);
+    row.info = bytesAsText(backup.info);
     row.managementClass = insert.classId;
     row.headerSize = headerSize(insert);
     row.attribute = backup.attribute;
@@ -287,7 +282,7 @@ static int findBase(NodeSession& node, Backup& backup, const Verb& verb)
     if (backup.clientType != clientDelta) return nodeOk;
     if (const int rc = bind(node, backup.insert)) return rc; // the base must belong to the same copy group
     std::optional<std::string> token;
-    if (!backup.bypassesToken) token = textOf(backup.token);
+    if (!backup.bypassesToken) token = bytesAsText(backup.token);
     const ImRc rc = imGetBaseObjectid(*node.txn, backup.insert.object, token, backup.base);
     if (rc) return nodeReasonOf(node, rc);
     node.hasDelta = true;
@@ -404,8 +399,8 @@ static int storeArchive(NodeSession& node, NewObject& insert, std::string_view o
     if (const int rc = counted(node, node.sess.archive, storeObject, insert)) return rc;
     const std::uint16_t size = headerSize(insert);
     node.changes->add(ImArchiveInsert{std::move(insert.object), insert.id, node.policy->id, insert.size,
-                                      std::string(owner), std::string(description), textOf(info), insert.classId, size,
-                                      attribute, std::move(insert.key)});
+                                      std::string(owner), std::string(description), std::string(bytesAsText(info)),
+                                      insert.classId, size, attribute, std::move(insert.key)});
     return nodeOk;
 }
 
@@ -485,11 +480,11 @@ static int smDoMigrIns(NodeSession& node, const Verb& verb)
     useHeader(insert, header.finish(), H::insertDate, H::mountWait);
     if (const int rc = assignId(node, insert)) return rc;
     if (const int rc = counted(node, node.sess.spaceManaged, storeData, insert)) return rc;
-    node.changes->add(ImSpaceMgInsert{{node.sess.nodeId, insert.object.fs, textOf(verb[V::extObjId])},
+    node.changes->add(ImSpaceMgInsert{{node.sess.nodeId, insert.object.fs, std::string(bytesAsText(verb[V::extObjId]))},
                                       insert.id,
                                       node.policy->id,
                                       insert.size,
-                                      textOf(verb[V::objInfo]),
+                                      std::string(bytesAsText(verb[V::objInfo])),
                                       std::string(verb[V::alias]),
                                       insert.classId,
                                       headerSize(insert)});

@@ -57,8 +57,6 @@ struct AnswerFields { // the fields that both forms of the answer have
 };
 } // namespace
 
-static std::span<const std::byte> bytesOf(const std::string& text) { return std::as_bytes(std::span(text)); }
-
 static int answer(NodeSession& node, const SpaceManagedObject& file, ObjectPlace& place)
 {
     namespace Old = vb::MigrQryResp;
@@ -80,7 +78,9 @@ static int answer(NodeSession& node, const SpaceManagedObject& file, ObjectPlace
         answer.set(Old::retrieveOrder, place.packedOrder());
     answer.set(to.fs, file.fs).set(to.managementClass, file.managementClass).set(to.mediaClass, place.mediaClass());
     answer.set(to.state, file.state == ImState::active ? 1 : 2).set(to.inserted, file.inserted);
-    answer.set(to.externalId, bytesOf(file.externalId)).set(to.info, bytesOf(file.info)).set(to.name, file.name);
+    answer.set(to.externalId, textAsBytes(file.externalId))
+        .set(to.info, textAsBytes(file.info))
+        .set(to.name, file.name);
     return nodeSend(node, answer);
 }
 

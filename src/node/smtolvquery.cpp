@@ -9,8 +9,6 @@
 
 static constexpr std::uint8_t filespaceNotes = 4; // a type of objects; fixed: sent
 
-static std::span<const std::byte> bytesOf(std::string_view text) { return std::as_bytes(std::span(text)); }
-
 namespace
 {
 struct Object { // the fields that answers about archives and about backups have
@@ -56,12 +54,12 @@ static int sendArchive(NodeSession& node, const ImFoundArchive& archive, const P
         using namespace vb::ArchQryRespEnhanced1;
         VerbBuilder answer = begin(VB_ArchQryRespEnhanced1, object);
         answer.set(retrieveSort, place.sort()).set(insertDate, object.inserted).set(expireDate, object.expires);
-        return nodeSend(node, answer.set(description, archive.description).set(objInfo, bytesOf(object.info)));
+        return nodeSend(node, answer.set(description, archive.description).set(objInfo, textAsBytes(object.info)));
     }
     using namespace vb::ArchQryResp1;
     VerbBuilder answer = begin(VB_ArchQryResp1, object);
     answer.set(retrieveOrder0, place.volume()).set(insertDate, object.inserted).set(expireDate, object.expires);
-    return nodeSend(node, answer.set(description, archive.description).set(objInfo, bytesOf(object.info)));
+    return nodeSend(node, answer.set(description, archive.description).set(objInfo, textAsBytes(object.info)));
 }
 
 static int tolvArchiveQuery(NodeSession& node, const Verb& verb)
@@ -102,12 +100,12 @@ static int sendBackup(NodeSession& node, const Object& object, ImState at, const
         using namespace vb::BackQryRespEnhanced1;
         VerbBuilder answer = begin(VB_BackQryRespEnhanced1, object);
         answer.set(state, stateSent).set(retrieveSort, place.sort()).set(insertDate, object.inserted);
-        return nodeSend(node, answer.set(expireDate, object.expires).set(objInfo, bytesOf(object.info)));
+        return nodeSend(node, answer.set(expireDate, object.expires).set(objInfo, textAsBytes(object.info)));
     }
     using namespace vb::BackQryResp1;
     VerbBuilder answer = begin(VB_BackQryResp1, object);
     answer.set(state, stateSent).set(retrieveOrder0, place.volume()).set(insertDate, object.inserted);
-    return nodeSend(node, answer.set(expireDate, object.expires).set(objInfo, bytesOf(object.info)));
+    return nodeSend(node, answer.set(expireDate, object.expires).set(objInfo, textAsBytes(object.info)));
 }
 
 // Sends information about a filespace in the form of a backup, with `kind` in the field for the filespace's id.
@@ -116,21 +114,17 @@ static int sendNote(NodeSession& node, std::string_view kind, const Object& note
     const Place place(node, false);
     const VerbCode code = place.isLong() ? VB_BackQryRespEnhanced1 : VB_BackQryResp1;
     VerbBuilder answer(code);
-    answer.set(vb::BackQryResp1::fsId, bytesOf(kind)).set(vb::BackQryResp1::objType, filespaceNotes);
+    answer.set(vb::BackQryResp1::fsId, textAsBytes(kind)).set(vb::BackQryResp1::objType, filespaceNotes);
     answer.set(vb::BackQryResp1::hl, note.high).set(vb::BackQryResp1::ll, note.low).set(vb::BackQryResp1::state, 1);
     if (place.isLong())
         answer.set(vb::BackQryRespEnhanced1::expireDate, foreverDate)
-            .set(vb::BackQryRespEnhanced1::objInfo, bytesOf(note.info));
+            .set(vb::BackQryRespEnhanced1::objInfo, textAsBytes(note.info));
     else
-        answer.set(vb::BackQryResp1::expireDate, foreverDate).set(vb::BackQryResp1::objInfo, bytesOf(note.info));
+        answer.set(vb::BackQryResp1::expireDate, foreverDate).set(vb::BackQryResp1::objInfo, textAsBytes(note.info));
     return nodeSend(node, answer);
 }
 
-static std::string shortId(std::uint32_t id)
-{
-    const std::array<std::byte, 2> sent = tolvPutShortId(id);
-    return {reinterpret_cast<const char*>(sent.data()), sent.size()};
-}
+static std::string shortId(std::uint32_t id) { return std::string(bytesAsText(tolvPutShortId(id))); }
 
 static int tolvFilespaceQuery(NodeSession& node, const Verb& verb, const AskedNode& asked)
 {

@@ -371,7 +371,7 @@ StreamWriter::StreamWriter(outStreamDesc* stream, RecordKind kind)
 
 void StreamWriter::append(std::span<const std::byte> bytes)
 {
-    const std::string_view part(reinterpret_cast<const char*>(bytes.data()), bytes.size());
+    const std::string_view part = bytesAsText(bytes);
     if (collects)
         collected += part;
     else
@@ -463,10 +463,9 @@ void outCatchMessage(const ServerMessage& message, ReceiverSet receivers)
 
 void outCatchEvent(ReceiverSet receivers, std::span<const std::byte> record)
 {
-    const std::string_view bytes(reinterpret_cast<const char*>(record.data()), record.size());
     const Locked lock(registry.mutex);
     for (outStreamDesc* const stream : registry.streams)
-        if (stream->catches & catchPeerEvents && isFor(*stream, receivers)) stream->keep(bytes);
+        if (stream->catches & catchPeerEvents && isFor(*stream, receivers)) stream->keep(bytesAsText(record));
 }
 
 void outShowStreams(outStreamDesc* out)

@@ -287,7 +287,7 @@ bool AdminSession::decipher(std::string_view sent)
         smAbortSession(sess, TermReason::internal);
         return false;
     }
-    cmd.text.assign(reinterpret_cast<const char*>(clear.data()), clear.size());
+    cmd.text = bytesAsText(clear);
     wipeMemory(clear);
     return true;
 }

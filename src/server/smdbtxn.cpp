@@ -31,9 +31,8 @@ static LockRc lock(const StaTxn& txn, const Verb& verb)
     using namespace vb::TmLock;
     const auto wanted = static_cast<LockMode>(verb[mode]);
     if (!txn || wanted <= LockMode::none || wanted > LockMode::exclusive) return lockServerRefused;
-    const std::span<std::byte> name = verb[key];
-    return tmLock(HERE, txn, verb[lockType], verb[nameSpace], {reinterpret_cast<const char*>(name.data()), name.size()},
-                  wanted, verb[vb::TmLock::wait] != 0);
+    return tmLock(HERE, txn, verb[lockType], verb[nameSpace], bytesAsText(verb[key]), wanted,
+                  verb[vb::TmLock::wait] != 0);
 }
 
 bool doTmLock(SESSDESC& sess, const Verb& verb)
@@ -46,8 +45,7 @@ bool doTmLock(SESSDESC& sess, const Verb& verb)
 bool doTmUnLock(SESSDESC& sess, const Verb& verb)
 {
     using namespace vb::TmUnLock;
-    const std::span<std::byte> name = verb[key];
     if (const StaTxn txn(sess.id, verb[txnIndex]); txn)
-        tmUnlock(txn, verb[lockType], verb[nameSpace], {reinterpret_cast<const char*>(name.data()), name.size()});
+        tmUnlock(txn, verb[lockType], verb[nameSpace], bytesAsText(verb[key]));
     return smSendVerb(sess, verb.bytes()) == 0;
 }

@@ -63,7 +63,7 @@ static void handleEventLogVerb(const SESSDESC& sess, const Verb& verb, bool isFi
     event.port = sess.peer.port;
     if (const auto bytes = verb[inserts]; verb[charset] == ascii && !bytes.empty() && verb[insertCount] > 0) {
         event.insertCount = verb[insertCount];
-        event.inserts.assign(reinterpret_cast<const char*>(bytes.data()), bytes.size());
+        event.inserts = bytesAsText(bytes);
     }
     if (!isFirst || !isLogged(event)) admPutEvent(*receivers, event);
 }

@@ -130,7 +130,7 @@ std::string Relay::take(std::size_t size)
         const Verb verb = server.receiveAny();
         if (verb.code() != VB_AdmCmdResp) stop(verb ? SM_STOS_ERROR_RECEIVING : SM_STOS_OUTPUT_TERM_ERR);
         const std::span<const std::byte> bytes = verb[vb::AdmCmdResp::output];
-        received.append(reinterpret_cast<const char*>(bytes.data()), bytes.size());
+        received.append(bytesAsText(bytes));
     }
     if (isBroken) return std::string(size, '\0');
     std::string taken = received.substr(0, size);
@@ -258,8 +258,7 @@ static bool sendCommand(SmServSess& server, const std::string& command)
     wipeMemory(std::as_writable_bytes(std::span(text)));
     if (!done) return false;
     VerbBuilder verb(VB_AdmCmd);
-    verb.set(vb::AdmCmd::command, {reinterpret_cast<const char*>(enciphered.data()), enciphered.size()})
-        .set(vb::AdmCmd::impliedCommit, 1);
+    verb.set(vb::AdmCmd::command, bytesAsText(enciphered)).set(vb::AdmCmd::impliedCommit, 1);
     return server.send(verb);
 }
 

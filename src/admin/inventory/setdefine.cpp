@@ -40,7 +40,7 @@ static SsRc addFilespace(ImSetOfNode& part, const Verb& record)
     fs.name = record[V::filespace];
     fs.type = record[V::fsType];
     const std::span<std::byte> info = record[V::objInfo];
-    fs.info.assign(reinterpret_cast<const char*>(info.data()), info.size());
+    fs.info = bytesAsText(info);
     if (record[V::dirDelimiter]) fs.delimiter = record[V::dirDelimiter];
     if (record[V::codePage]) fs.nameCode = record[V::codePage];
     part.filespace += (part.filespace.empty() ? "" : ",") + outDisplayName(fs.name);

@@ -305,7 +305,7 @@ Element ScsiChanger::readRow(ElementKind kind, std::span<const std::byte> row, b
 {
     static constexpr std::size_t barcodeSize = 36, nameHeader = 4, vendorAndProduct = 24;
     const auto at = [row](std::size_t index) { return index < row.size() ? std::to_integer<unsigned>(row[index]) : 0; };
-    const std::string_view text(reinterpret_cast<const char*>(row.data()), row.size());
+    const std::string_view text = bytesAsText(row);
     Element element{.kind = kind, .address = be16(row.data())};
     element.isFull = at(2) & 1;
     element.wasPutByOperator = kind == ElementKind::port && at(2) & 2;

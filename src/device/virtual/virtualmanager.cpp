@@ -202,10 +202,7 @@ bool VirtualManager::categorize(const std::string& name, unsigned category)
 
 // ---- Moving --------------------------------------------------------------------------------------------------------
 
-static std::string nameIn(std::span<std::byte> field)
-{
-    return std::string(strTrim({reinterpret_cast<const char*>(field.data()), field.size()}));
-}
+static std::string nameIn(std::span<std::byte> field) { return std::string(strTrim(bytesAsText(field))); }
 
 Answer VirtualManager::mount(std::span<std::byte> record)
 {

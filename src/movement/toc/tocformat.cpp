@@ -219,11 +219,7 @@ public:
         const std::size_t offset = area + be16(&record[pair]), size = be16(&record[pair + 2]);
         return offset + size <= record.size() ? record.subspan(offset, size) : std::span<const std::byte>();
     }
-    std::string text(std::size_t pair) const
-    {
-        const std::span<const std::byte> bytes = block(pair);
-        return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
-    }
+    std::string_view text(std::size_t pair) const { return bytesAsText(block(pair)); }
     std::uint8_t byte(std::size_t at) const { return static_cast<std::uint8_t>(record[at]); }
     const std::byte* at(std::size_t offset) const { return &record[offset]; }
 

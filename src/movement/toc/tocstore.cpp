@@ -76,7 +76,7 @@ void TocEntries::putPlaces()
 void TocEntries::add(const Verb& entry)
 {
     static constexpr std::uint8_t filespaceRecord = 8;
-    std::string_view rest(reinterpret_cast<const char*>(entry.bytes().data()), entry.bytes().size());
+    std::string_view rest = bytesAsText(entry.bytes());
     records++;
     allBytes += tocRecordOf(entry).size();
     for (std::uint32_t piece = 0; !rest.empty(); rest.remove_prefix(std::min(rest.size(), pieceSize)))

@@ -51,8 +51,7 @@ static std::string headerOf(const NasBackup& backup, std::uint64_t base)
         .set(V::insertDate, localDate())
         .set(V::hasBase, base != 0)
         .set(V::baseObjId, base);
-    const std::span<std::byte> bytes = header.finish();
-    return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
+    return std::string(bytesAsText(header.finish()));
 }
 
 // ---- The process ---------------------------------------------------------------------------------------------------

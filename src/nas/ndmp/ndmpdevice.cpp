@@ -88,15 +88,14 @@ int FilerDevice::execute(const ScsiCommand& command, ScsiReply& reply)
 {
     enum : std::uint32_t { noData = 0, dataIn = 1, dataOut = 2 }; // fixed: sent
     static constexpr std::uint32_t graceSeconds = 60;
-    const auto text = [](std::span<const std::byte> bytes) {
-        return std::string_view(reinterpret_cast<const char*>(bytes.data()), bytes.size());
-    };
     XdrWriter request;
     request.number(!command.in.empty()    ? dataIn
                    : !command.out.empty() ? dataOut
                                           : noData)
         .number(command.seconds * 1000);
-    request.number(static_cast<std::uint32_t>(command.in.size())).text(text(command.cdb)).text(text(command.out));
+    request.number(static_cast<std::uint32_t>(command.in.size()))
+        .text(bytesAsText(command.cdb))
+        .text(bytesAsText(command.out));
     NdmpReply answer;
     NdmpConnection& peer = session.connection();
     const NdmpMessage message = isTape ? NdmpMessage::tapeExecuteCdb : NdmpMessage::scsiExecuteCdb;

@@ -62,9 +62,7 @@ static NdmpRc signOnByDigest(NdmpConnection& peer, const std::string& user, std:
     const std::string_view challenge = reply.body.fixed(challengeSize);
     Md5 digest;
     if (challenge.size() != challengeSize || !digestOf(password, challenge, digest)) return ndmpNotAuthorized;
-    return peer.call(
-        NdmpMessage::connectClientAuth,
-        XdrWriter().number(authMd5).text(user).fixed({reinterpret_cast<const char*>(digest.data()), digest.size()}));
+    return peer.call(NdmpMessage::connectClientAuth, XdrWriter().number(authMd5).text(user).fixed(bytesAsText(digest)));
 }
 
 static NdmpRc signOnByText(NdmpConnection& peer, const std::string& user, std::string_view password)

@@ -2,6 +2,7 @@
 // each event at a multiple of the record's length, so that a partial record does not shift the later ones.
 #include <algorithm>
 
+#include "kernel/bytes.h"
 #include "kernel/format.h"
 #include "kernel/paths.h"
 #include "output/logfile.h"
@@ -37,11 +38,7 @@ std::string EventFile::write(const Event& event)
     return fileErrorText(error);
 }
 
-static std::string recordOf(const Event& event)
-{
-    const EventRecord record = eventRecord(event);
-    return {reinterpret_cast<const char*>(record.data()), record.size()};
-}
+static std::string recordOf(const Event& event) { return std::string(bytesAsText(eventRecord(event))); }
 
 static std::string lineOf(const Event& event)
 {

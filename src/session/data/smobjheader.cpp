@@ -65,8 +65,6 @@ static std::string storedName(const Verb& stored, VerbText field, const ObjectNo
     return name;
 }
 
-static std::span<const std::byte> bytesOf(const std::string& text) { return std::as_bytes(std::span(text)); }
-
 static void setNames(VerbBuilder& verb, const Verb& stored, const ObjectNow& now)
 {
     namespace vb = vb::BackInsNorm; // the enhanced form has these fields in the same places
@@ -79,7 +77,7 @@ static void setNames(VerbBuilder& verb, const Verb& stored, const ObjectNow& now
         .set(vb::hl, now.highLevel)
         .set(vb::ll, now.lowLevel)
         .set(vb::owner, now.owner)
-        .set(vb::objInfo, bytesOf(now.objInfo));
+        .set(vb::objInfo, textAsBytes(now.objInfo));
 }
 
 static int sendPlainHeader(SESSDESC& sess, const Verb& stored, const ObjectNow& now)
@@ -136,7 +134,7 @@ static int sendMigratedHeader(SESSDESC& sess, const Verb& stored, const ObjectNo
         .set(vb::filespace, storedName(stored, vb::filespace, now))
         .set(vb::extObjId, stored[vb::extObjId])
         .set(vb::mgmtClass, now.mgmtClass)
-        .set(vb::objInfo, bytesOf(now.objInfo))
+        .set(vb::objInfo, textAsBytes(now.objInfo))
         .set(vb::alias, now.alias);
     return smSendVerb(sess, verb);
 }

@@ -14,11 +14,6 @@
 
 static constexpr std::size_t longestVerifier = 80; // the longest password, filled up to whole blocks of AES
 
-static std::string_view textOf(std::span<const std::byte> bytes)
-{
-    return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
-}
-
 static std::uint8_t store(SESSDESC& sess, tmTxnDesc* txn, std::string_view password)
 {
     const AdmAnswer answer = smIsAdminKind(sess.kind) ? admSetAdminPassword(txn, sess.id, password)
@@ -48,7 +43,7 @@ static std::uint8_t pwSetNewVerifier(SESSDESC& sess, tmTxnDesc* txn, const Verb&
     std::vector<std::byte> password(verifier.begin(), verifier.end());
     const bool isReadable =
         verifier.size() <= longestVerifier && (key.size() == 0 || smDecrypt(key, verifier, password));
-    const std::uint8_t reason = isReadable ? store(sess, txn, textOf(password)) : std::uint8_t{reasonError};
+    const std::uint8_t reason = isReadable ? store(sess, txn, bytesAsText(password)) : std::uint8_t{reasonError};
     verbWipe(verifier);
     wipeMemory(password);
     return reason;
@@ -106,7 +101,7 @@ static std::uint8_t tolvUpdatePassword(SESSDESC& sess, tmTxnDesc* txn, const Ver
     std::uint8_t reason = reasonBadPassword;
     if (readTolvPassword(sess, verb[newVerifier], next) && isReadable &&
         equalSecrets(old, std::as_bytes(std::span(current))))
-        reason = store(sess, txn, textOf(next));
+        reason = store(sess, txn, bytesAsText(next));
     else
         smTellRefusal(sess, SESS_TXN_FAILED_BAD_PASSWORD);
     wipeMemory(old);

@@ -57,7 +57,7 @@ static std::uint8_t doOpenRegistration(const SESSDESC& sess, tmTxnDesc* txn, con
     const std::span<std::byte> verifier = verb[vb::OpenReg::verifier];
     NodeRegistration node;
     node.name = sess.id;
-    node.password.assign(reinterpret_cast<const char*>(verifier.data()), verifier.size());
+    node.password = bytesAsText(verifier);
     node.contact = verb[vb::OpenReg::contact];
     if (sess.clientType == ClientType::serverNode) node.type = NodeType::server;
     node.conversionState = sess.funcMap.has(canConverted) ? stateOfNewNames : stateOfOldNames;

@@ -22,8 +22,7 @@ int smSendRegServ(SmServSess& server, std::string_view command)
     const bool done = smEncrypt(sess.key, std::as_bytes(std::span(text)), enciphered); // the command contains passwords
     wipeMemory(std::as_writable_bytes(std::span(text)));
     VerbBuilder verb(VB_AdmCmd);
-    verb.set(vb::AdmCmd::command, {reinterpret_cast<const char*>(enciphered.data()), enciphered.size()})
-        .set(vb::AdmCmd::impliedCommit, 1);
+    verb.set(vb::AdmCmd::command, bytesAsText(enciphered)).set(vb::AdmCmd::impliedCommit, 1);
     if (!done || !server.send(verb)) {
         outTextf(server.request.out, SESS_TXN_FAILED_NO_MEMORY, static_cast<int>(sess.sessNum), sess.id, sess.platform);
         return admNoMemory;
@@ -75,7 +74,7 @@ static int runRegistration(SESSDESC& sess, std::span<const std::byte> text)
     admCmdDesc cmd;
     cmd.administrator = sess.id;
     cmd.isRegistration = true;
-    cmd.text.assign(reinterpret_cast<const char*>(text.data()), text.size());
+    cmd.text = bytesAsText(text);
     const bool isAgent = takeAgentName(cmd.text);
     std::vector<admToken> words;
     if (admTokenizeCommand(cmd.text, words) != TokenRc::ok || !isDefinition(words)) return RC_NOAUTH;

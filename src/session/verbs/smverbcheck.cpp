@@ -92,7 +92,7 @@ void VerbCheck::checkFilespaceRecord()
 {
     namespace vb = vb::BackIns1;
     const std::span<std::byte> fsId = verb[vb::fsId];
-    const std::string_view name(reinterpret_cast<const char*>(fsId.data()), fsId.size());
+    const std::string_view name = bytesAsText(fsId);
     const std::uint16_t infoLength = lengthOf(vb::objInfo.offset);
     expect(name == "corrname" || name == "fsinfo", "filespace", vb::fsId.offset);
     if (name == "corrname") expect(infoLength == 2, "objInfo", vb::objInfo.offset);

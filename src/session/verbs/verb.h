@@ -80,11 +80,7 @@ public:
         return bytes::big(bytes::load<T>(itsBytes.data() + field.offset));
     }
     Date operator[](VerbDate field) const;
-    std::string_view operator[](VerbText field) const
-    {
-        const std::span<std::byte> text = area(field.offset);
-        return {reinterpret_cast<const char*>(text.data()), text.size()};
-    }
+    std::string_view operator[](VerbText field) const { return bytesAsText(area(field.offset)); }
     std::span<std::byte> operator[](VerbBlock field) const { return area(field.offset); }
     std::span<std::byte> operator[](VerbFixed field) const { return part(field.offset, field.size); }
     std::span<std::byte> operator[](VerbRest field) const

@@ -74,8 +74,6 @@ static std::string buildFsInfo(std::uint32_t graceDays)
 
 // ---- Questions -----------------------------------------------------------------------------------------------------
 
-static std::span<const std::byte> bytesOf(const std::string& text) { return std::as_bytes(std::span(text)); }
-
 // Sends a question in a transaction of its own.
 int VolumeSession::ask(VerbBuilder& question, const std::function<void(const Verb&)>& take)
 {
@@ -145,7 +143,7 @@ int VolumeSession::sendArchInsNorm(const VolumeObject& object, std::uint64_t dat
         .set(mgmtClass, there(managementClass))
         .set(owner, there(self))
         .set(description, there("   "))
-        .set(objInfo, bytesOf(buildObjInfo(object.info)))
+        .set(objInfo, textAsBytes(buildObjInfo(object.info)))
         .set(objType, 1)
         .set(size, dataSize)
         .set(insertDate, localDate())
@@ -175,7 +173,7 @@ int VolumeSession::sendArchUpd(const VolumeObject& object)
     VerbBuilder verb(VB_ArchUpd);
     verb.set(vb::ArchUpd::objId, object.id)
         .set(vb::ArchUpd::updateFlags, information)
-        .set(vb::ArchUpd::objInfo, bytesOf(buildObjInfo(object.info)));
+        .set(vb::ArchUpd::objInfo, textAsBytes(buildObjInfo(object.info)));
     return server->send(verb) ? servOk : servFailed;
 }
 
@@ -309,7 +307,7 @@ int VolumeSession::updateFilespace()
     VerbBuilder verb(VB_FSUpd);
     verb.set(vb::FSUpd::fsId, fs)
         .set(vb::FSUpd::updateFlags, information)
-        .set(vb::FSUpd::fsInfo, bytesOf(buildFsInfo(server->definition.graceDays)));
+        .set(vb::FSUpd::fsInfo, textAsBytes(buildFsInfo(server->definition.graceDays)));
     return server->beginTxn() || !server->send(verb) ? servFailed : commit();
 }
 
@@ -332,7 +330,7 @@ int VolumeSession::provideFilespace()
     VerbBuilder verb(VB_FSAdd);
     verb.set(vb::FSAdd::name, server->toTarget(smVolumeFilespace))
         .set(fsType, server->toTarget(imServerFsType))
-        .set(fsInfo, bytesOf(buildFsInfo(server->definition.graceDays)))
+        .set(fsInfo, textAsBytes(buildFsInfo(server->definition.graceDays)))
         .set(dirDelimiter, '/');
     std::uint8_t reason = 0;
     std::string info;
