@@ -1,7 +1,6 @@
 // Definitions of other servers.
 #include "command/admserver.h"
 
-#include <array>
 #include <map>
 
 #include "command/adm_private.h"
@@ -9,6 +8,7 @@
 #include "command/admlock.h"
 #include "db/db.h"
 #include "kernel/admavail.h"
+#include "kernel/convert.h"
 #include "kernel/options.h"
 #include "kernel/secretoptions.h"
 #include "kernel/strings.h"
@@ -274,26 +274,13 @@ std::string admFilePassword(std::string_view password, std::string_view server)
     if (password.empty() || admEncryptPassword(password, admNameSum(server), stored, isShared)) return {};
     const auto* const mark = std::find_if(std::begin(fileMarks), std::end(fileMarks),
                                           [&](const auto& one) { return one.second == stored.cipher; });
-    std::string digits;
-    for (const char character : mark->first + stored.bytes) {
-        std::array<char, 3> two;
-        std::snprintf(two.data(), two.size(), "%02x", static_cast<unsigned char>(character));
-        digits += two.data();
-    }
-    return digits;
-}
-
-static std::string bytesOfDigits(std::string_view digits)
-{
-    std::string bytes;
-    for (std::size_t i = 0; i + 1 < digits.size(); i += 2)
-        bytes += static_cast<char>(std::stoi(std::string(digits.substr(i, 2)), nullptr, 16));
-    return bytes;
+    return strLower(strToHex(mark->first + stored.bytes));
 }
 
 AdmAnswer admReadFilePassword(std::string_view text, std::string_view server, std::string& password)
 {
-    const std::string bytes = strIsHex(text) && text.size() % 2 == 0 ? bytesOfDigits(text) : "";
+    std::string bytes; // empty unless the text has the digits of whole bytes
+    (void)strFromHex(text, bytes);
     for (const auto& [mark, cipher] : fileMarks)
         if (bytes.starts_with(mark)) return admDecryptPassword({bytes.substr(1), cipher}, admNameSum(server), password);
     password = strUpper(text);

@@ -5,6 +5,7 @@
 #include <cstdlib>
 
 #include "kernel/check.h"
+#include "kernel/convert.h"
 #include "output/outmsg.h"
 #include "output/stream.h"
 #include "output/trace.h"
@@ -359,7 +360,7 @@ static std::string formatColumn(const Column& column, HexDumpMode textMode)
         return "damaged: " + hexDump(column.value, dumpHex);
     default:
         (void)decodeColumn(column, room, value);
-        return value.text().empty() ? numberBytes(value) : hexDump(std::as_bytes(std::span(value.text())), dumpHex);
+        return value.text().empty() ? numberBytes(value) : strToHex(value.text());
     }
 }
 

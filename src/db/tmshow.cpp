@@ -4,7 +4,9 @@
 
 #include "db/tm_private.h"
 #include "kernel/check.h"
+#include "kernel/convert.h"
 #include "kernel/format.h"
+#include "kernel/strings.h"
 #include "output/stream.h"
 #include "platform/clock.h"
 #include "platform/timedlock.h"
@@ -29,9 +31,7 @@ static const char* typeName(const tmLockDesc& lock) { return tmLockTypeName(lock
 std::string tmKeyText(std::string_view key)
 {
     if (std::all_of(key.begin(), key.end(), [](char c) { return c >= ' ' && c <= '~'; })) return std::string(key);
-    std::string digits = "0x";
-    for (const char c : key) add(digits, "%02x", static_cast<unsigned char>(c));
-    return digits;
+    return "0x" + strLower(strToHex(key));
 }
 
 const char* tmParticipantName(int part)

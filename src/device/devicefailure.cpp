@@ -1,12 +1,13 @@
 #include "device/devicefailure.h"
 
 #include <algorithm>
-#include <cstdio>
 #include <string_view>
 
 #include "db/tmwaits.h"
 #include "device/blame.h"
 #include "device/mms/mms.h"
+#include "kernel/bytes.h"
+#include "kernel/convert.h"
 #include "messages/device.h"
 #include "output/outmsg.h"
 
@@ -64,29 +65,14 @@ static PvrBlame blame(const std::string& device, const std::string& volume, std:
                      mmsCanReadElsewhere(device)});
 }
 
-static std::string hexadecimal(const std::vector<std::byte>& bytes)
-{
-    std::string text;
-    for (const std::byte one : bytes) {
-        char digits[8];
-        std::snprintf(digits, sizeof digits, "%s%02X", text.empty() ? "" : ".", std::to_integer<unsigned>(one));
-        text += digits;
-    }
-    return text.empty() ? "**NONE**" : text;
-}
-
 static void tellOperators(const std::string& device, const std::string& volume, const char* operation, int code,
                           const DeviceError& error)
 {
     static constexpr unsigned mediumError = 3, hardwareError = 4;
     if (error.sense.empty()) return outMountMsgf(MMS_DRIVE_IO_FAILED, device, operation, error.systemError, code);
-    const auto number = [](unsigned value) {
-        char text[8];
-        std::snprintf(text, sizeof text, "%02X", value);
-        return std::string(text);
-    };
-    const std::string completion = std::to_string(code), key = number(error.key()), asc = number(error.asc()),
-                      ascq = number(error.ascq()), sense = hexadecimal(error.sense), text = pvrGetDevErrorText(code);
+    const std::string completion = std::to_string(code), key = hexNumber(error.key()), asc = hexNumber(error.asc()),
+                      ascq = hexNumber(error.ascq()), sense = strToHex(bytesAsText(error.sense), ".").substr(1),
+                      text = pvrGetDevErrorText(code);
     if (error.key() == mediumError || error.key() == hardwareError)
         return outMountMsgf(PVR_SCSI_HW_ERROR, device, volume, operation, completion, key, asc, ascq, sense, text,
                             error.systemError);

@@ -2,6 +2,7 @@
 #include "kernel/convert.h"
 
 #include <array>
+#include <cstdio>
 
 #include "kernel/strings.h"
 #include "kernel/unicode.h"
@@ -57,11 +58,19 @@ void cvtEbcdicToAscii(std::span<char> text)
 
 static constexpr std::string_view hexDigits = "0123456789ABCDEF";
 
-std::string strToHex(std::string_view bytes)
+std::string strToHex(std::string_view bytes, std::string_view before, std::string_view behind)
 {
     std::string result;
-    for (const unsigned char byte : bytes) result.append({hexDigits[byte >> 4], hexDigits[byte & 15]});
+    for (const unsigned char byte : bytes)
+        result.append(before).append({hexDigits[byte >> 4], hexDigits[byte & 15]}).append(behind);
     return result;
+}
+
+std::string hexNumber(unsigned value, int digits)
+{
+    char text[16];
+    std::snprintf(text, sizeof text, "%0*X", digits, value);
+    return text;
 }
 
 bool strFromHex(std::string_view text, std::string& bytes)

@@ -20,5 +20,7 @@ enum class TextForm {
 // 0, or 9 when the text cannot be converted; `result` is then "...". `text` may refer to `result`.
 [[nodiscard]] int psConvertStr(std::string_view text, TextForm from, TextForm to, std::string& result);
 
-std::string strToHex(std::string_view bytes);
+// "4B6F7262". `before` and `behind` stand around the two digits of each byte.
+std::string strToHex(std::string_view bytes, std::string_view before = {}, std::string_view behind = {});
+std::string hexNumber(unsigned value, int digits = 2); // with zeros in front
 [[nodiscard]] bool strFromHex(std::string_view text, std::string& bytes);

@@ -3,21 +3,18 @@
 #include <cstdio>
 #include <cstring>
 
+#include "kernel/bytes.h"
+#include "kernel/convert.h"
 #include "output/stream.h"
 
 static constexpr std::size_t lineSize = 16, groupSize = 4;
 
 std::string hexDump(std::span<const std::byte> bytes, HexDumpMode mode)
 {
-    static constexpr char digits[] = "0123456789ABCDEF";
-    std::string text;
-    for (const std::byte byte : bytes) {
-        const unsigned value = std::to_integer<unsigned>(byte);
-        if (mode == dumpHex)
-            text.append({digits[value >> 4], digits[value & 15]});
-        else
-            text += value >= ' ' && value < 127 ? static_cast<char>(value) : '.';
-    }
+    if (mode == dumpHex) return strToHex(bytesAsText(bytes));
+    std::string text(bytesAsText(bytes));
+    for (char& one : text)
+        if (one < ' ' || one > '~') one = '.';
     return text;
 }
 

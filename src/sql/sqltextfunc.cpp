@@ -1,6 +1,7 @@
 // Functions on texts. Lengths and positions count bytes. A CHAR includes its padding.
 #include <algorithm>
 
+#include "kernel/convert.h"
 #include "sql/sqlbound.h"
 
 static constexpr int longestVarchar = 2000;
@@ -166,13 +167,7 @@ static bool prepareHex(SqlScalar& node)
 
 static bool hex(SqlScalar& node)
 {
-    static constexpr char digits[] = "0123456789ABCDEF";
-    std::string text;
-    for (const unsigned char byte : sqlStoredForm(node[0].value, node[0].type)) {
-        text += digits[byte >> 4];
-        text += digits[byte & 15];
-    }
-    node.giveText(text);
+    node.giveText(strToHex(sqlStoredForm(node[0].value, node[0].type)));
     return true;
 }
 

@@ -1,12 +1,11 @@
 // SHOW commands for libraries and drives. The data is copied first, so that no lock is held if the output pauses.
-#include <cstdio>
-
 #include "command/admnames.h"
 #include "command/operands.h"
 #include "device/acsls/acsrequest.h"
 #include "device/mms/mmsinventory.h"
 #include "device/mms/mmslibrarywork.h"
 #include "device/mms/mmsrequest.h"
+#include "kernel/convert.h"
 #include "output/stream.h"
 
 static void showDrive(outStreamDesc* out, const DriveView& view)
@@ -84,17 +83,6 @@ static AdmRc showRequests(admCmdDesc& cmd)
 
 // ---- Volumes and elements ------------------------------------------------------------------------------------------
 
-static std::string hexadecimal(const std::string& data)
-{
-    std::string text;
-    for (const char one : data) {
-        char digits[8];
-        std::snprintf(digits, sizeof digits, "%02X.", static_cast<unsigned char>(one));
-        text += digits;
-    }
-    return text;
-}
-
 static void showVolume(outStreamDesc* out, const LibVolume& row)
 {
     static constexpr int none = -1, anyDevice = 998, ordinary = 101;
@@ -104,8 +92,8 @@ static void showVolume(outStreamDesc* out, const LibVolume& row)
               row.library.c_str(), row.name.c_str(), static_cast<unsigned>(row.status), row.lastUse,
               number(row.mountCount, none), number(row.swapPriority, none), number(row.deviceType, anyDevice),
               number(row.mediaType, none), number(row.mediaCode, ordinary));
-    outPrintf(out, "         data=%s~        data2=%s~", hexadecimal(row.libraryData).c_str(),
-              hexadecimal(row.useData).c_str());
+    outPrintf(out, "         data=%s~        data2=%s~", strToHex(row.libraryData, "", ".").c_str(),
+              strToHex(row.useData, "", ".").c_str());
 }
 
 static AdmRc showInventory(admCmdDesc& cmd)

@@ -254,9 +254,8 @@ static AdmRc showArchives(admCmdDesc& cmd)
 
 static void showMigrated(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& fs, const SpaceManagedObject& row)
 {
-    outPrintf(cmd.out, "%s : ExtObjId %s, Alias %s (MC: %s)~", fs.c_str(),
-              hexDump(std::as_bytes(std::span(row.externalId)), dumpHex).c_str(), outDisplayName(row.name).c_str(),
-              className(txn, row.managementClass).c_str());
+    outPrintf(cmd.out, "%s : ExtObjId %s, Alias %s (MC: %s)~", fs.c_str(), strToHex(row.externalId).c_str(),
+              outDisplayName(row.name).c_str(), className(txn, row.managementClass).c_str());
     if (row.state == ImState::active)
         outPrintf(cmd.out, "Active, Inserted %s~~", dateTimeStr(row.inserted).c_str());
     else
@@ -432,7 +431,7 @@ static AdmRc showObject(admCmdDesc& cmd)
     outPrintf(cmd.out, "OBJECT: %s (%s):~  Node: %s Filespace: %s.~", imFormatId(object.id).c_str(),
               copyName(object.copy), admNodeNameForId(object.node).c_str(), fs.c_str());
     if (object.copy == ImCopy::spaceManaged)
-        outPrintf(cmd.out, "  ExtObjId %s, Alias %s~", hexDump(std::as_bytes(std::span(object.high)), dumpHex).c_str(),
+        outPrintf(cmd.out, "  ExtObjId %s, Alias %s~", strToHex(object.high).c_str(),
                   outDisplayName(object.low).c_str());
     else
         outPrintf(cmd.out, "  %s %s~", outDisplayName(object.high).c_str(), outDisplayName(object.low).c_str());

@@ -5,9 +5,9 @@
 #include "admin/sqlcatalog.h"
 #include "admin/sqltables.h"
 #include "command/admchange.h"
+#include "kernel/convert.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
-#include "output/dump.h"
 #include "output/stream.h"
 #include "platform/mutex.h"
 
@@ -97,7 +97,7 @@ static std::string textOf(const tbColValue& value, bool isBinaryColumn)
         return std::to_string(value.number() >> 32) + "," + std::to_string(static_cast<std::uint32_t>(value.number()));
     if (value.type() != tbColType::text) return std::to_string(signedNumber(value));
     if (!isBinaryColumn) return std::string(value.text());
-    return strLower(hexDump(std::as_bytes(std::span(value.text())), dumpHex));
+    return strLower(strToHex(value.text()));
 }
 
 static void give(SqlValue& to, const MappedColumn& column, const tbColValue& value, bool isKey)

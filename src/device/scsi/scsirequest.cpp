@@ -11,6 +11,7 @@
 #include "device/scsi/scsisense.h"
 #include "device/virtual/virtuallibrary.h"
 #include "kernel/bytes.h"
+#include "kernel/convert.h"
 #include "kernel/options.h"
 #include "output/trace.h"
 #include "platform/clock.h"
@@ -131,16 +132,7 @@ static bool waitFor(unsigned seconds) // false: the work was cancelled
     return seconds == 0;
 }
 
-static std::string hexadecimal(std::span<const std::byte> bytes)
-{
-    std::string text;
-    for (const std::byte one : bytes) {
-        char digits[4];
-        std::snprintf(digits, sizeof digits, " %02X", std::to_integer<unsigned>(one));
-        text += digits;
-    }
-    return text;
-}
+static std::string hexadecimal(std::span<const std::byte> bytes) { return strToHex(bytesAsText(bytes), " "); }
 
 int ScsiUnit::execute(const ScsiCommand& command)
 {

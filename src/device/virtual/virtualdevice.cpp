@@ -5,6 +5,7 @@
 #include <cstdio>
 
 #include "device/virtual/virtuallibrary.h"
+#include "kernel/convert.h"
 #include "kernel/strings.h"
 
 bool virtualOpen(const std::string& name, std::unique_ptr<ScsiLink>& link, int& error)
@@ -79,10 +80,9 @@ std::optional<VirtualSense> VirtualDevice::fault(std::uint8_t operation)
 {
     if (!fileExists(folder.path() + "/faults")) return {};
     const auto lock = folder.lock();
-    char code[3];
-    std::snprintf(code, sizeof code, "%02X", unsigned{operation});
     std::string text;
-    if (!folder.takeFault(element.name, code, text) && !folder.takeFault(element.name, "*", text)) return {};
+    if (!folder.takeFault(element.name, hexNumber(operation), text) && !folder.takeFault(element.name, "*", text))
+        return {};
     if (text == "busy") return VirtualSense{.status = scsiBusy};
     if (text == "reserved") return VirtualSense{.status = scsiReservationConflict};
     unsigned key = 4, asc = 0, ascq = 0;

@@ -6,6 +6,7 @@
 #include "device/mms/l8tx/l8txlibrary.h"
 #include "device/mms/mms_private.h"
 #include "device/virtual/virtuallibrary.h"
+#include "kernel/convert.h"
 #include "messages/device.h"
 #include "messages/kernel.h"
 #include "output/outmsg.h"
@@ -74,13 +75,6 @@ MmsRc L8txLink::open(const std::string& device)
 
 // ---- Answers -------------------------------------------------------------------------------------------------------
 
-static std::string hex(unsigned value, int digits)
-{
-    char text[16];
-    std::snprintf(text, sizeof text, "%0*X", digits, value);
-    return text;
-}
-
 enum : unsigned { senseRejected = 0x27, senseRefused = 0x29, senseOffline = 0x62, senseDriveState = 0x68 };
 
 static bool isBusy(unsigned sense) { return sense == 0x69 || sense == 0x73 || sense == 0x81 || sense == 0x85; }
@@ -121,14 +115,14 @@ MmsRc L8txLink::judge(const L8txRecord& record) const
 void L8txLink::report(const L8txRecord& record, bool tells) const
 {
     static constexpr std::uint32_t isRefused = 0x30, isOffline = 0x2E;
-    const std::string function = hex(record.kind.code, 8);
+    const std::string function = hexNumber(record.kind.code, 8);
     if (record.completion() == isRefused) return outMountMsgf(MMS_LIB_FUNCTION_REFUSED, library, function);
     if (record.completion() == isOffline) return outMountMsgf(MMS_LIB_OFFLINE, "Internal Operation", library);
     if (!tells || record.sense(3) == senseRefused) return;
-    std::string text = "N/A, CC=" + hex(record.completion(), 8);
+    std::string text = "N/A, CC=" + hexNumber(record.completion(), 8);
     if (record.senseCount() >= 4)
-        text = hex(record.sense(0), 2) + "." + hex(record.sense(1), 2) + "." + hex(record.sense(2), 2) + "." +
-               hex(record.sense(3), 2);
+        text = hexNumber(record.sense(0)) + "." + hexNumber(record.sense(1)) + "." + hexNumber(record.sense(2)) + "." +
+               hexNumber(record.sense(3));
     outMountMsgf(MMS_LIB_OPERATION_FAILED, library, function, text);
 }
 
@@ -192,7 +186,7 @@ MmsRc L8txLink::await(const L8txRecord& request, std::uint32_t drive)
             return code >= 10 && code <= 12 ? mmsNotInCategory : mmsLibraryIoError;
         }
         if (wait.byteAt(state) != isMoving) {
-            outMountMsgf(MMS_LIB_NO_COMPLETION, library, request.requestId(), hex(request.kind.code, 8));
+            outMountMsgf(MMS_LIB_NO_COMPLETION, library, request.requestId(), hexNumber(request.kind.code, 8));
             return mmsLibraryIoError;
         }
         if (waits++ % tellsEvery == usualWaits) outMountMsgf(MMS_LIB_INTERVENTION, library);

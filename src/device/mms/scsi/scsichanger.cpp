@@ -4,6 +4,8 @@
 #include "db/tmwaits.h"
 #include "device/mms/mms_private.h"
 #include "device/mms/scsi/scsilibrary.h"
+#include "kernel/bytes.h"
+#include "kernel/convert.h"
 #include "kernel/strings.h"
 #include "messages/device.h"
 #include "output/outmsg.h"
@@ -162,25 +164,18 @@ template <typename Request> int ScsiChanger::run(Request request)
     }
 }
 
-static std::string hex(unsigned value)
-{
-    char text[16];
-    std::snprintf(text, sizeof text, "%02X", value);
-    return text;
-}
-
 void ScsiChanger::report(const char* request, int code) const
 {
     static constexpr unsigned mediumError = 3, hardwareError = 4, unknown = 0xFF;
     const DeviceError& error = changer->error();
     if (error.sense.empty() && error.systemError) return outMountMsgf(MMS_LIB_IO_FAILED, library);
-    std::string sense;
-    for (const std::byte one : error.sense) sense += hex(std::to_integer<unsigned>(one)) + ".";
+    const std::string sense = strToHex(bytesAsText(error.sense), "", ".");
     const bool hasKey = error.sense.size() > 2, hasCode = error.sense.size() > 13;
     const bool isBroken = hasKey && (error.key() == mediumError || error.key() == hardwareError);
     outMountMsgf(isBroken ? MMS_SCSI_HW_ERROR : MMS_SCSI_ERROR, library, request, std::to_string(code),
-                 hex(hasKey ? error.key() : unknown), hex(hasCode ? error.asc() : unknown),
-                 hex(hasCode ? error.ascq() : unknown), sense.empty() ? "**NONE**" : sense, pvrGetDevErrorText(code));
+                 hexNumber(hasKey ? error.key() : unknown), hexNumber(hasCode ? error.asc() : unknown),
+                 hexNumber(hasCode ? error.ascq() : unknown), sense.empty() ? "**NONE**" : sense,
+                 pvrGetDevErrorText(code));
 }
 
 // ---- Elements ------------------------------------------------------------------------------------------------------
