@@ -4,7 +4,7 @@
 #include "bitfile/bfcopy.h"
 #include "command/admdate.h"
 #include "kernel/options.h"
-#include "kernel/pkthread.h"
+#include "kernel/pkworker.h"
 #include "messages/bitfile.h"
 #include "messages/command.h"
 #include "messages/start.h"
@@ -13,7 +13,6 @@
 #include "movement/reclamation.h"
 #include "output/outmsg.h"
 #include "platform/clock.h"
-#include "platform/mutex.h"
 #include "storage/ss.h"
 
 namespace
@@ -30,8 +29,8 @@ static constexpr std::uint64_t secondNs = 1'000'000'000;
 static pkMutex mutex("pools watched for migration");
 static pkCondition wanted;
 static std::map<std::int32_t, Watch> watches GUARDED_BY(mutex);
-static bool mustLook GUARDED_BY(mutex), halts GUARDED_BY(mutex);
-static ThreadIndex thread = -1;
+static bool mustLook GUARDED_BY(mutex);
+static pkWorker agent(mutex, wanted);
 
 static void look() REQUIRES(mutex)
 {
@@ -149,9 +148,9 @@ static int watchPools()
     for (std::uint64_t lastReclaimed = clockMonotonicNs();;) {
         {
             const Locked lock(mutex);
-            while (!halts && !mustLook && wanted.waitFor(mutex, oftenMs)) {
+            while (!agent.mustEnd() && !mustLook && wanted.waitFor(mutex, oftenMs)) {
             }
-            if (halts) return 0;
+            if (agent.mustEnd()) return 0;
             mustLook = false;
         }
         const bool reclaims = clockMonotonicNs() - lastReclaimed >= hourNs;
@@ -169,21 +168,15 @@ int bfStartMigration()
     }
     {
         const Locked lock(mutex);
-        halts = false;
         mustLook = true;
         watches.clear();
     }
     bfWatchPools(watchPool);
-    return pkCreateThread("DfMigrationAgentThread", watchPools, &thread);
+    return agent.start("DfMigrationAgentThread", watchPools);
 }
 
 void bfHaltMigration()
 {
     bfWatchPools(nullptr);
-    {
-        const Locked lock(mutex);
-        halts = true;
-        wanted.signal();
-    }
-    (void)pkJoinThread(std::exchange(thread, -1));
+    agent.halt();
 }

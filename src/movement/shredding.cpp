@@ -3,11 +3,11 @@
 #include "bitfile/bfshred.h"
 #include "kernel/format.h"
 #include "kernel/options.h"
+#include "kernel/pkworker.h"
 #include "messages/bitfile.h"
 #include "movement/moveprocess.h"
 #include "output/outmsg.h"
 #include "platform/clock.h"
-#include "platform/mutex.h"
 #include "process/process.h"
 
 static constexpr const char* processName = "SHRED DATA";
@@ -32,8 +32,8 @@ static BfRc runPass(BfSession& session, BfShredding& pass)
 
 static pkMutex mutex("&BFV->shredMutex");
 static pkCondition wanted;
-static bool halts GUARDED_BY(mutex), mustLook GUARDED_BY(mutex);
-static ThreadIndex thread = -1;
+static bool mustLook GUARDED_BY(mutex);
+static pkWorker shredder(mutex, wanted);
 
 static void look()
 {
@@ -42,11 +42,7 @@ static void look()
     wanted.signal();
 }
 
-static bool mustEnd()
-{
-    const Locked lock(mutex);
-    return halts || !options.automaticShredding;
-}
+static bool mustEnd() { return shredder.mustEnd() || !options.automaticShredding; }
 
 static void shredAll()
 {
@@ -73,11 +69,13 @@ static int bfShredThread()
         {
             const std::uint64_t before = clockMonotonicNs();
             const Locked lock(mutex);
-            while (!halts && wanted.waitUntil(mutex, before + restNs)) { // collects deletions for two seconds
+            while (!shredder.mustEnd() &&
+                   wanted.waitUntil(mutex, before + restNs)) { // collects deletions for two seconds
             }
-            while (!halts && !(options.automaticShredding && (mustLook || clockMonotonicNs() - before > hourNs)))
+            while (!shredder.mustEnd() &&
+                   !(options.automaticShredding && (mustLook || clockMonotonicNs() - before > hourNs)))
                 (void)wanted.waitFor(mutex, oftenMs);
-            if (halts) return 0;
+            if (shredder.mustEnd()) return 0;
             mustLook = false;
         }
         shredAll();
@@ -86,24 +84,15 @@ static int bfShredThread()
 
 int bfStartShredding()
 {
-    {
-        const Locked lock(mutex);
-        halts = false;
-        mustLook = true;
-    }
+    look();
     bfOnShreddable(look);
-    return pkCreateThread("BfShredThread", bfShredThread, &thread);
+    return shredder.start("BfShredThread", bfShredThread);
 }
 
 void bfHaltShredding()
 {
     bfOnShreddable(nullptr);
-    {
-        const Locked lock(mutex);
-        halts = true;
-        wanted.signal();
-    }
-    (void)pkJoinThread(std::exchange(thread, -1));
+    shredder.halt();
 }
 
 // ---- SHRED DATA ----------------------------------------------------------------------------------------------------

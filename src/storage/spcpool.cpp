@@ -9,7 +9,7 @@
 #include "db/bv.h"
 #include "device/pvr.h"
 #include "kernel/options.h"
-#include "kernel/pkthread.h"
+#include "kernel/pkworker.h"
 #include "messages/log.h"
 #include "platform/clock.h"
 #include "platform/file.h"
@@ -36,8 +36,7 @@ struct PoolTriggers {
     std::map<std::string, Watch> watches GUARDED_BY(mutex);
     std::set<std::string> due GUARDED_BY(mutex); // pools to be measured
     bool looksAtAll GUARDED_BY(mutex) = false;
-    bool halts GUARDED_BY(mutex) = false;
-    ThreadIndex agent = 0;
+    pkWorker agent{mutex, triggerCond};
 };
 PoolTriggers& spcStgP = *new PoolTriggers; // never destroyed: a growth may still be running at the exit
 } // namespace
@@ -325,10 +324,11 @@ static void postponeMeasurement(const std::string& pool)
 static bool waitForWork(std::set<std::string>& due, bool& all)
 {
     const Locked lock(spcStgP.mutex);
-    while (!spcStgP.halts && !spcStgP.looksAtAll && spcStgP.due.empty()) spcStgP.triggerCond.wait(spcStgP.mutex);
+    while (!spcStgP.agent.mustEnd() && !spcStgP.looksAtAll && spcStgP.due.empty())
+        spcStgP.triggerCond.wait(spcStgP.mutex);
     due = std::exchange(spcStgP.due, {});
     all = std::exchange(spcStgP.looksAtAll, false);
-    return !spcStgP.halts;
+    return !spcStgP.agent.mustEnd();
 }
 
 static int spcStgTriggerAgent()
@@ -354,24 +354,15 @@ static int spcStgTriggerAgent()
     return 0;
 }
 
-int spcStgStart()
-{
-    {
-        const Locked lock(spcStgP.mutex);
-        spcStgP.halts = false;
-    }
-    return pkCreateThread("SpcStgTriggerAgent", spcStgTriggerAgent, &spcStgP.agent);
-}
+int spcStgStart() { return spcStgP.agent.start("SpcStgTriggerAgent", spcStgTriggerAgent); }
 
 void spcStgHalt()
 {
     {
         const Locked lock(spcStgP.mutex);
-        spcStgP.halts = true;
-        spcStgP.triggers.clear();
+        spcStgP.triggers.clear(); // no other pool begins to grow
         spcStgP.watches.clear();
         spcStgP.due.clear();
-        spcStgP.triggerCond.signal();
     }
-    pkJoinThread(spcStgP.agent);
+    spcStgP.agent.halt();
 }

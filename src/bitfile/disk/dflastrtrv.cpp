@@ -3,16 +3,14 @@
 
 #include "bitfile/bf_private.h"
 #include "kernel/options.h"
-#include "kernel/pkthread.h"
+#include "kernel/pkworker.h"
 #include "platform/clock.h"
-#include "platform/mutex.h"
 
 using Retrieved = std::pair<std::uint64_t, std::int32_t>; // a bitfile and its pool
 static pkMutex mutex("last retrievals");
 static pkCondition wanted;
 static std::set<Retrieved> queue GUARDED_BY(mutex);
-static bool halts GUARDED_BY(mutex);
-static ThreadIndex thread = -1;
+static pkWorker agent(mutex, wanted);
 
 void dfQueueLastRtrv(const BfCopy& copy)
 {
@@ -56,10 +54,10 @@ static int dfLastRtrvAgent()
     static constexpr std::uint64_t gatherNs = 3'000'000'000;
     const Locked lock(mutex);
     for (;;) {
-        while (queue.empty() && !halts) wanted.wait(mutex);
+        while (queue.empty() && !agent.mustEnd()) wanted.wait(mutex);
         if (queue.empty()) return 0;
         const std::uint64_t end = clockMonotonicNs() + gatherNs;
-        while (!halts && queue.size() < mostAtOnce && wanted.waitUntil(mutex, end)) continue;
+        while (!agent.mustEnd() && queue.size() < mostAtOnce && wanted.waitUntil(mutex, end)) continue;
         std::set<Retrieved> batch;
         while (!queue.empty() && batch.size() < mostAtOnce) batch.insert(queue.extract(queue.begin()));
         const Unlocked unlocked(mutex);
@@ -67,19 +65,5 @@ static int dfLastRtrvAgent()
     }
 }
 
-int dfStartLastRtrv()
-{
-    const Locked lock(mutex);
-    halts = false;
-    return pkCreateThread("DfLastRtrvAgent", dfLastRtrvAgent, &thread);
-}
-
-void dfHaltLastRtrv()
-{
-    {
-        const Locked lock(mutex);
-        halts = true;
-        wanted.broadcast();
-    }
-    (void)pkJoinThread(std::exchange(thread, -1));
-}
+int dfStartLastRtrv() { return agent.start("DfLastRtrvAgent", dfLastRtrvAgent); }
+void dfHaltLastRtrv() { agent.halt(); }

@@ -7,6 +7,7 @@
 #include "device/mms/mmsmounted.h"
 #include "device/mms/mmsrobot.h"
 #include "kernel/options.h"
+#include "kernel/pkworker.h"
 #include "messages/device.h"
 #include "output/outmsg.h"
 #include "platform/clock.h"
@@ -73,8 +74,7 @@ bool mmsCanReadElsewhere(const std::string& device)
 
 static constexpr std::uint64_t secondNs = 1'000'000'000;
 static std::uint64_t pauseNs() { return POINT("mms.watch.rest") ? secondNs / 10 : 5 * secondNs; }
-static bool halts GUARDED_BY(mmsMutex) = false;
-static ThreadIndex thread = -1;
+static pkWorker watcher(mmsMutex, mmsChanged);
 
 int mmsAsk(const MmsDrive& drive)
 {
@@ -155,7 +155,7 @@ static int drivePollThread()
     mmsServesAll = true;
     const Locked locked(mmsMutex);
     std::uint64_t lookedNs = 0;
-    while (!halts) {
+    while (!watcher.mustEnd()) {
         const std::vector<MmsDriveSlot> all = listAway();
         if (all.empty()) {
             mmsChanged.wait(mmsMutex);
@@ -173,21 +173,5 @@ static int drivePollThread()
     return 0;
 }
 
-int mmsStartWatch()
-{
-    {
-        const Locked locked(mmsMutex);
-        halts = false;
-    }
-    return pkCreateThread("DrivePollThread", drivePollThread, &thread);
-}
-
-void mmsHaltWatch()
-{
-    {
-        const Locked locked(mmsMutex);
-        halts = true;
-        mmsChanged.broadcast();
-    }
-    if (thread >= 0) (void)pkJoinThread(std::exchange(thread, -1));
-}
+int mmsStartWatch() { return watcher.start("DrivePollThread", drivePollThread); }
+void mmsHaltWatch() { watcher.halt(); }

@@ -7,7 +7,7 @@
 #include "device/mms/mmsmounted.h"
 #include "device/pvrbegun.h"
 #include "kernel/admavail.h"
-#include "kernel/pkthread.h"
+#include "kernel/pkworker.h"
 #include "messages/storage.h"
 #include "platform/clock.h"
 #include "storage/sequential/as_private.h"
@@ -20,8 +20,7 @@ static std::map<std::int32_t, std::uint32_t> scratchCounts GUARDED_BY(mutex);
 static std::map<std::uint32_t, std::uint64_t> toCheck GUARDED_BY(mutex);      // volumes to check, and since when
 static std::map<std::uint32_t, std::uint64_t> emptyUntilNs GUARDED_BY(mutex); // device classes without scratch volumes
 static pkCondition checked;
-static bool halts GUARDED_BY(mutex);
-static ThreadIndex thread = -1;
+static pkWorker watcher(mutex, wanted);
 static constexpr std::uint32_t againMs = 20;
 
 // ---- New volumes ---------------------------------------------------------------------------------------------------
@@ -254,9 +253,9 @@ static int watchEmpty()
     static constexpr std::uint32_t idleMs = 600'000, laterMs = 200;
     static constexpr std::int64_t hour = 3600;
     const Locked lock(mutex);
-    for (std::int64_t lookedAt = clockSeconds(); !halts;) {
+    for (std::int64_t lookedAt = clockSeconds(); !watcher.mustEnd();) {
         checkAll();
-        if (halts) break;
+        if (watcher.mustEnd()) break;
         (void)wanted.waitFor(mutex, toCheck.empty() ? idleMs : isAnyNew() ? againMs : laterMs);
         if (std::abs(clockSeconds() - lookedAt) < hour) continue;
         lookedAt = clockSeconds();
@@ -285,19 +284,10 @@ int asStart()
     std::map<std::int32_t, std::uint32_t> counts;
     if (findEmpty(found, counts)) return -1;
     const Locked lock(mutex);
-    halts = false;
     toCheck.clear();
     for (const std::uint32_t id : found) toCheck[id] = 0;
     scratchCounts = std::move(counts);
-    return pkCreateThread("AsEmptyVolumes", watchEmpty, &thread);
+    return watcher.start("AsEmptyVolumes", watchEmpty);
 }
 
-void asHalt()
-{
-    {
-        const Locked lock(mutex);
-        halts = true;
-        wanted.broadcast();
-    }
-    (void)pkJoinThread(std::exchange(thread, -1));
-}
+void asHalt() { watcher.halt(); }

@@ -1,6 +1,7 @@
 // Confirms this server's mount points to their managers every few minutes. A manager takes back mount points that were
 // not confirmed for a while.
 #include "device/mms/share/sharelibrary.h"
+#include "kernel/pkworker.h"
 #include "messages/device.h"
 #include "output/outmsg.h"
 
@@ -18,8 +19,7 @@ static pkMutex mutex("agreement with library managers", LockRank::mounted);
 static pkCondition changed;
 static std::map<std::string, ShareState> states GUARDED_BY(mutex);
 static std::uint64_t nextPollNs GUARDED_BY(mutex) = 0;
-static bool halts GUARDED_BY(mutex) = true;
-static ThreadIndex thread = -1;
+static pkWorker poller(mutex, changed);
 
 bool shareIsReady(const std::string& library)
 {
@@ -173,13 +173,13 @@ static std::uint64_t work()
 static int mmsLibraryPollingThread()
 {
     const Locked lock(mutex);
-    while (!halts) {
+    while (!poller.mustEnd()) {
         std::uint64_t wakesAt = 0;
         {
             const Unlocked unlocked(mutex);
             wakesAt = work();
         }
-        if (!halts) (void)changed.waitUntil(mutex, std::min(wakesAt, nextPollNs));
+        if (!poller.mustEnd()) (void)changed.waitUntil(mutex, std::min(wakesAt, nextPollNs));
     }
     return 0;
 }
@@ -193,19 +193,13 @@ void shareWakePolling()
 int mmsStartPolling()
 {
     const Locked lock(mutex);
-    halts = false;
     nextPollNs = 0;
     states.clear();
-    return pkCreateThread("MmsLibraryPollingThread", mmsLibraryPollingThread, &thread);
+    return poller.start("MmsLibraryPollingThread", mmsLibraryPollingThread);
 }
 
 void mmsHaltPolling()
 {
-    {
-        const Locked lock(mutex);
-        halts = true;
-        changed.broadcast();
-    }
-    if (thread >= 0) (void)pkJoinThread(std::exchange(thread, -1));
+    poller.halt();
     shareEndIdleSessions();
 }
