@@ -20,7 +20,7 @@
 #include "platform/terminal.h"
 
 // A queue of whole lines. Never destroyed: threads may write until the process is gone.
-static HandOver<std::string>& queue = *new HandOver<std::string>;
+static HandOver<std::string>& queue = *new HandOver<std::string>("lines for the console");
 static ThreadIndex writer;            // started and ended by the main thread only
 static std::atomic<unsigned> missing; // messages that were dropped
 

@@ -11,6 +11,7 @@
 template <typename Item> class HandOver
 {
 public:
+    explicit HandOver(const char* name = "queue") : mutex(name, LockRank::console) {}
     void open()
     {
         const Locked lock(mutex);
@@ -63,7 +64,7 @@ public:
     }
 
 private:
-    pkMutex mutex{"lines for the console", LockRank::console};
+    pkMutex mutex;
     pkCondition changed;
     std::deque<Item> items GUARDED_BY(mutex);
     bool isOpen GUARDED_BY(mutex) = false;

@@ -27,7 +27,7 @@ static constexpr std::uint16_t diagnosticNumber = 9999;
 static constexpr char diagnosticSeverity = 'D';
 
 // Never destroyed: threads may issue messages until the process is gone.
-static HandOver<ServerMessage>& queue = *new HandOver<ServerMessage>;
+static HandOver<ServerMessage>& queue = *new HandOver<ServerMessage>("lines for the console");
 static ThreadIndex messenger; // the thread that passes messages on
 static thread_local bool isMessenger;
 

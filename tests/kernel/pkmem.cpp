@@ -3,7 +3,7 @@
 #include <cstdint>
 #include <cstring>
 
-#include "kernel/queue.h"
+#include "output/handover.h"
 
 TEST(CheckedMemory, BlocksAreAlignedAndCleared)
 {
@@ -59,15 +59,16 @@ TEST(CheckedMemory, ManyThreadsAllocateAndFreeForEachOther)
     };
     static constexpr int threads = 8, rounds = 500;
     pkInitThreads();
-    std::vector<queueDesc<Pair>> queues(threads);
+    std::vector<HandOver<Pair>> queues(threads);
+    for (HandOver<Pair>& queue : queues) queue.open();
     const auto work = [&](std::size_t me) {
         for (int round = 0; round < rounds; round++) {
             Pair mine{{HERE, 64u * static_cast<unsigned>(round % 9)}, pkNewPage()};
             std::memset(mine.page.get(), static_cast<int>(me), pkPageSize);
-            if (queues[me].enqueue(std::move(mine)) != QUE_OK) return 1;
+            if (!queues[me].put(mine)) return 1;
             Pair theirs;
             const std::size_t from = (me + 1) % threads;
-            if (queues[from].dequeue(theirs) != QUE_OK) return 2;
+            if (!queues[from].take(theirs)) return 2;
             for (std::size_t i = 0; i < pkPageSize; i += 512)
                 if (theirs.page[i] != static_cast<std::byte>(from)) return 3;
         }

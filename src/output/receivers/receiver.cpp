@@ -4,9 +4,9 @@
 #include <atomic>
 
 #include "kernel/pkthread.h"
-#include "kernel/queue.h"
 #include "messages/admin.h"
 #include "messages/output.h"
+#include "output/handover.h"
 #include "output/outmsg.h"
 #include "output/receivers/record.h"
 #include "output/streamwriter.h"
@@ -34,12 +34,15 @@ using EventPointer = std::shared_ptr<const Event>;
 class ReceiverThread
 {
 public:
-    ReceiverThread(int receiver, std::unique_ptr<EventWriter> writer) : receiver(receiver), writer(std::move(writer)) {}
-    void put(const EventPointer& event);
+    ReceiverThread(int receiver, std::unique_ptr<EventWriter> writer) : receiver(receiver), writer(std::move(writer))
+    {
+        queue.open();
+    }
+    void put(EventPointer event);
     void end()
     {
         isEnding = true;
-        queue.terminate();
+        queue.close();
     }
     void run();
 
@@ -50,8 +53,7 @@ private:
     std::string tryToWrite(const Event& event);
     void tellLost();
 
-    static constexpr std::size_t kept = 10'000;
-    queueDesc<EventPointer> queue{kept};
+    HandOver<EventPointer> queue;
     std::atomic<unsigned> lost{0};
 
     // Used by the receiver's own thread only.
@@ -73,9 +75,14 @@ struct ReceiverThreads {
 
 static ReceiverThreads& begun = *new ReceiverThreads; // never destroyed: a stuck receiver can outlive the halt
 
-void ReceiverThread::put(const EventPointer& event)
+void ReceiverThread::put(EventPointer event)
 {
-    if (queue.tryEnqueue(event) == QUE_FULL) lost++;
+    static constexpr std::size_t kept = 10'000;
+    if (isEnding) return;
+    if (queue.size() < kept)
+        queue.put(event);
+    else
+        lost++;
 }
 
 std::string ReceiverThread::tryToWrite(const Event& event)
@@ -98,7 +105,7 @@ void ReceiverThread::tellLost()
 void ReceiverThread::run()
 {
     static constexpr std::uint64_t silenceNs = 60'000'000'000; // minimum between reports of lost events
-    for (EventPointer event; queue.dequeue(event) == QUE_OK;) {
+    for (EventPointer event; queue.take(event);) {
         if (std::string error = tryToWrite(*event); !error.empty()) {
             reason = std::move(error);
             lost++;
