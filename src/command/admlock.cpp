@@ -50,7 +50,7 @@ struct IdBlock {
     const std::uint32_t first; // the mark in a new database
     const AdmLock lock;
     std::uint32_t last = 0, mark = 0; // last id given out; the stored mark. Both are guarded by idMutex
-    XLatch refill{};
+    Latch refill{};
 };
 } // namespace
 static IdBlock nodeIds{"HWMNODEIDKEY", 1, 1, AdmLock::lastNodeId};
@@ -71,7 +71,7 @@ static AdmAnswer nextId(IdBlock& ids, std::uint32_t& id)
 {
     constexpr std::uint32_t blockSize = 8;
     const Locked lock(idMutex);
-    const XLatchHeld refill(ids.refill, idMutex, HERE);
+    const LatchHeld refill(ids.refill, latchExclusive, idMutex, HERE);
     if (ids.last + 1 >= ids.mark) {
         const std::uint32_t mark = ids.mark + blockSize;
         AdmAnswer answer;

@@ -59,7 +59,7 @@ struct ImVars {
 
     // The latch lets one thread at a time assign ids, since the mutex is released while highId is raised in the table.
     pkMutex mutex{"&IMV->mutex", LockRank::inventory};
-    XLatch idLatch;
+    Latch idLatch;
 
     // Ids are assigned from memory up to highId, which is stored in the table.
     std::uint64_t lastId GUARDED_BY(mutex) = 0, highId GUARDED_BY(mutex) = 0;

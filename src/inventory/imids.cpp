@@ -27,7 +27,7 @@ static ImRc raiseMark(std::uint64_t& before)
 ImRc imAssignObjId(std::uint64_t& id)
 {
     const Locked lock(IMV->mutex);
-    const XLatchHeld latch(IMV->idLatch, IMV->mutex, HERE);
+    const LatchHeld latch(IMV->idLatch, latchExclusive, IMV->mutex, HERE);
     if (IMV->lastId == IMV->highId) {
         std::uint64_t before = 0;
         ImRc rc;

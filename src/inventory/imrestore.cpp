@@ -107,7 +107,7 @@ private:
     ImRc writePoint(tmTxnDesc* txn, const RestorePoint& next);
 
     // Only the latch's holder changes the following members; `isOpen` and `point` change under the mutex, too.
-    XLatch searching GUARDED_BY(mutex);
+    Latch searching GUARDED_BY(mutex);
     std::optional<ImBackupPlace> place;
     bool hasPlace = false;
     std::size_t namesAtOnce = batchSize;
@@ -471,7 +471,7 @@ ImRc ImRestore::take(const ImRestoreShare& holder, bool mayWait, const std::func
             const ImRc rc = read(holder, *reader, batch);
             if (rc || !batch->objects.empty()) return rc;
         } else if (canSearch) {
-            const XLatchHeld latch(searching, mutex, HERE);
+            const LatchHeld latch(searching, latchExclusive, mutex, HERE);
             const Unlocked unlocked(mutex);
             if (const ImRc rc = search()) return rc;
         } else if (isSearched() && unsent.empty() && !list.hasMore()) {

@@ -67,26 +67,22 @@ std::string latchShowMonitor()
     return text.empty() ? "No thread waits for a latch." : text;
 }
 
-bool Latch::isFreeFor(bool exclusive) const { return exclusive ? count == 0 : count >= 0 && waitingExclusive == 0; }
-
-void Latch::waitFor(bool exclusive, pkMutex& mutex, SourceLine requester)
+bool Latch::isFreeFor(LatchMode mode) const
 {
-    const LatchWait wait(exclusive ? "an exclusive" : "a shared", requester, holder);
-    waitingExclusive += exclusive;
-    while (!isFreeFor(exclusive)) (exclusive ? exclusiveFree : sharedFree).wait(mutex);
-    waitingExclusive -= exclusive;
+    return mode == latchExclusive ? count == 0 : count >= 0 && waitingExclusive == 0;
 }
 
-bool Latch::acquire(LatchMode mode, pkMutex& mutex, SourceLine requester)
+void Latch::acquire(LatchMode mode, pkMutex& mutex, SourceLine requester)
 {
-    const bool exclusive = mode == latchExclusive || mode == latchExclusiveNoWait;
-    if (!isFreeFor(exclusive)) {
-        if (mode >= latchSharedNoWait) return false;
-        waitFor(exclusive, mutex, requester);
+    const bool exclusive = mode == latchExclusive;
+    if (!isFreeFor(mode)) {
+        const LatchWait wait(exclusive ? "an exclusive" : "a shared", requester, holder);
+        waitingExclusive += exclusive;
+        while (!isFreeFor(mode)) (exclusive ? exclusiveFree : sharedFree).wait(mutex);
+        waitingExclusive -= exclusive;
     }
     count += exclusive ? -1 : 1;
     holder = requester;
-    return true;
 }
 
 void Latch::release()
@@ -100,30 +96,7 @@ void Latch::release()
         sharedFree.broadcast();
 }
 
-void XLatch::acquire(pkMutex& mutex, SourceLine requester)
-{
-    if (held) {
-        const LatchWait wait("an exclusive", requester, holder);
-        while (held) notHeld.wait(mutex);
-    }
-    held = true;
-    holder = requester;
-}
-
-void XLatch::release()
-{
-    held = false;
-    notHeld.signal();
-}
-
 LatchHeld::~LatchHeld()
-{
-    if (!held) return;
-    const LockedUnlessHeld lock(mutex);
-    latch.release();
-}
-
-XLatchHeld::~XLatchHeld()
 {
     const LockedUnlessHeld lock(mutex);
     latch.release();

@@ -29,14 +29,14 @@ static int smIdVerbReq(IdKind kind, std::uint32_t count, std::vector<std::uint64
 // ---- Objects -------------------------------------------------------------------------------------------------------
 
 static pkMutex mutex{"object ids"};
-static XLatch latch;
+static Latch latch;
 static std::vector<std::uint64_t> objectIds GUARDED_BY(mutex);
 
 int smAssignObjectId(std::uint64_t& id)
 {
     constexpr std::uint32_t atOnce = 32;
     const Locked lock(mutex);
-    const XLatchHeld held(latch, mutex, HERE);
+    const LatchHeld held(latch, latchExclusive, mutex, HERE);
     if (objectIds.empty()) {
         std::vector<std::uint64_t> fresh;
         {

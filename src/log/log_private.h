@@ -175,7 +175,7 @@ struct LogGlobals : LogFigures {
     std::uint32_t remainingSlots = ~0u; // slots from here on are being given up
     std::uint64_t newestSegment = 0;
     std::array<int, 64> foundSlots{}; // the last slots that were found, by segment number modulo 64
-    XLatch restartLatch;              // held until a changed restart record is on the volumes
+    Latch restartLatch;               // held until a changed restart record is on the volumes
     LogRestart restart;
     logLsn truncLsn = 0, keptFrom = 0;
     std::vector<logLsn> scans;              // positions of the open scans

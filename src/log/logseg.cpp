@@ -22,7 +22,7 @@ std::vector<PagePointer> logNewPages(std::size_t count)
 
 void logChangeRestart(const std::function<void(LogRestart&)>& change) NO_THREAD_SAFETY_ANALYSIS
 {
-    const XLatchHeld latch(LOGV->restartLatch, LOGV->mutex, HERE);
+    const LatchHeld latch(LOGV->restartLatch, latchExclusive, LOGV->mutex, HERE);
     change(LOGV->restart);
     const LogRestart record = LOGV->restart;
     const Unlocked unlocked(LOGV->mutex);

@@ -94,8 +94,8 @@ enum class LvmWrites { // what happens to written pages: see lvmKeepWrites
 
 struct LvmGlobals {
     pkMutex mutex{"&LVMV->mutex", LockRank::lvm};
-    XLatch configuration; // held while the set of volumes changes
-    XLatch checkpoint;    // held while tables or restart records change and are written
+    Latch configuration; // held while the set of volumes changes
+    Latch checkpoint;    // held while tables or restart records change and are written
     bool updateAllowed = false;
     LvmWrites writes = LvmWrites::done;
     File keptPages;
@@ -170,19 +170,6 @@ struct lvmPhysical { // a page's number in the logical volume and on the volumes
 // Reads from a good copy and repairs bad ones. With `asTheyAre` only unreadable pages are an error, and the bytes are
 // returned as stored.
 [[nodiscard]] LvmRc lvmNormalRead(lvmCopySet& set, std::span<const lvmPhysical> pages, bool asTheyAre = false);
-
-// Holds the latch of a partition for a scope.
-class LvmPartitionLatched
-{
-public:
-    LvmPartitionLatched(lvmLogicalVolume& volume, std::uint32_t partition, LatchMode mode) REQUIRES(LVMV->mutex)
-        : held(volume.latches[partition], mode, LVMV->mutex, HERE)
-    {
-    }
-
-private:
-    const LatchHeld held;
-};
 
 // ---- Tables on the volumes (lvmckpt.cpp). Under the mutex and the checkpoint latch. --------------------------------
 enum class LvmCkpt { record = 0, disks = 1, disksAndCopies = 2, partitions = 3, all = 4 };
@@ -266,7 +253,7 @@ public:
     LvmShadowed& operator=(const LvmShadowed&) = delete;
 
 private:
-    std::optional<XLatchHeld> latch;
+    std::optional<LatchHeld> latch;
 };
 void lvmShadowHalt();
 std::string lvmDescribeShadow(); // under the mutex

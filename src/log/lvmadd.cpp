@@ -52,13 +52,13 @@ static LvmRc addVolume(lvmLogicalVolume& volume, lvmDisk& disk) REQUIRES(LVMV->m
 LvmRc lvmAddVol(LvId id, const std::string& name)
 {
     const Locked lock(LVMV->mutex);
-    const XLatchHeld latch(LVMV->configuration, LVMV->mutex, HERE);
+    const LatchHeld latch(LVMV->configuration, latchExclusive, LVMV->mutex, HERE);
     lvmLogicalVolume* const volume = lvmGetLV(id);
     if (!volume) return lvmFailed;
     if (volume->busy) return volume->busy;
     if (lvmFindDisk(name)) return lvmAlreadyDefined;
 
-    const XLatchHeld checkpoint(LVMV->checkpoint, LVMV->mutex, HERE);
+    const LatchHeld checkpoint(LVMV->checkpoint, latchExclusive, LVMV->mutex, HERE);
     lvmDisk* disk = nullptr;
     if (const LvmRc rc = lvmAddDisk(name, disk)) return rc;
     if (const LvmRc rc = addVolume(*volume, *disk)) {
@@ -106,7 +106,7 @@ static LvmRc addCopy(lvmCopySet& set, const std::string& name, const lvmDisk& co
     const auto slot = std::find(set.disks.begin(), set.disks.end(), -1);
     if (slot == set.disks.end()) return lvmCopySetFull;
     const LatchHeld latch(set.latch, latchExclusive, LVMV->mutex, HERE);
-    const XLatchHeld checkpoint(LVMV->checkpoint, LVMV->mutex, HERE);
+    const LatchHeld checkpoint(LVMV->checkpoint, latchExclusive, LVMV->mutex, HERE);
     if (!lvmCheckTables()) return lvmFailed;
     if (set.syncRuns) return lvmSyncRuns;
 
@@ -128,7 +128,7 @@ LvmRc lvmAddCopy(LvId id, const std::string& name, const std::string& copied, bo
     lvmDisk* toFill = nullptr;
     {
         const Locked lock(LVMV->mutex);
-        const XLatchHeld latch(LVMV->configuration, LVMV->mutex, HERE);
+        const LatchHeld latch(LVMV->configuration, latchExclusive, LVMV->mutex, HERE);
         const lvmLogicalVolume* const volume = lvmGetLV(id);
         if (!volume) return lvmFailed;
         if (volume->busy) return volume->busy;

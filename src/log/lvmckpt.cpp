@@ -288,7 +288,7 @@ void lvmWriteRestartRecord(LvmRestartKind kind, std::span<const std::byte> recor
 {
     KORB_CHECK(kind != restartLvm && record.size() <= lvmRestartRecordSize, "LOGWRITE777");
     const Locked lock(LVMV->mutex);
-    const XLatchHeld latch(LVMV->checkpoint, LVMV->mutex, HERE);
+    const LatchHeld latch(LVMV->checkpoint, latchExclusive, LVMV->mutex, HERE);
     std::copy(record.begin(), record.end(), lvmRestartSlot(LVMV->recordPage.get(), kind));
     if (lvmCheckpoint(LvmCkpt::record)) pkException("LOGWRITE778");
 }
@@ -297,7 +297,7 @@ void lvmReadRestartRecord(LvmRestartKind kind, std::span<std::byte> record)
 {
     KORB_CHECK(record.size() <= lvmRestartRecordSize, "LOGWRITE779");
     const Locked lock(LVMV->mutex);
-    const XLatchHeld latch(LVMV->checkpoint, LVMV->mutex, HERE);
+    const LatchHeld latch(LVMV->checkpoint, latchExclusive, LVMV->mutex, HERE);
     std::copy_n(lvmRestartSlot(LVMV->recordPage.get(), kind), record.size(), record.begin());
 }
 

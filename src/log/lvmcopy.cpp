@@ -144,7 +144,7 @@ static LvmRc fillCopy(lvmDisk& disk, LvmCopyStatus& status) REQUIRES(LVMV->mutex
     for (std::uint32_t next = 0;;) {
         const LvmRc rc = copyPartitions(disk, next, status);
         const LatchHeld latch(setOf(disk).latch, latchExclusive, LVMV->mutex, HERE);
-        const XLatchHeld checkpoint(LVMV->checkpoint, LVMV->mutex, HERE);
+        const LatchHeld checkpoint(LVMV->checkpoint, latchExclusive, LVMV->mutex, HERE);
         if (!rc && next < LVMV->volumes[disk.volume]->allocatedPartitions) continue; // the volume has grown meanwhile
         settleCopy(disk, !rc);
         return !rc && disk.state != LvmCopyState::synced ? lvmWriteFailed : rc;
@@ -173,7 +173,7 @@ static LvmRc giveUpSync(lvmDisk& disk)
     outMsgf(messagesOf(disk.volume).failed, disk.name);
     const Locked lock(LVMV->mutex);
     const LatchHeld latch(setOf(disk).latch, latchExclusive, LVMV->mutex, HERE);
-    const XLatchHeld checkpoint(LVMV->checkpoint, LVMV->mutex, HERE);
+    const LatchHeld checkpoint(LVMV->checkpoint, latchExclusive, LVMV->mutex, HERE);
     settleCopy(disk, false);
     return lvmNoThread;
 }
@@ -198,7 +198,7 @@ static std::vector<lvmDisk*> takeStaleCopies()
 {
     std::vector<lvmDisk*> copies;
     const Locked lock(LVMV->mutex);
-    const XLatchHeld latch(LVMV->configuration, LVMV->mutex, HERE);
+    const LatchHeld latch(LVMV->configuration, latchExclusive, LVMV->mutex, HERE);
     for (const auto& disk : LVMV->disks) {
         if (!disk || disk->state != LvmCopyState::stale || setOf(*disk).syncRuns) continue;
         markSync(*disk);

@@ -31,13 +31,13 @@ static void removeDisk(lvmDisk& disk, LvmCkpt changed, const char* identifier) R
 static void removeCopy(lvmDisk& disk) REQUIRES(LVMV->mutex)
 {
     const LatchHeld latch(setOf(disk).latch, latchExclusive, LVMV->mutex, HERE);
-    const XLatchHeld checkpoint(LVMV->checkpoint, LVMV->mutex, HERE);
+    const LatchHeld checkpoint(LVMV->checkpoint, latchExclusive, LVMV->mutex, HERE);
     removeDisk(disk, LvmCkpt::disksAndCopies, "LVMDEL782");
 }
 
 static void removeVolume(lvmDisk& disk) REQUIRES(LVMV->mutex) // a volume without data
 {
-    const XLatchHeld checkpoint(LVMV->checkpoint, LVMV->mutex, HERE);
+    const LatchHeld checkpoint(LVMV->checkpoint, latchExclusive, LVMV->mutex, HERE);
     removeDisk(disk, LvmCkpt::all, "LVMDEL984");
 }
 
@@ -52,7 +52,7 @@ static std::uint32_t findFreeTarget(const lvmLogicalVolume& volume, int copySet)
 
 static void exchangePlaces(LvId volume, lvmLPEntry& from, lvmLPEntry& to) REQUIRES(LVMV->mutex)
 {
-    const XLatchHeld checkpoint(LVMV->checkpoint, LVMV->mutex, HERE);
+    const LatchHeld checkpoint(LVMV->checkpoint, latchExclusive, LVMV->mutex, HERE);
     std::swap(from.copySet, to.copySet);
     std::swap(from.partition, to.partition);
     if (lvmCheckpoint(LvmCkpt::partitions, volume)) pkException("LVMDEL264");
@@ -66,7 +66,7 @@ static LvmRc movePartition(lvmLogicalVolume& volume, std::uint32_t partition, Lv
     const std::uint32_t target = findFreeTarget(volume, from.copySet);
     if (target == volume.partitions.size()) return lvmNoRoomToMove;
     lvmLPEntry& to = volume.partitions[target];
-    const LvmPartitionLatched latch(volume, partition, latchExclusive);
+    const LatchHeld latch(volume.latches[partition], latchExclusive, LVMV->mutex, HERE);
     from.moving = to.moving = true;
     const LvmRc rc = lvmCopyPartition(partition, from, to, nullptr, status);
     if (!rc && !status.isCancelled()) exchangePlaces(volume.id, from, to);
@@ -93,7 +93,7 @@ static bool moveAndDelete(lvmDisk& disk, LvmCopyStatus& status)
         const Locked lock(LVMV->mutex);
         lvmLogicalVolume& volume = *LVMV->volumes[disk.volume];
         const LvmRc rc = moveData(disk, status);
-        const XLatchHeld latch(LVMV->configuration, LVMV->mutex, HERE);
+        const LatchHeld latch(LVMV->configuration, latchExclusive, LVMV->mutex, HERE);
         isEmpty = !rc && lvmActiveParts(setOf(disk)) == 0;
         if (isEmpty) removeVolume(disk);
         volume.busy = lvmOk;
@@ -127,7 +127,7 @@ static bool hasRoomElsewhere(const lvmLogicalVolume& volume, const lvmCopySet& s
 static LvmRc deleteVolume(const std::string& name, lvmDisk*& toMove)
 {
     const Locked lock(LVMV->mutex);
-    const XLatchHeld latch(LVMV->configuration, LVMV->mutex, HERE);
+    const LatchHeld latch(LVMV->configuration, latchExclusive, LVMV->mutex, HERE);
     lvmDisk* const disk = lvmFindDisk(name);
     if (!disk) return lvmFailed;
     lvmLogicalVolume& volume = *LVMV->volumes[disk->volume];

@@ -333,7 +333,7 @@ static LvmRc start(bool upgrade) REQUIRES(LVMV->mutex)
     if (newest->isOld) outMsgf(LVM_RESTART64_DETECTED);
     if (LVMV->updateAllowed) {
         removeLostVolumes();
-        const XLatchHeld latch(LVMV->checkpoint, LVMV->mutex, HERE);
+        const LatchHeld latch(LVMV->checkpoint, latchExclusive, LVMV->mutex, HERE);
         if (lvmCheckpoint(LvmCkpt::all)) return lvmStartFailed;
         if (newest->isOld) outMsgf(LVM_RESTART64_CORRECTED);
     }

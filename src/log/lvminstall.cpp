@@ -94,7 +94,7 @@ static void newRecordPage()
 static LvmRc install(std::span<const std::string> logVolumes, std::span<const std::string> dbVolumes)
     REQUIRES(LVMV->mutex)
 {
-    const XLatchHeld latch(LVMV->checkpoint, LVMV->mutex, HERE);
+    const LatchHeld latch(LVMV->checkpoint, latchExclusive, LVMV->mutex, HERE);
     if (const LvmRc rc = addVolumes(lvLog, logVolumes)) return rc;
     if (const LvmRc rc = addVolumes(lvDb, dbVolumes)) return rc;
     newRecordPage();

@@ -331,8 +331,8 @@ static LvmRc settleWrite(const lvmCopySet& set, Copies& copies, std::uint32_t pa
         if (copies[slot]) (copies[slot]->error ? missed : wrote).set(slot);
         copies[slot].reset();
     }
-    std::optional<XLatchHeld> latch; // until it is held, other threads may take copies offline
-    if (missed.any()) latch.emplace(LVMV->checkpoint, LVMV->mutex, HERE);
+    std::optional<LatchHeld> latch; // until it is held, other threads may take copies offline
+    if (missed.any()) latch.emplace(LVMV->checkpoint, latchExclusive, LVMV->mutex, HERE);
 
     bool isSaved = false;
     for (std::size_t slot = 0; slot < copies.size(); slot++) isSaved |= wrote[slot] && isSynced(diskAt(set, slot));
@@ -564,7 +564,7 @@ static void retireCopies(const lvmCopySet& set) REQUIRES(LVMV->mutex)
     for (std::size_t slot = 0; slot < lvmMaxCopies; slot++) {
         lvmDisk* const disk = diskAt(set, slot);
         if (!isSynced(disk) || disk->readErrors <= readErrorsAllowed || !LVMV->updateAllowed) continue;
-        const XLatchHeld latch(LVMV->checkpoint, LVMV->mutex, HERE);
+        const LatchHeld latch(LVMV->checkpoint, latchExclusive, LVMV->mutex, HERE);
         if (!isSynced(disk) || !lvmOtherSyncdCopy(*disk)) continue;
         disk->state = LvmCopyState::offline;
         lvmCloseDisk(*disk);
@@ -630,12 +630,13 @@ public:
                                   [](const lvmPage& page) { return page.page / lvmPartitionPages; });
         std::sort(partitions.begin(), end);
         end = std::unique(partitions.begin(), end);
+        std::size_t count = 0;
         for (auto partition = partitions.begin(); partition != end; ++partition)
-            latches[static_cast<std::size_t>(partition - partitions.begin())].emplace(volume, *partition, mode);
+            latches[count++].emplace(volume.latches[*partition], mode, LVMV->mutex, HERE);
     }
 
 private:
-    std::array<std::optional<LvmPartitionLatched>, lvmMaxBatch> latches;
+    std::array<std::optional<LatchHeld>, lvmMaxBatch> latches;
 };
 
 using SetOperation = std::function<LvmRc(lvmCopySet& set, std::span<const lvmPhysical> pages)>; // under the mutex

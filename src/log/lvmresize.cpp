@@ -14,7 +14,7 @@ static void allocate(lvmLogicalVolume& volume, std::uint32_t capacity) REQUIRES(
 {
     TRACE(LVM, "%s uses %u of %zu partitions; before, %u.\n", lvmLVName(volume.id), capacity, volume.partitions.size(),
           volume.allocatedPartitions);
-    const XLatchHeld latch(LVMV->checkpoint, LVMV->mutex, HERE);
+    const LatchHeld latch(LVMV->checkpoint, latchExclusive, LVMV->mutex, HERE);
     for (std::uint32_t i = 0; i < volume.partitions.size(); i++) volume.partitions[i].allocated = i < capacity;
     volume.allocatedPartitions = capacity;
     if (lvmCheckpoint(LvmCkpt::partitions, volume.id)) pkException("LVMEXT789");
@@ -36,7 +36,7 @@ static bool reserveSpace(LvId id) REQUIRES(LVMV->mutex)
 static LvmRc finish(LvId id, LvmRc running, std::uint32_t capacity = UINT32_MAX)
 {
     const Locked lock(LVMV->mutex);
-    const XLatchHeld latch(LVMV->configuration, LVMV->mutex, HERE);
+    const LatchHeld latch(LVMV->configuration, latchExclusive, LVMV->mutex, HERE);
     lvmLogicalVolume* const volume = lvmGetLV(id);
     if (!volume || volume->busy != running) return lvmFailed;
     if (capacity != UINT32_MAX) {
@@ -51,7 +51,7 @@ static LvmRc finish(LvId id, LvmRc running, std::uint32_t capacity = UINT32_MAX)
 LvmRc lvmResize(LvId id, std::uint32_t newCapacity)
 {
     const Locked lock(LVMV->mutex);
-    const XLatchHeld latch(LVMV->configuration, LVMV->mutex, HERE);
+    const LatchHeld latch(LVMV->configuration, latchExclusive, LVMV->mutex, HERE);
     lvmLogicalVolume* const volume = lvmGetLV(id);
     if (!volume) return lvmFailed;
     if (volume->busy) return volume->busy;
@@ -69,7 +69,7 @@ LvmRc lvmAbortExtend(LvId id, std::uint32_t oldCapacity) { return finish(id, lvm
 LvmRc lvmBeginReduce(LvId id, std::uint32_t newCapacity)
 {
     const Locked lock(LVMV->mutex);
-    const XLatchHeld latch(LVMV->configuration, LVMV->mutex, HERE);
+    const LatchHeld latch(LVMV->configuration, latchExclusive, LVMV->mutex, HERE);
     lvmLogicalVolume* const volume = lvmGetLV(id);
     if (!volume) return lvmFailed;
     if (volume->busy) return volume->busy;

@@ -32,7 +32,7 @@ enum class ShadowState { waiting, on, failed }; // waiting: not needed so far
 struct LvmShadow {
     LvmShadow(std::uint32_t key1, std::uint32_t key2) : key1(key1), key2(key2) {}
     const std::uint32_t key1, key2;
-    XLatch latch;
+    Latch latch;
     ShadowState state = ShadowState::waiting; // guarded by the volume manager's mutex; changed only with the latch held
 
     // Used only with the latch held.
@@ -163,7 +163,7 @@ LvmShadowed::LvmShadowed(std::span<const lvmPage> pages)
     const Locked lock(LVMV->mutex);
     LvmShadow* const shadow = LVMV->shadow.get();
     if (!shadow || !isNeeded(*shadow)) return;
-    latch.emplace(shadow->latch, LVMV->mutex, HERE);
+    latch.emplace(shadow->latch, latchExclusive, LVMV->mutex, HERE);
     if (shadow->state == ShadowState::waiting) begin(*shadow);
     if (shadow->state == ShadowState::on) writeBatch(*shadow, pages);
 }

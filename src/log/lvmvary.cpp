@@ -27,11 +27,11 @@ static LvmRc reopen(lvmDisk& disk) REQUIRES(LVMV->mutex)
 static LvmRc varyOn(const std::string& name, lvmDisk*& toFill)
 {
     const Locked lock(LVMV->mutex);
-    const XLatchHeld latch(LVMV->configuration, LVMV->mutex, HERE);
+    const LatchHeld latch(LVMV->configuration, latchExclusive, LVMV->mutex, HERE);
     lvmDisk* disk = nullptr;
     if (const LvmRc rc = findIdle(name, disk)) return rc;
     const LatchHeld copies(setOf(*disk).latch, latchExclusive, LVMV->mutex, HERE);
-    const XLatchHeld checkpoint(LVMV->checkpoint, LVMV->mutex, HERE);
+    const LatchHeld checkpoint(LVMV->checkpoint, latchExclusive, LVMV->mutex, HERE);
     if (disk->state != LvmCopyState::offline) return lvmAlreadyOnline;
     if (!lvmOtherSyncdCopy(*disk) || !lvmCheckTables()) return lvmFailed;
     if (setOf(*disk).syncRuns) return lvmSyncRuns;
@@ -52,13 +52,13 @@ LvmRc lvmVaryOn(const std::string& name, ProcessNumber& process, outStreamDesc* 
 LvmRc lvmVaryOff(const std::string& name)
 {
     const Locked lock(LVMV->mutex);
-    const XLatchHeld latch(LVMV->configuration, LVMV->mutex, HERE);
+    const LatchHeld latch(LVMV->configuration, latchExclusive, LVMV->mutex, HERE);
     lvmDisk* disk = nullptr;
     if (const LvmRc rc = findIdle(name, disk)) return rc;
     lvmCopySet& set = setOf(*disk);
     if (set.syncRuns) return lvmSyncRuns;
     const LatchHeld copies(set.latch, latchExclusive, LVMV->mutex, HERE);
-    const XLatchHeld checkpoint(LVMV->checkpoint, LVMV->mutex, HERE);
+    const LatchHeld checkpoint(LVMV->checkpoint, latchExclusive, LVMV->mutex, HERE);
     if (disk->state == LvmCopyState::offline) return lvmAlreadyOffline;
     if (set.diskCount() < 2) return lvmOnlyCopy;
     if (!lvmOtherSyncdCopy(*disk)) return lvmNoOtherCopy;

@@ -38,15 +38,10 @@ TEST_F(LatchTest, WhoWantsItAloneIsNotOvertakenBySharers)
     {
         const Locked lock(mutex);
         const LatchHeld shared(latch, latchShared, mutex, HERE);
-        EXPECT_TRUE(LatchHeld(latch, latchSharedNoWait, mutex, HERE));
-        EXPECT_FALSE(LatchHeld(latch, latchExclusiveNoWait, mutex, HERE));
+        const LatchHeld also(latch, latchShared, mutex, HERE);
         {
             const Unlocked unlocked(mutex);
             threads.push_back(start('X', latchExclusive));
-        }
-        EXPECT_FALSE(LatchHeld(latch, latchSharedNoWait, mutex, HERE));
-        {
-            const Unlocked unlocked(mutex);
             threads.push_back(start('s', latchShared));
             threads.push_back(start('s', latchShared));
         }
@@ -55,19 +50,19 @@ TEST_F(LatchTest, WhoWantsItAloneIsNotOvertakenBySharers)
     for (ThreadIndex thread : threads) pkJoinThread(thread);
     EXPECT_EQ(order, "Xss");
     const Locked lock(mutex);
-    EXPECT_TRUE(LatchHeld(latch, latchExclusiveNoWait, mutex, HERE));
+    EXPECT_FALSE(latch.isHeld());
 }
 
 TEST_F(LatchTest, WorkOfManyThreadsWithTheMutexGivenBack)
 {
-    XLatch exclusive;
+    Latch exclusive;
     int alone = 0, done = 0; // guarded by the exclusive latch
     std::atomic<int> sharers = 0;
     std::atomic<bool> broken = false;
     const auto work = [&] {
         for (int i = 0; i < 200; i++) {
             const Locked lock(mutex);
-            const XLatchHeld held(exclusive, mutex, HERE);
+            const LatchHeld held(exclusive, latchExclusive, mutex, HERE);
             const LatchHeld also(latch, i % 4 ? latchShared : latchExclusive, mutex, HERE);
             const Unlocked unlocked(mutex);
             broken = broken || ++alone != 1;

@@ -20,7 +20,7 @@ struct LogRecords : LogTest {
     {
         const std::string path = makeVolume(name, LVMV->volumes[lvLog]->allocatedPartitions * 4 + 1);
         const Locked lock(LVMV->mutex);
-        const XLatchHeld latch(LVMV->checkpoint, LVMV->mutex, HERE);
+        const LatchHeld latch(LVMV->checkpoint, latchExclusive, LVMV->mutex, HERE);
         lvmCopySet& set = *LVMV->copySets[static_cast<std::size_t>(LVMV->volumes[lvLog]->partitions[0].copySet)];
         lvmDisk* disk = nullptr;
         ASSERT_EQ(lvmAddDisk(path, disk), lvmOk);

@@ -413,7 +413,7 @@ TEST_F(LvmConfig, StaleCopiesAreFilledAfterTheNextStart)
     EXPECT_EQ(describe(), "+a+b~c:2/3") << "the halt does not cost a copy";
     {
         const Locked lock(LVMV->mutex);
-        const XLatchHeld latch(LVMV->checkpoint, LVMV->mutex, HERE);
+        const LatchHeld latch(LVMV->checkpoint, latchExclusive, LVMV->mutex, HERE);
         lvmFindDisk(folder / "b")->state = LvmCopyState::stale;
         ASSERT_EQ(lvmCheckpoint(LvmCkpt::disks), lvmOk);
     }

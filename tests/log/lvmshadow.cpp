@@ -229,7 +229,7 @@ TEST_F(PageShadow, AFullDiskStopsNobody)
 static void addMirror(const std::string& name)
 {
     const Locked lock(LVMV->mutex);
-    const XLatchHeld latch(LVMV->checkpoint, LVMV->mutex, HERE);
+    const LatchHeld latch(LVMV->checkpoint, latchExclusive, LVMV->mutex, HERE);
     lvmCopySet& set = *LVMV->copySets[static_cast<std::size_t>(LVMV->volumes[lvDb]->partitions[0].copySet)];
     lvmDisk* disk = nullptr;
     ASSERT_EQ(lvmAddDisk(name, disk), lvmOk);

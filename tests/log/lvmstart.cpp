@@ -91,7 +91,7 @@ static void copyFile(const std::string& from, const std::string& to) { EXPECT_EQ
 static void addCopy(const std::string& name, LvId volume = lvDb)
 {
     const Locked lock(LVMV->mutex);
-    const XLatchHeld latch(LVMV->checkpoint, LVMV->mutex, HERE);
+    const LatchHeld latch(LVMV->checkpoint, latchExclusive, LVMV->mutex, HERE);
     lvmCopySet& set = *LVMV->copySets[static_cast<std::size_t>(LVMV->volumes[volume]->partitions[0].copySet)];
     lvmDisk* disk = nullptr;
     ASSERT_EQ(lvmAddDisk(name, disk), lvmOk);
@@ -343,7 +343,7 @@ TEST_F(LvmStart, remembersACopyThatFailedDuringACheckpoint)
 
     fileFail({FileOperation::sync, "/db"});
     const Locked lock(LVMV->mutex);
-    const XLatchHeld latch(LVMV->checkpoint, LVMV->mutex, HERE);
+    const LatchHeld latch(LVMV->checkpoint, latchExclusive, LVMV->mutex, HERE);
     EXPECT_EQ(lvmCheckpoint(LvmCkpt::record), lvmWriteFailed) << "the last copy";
 }
 
@@ -373,7 +373,7 @@ TEST_F(LvmStart, findsTheVolumesWithoutTheWholeDefinitionFile)
 static void writeStep(int step, const std::string& mirror)
 {
     const Locked lock(LVMV->mutex);
-    const XLatchHeld latch(LVMV->checkpoint, LVMV->mutex, HERE);
+    const LatchHeld latch(LVMV->checkpoint, latchExclusive, LVMV->mutex, HERE);
     putLe32(lvmRestartSlot(LVMV->recordPage.get(), restartDb), static_cast<std::uint32_t>(step));
     lvmFindDisk(mirror)->state = step % 2 ? LvmCopyState::stale : LvmCopyState::synced;
     ASSERT_EQ(lvmCheckpoint(LvmCkpt::disks), lvmOk);
@@ -450,7 +450,7 @@ TEST_F(LvmStart, survivesStopsAtAnyTwoWrites)
         if (!rc) found = le32(readRecord(4).data());
         for (; !rc && steps > 0; steps--) {
             const Locked lock(LVMV->mutex);
-            const XLatchHeld latch(LVMV->checkpoint, LVMV->mutex, HERE);
+            const LatchHeld latch(LVMV->checkpoint, latchExclusive, LVMV->mutex, HERE);
             putLe32(lvmRestartSlot(LVMV->recordPage.get(), restartDb), done + 1);
             rc = lvmCheckpoint(steps == 1 ? LvmCkpt::record : LvmCkpt::disksAndCopies);
             if (!rc) done++;
