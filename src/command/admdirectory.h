@@ -116,29 +116,6 @@ struct ServerEntry : ServerConnect {
 
 // ---- The directories -----------------------------------------------------------------------------------------------
 
-class SCOPED_CAPABILITY ReadLatched
-{
-public:
-    explicit ReadLatched(pkRwLatch& latch) ACQUIRE_SHARED(latch) : latch(latch) { latch.acquireShared(); }
-    ~ReadLatched() RELEASE() { latch.releaseShared(); }
-    ReadLatched(const ReadLatched&) = delete;
-    ReadLatched& operator=(const ReadLatched&) = delete;
-
-private:
-    pkRwLatch& latch;
-};
-class SCOPED_CAPABILITY WriteLatched
-{
-public:
-    explicit WriteLatched(pkRwLatch& latch) ACQUIRE(latch) : latch(latch) { latch.acquire(); }
-    ~WriteLatched() RELEASE() { latch.release(); }
-    WriteLatched(const WriteLatched&) = delete;
-    WriteLatched& operator=(const WriteLatched&) = delete;
-
-private:
-    pkRwLatch& latch;
-};
-
 // The entries of one kind. Lookups also find what this thread's command has changed and not committed yet.
 template <typename Entry> class Directory
 {
@@ -160,7 +137,7 @@ public:
             return admOk;
         }
         {
-            const ReadLatched latched(latch);
+            const LatchedShared latched(latch);
             if (const auto at = byName.find(name); at != byName.end()) entry = at->second;
         }
         return entry || !elsewhere ? admOk : elsewhere(name, entry);
@@ -173,7 +150,7 @@ public:
         const AdmOwnEntries& own = admOwnEntries(this);
         for (auto changed = own.begin(); changed != own.end(); ++changed)
             if (const Pointer entry = entryOf(changed); entry && entry->id == id) return entry;
-        const ReadLatched latched(latch);
+        const LatchedShared latched(latch);
         const auto at = byId.find(id);
         return at == byId.end() || own.contains(at->second->name) ? nullptr : at->second;
     }
@@ -184,7 +161,7 @@ public:
         std::vector<Pointer> entries;
         const AdmOwnEntries& own = admOwnEntries(this);
         auto changed = own.lower_bound(name);
-        const ReadLatched latched(latch);
+        const LatchedShared latched(latch);
         for (auto at = byName.lower_bound(name); entries.size() < most;) {
             const bool isChanged = changed != own.end() && (at == byName.end() || changed->first <= at->first);
             if (!isChanged && at == byName.end()) break;
@@ -200,7 +177,7 @@ public:
             (*own)[this][name] = entry;
             return;
         }
-        const WriteLatched latched(latch);
+        const LatchedAlone latched(latch);
         if (const auto old = byName.find(name); old != byName.end()) {
             const auto same = byId.find(old->second->id); // after a rename the id belongs to the new name
             if (same != byId.end() && same->second == old->second) byId.erase(same);
@@ -212,7 +189,7 @@ public:
     }
     void clear()
     {
-        const WriteLatched latched(latch);
+        const LatchedAlone latched(latch);
         byName.clear();
         byId.clear();
         uses.clear();
@@ -222,7 +199,7 @@ public:
     // Counts a use by a session or a command. False: a transaction that has not ended yet removes or renames the entry.
     bool use(std::string_view name, Pointer& entry)
     {
-        const WriteLatched latched(latch);
+        const LatchedAlone latched(latch);
         if (reserved.contains(name)) return false;
         const auto at = byName.find(name);
         entry = at == byName.end() ? nullptr : at->second;
@@ -231,31 +208,31 @@ public:
     }
     void addUse(std::string_view name) // for kinds of entries that are never reserved
     {
-        const WriteLatched latched(latch);
+        const LatchedAlone latched(latch);
         uses[std::string(name)]++;
     }
     void endUse(std::string_view name)
     {
-        const WriteLatched latched(latch);
+        const LatchedAlone latched(latch);
         const auto at = uses.find(name);
         if (at != uses.end() && --at->second == 0) uses.erase(at);
     }
     int usesOf(std::string_view name) const
     {
-        const ReadLatched latched(latch);
+        const LatchedShared latched(latch);
         const auto at = uses.find(name);
         return at == uses.end() ? 0 : at->second;
     }
     bool reserve(std::string_view name) // false: it is used
     {
-        const WriteLatched latched(latch);
+        const LatchedAlone latched(latch);
         if (uses.contains(name)) return false;
         reserved.emplace(name);
         return true;
     }
     void endReservation(std::string_view name)
     {
-        const WriteLatched latched(latch);
+        const LatchedAlone latched(latch);
         if (const auto at = reserved.find(name); at != reserved.end()) reserved.erase(at);
     }
 

@@ -34,7 +34,7 @@ static std::string defaultServerKey GUARDED_BY(latch);
 template <typename Answer> static auto read(Answer answer)
 {
     if (const auto own = admOwnValue<ServerSettings>(settingsKey)) return answer(*own);
-    const ReadLatched latched(latch);
+    const LatchedShared latched(latch);
     return answer(current);
 }
 
@@ -69,7 +69,7 @@ bool admHasServerPassword()
 
 std::string admGetDefaultServerKey()
 {
-    const ReadLatched latched(latch);
+    const LatchedShared latched(latch);
     return defaultServerKey;
 }
 
@@ -199,7 +199,7 @@ static int refreshSettings(tmTxnDesc* txn, const std::string&, AdmShow& show)
             (*own)[settingsKey][""] = settings;
             return;
         }
-        const WriteLatched latched(latch);
+        const LatchedAlone latched(latch);
         current = *settings;
         outTellContext(settings->contextMessaging);
     };
@@ -303,7 +303,7 @@ static AdmAnswer readEverything(tmTxnDesc* txn)
     if (!rc) rc = admLoadIds(txn);
     if (!rc) rc = admLoadDirectories(txn);
     if (rc) return admAnswerOfTable(rc);
-    const WriteLatched latched(latch);
+    const LatchedAlone latched(latch);
     defaultServerKey = row[1].text();
     return admOk;
 }
@@ -324,20 +324,20 @@ void admInitAgent()
     console->name = serverConsole;
     console->isSystem = true;
     adminDirectory.show(console->name, console);
-    const WriteLatched latched(latch);
+    const LatchedAlone latched(latch);
     defaultServerKey = newServerKey();
 }
 
 void admTakeIdentity(const ServerIdentity& identity)
 {
-    const WriteLatched latched(latch);
+    const LatchedAlone latched(latch);
     static_cast<ServerIdentity&>(current) = identity;
 }
 
 void admHaltSettings()
 {
     admClearDirectories();
-    const WriteLatched latched(latch);
+    const LatchedAlone latched(latch);
     admWipe(current.serverPassword);
     current.serverPassword.clear();
 }

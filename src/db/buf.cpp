@@ -25,24 +25,8 @@ static std::atomic<bufDesc*>& bucketOf(PageAddr page)
     return bucketOf(*BUFV->table.load(std::memory_order_acquire), page);
 }
 
-namespace
-{
-class StripeLocked // while this exists, no other thread enters or removes pages of the stripe
-{
-public:
-    explicit StripeLocked(PageAddr page) NO_THREAD_SAFETY_ANALYSIS
-        : lock(BUFV->stripes[hashOf(page) % BUFV->stripes.size()].lock)
-    {
-        lock.acquire();
-    }
-    ~StripeLocked() NO_THREAD_SAFETY_ANALYSIS { lock.release(); }
-    StripeLocked(const StripeLocked&) = delete;
-    StripeLocked& operator=(const StripeLocked&) = delete;
-
-private:
-    pkRwLatch& lock;
-};
-} // namespace
+// The latch of the page's stripe. While a thread holds it, no other one enters or removes pages of the stripe.
+static pkRwLatch& stripeOf(PageAddr page) { return BUFV->stripes[hashOf(page) % BUFV->stripes.size()].lock; }
 
 // Finds a page's descriptor. The result is certain only with the stripe locked.
 static bufDesc* find(PageAddr page)
@@ -78,7 +62,7 @@ bool bufIsInPool(PageAddr page) { return find(page) != nullptr; }
 
 bool bufEnterPage(bufDesc& desc, PageAddr page)
 {
-    const StripeLocked lock(page);
+    const LatchedAlone lock(stripeOf(page));
     if (find(page)) return false;
     desc.page.store(page);
     desc.isTemporary = false;
@@ -89,7 +73,7 @@ bool bufEnterPage(bufDesc& desc, PageAddr page)
 
 void bufForgetPage(bufDesc& desc)
 {
-    const StripeLocked lock(desc.page);
+    const LatchedAlone lock(stripeOf(desc.page));
     unlink(desc);
 }
 
@@ -128,7 +112,7 @@ static bufDesc* latchAtOnce(PageAddr page, bool isExclusive) NO_THREAD_SAFETY_AN
 
 static bufDesc* pin(PageAddr page)
 {
-    const StripeLocked lock(page);
+    const LatchedAlone lock(stripeOf(page));
     bufDesc* const desc = find(page);
     if (desc) desc->pins++;
     return desc;
@@ -167,7 +151,7 @@ static bool isWaitingForVolume(const bufDesc& desc) { return desc.isDirty || des
 bool bufClaim(bufDesc& desc) NO_THREAD_SAFETY_ANALYSIS
 {
     const PageAddr page = desc.page;
-    const StripeLocked lock(page);
+    const LatchedAlone lock(stripeOf(page));
     if (desc.page != page || desc.pins != 0 || !desc.latch.tryAcquire()) return false;
     if (isWaitingForVolume(desc)) {
         desc.latch.release();

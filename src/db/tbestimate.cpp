@@ -48,7 +48,7 @@ void Packing::add(const TbNode& leaf)
 // Adds some leaves. lastKey is the last key of the last counted leaf; empty at the beginning. False: the table's end.
 static bool addLeaves(dbObjDesc& table, Bytes& lastKey, Packing& packing, TbEstimateStatus& status)
 {
-    const ObjectShared latch(table);
+    const LatchedShared latch(table.latch);
     tbPrefetch(table, lastKey, lastKey.empty() ? 0 : tbPrefetchLeaves, 1);
     bufPage page = tbLatchNode(table, lastKey, 0);
     bool isCounted = !lastKey.empty();

@@ -370,7 +370,7 @@ try {
     if (const DbObjRc rc = dbDestroyObject(*participant, std::string(name), table)) return TbRc(rc);
     if (hasRows(*table)) return tbNotEmpty;
     {
-        const ObjectAlone alone(*table); // waits for threads that join leaves; no new ones can begin
+        const LatchedAlone alone(table->latch); // waits for threads that join leaves; no new ones can begin
     }
     if (const TbTreeRc rc = tbDropNodes(*participant, table->home)) return TbRc(rc);
     bufPage root = bufLatchPage(table->home, BufMode::exclusive);

@@ -379,7 +379,7 @@ TbTreeRc tbMakeRoom(dbTxnDesc* txn, dbObjDesc& table, TbBytes key, std::size_t d
     } else if (!table.temporaryPages->reserve(mostNewNodes)) {
         return treeNoDbSpace;
     }
-    const ObjectShared latch(table);
+    const LatchedShared latch(table.latch);
     for (const int fromLevel : {1, 255}) { // usually the leaf's parent has room for one more entry
         Tree tree(txn, table);
         Level& leaf = tree.latchPath(key, fromLevel);
@@ -481,7 +481,7 @@ TbJoined tbJoinNodes(dbTxnDesc& txn, dbObjDesc& table, TbBytes key)
 {
     const DbSpareLog room(dbStructureBytes);
     if (!room || !dbMayChange(txn, false)) return TbJoined::noRoom;
-    const ObjectAlone alone(table);
+    const LatchedAlone alone(table.latch);
     if (!dbIsSettled(table, txn.tsn)) return TbJoined::none;
     Tree tree(&txn, table);
     try {

@@ -27,27 +27,3 @@ inline std::optional<DbWork> dbWorkFor(dbTxnDesc* txn)
     if (!txn) return std::nullopt;
     return std::optional<DbWork>(std::in_place, *txn);
 }
-
-class ObjectShared
-{
-public:
-    explicit ObjectShared(dbObjDesc& object) NO_THREAD_SAFETY_ANALYSIS : latch(object.latch) { latch.acquireShared(); }
-    ~ObjectShared() NO_THREAD_SAFETY_ANALYSIS { latch.releaseShared(); }
-    ObjectShared(const ObjectShared&) = delete;
-    ObjectShared& operator=(const ObjectShared&) = delete;
-
-private:
-    pkCommonLatch& latch;
-};
-
-class ObjectAlone
-{
-public:
-    explicit ObjectAlone(dbObjDesc& object) NO_THREAD_SAFETY_ANALYSIS : latch(object.latch) { latch.acquire(); }
-    ~ObjectAlone() NO_THREAD_SAFETY_ANALYSIS { latch.release(); }
-    ObjectAlone(const ObjectAlone&) = delete;
-    ObjectAlone& operator=(const ObjectAlone&) = delete;
-
-private:
-    pkCommonLatch& latch;
-};

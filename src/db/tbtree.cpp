@@ -76,7 +76,7 @@ static void takeRow(dbTxnDesc* txn, dbObjDesc& table, bufPage& page, int index, 
 
 static int insertIntoLeaf(dbTxnDesc* txn, dbObjDesc& table, TbBytes key, TbBytes data, const DbLogRecord* undone)
 {
-    const ObjectShared latch(table);
+    const LatchedShared latch(table.latch);
     bufPage page = descend(table, key, table.keyColumns, tbChanging(table));
     const TbNode node(page.data());
     if (!tbSharesPartition(node, key)) return needsRoom;
@@ -115,7 +115,7 @@ TbTreeRc tbTreeDelete(dbTxnDesc* txn, dbObjDesc& table, TbBytes key, std::vector
     PageAddr leaf;
     bool isNearlyEmpty;
     {
-        const ObjectShared latch(table);
+        const LatchedShared latch(table.latch);
         bufPage page = descend(table, key, table.keyColumns, tbChanging(table));
         const TbNode node(page.data());
         const TbNode::Found found = node.search(key, table.keyColumns);
@@ -136,7 +136,7 @@ TbTreeRc tbTreeDelete(dbTxnDesc* txn, dbObjDesc& table, TbBytes key, std::vector
 static int replaceInLeaf(dbTxnDesc* txn, dbObjDesc& table, TbBytes key, const TbReplacement& replacement,
                          std::vector<std::byte>& data, const TbUndoneUpdate* undone)
 {
-    const ObjectShared latch(table);
+    const LatchedShared latch(table.latch);
     bufPage page = descend(table, key, table.keyColumns, tbChanging(table));
     const TbNode node(page.data());
     const TbNode::Found found = node.search(key, table.keyColumns);
@@ -263,7 +263,7 @@ static void takeLeaf(const Place& place, TbPosition& position)
 
 TbTreeRc tbTreeSeek(dbObjDesc& table, TbBytes key, int columns, TbSeek how, TbRow& row, TbPosition* position)
 {
-    const ObjectShared latch(table);
+    const LatchedShared latch(table.latch);
     Place place = seek(table, key, columns, how);
     const bool isFound{place.page};
     if (isFound) copyRow(TbNode(place.page.data()), place.index, row);
@@ -340,7 +340,7 @@ static bufPage unchangedLeaf(const TbPosition& position)
 TbTreeRc tbTreeNext(dbObjDesc& table, TbPosition& position, TbRow& row)
 {
     if (stepInLeaf(table, position, 1, row)) return treeOk;
-    const ObjectShared latch(table);
+    const LatchedShared latch(table.latch);
     bufPage page = unchangedLeaf(position);
     Place place = page ? findFrom(std::move(page), position.index + 1)
                        : seek(table, position.key(), table.keyColumns, TbSeek::after);
@@ -350,13 +350,13 @@ TbTreeRc tbTreeNext(dbObjDesc& table, TbPosition& position, TbRow& row)
 TbTreeRc tbTreePrev(dbObjDesc& table, TbPosition& position, TbRow& row)
 {
     if (stepInLeaf(table, position, -1, row)) return treeOk;
-    const ObjectShared latch(table);
+    const LatchedShared latch(table.latch);
     return stepTo(table, seek(table, position.key(), table.keyColumns, TbSeek::before), -1, position, row);
 }
 
 TbTreeRc tbTreeFind(dbObjDesc& table, TbBytes key, TbRow& row)
 {
-    const ObjectShared latch(table);
+    const LatchedShared latch(table.latch);
     const bufPage page = descend(table, key, table.keyColumns, BufMode::shared);
     const TbNode node(page.data());
     const TbNode::Found found = node.search(key, table.keyColumns);

@@ -117,7 +117,7 @@ TbTreeFigures tbVerifyTree(outStreamDesc* out, dbObjDesc& table)
     TbTreeFigures figures;
     Check check(table, figures);
     {
-        const ObjectShared latch(table);
+        const LatchedShared latch(table.latch);
         try {
             dbReadCounts(table);
             figures.levels = TbNode(bufLatchPage(table.home, BufMode::shared).data()).level() + 1;

@@ -54,17 +54,5 @@ private:
 RemoteTxn* smRemoteTxn(const tmTxnDesc* txn); // null: the transaction has not used a table yet
 RemoteTxn* smJoinRemoteTxn(tmTxnDesc* txn);
 
-class SCOPED_CAPABILITY RemoteWork
-{
-public:
-    explicit RemoteWork(RemoteTxn& txn) ACQUIRE(txn.latch) : latch(txn.latch) { latch.acquire(); }
-    ~RemoteWork() RELEASE() { latch.release(); }
-    RemoteWork(const RemoteWork&) = delete;
-    RemoteWork& operator=(const RemoteWork&) = delete;
-
-private:
-    pkRwLatch& latch;
-};
-
 void smForgetTables();    // forgets how many columns the server's tables have
 void smForgetReadAhead(); // forgets the rows that this thread's scans have read ahead

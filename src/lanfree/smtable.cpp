@@ -157,7 +157,7 @@ TbRc RemoteTable::change(VerbBuilder verb, tbColumns key, int column, tbRow* rem
     const bool isQueued = canQueue && options.queueTableOperations && !removed;
     TbRc rc;
     {
-        const RemoteWork work(txn);
+        const LatchedAlone work(txn.latch);
         txn.changes++;
         smForgetReadAhead();
         rc = isQueued ? txn.queue(verb) : perform(std::move(verb), removed);
@@ -175,7 +175,7 @@ TbRc RemoteTable::fetch(Match match, tbColumns key, tbRow& to)
     VerbBuilder verb = request(operations[static_cast<int>(match)]);
     if (!isExact) verb.set(count, static_cast<std::uint16_t>(key.size()));
     if (!setColumns(verb, row, key)) return tbNotFound;
-    const RemoteWork work(txn);
+    const LatchedAlone work(txn.latch);
     return perform(std::move(verb), &to);
 }
 
@@ -293,7 +293,7 @@ TbRc RemoteTable::readAhead()
 
 TbRc RemoteTable::read(TableOp way, tbRow& to)
 {
-    const RemoteWork work(txn);
+    const LatchedAlone work(txn.latch);
     if (txn.failure) return txn.failure;
     if (scan.isOver && scan.way == way) return tbNotFound;
     const bool isAhead = scan.given < scan.rows.size() || scan.behindRows;
@@ -359,7 +359,7 @@ TbRc smTableOpen(tmTxnDesc* txn, std::string_view name, TbUse use, tbHandle*& op
 {
     RemoteTxn* const remote = smJoinRemoteTxn(txn);
     if (!remote) return tbNoMemory;
-    const RemoteWork work(*remote);
+    const LatchedAlone work(remote->latch);
     if (remote->failure) return remote->failure;
     if ((opened = remote->reusable.find(name, use))) return tbOk;
 

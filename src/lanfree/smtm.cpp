@@ -47,7 +47,7 @@ bool ServerTxns::flush(tmTxnDesc* txn)
 {
     RemoteTxn* const remote = smRemoteTxn(txn);
     if (!remote) return true;
-    const RemoteWork work(*remote);
+    const LatchedAlone work(remote->latch);
     return remote->flush() == tbOk;
 }
 
@@ -55,7 +55,7 @@ bool ServerTxns::end(tmTxnDesc* txn, bool commits)
 {
     constexpr std::uint8_t committed = 1;
     if (RemoteTxn* const remote = smRemoteTxn(txn); remote && !commits) {
-        const RemoteWork work(*remote);
+        const LatchedAlone work(remote->latch);
         remote->discard();
     }
     VerbBuilder verb(VB_TmEnd);

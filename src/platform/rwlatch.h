@@ -88,3 +88,27 @@ private:
     pkRwLatch& mine() { return parts[threadOrdinal() % parts.size()].latch; }
     std::array<Part, 16> parts;
 };
+
+// Hold one of the latches above for a scope.
+template <typename RwLatch> class SCOPED_CAPABILITY LatchedShared
+{
+public:
+    explicit LatchedShared(RwLatch& latch) ACQUIRE_SHARED(latch) : latch(latch) { latch.acquireShared(); }
+    ~LatchedShared() RELEASE() { latch.releaseShared(); }
+    LatchedShared(const LatchedShared&) = delete;
+    LatchedShared& operator=(const LatchedShared&) = delete;
+
+private:
+    RwLatch& latch;
+};
+template <typename RwLatch> class SCOPED_CAPABILITY LatchedAlone
+{
+public:
+    explicit LatchedAlone(RwLatch& latch) ACQUIRE(latch) : latch(latch) { latch.acquire(); }
+    ~LatchedAlone() RELEASE() { latch.release(); }
+    LatchedAlone(const LatchedAlone&) = delete;
+    LatchedAlone& operator=(const LatchedAlone&) = delete;
+
+private:
+    RwLatch& latch;
+};
