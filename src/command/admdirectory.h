@@ -15,7 +15,6 @@
 #include <vector>
 
 #include "command/admtables.h"
-#include "kernel/namemap.h"
 #include "platform/rwlatch.h"
 
 // ---- Changes -------------------------------------------------------------------------------------------------------
@@ -244,7 +243,7 @@ private:
 
     Ask elsewhere = nullptr; // changes only at the start and the halt
     mutable pkRwLatch latch;
-    NameMap<Pointer> byName GUARDED_BY(latch);
+    std::map<std::string, Pointer, std::less<>> byName GUARDED_BY(latch);
     std::unordered_map<std::uint32_t, Pointer> byId GUARDED_BY(latch);
     std::map<std::string, int, std::less<>> uses GUARDED_BY(latch);
     std::set<std::string, std::less<>> reserved GUARDED_BY(latch);
