@@ -28,10 +28,8 @@ static AdmAnswer describe(const AdminEntry& admin, AdminOpen& open)
     if (admIsLocked(admin)) return admAdminLocked;
     if (const AdmAnswer answer = admDecryptPassword({admin.password, admin.cipher}, admin.id, open.password))
         return answer;
-    open.id = admin.id;
     open.passwordExpired = admHasExpired(admin.passwordDate, admin.passwordDays);
     if (open.passwordExpired) open.managedBy = admWatch.managerOf(admin.name);
-    open.passwordDate = admin.passwordDate.value_or(noDate);
     open.lastAccess = admin.lastAccess.value_or(noDate);
     return admOk;
 }

@@ -15,10 +15,9 @@ class tmTxnDesc;
 inline constexpr const char* serverConsole = "SERVER_CONSOLE"; // the server's own console, without a sign-on
 
 struct AdminOpen {
-    std::uint32_t id = 0;
     std::string password; // to be wiped by the caller; empty: none is set
     bool passwordExpired = false;
-    Date passwordDate, lastAccess;
+    Date lastAccess;
     std::string managedBy; // the configuration manager that alone may change the administrator; empty: none
 };
 // Opens an administrator for a session, and counts a use until admCloseAdmin: a used administrator cannot be removed or

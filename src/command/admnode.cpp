@@ -38,7 +38,6 @@ static AdmAnswer describe(const Node& node, NodeOpen& open)
     if (const AdmAnswer answer = admDecryptPassword({node.password, node.cipher}, node.id, open.password))
         return answer;
     open.id = node.id;
-    open.passwordDate = node.passwordDate.value_or(noDate);
     open.lastAccess = node.lastAccess.value_or(noDate);
     open.type = node.type;
     open.platform = node.platform;

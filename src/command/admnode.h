@@ -21,7 +21,7 @@ struct NodeOpen {
     std::uint32_t id = 0;
     std::string password; // to be wiped by the caller; empty: none is set
     bool passwordExpired = false;
-    Date passwordDate, lastAccess;
+    Date lastAccess;
     NodeType type = NodeType::client;
     std::string platform, domain;
     std::uint8_t compression = 0; // 0 the client decides, 1 no, 2 yes

@@ -402,7 +402,6 @@ public:
     DbTempPages& operator=(const DbTempPages&) = delete;
     [[nodiscard]] bool reserve(std::uint32_t pages); // for calls of take(); false: the database is full
     PageAddr take();
-    std::uint32_t count() const;
 
 private:
     struct Block {

@@ -455,13 +455,6 @@ PageAddr DbTempPages::take()
     pkLogicAbort("temporary pages are reserved", HERE, "TBINS033");
 }
 
-std::uint32_t DbTempPages::count() const
-{
-    std::uint32_t pages = 0;
-    for (const Block& block : blocks) pages += block.size;
-    return pages;
-}
-
 DbTempPages::~DbTempPages()
 {
     for (const Block& block : blocks) bufDiscardPages(block.first, block.size);

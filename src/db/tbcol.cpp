@@ -375,8 +375,3 @@ std::string tbFormatKey(std::span<const std::byte> key, HexDumpMode textMode)
     }
     return text;
 }
-
-void tbFormatKey(outStreamDesc* out, std::span<const std::byte> key, HexDumpMode textMode)
-{
-    outPrintf(out, "%s", tbFormatKey(key, textMode).c_str());
-}

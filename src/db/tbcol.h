@@ -108,4 +108,3 @@ std::uint32_t tbHashKey(std::span<const std::byte> key, int columns);
 
 // "(2A000000)(Null)(name)": numbers are shown as bytes.
 std::string tbFormatKey(std::span<const std::byte> key, HexDumpMode textMode);
-void tbFormatKey(outStreamDesc* out, std::span<const std::byte> key, HexDumpMode textMode);

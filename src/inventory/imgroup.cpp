@@ -138,12 +138,11 @@ ImRc imLeaveGroup(tmTxnDesc* txn, const GroupLeader& row)
     return clearRole(txn, row.member, imMemberRole(row.type));
 }
 
-ImRc imDeleteGroupMember(tmTxnDesc* txn, const ImGroupMember& member, std::uint64_t leader)
+ImRc imDeleteGroupMember(tmTxnDesc* txn, const ImGroupMember& member)
 {
     int rc;
     std::vector<GroupLeader> groups;
-    for (const GroupLeader& row : groupLeaders.scan(txn, rc, member.node, member.fs, member.id))
-        if (!leader || row.leader == leader) groups.push_back(row);
+    for (const GroupLeader& row : groupLeaders.scan(txn, rc, member.node, member.fs, member.id)) groups.push_back(row);
     if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, groupLeaders);
     for (const GroupLeader& row : groups)
         if (const ImRc failed = imLeaveGroup(txn, row)) return failed;

@@ -46,8 +46,8 @@ std::optional<ImGroup> imGroupMapType(std::uint32_t map); // the first that appl
 // Adds a backup to a group. The caller updates the roles in both backups' rows. imNotFound: the leader has expired.
 [[nodiscard]] ImRc imSetGroupMembers(tmTxnDesc* txn, const ImGroupMember& member, ImObject memberType,
                                      std::uint64_t leader, ImGroup type);
-// Removes a backup from the groups of this leader, or from all groups if `leader` is 0. imNotFound: it was in none.
-[[nodiscard]] ImRc imDeleteGroupMember(tmTxnDesc* txn, const ImGroupMember& member, std::uint64_t leader = 0);
+// Removes a backup from all its groups. imNotFound: it was in none.
+[[nodiscard]] ImRc imDeleteGroupMember(tmTxnDesc* txn, const ImGroupMember& member);
 
 // Marks the topmost leaders above a lost member for the next expiration.
 [[nodiscard]] ImRc imBreakGroups(tmTxnDesc* txn, const ImGroupMember& member, std::uint64_t except = 0);

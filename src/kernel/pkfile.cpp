@@ -90,15 +90,6 @@ bool pkFile::gets(std::string& line)
     return !line.empty() && !firstError;
 }
 
-int pkFile::seek(std::uint64_t offset)
-{
-    if (writes) flush();
-    buffer.clear();
-    next = 0;
-    if (!firstError) firstError = file.seek(offset);
-    return firstError;
-}
-
 static bool leadsOut(std::string_view name)
 {
     const std::string path = "/" + std::string(name) + "/";

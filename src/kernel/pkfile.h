@@ -31,7 +31,6 @@ public:
     std::size_t read(std::span<std::byte> buffer); // less than the buffer: the end, or an error
     int write(std::span<const std::byte> data);
     int puts(std::string_view text) { return write(std::as_bytes(std::span(text))); }
-    int seek(std::uint64_t offset);
 
 private:
     bool fill();

@@ -79,8 +79,6 @@ struct StreamRecord {
     std::uint16_t number = 0;               // message
     char severity = ' ';                    // message
     std::uint32_t session = 0, process = 0; // of the mark before the record
-    std::uint16_t width = 0;                // width
-    int returnCode = 0;                     // end
     std::uint32_t value = 0;                // end
     std::vector<std::byte> bytes;           // event: the record without its kind
 };

@@ -68,10 +68,10 @@ static void readFields(RecordReader& from, StreamRecord& record)
         record.bytes = from.takeEvent();
         break;
     case RecordKind::width:
-        record.width = static_cast<std::uint16_t>(from.take16());
+        (void)from.take16();
         break;
     case RecordKind::end:
-        record.returnCode = static_cast<std::int16_t>(from.take16());
+        (void)from.take16(); // the return code
         record.value = from.take32();
         break;
     case RecordKind::mark:

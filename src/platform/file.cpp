@@ -231,8 +231,6 @@ int File::writeAt(std::uint64_t offset, std::span<const std::span<const std::byt
     return writeAll(handle, static_cast<off_t>(offset), all);
 }
 
-int File::seek(std::uint64_t offset) { return lseek(handle, static_cast<off_t>(offset), SEEK_SET) < 0 ? errno : 0; }
-
 bool File::lock() { return flock(handle, LOCK_EX | LOCK_NB) == 0; }
 
 int File::size(std::uint64_t& bytes) const

@@ -42,7 +42,6 @@ public:
     // Read and write at the file's position. A read gets less than the buffer only at the end of the file.
     [[nodiscard]] int read(std::span<std::byte> buffer, std::size_t& got);
     [[nodiscard]] int write(std::span<const std::byte> data);
-    [[nodiscard]] int seek(std::uint64_t offset);
 
     // Read and write at an offset, by any number of threads at once.
     [[nodiscard]] int readAt(std::uint64_t offset, std::span<std::byte> buffer, std::size_t& got);

@@ -7,8 +7,6 @@
 #include <algorithm>
 #include <utility>
 
-Module::Module(Module&& other) noexcept : handle(std::exchange(other.handle, nullptr)) {}
-
 Module& Module::operator=(Module&& other) noexcept
 {
     std::swap(handle, other.handle);

@@ -12,7 +12,6 @@ class Module
 public:
     Module() = default;
     ~Module() { close(); }
-    Module(Module&& other) noexcept;
     Module& operator=(Module&& other) noexcept;
 
     // Loads the file and finds all named routines, or none. The result is empty, or an error text.

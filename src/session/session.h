@@ -122,7 +122,6 @@ struct SESSDESC {
     std::uint16_t requestedAuthority = 0;
     std::uint32_t nodeId = 0;
     bool authRequired = false;
-    bool isTrustedAdmin = false;
     bool isServerInitiated = false;
     bool isUnicode = false;
     std::uint32_t txnGroupMax = 0;
@@ -134,10 +133,9 @@ struct SESSDESC {
     std::shared_ptr<smTransport> transport;
 
     // The session's keys and password, which its thread gets when the peer signs on.
-    SecretKey key;          // 8 bytes: DES, 16 bytes: AES, none: nothing is enciphered
-    SecretKey secondaryKey; // of a further sign-on within the session
-    std::string password;   // the one that the peer has proved to know
-    bool passwordIsUserIds = false;
+    SecretKey key;                // 8 bytes: DES, 16 bytes: AES, none: nothing is enciphered
+    SecretKey secondaryKey;       // of a further sign-on within the session
+    std::string password;         // the one that the peer has proved to know
     std::size_t agentKeySize = 0; // of the key that the client has agreed on with its storage agent
 
     // Any thread may read these.

@@ -62,7 +62,6 @@ static void takeSignOn(SESSDESC& sess, const Verb& verb, SignOn& signOn)
     sess.platform = signOn.note.platform;
     sess.id = strUpper(verb[vb::SignOn::id]);
     sess.owner = verb[vb::SignOn::owner];
-    sess.isTrustedAdmin = sess.clientType == ClientType::admin && sess.funcMap.has(isTrustedAdmin);
 }
 
 // ---- Admission of the peer -----------------------------------------------------------------------------------------

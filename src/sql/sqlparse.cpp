@@ -898,7 +898,6 @@ bool Parser::alias(SqlSelectItem& item)
     const bool mustFollow = take("AS");
     const bool isKeywordAlias = token().isKeyword && !isIntervalQualifier() && !isOneOf({"AS", "CONCAT", "FROM", "TO"});
     if (!isPlainName(next) && !isKeywordAlias) return !mustFollow || unexpected(next);
-    item.aliasToken = next;
     item.alias = run.tokens[next++].text;
     return true;
 }

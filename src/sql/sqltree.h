@@ -84,7 +84,6 @@ struct SqlSelectItem {
     SqlTreePtr expression; // empty: a star
     int star = -1;         // the token of *, T.* or S.T.*
     std::string alias;
-    int aliasToken = -1;
 };
 
 struct SqlTableReference {

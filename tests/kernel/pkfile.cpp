@@ -41,10 +41,11 @@ TEST_F(PkFiles, giveBackTheLinesThatWereWritten)
     EXPECT_EQ(line, "end") << "without a line end";
     EXPECT_FALSE(file.gets(line));
     EXPECT_EQ(file.error(), 0);
-    ASSERT_EQ(file.seek(2), 0);
-    std::byte bytes[3];
-    EXPECT_EQ(file.read(bytes), 3u);
-    EXPECT_EQ(bytes[0], std::byte{'r'});
+    EXPECT_EQ(file.close(), 0);
+    ASSERT_EQ(file.open("text", "r"), 0);
+    std::byte bytes[5];
+    EXPECT_EQ(file.read(bytes), 5u);
+    EXPECT_EQ(bytes[2], std::byte{'r'});
     EXPECT_EQ(file.close(), 0);
 }
 

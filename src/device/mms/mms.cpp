@@ -183,7 +183,6 @@ static void show(const std::string& library, const std::string& name, DrivePoint
     }
     MmsDriveSlot& slot = all[name];
     const bool wasOnline = !slot.drive || slot.drive->isOnline;
-    if (wasOnline && !drive->isOnline) slot.offlineSince = localDate();
     if (!wasOnline && drive->isOnline && !slot.isInUse) slot.state = DriveState::unknown;
     slot.drive = std::move(drive);
     mmsChanged.broadcast();

@@ -111,7 +111,6 @@ struct DriveView {
     std::string volume{};
     bool isInUse = false;
     ThreadContext user{};
-    Date offlineSince{};
     DriveHealth health = DriveHealth::works;
     std::string adoptedAs{}; // the device of a drive that a library's manager has lent
 

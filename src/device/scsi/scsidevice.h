@@ -88,7 +88,7 @@ struct DeviceError { // why a request has failed
 struct DeviceIdentity {
     int type = 31;  // as in platform/scsidevices.h
     int model = -1; // -1: unknown
-    std::string vendor{}, product{}, revision{}, serial{}, wwn{};
+    std::string serial{}, wwn{};
     bool hasLoader = false; // the drive can load further cartridges by itself
 };
 // Identifies the device with this name. Returns 0 or the system's error number. With `waits`, a device that is in use

@@ -23,12 +23,6 @@ static constexpr unsigned recoveredError = 1, unitAttention = 6; // sense keys
 
 // ---- Opening -------------------------------------------------------------------------------------------------------
 
-static std::string textAt(std::span<const std::byte> data, std::size_t offset, std::size_t size)
-{
-    const char* text = reinterpret_cast<const char*>(data.data());
-    return offset < data.size() ? scsiText(std::string_view(text, data.size()).substr(offset, size)) : "";
-}
-
 // Finds the world-wide name: a number of 8 bytes.
 static std::string wwnOf(std::span<const std::byte> page)
 {
@@ -76,11 +70,7 @@ int ScsiUnit::openOnce(int type)
     std::array<std::byte, 96> inquiry{}; // some devices refuse to send less
     if (send({0x12, 0, 0, 0, inquiry.size(), 0}, 120, inquiry))
         return itsError.systemError ? itsError.systemError : EIO;
-    itsIdentity = {.type = std::to_integer<int>(inquiry[0]) & 31,
-                   .model = dd_find_model(inquiry),
-                   .vendor = textAt(inquiry, 8, 8),
-                   .product = textAt(inquiry, 16, 16),
-                   .revision = textAt(inquiry, 32, 4)};
+    itsIdentity = {.type = std::to_integer<int>(inquiry[0]) & 31, .model = dd_find_model(inquiry)};
     itsIdentity.hasLoader =
         scsiFamilyOf(itsIdentity.model) == DeviceFamily::ecartridge && (inquiry[55] & std::byte{1}) != std::byte{};
     const bool isIt = itsIdentity.type == type || (isOptical(type) && isOptical(itsIdentity.type));
@@ -106,7 +96,7 @@ int ScsiUnit::open(const std::string& device, int type, bool waits)
     }
     std::array<std::byte, 255> page{};
     if (!send({0x12, 1, 0x80, 0, 255, 0}, 120, page))
-        itsIdentity.serial = textAt(page, 4, std::to_integer<std::size_t>(page[3]));
+        itsIdentity.serial = scsiText(bytesAsText(page).substr(4, std::to_integer<std::size_t>(page[3])));
     page = {};
     if (!send({0x12, 1, 0x83, 0, 255, 0}, 120, page)) itsIdentity.wwn = wwnOf(page);
     itsError = {};

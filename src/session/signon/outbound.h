@@ -56,7 +56,6 @@ public:
     std::string targetName;
     FunctionMap targetFunctions;
     ClientLevel targetLevel;
-    Date targetDate;
     bool targetIsEbcdic = false;
     std::uint16_t maxTxnObjects = 0;
 

@@ -265,11 +265,10 @@ static bool answerAll(SESSDESC& sess, std::span<const Party> parties, const Secr
     return smSendVerb(sess, verb) == 0;
 }
 
-static void keepPassword(SESSDESC& sess, std::string_view password, bool isUserIds)
+static void keepPassword(SESSDESC& sess, std::string_view password)
 {
     smForget(sess.password);
     sess.password = password;
-    sess.passwordIsUserIds = isUserIds;
 }
 
 int smDualAuthenticate(SESSDESC& sess, const Claim& node, const Claim& user, SignOnResults& results, bool isSecondary)
@@ -309,7 +308,7 @@ int smDualAuthenticate(SESSDESC& sess, const Claim& node, const Claim& user, Sig
     if (aes) admNoteAes(proven->kind, proven->claim.name);
     endTurns(sess, *proven, parties[proven == parties], aes);
     (isSecondary ? sess.secondaryKey : sess.key) = proven->proof.sessionKey;
-    if (!isSecondary) keepPassword(sess, proven->claim.password, proven == parties);
+    if (!isSecondary) keepPassword(sess, proven->claim.password);
     return authOk;
 }
 
@@ -325,12 +324,12 @@ static int merge(const SignOnResults& results)
 static int authenticateOne(SESSDESC& sess, const Claim& claim, ClientType type, int& result)
 {
     result = smAuthenticate(sess, claim.name, type, claim.password);
-    if (result == authOk) keepPassword(sess, claim.password, type == ClientType::admin);
+    if (result == authOk) keepPassword(sess, claim.password);
     return result;
 }
 
 int smAuthenticateSignOn(SESSDESC& sess, std::string_view nodePassword, std::string_view userPassword,
-                         SignOnResults& results, bool isSecondary)
+                         SignOnResults& results)
 {
     constexpr int foundExpired = 2;
     if (results.node == authLocked) return authLocked;
@@ -342,7 +341,7 @@ int smAuthenticateSignOn(SESSDESC& sess, std::string_view nodePassword, std::str
         if (user.name.empty()) return authenticateOne(sess, node, sess.clientType, results.node);
         if (user.name != node.name) return authenticateOne(sess, user, ClientType::admin, results.user);
     }
-    if (const int rc = smDualAuthenticate(sess, node, user, results, isSecondary)) return rc;
+    if (const int rc = smDualAuthenticate(sess, node, user, results)) return rc;
     if (results.user == authOk && found.user == authLocked) results.user = authLocked;
     if (results.user == authOk && found.user == foundExpired) results.user = authExpired;
     if (results.node == authOk && found.node == foundExpired) results.node = authExpired;

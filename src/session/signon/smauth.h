@@ -33,7 +33,7 @@ struct SignOnResults { // AuthRc of the node, and of the administrator who signs
 
 // Has a client that signs on prove who it is. On entry `results` holds the SignOnCodes of node and administrator.
 [[nodiscard]] int smAuthenticateSignOn(SESSDESC& sess, std::string_view nodePassword, std::string_view userPassword,
-                                       SignOnResults& results, bool isSecondary = false);
+                                       SignOnResults& results);
 
 // Called when an administrator has proved this password. Marks the administrator as in use until admCloseAdmin, and
 // notes the sign-on. False, after a message: the administrator may no longer sign on.

@@ -218,7 +218,6 @@ static int identify(SmServSess& server)
     using namespace vb::IdentifyResp;
     server.targetIsEbcdic = answer[charset] == ebcdic;
     server.targetName = server.fromTarget(answer[serverName]);
-    server.targetDate = answer[date];
     server.targetLevel = {answer[version], answer[release], answer[level], answer[sublevel]};
     server.targetFunctions.assign(answer[functionMap]);
     SESSDESC& sess = *server.sess;

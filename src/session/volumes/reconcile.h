@@ -10,7 +10,7 @@
 struct ReconcileVolume {
     std::string prefix{}, name{}, use{}, deviceClass{};
     std::uint64_t size = 0;
-    Date written{}, marked{};
+    Date marked{};
     bool isMarked = false;
     bool isDamaged = false;
     bool isWhole = false;                // false: objects are missing, or do not belong together

@@ -21,7 +21,6 @@ static void describe(ReconcileVolume& volume)
     volume.name = head.high.substr(std::min(slash + 1, head.high.size()));
     volume.use = head.low.substr(0, head.low.find('.'));
     volume.deviceClass = head.info.deviceClass;
-    volume.written = head.info.written;
     volume.marked = head.info.marked;
     volume.isMarked = head.info.isMarked;
     for (const VolumeObject& one : volume.objects) {

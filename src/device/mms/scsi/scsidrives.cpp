@@ -27,12 +27,10 @@ void scsiPutPlace(LibVolume& volume, const ScsiPlace& place)
     volume.useData.resize(useBytes, '\0');
 }
 
-MmsRc scsiBeginVolumeUse(const std::string& library, const std::string& volume, std::uint16_t drive,
-                         const std::function<void(LibVolume&)>& change)
+MmsRc scsiBeginVolumeUse(const std::string& library, const std::string& volume, std::uint16_t drive)
 {
-    return mmsUpdateInvEntry(library, volume, [&](LibVolume& row) {
+    return mmsUpdateInvEntry(library, volume, [drive](LibVolume& row) {
         scsiPutPlace(row, {scsiPlaceOf(row).home, drive, true});
-        if (change) change(row);
     });
 }
 

@@ -78,8 +78,7 @@ ScsiPlace scsiPlaceOf(const LibVolume& volume);
 void scsiPutPlace(LibVolume& volume, const ScsiPlace& place);
 
 // The first routine records in the volume's row that the volume is in the drive, the second that it is back home.
-[[nodiscard]] MmsRc scsiBeginVolumeUse(const std::string& library, const std::string& volume, std::uint16_t drive,
-                                       const std::function<void(LibVolume&)>& change = {});
+[[nodiscard]] MmsRc scsiBeginVolumeUse(const std::string& library, const std::string& volume, std::uint16_t drive);
 void scsiEndVolumeUse(const std::string& library, const std::string& volume,
                       const std::function<void(LibVolume&)>& change = {});
 [[nodiscard]] bool scsiAddLibVolume(const char* operation, LibVolume volume, const Element& at, std::uint16_t home);
