@@ -224,9 +224,10 @@ bool Backup::store(const std::string& name)
 void Backup::send(const std::string& name)
 {
     static constexpr std::uint64_t mostBytes = 256 << 20;
+    if (bytesInTxn + files.at(name).size > mostBytes) endTxn(commits); // so that a large file is alone
     if (!store(name))
         endTxn(undoes);
-    else if (inTxn.size() == session.mostInTxn || bytesInTxn > mostBytes)
+    else if (inTxn.size() == session.mostInTxn || session.isSilent())
         endTxn(commits);
 }
 

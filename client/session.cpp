@@ -77,7 +77,9 @@ ClientSession::ClientSession(const std::string& host, const std::string& port, c
     : place("port " + port + " of " + host), received(2 * longVerbLimit)
 {
     std::signal(SIGPIPE, SIG_IGN);
-    if (socketConnect(host, port, patienceMs, socket)) throw Failure("No server answers at " + place + ".");
+    const int reason = socketConnect(host, port, patienceMs, socket);
+    if (reason == socketNoHost) throw Failure("Neither /etc/hosts nor DNS knows the host " + host + ".");
+    if (reason) throw Failure("No server answers at " + place + ".");
     (void)socket.setNoDelay();
     (void)socket.setKeepAlive(60);
     (void)socket.setReceiveTimeout(signOnPatienceMs);
@@ -164,10 +166,11 @@ Verb ClientSession::receive()
     return Verb(std::span(received).subspan(begin, header.size));
 }
 
+bool ClientSession::isSilent() const { return clockMonotonicNs() - lastHeardNs > 20'000'000'000; }
+
 void ClientSession::stayAwake()
 {
-    static constexpr std::uint64_t longestSilenceNs = 20'000'000'000;
-    if (clockMonotonicNs() - lastHeardNs < longestSilenceNs) return;
+    if (!isSilent()) return;
     send(VB_Ping);
     receive();
 }

@@ -26,8 +26,9 @@ public:
     void send(VerbBuilder& verb); // goes out with the next receive() at the latest
     void send(VerbCode code);
     void sendData(std::span<const std::byte> data);
-    Verb receive();   // valid until the next receive()
-    void stayAwake(); // keeps the session open during long work between transactions
+    Verb receive();        // valid until the next receive()
+    void stayAwake();      // keeps the session open during long work between transactions
+    bool isSilent() const; // the server may soon give up waiting
 
     void ask(VerbBuilder& question); // begins a transaction that asks the server a question
     Verb answer();                   // the next answer to the question; empty after the last one
