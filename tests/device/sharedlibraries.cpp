@@ -126,7 +126,7 @@ TEST_F(SharedLibrary, KnowsWhatLiesOnAShelf)
     EXPECT_TRUE(server.says(SS_VOL_DELETE_DENIED_MOUNTABLENOTINLIB));
     manager.run("checkin libvolume robot search=bulk waittime=0 checklabel=barcode status=private owner=branch");
     EXPECT_TRUE(untilTrue([this] { return manager.owners() == "VOL000=BRANCH "; }));
-    run("delete volume VOL000");
+    (void)joe->run("delete volume VOL000"); // the server may have done so before
     EXPECT_TRUE(untilTrue([this] { return manager.owners().empty(); })) << "VOL000 is scratch again";
 }
 
