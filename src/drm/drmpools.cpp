@@ -238,9 +238,15 @@ DrmPrRc drmPrPrimaryDestroyed(DrmPlan& plan, tmTxnDesc*, std::string& body)
         body += markLost(pool.name) + "\n\n";
     }
     // The second script gives the answers to the server: some pools can be newer than the plan.
-    if (plan.parms.settings.primaryPools.empty())
-        body += " set sqldisplaymode wide\n select '" + markLost("' || stgpool_name || '") +
-                "' from stgpools where pooltype='PRIMARY'\n";
+    body += " set sqldisplaymode wide\n";
+    std::vector<std::string> patterns = plan.parms.settings.primaryPools;
+    if (patterns.empty()) patterns = {"*"};
+    for (std::string pattern : patterns) {
+        std::replace(pattern.begin(), pattern.end(), '*', '%');
+        std::replace(pattern.begin(), pattern.end(), '?', '_');
+        body += " select '" + markLost("' || stgpool_name || '") +
+                "' from stgpools where pooltype='PRIMARY' and stgpool_name like '" + strUpper(pattern) + "'\n";
+    }
     return drmPrOk;
 }
 

@@ -2,6 +2,7 @@
 #include "start/restoredb.h"
 
 #include <algorithm>
+#include <map>
 #include <set>
 
 #include "admin/admoperand.h"
@@ -99,8 +100,8 @@ static const VolHistRow* findLast(const std::vector<VolHistRow>& known, const Da
     return last;
 }
 
-// Chooses the newest backup up to the date, with all that it builds on.
-static bool choose(const std::vector<VolHistRow>& entries, const Wanted& wanted, Plan& plan)
+// Chooses the newest backup up to the date, with all that it builds on. Newer entries are removed.
+static bool choose(std::vector<VolHistRow>& entries, const Wanted& wanted, Plan& plan)
 {
     const Date until = wanted.until;
     std::vector<VolHistRow> known;
@@ -111,6 +112,7 @@ static bool choose(const std::vector<VolHistRow>& entries, const Wanted& wanted,
     }
     icSortBackups(known);
     const VolHistRow* const last = findLast(known, until);
+    entries.assign(known.begin(), known.begin() + (last ? last - known.data() + 1 : 0));
     if (!last) {
         const Date shown = until.isForever() ? localDate() : until;
         outMsgf(IC_RESTORE_TODATE_NO_VOLS_FOUND, fmtDateStr(shown), fmtTimeStr(shown));
@@ -135,7 +137,6 @@ static bool choose(const std::vector<VolHistRow>& entries, const Wanted& wanted,
 static bool readVolumes(const std::string& deviceClass, const std::vector<std::string>& names,
                         std::vector<VolHistRow>& entries)
 {
-    if (!findDevClass(deviceClass)) return false;
     const DevClassPointer devClass = pvrFindDevClass(deviceClass);
     const PvrTypeRow* const type = pvrTypeOf(*devClass);
     for (const std::string& name : names) {
@@ -543,21 +544,26 @@ static std::uint32_t makerOf(const VolHistRow& first)
     return reading.isOpen && reading.backup.readContent() ? reading.backup.content.installId : 0;
 }
 
-// Finds the backups that lie in the folders of the device class. Without such folders, or when several servers share
-// them, the history must tell.
+// Finds the backups that lie in the folders of the device class, and those that the history knows by names which people
+// gave them. Without such folders, or when several servers share them, the history must tell.
 static bool findInFolders(const Wanted& wanted, std::vector<VolHistRow>& entries)
 {
     std::set<std::uint32_t> makers;
-    if (wanted.deviceClass.empty() || !findDevClass(wanted.deviceClass)) return false;
-    for (const std::string& directory : pvrFindDevClass(wanted.deviceClass)->directories) {
+    std::map<std::string, std::string> volumes; // by their paths without links
+    const DevClassPointer devClass = pvrFindDevClass(wanted.deviceClass);
+    if (!devClass || devClass->directories.empty()) return false;
+    for (const VolHistRow& entry : readHistory())
+        if (entry.deviceClass == wanted.deviceClass && isIn(entry, wanted) && fileExists(entry.volume))
+            volumes[fileResolve(entry.volume)] = entry.volume;
+    for (const std::string& directory : devClass->directories) {
         std::vector<std::string> names;
         (void)folderList(directory, names);
-        for (const std::string& name : names) {
-            const std::string path = directory + "/" + name;
-            if (name.ends_with(wanted.isSnapshot ? ".DBS" : ".DBB") && !pvrIsBegun(path))
-                (void)readVolumes(wanted.deviceClass, {path}, entries);
-        }
+        for (const std::string& name : names)
+            if (name.ends_with(wanted.isSnapshot ? ".DBS" : ".DBB"))
+                volumes[fileResolve(directory + "/" + name)] = directory + "/" + name;
     }
+    for (const auto& [path, volume] : volumes)
+        if (!pvrIsBegun(volume)) (void)readVolumes(wanted.deviceClass, {volume}, entries);
     for (const VolHistRow& entry : entries)
         if (entry.sequence == 1) makers.insert(makerOf(entry));
     makers.erase(0);
@@ -574,9 +580,10 @@ static bool findBackups(Wanted& wanted, std::vector<VolHistRow>& entries)
     return areRead;
 }
 
-// Leaves out the newest backup, of which a part is damaged or missing. False: it was the last one.
+// Leaves out the newest backup, of which a part is damaged or missing. False: there is no other.
 static bool leaveOutNewest(std::vector<VolHistRow>& entries)
 {
+    if (entries.empty()) return false;
     const VolHistRow newest = entries.back();
     std::erase_if(entries, [&newest](const VolHistRow& entry) {
         return entry.series == newest.series && entry.number == newest.number;
@@ -591,6 +598,7 @@ static int restore(Wanted& wanted)
     IcContent content;
     logLsn endLsn = 0;
     if (wanted.isLatest && !wanted.isPreview && !canRestoreLatest(wanted)) return 1;
+    if (!wanted.deviceClass.empty() && !findDevClass(wanted.deviceClass)) return 1;
     const bool areInLog = wanted.isLatest && readLog(plan);
     const bool areInFolders = wanted.volumes.empty() && findInFolders(wanted, entries);
     if (!areInLog && !areInFolders && !findBackups(wanted, entries)) return 1;

@@ -151,6 +151,7 @@ TEST_F(RecoveryPlan, BringsTheServerBackOnAnEmptyMachineWithAllItsFiles)
 TEST_F(RecoveryPlan, AnOldOneBringsBackWhatWasMadeLater)
 {
     run("DEFINE STGPOOL COPIES FILES POOLTYPE=COPY MAXSCRATCH=50");
+    run("SET DRMPRIMSTGPOOL BACKUPPOOL,L?T*");
     run("BACKUP DB DEVCLASS=FILES TYPE=FULL WAIT=YES");
     ASSERT_EQ(folderMake(folderOf(prefix)), 0);
     prepare();

@@ -321,7 +321,17 @@ TEST_F(RestoreDb, FindsBackupsThatAreNewerThanItsHistory)
         EXPECT_EQ(has("ANN"), !isDamaged);
         server.halt();
     }
-    // Without a class only what the history names counts: somebody can have gone back on purpose.
+    // The history also knows a backup by the name that people gave it.
+    std::string named;
+    EXPECT_EQ(fileReadAll(inHome("history"), named), 0);
+    ASSERT_EQ(fileRename(newest, volumes + "/monday"), 0);
+    named.replace(named.find(newest), newest.size(), volumes + "/monday");
+    EXPECT_EQ(fileReplace(inHome("history"), named), 0);
+    EXPECT_EQ(restore({"TODATE=TODAY", "DEVCLASS=FILES", "PREVIEW=YES"}), 0) << told;
+    EXPECT_TRUE(says("Volume 1: " + volumes + "/monday")) << told;
+    EXPECT_EQ(restore({"TODATE=TODAY", "DEVCLASS=FILE", "PREVIEW=YES"}), 1) << told;
+    ASSERT_EQ(fileRename(volumes + "/monday", newest), 0);
+    // Without a class only what the history names counts: an administrator can have gone back on purpose.
     for (const char* const devClass : {"", "DEVCLASS=FILES"}) {
         formatAnew();
         EXPECT_EQ(fileReplace(inHome("history"), history), 0);
