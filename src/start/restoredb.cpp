@@ -535,20 +535,21 @@ static bool readLog(Plan& plan)
     return true;
 }
 
-// The installation that has made the backup with this first volume; 0: it cannot be read.
-static std::uint32_t makerOf(const VolHistRow& first)
+// The recovery log that the backup with this first volume belongs to, by the time when it was formatted; 0: it cannot
+// be read. A server that has restored another one's database has a log of its own.
+static std::uint32_t logOf(const VolHistRow& first)
 {
     std::vector<Backup> backup;
     if (!add(first, backup)) return 0;
     Reading reading(backup[0]);
-    return reading.isOpen && reading.backup.readContent() ? reading.backup.content.installId : 0;
+    return reading.isOpen && reading.backup.readContent() ? reading.backup.content.logEpoch : 0;
 }
 
 // Finds the backups that lie in the folders of the device class, and those that the history knows by names which people
-// gave them. Without such folders, or when several servers share them, the history must tell.
+// gave them. Without such folders, or when the backups belong to several logs, the history must tell.
 static bool findInFolders(const Wanted& wanted, std::vector<VolHistRow>& entries)
 {
-    std::set<std::uint32_t> makers;
+    std::set<std::uint32_t> logs;
     std::map<std::string, std::string> volumes; // by their paths without links
     const DevClassPointer devClass = pvrFindDevClass(wanted.deviceClass);
     if (!devClass || devClass->directories.empty()) return false;
@@ -565,9 +566,9 @@ static bool findInFolders(const Wanted& wanted, std::vector<VolHistRow>& entries
     for (const auto& [path, volume] : volumes)
         if (!pvrIsBegun(volume)) (void)readVolumes(wanted.deviceClass, {volume}, entries);
     for (const VolHistRow& entry : entries)
-        if (entry.sequence == 1) makers.insert(makerOf(entry));
-    makers.erase(0);
-    if (makers.size() != 1) entries.clear();
+        if (entry.sequence == 1) logs.insert(logOf(entry));
+    logs.erase(0);
+    if (logs.size() != 1) entries.clear();
     icSortBackups(entries);
     return !entries.empty();
 }

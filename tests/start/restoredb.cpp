@@ -339,6 +339,13 @@ TEST_F(RestoreDb, FindsBackupsThatAreNewerThanItsHistory)
         EXPECT_FALSE(says("Volume 1: " + newest)) << told;
         (void)fileRemove(volumes + "/" + names[1]); // the full backup that the newest one follows
     }
+    // A backup with another log can be that of a second server, restored to look back.
+    server.start();
+    backUp("FULL", IC_FULL_BACKUP_COMPLETE);
+    server.halt();
+    EXPECT_EQ(fileReplace(inHome("history"), history), 0);
+    EXPECT_EQ(restore({"TODATE=TODAY", "DEVCLASS=FILES", "PREVIEW=YES"}), 0) << told;
+    EXPECT_TRUE(says("Volume 1: " + volumes + "/" + names[0])) << told;
 }
 
 TEST_F(RestoreDb, WithItsLogNothingIsLost)
