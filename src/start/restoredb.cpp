@@ -2,7 +2,6 @@
 #include "start/restoredb.h"
 
 #include <algorithm>
-#include <map>
 #include <set>
 
 #include "admin/admoperand.h"
@@ -100,19 +99,20 @@ static const VolHistRow* findLast(const std::vector<VolHistRow>& known, const Da
     return last;
 }
 
-// Chooses the newest backup up to the date, with all that it builds on. Newer entries are removed.
-static bool choose(std::vector<VolHistRow>& entries, const Wanted& wanted, Plan& plan)
+// Chooses the newest backup up to the date, with all that it builds on. `newer`: further backups that were found.
+static bool choose(std::vector<VolHistRow> entries, const std::vector<VolHistRow>& newer, const Wanted& wanted,
+                   Plan& plan)
 {
     const Date until = wanted.until;
     std::vector<VolHistRow> known;
     plan.backups.clear();
+    entries.insert(entries.end(), newer.begin(), newer.end());
     for (const VolHistRow& entry : entries) {
         noteNumbers(entry, plan.newest);
         if (isIn(entry, wanted)) known.push_back(entry);
     }
     icSortBackups(known);
     const VolHistRow* const last = findLast(known, until);
-    entries.assign(known.begin(), known.begin() + (last ? last - known.data() + 1 : 0));
     if (!last) {
         const Date shown = until.isForever() ? localDate() : until;
         outMsgf(IC_RESTORE_TODATE_NO_VOLS_FOUND, fmtDateStr(shown), fmtTimeStr(shown));
@@ -535,42 +535,49 @@ static bool readLog(Plan& plan)
     return true;
 }
 
+static auto placeOf(const VolHistRow& entry) { return std::pair(entry.series, entry.number); }
+
 // The recovery log that the backup with this first volume belongs to, by the time when it was formatted; 0: it cannot
 // be read. A server that has restored another one's database has a log of its own.
 static std::uint32_t logOf(const VolHistRow& first)
 {
     std::vector<Backup> backup;
-    if (!add(first, backup)) return 0;
+    if (!fileExists(first.volume) || !findDevClass(first.deviceClass) || !add(first, backup)) return 0;
     Reading reading(backup[0]);
     return reading.isOpen && reading.backup.readContent() ? reading.backup.content.logEpoch : 0;
 }
 
-// Finds the backups that lie in the folders of the device class, and those that the history knows by names which people
-// gave them. Without such folders, or when the backups belong to several logs, the history must tell.
-static bool findInFolders(const Wanted& wanted, std::vector<VolHistRow>& entries)
+// Finds the backups in the folders of the device class that are newer than the history. None count when they belong to
+// another log than the history's last one, or to several.
+static std::vector<VolHistRow> findNewer(const Wanted& wanted, const std::vector<VolHistRow>& history)
 {
-    std::set<std::uint32_t> logs;
-    std::map<std::string, std::string> volumes; // by their paths without links
-    const DevClassPointer devClass = pvrFindDevClass(wanted.deviceClass);
-    if (!devClass || devClass->directories.empty()) return false;
-    for (const VolHistRow& entry : readHistory())
-        if (entry.deviceClass == wanted.deviceClass && isIn(entry, wanted) && fileExists(entry.volume))
-            volumes[fileResolve(entry.volume)] = entry.volume;
-    for (const std::string& directory : devClass->directories) {
+    std::vector<VolHistRow> found;
+    VolHistRow last;
+    for (const VolHistRow& entry : history)
+        if (isIn(entry, wanted) && entry.sequence == 1 && placeOf(last) <= placeOf(entry)) last = entry;
+    for (const std::string& directory : pvrFindDevClass(wanted.deviceClass)->directories) {
         std::vector<std::string> names;
         (void)folderList(directory, names);
-        for (const std::string& name : names)
-            if (name.ends_with(wanted.isSnapshot ? ".DBS" : ".DBB"))
-                volumes[fileResolve(directory + "/" + name)] = directory + "/" + name;
+        for (const std::string& name : names) {
+            const std::string path = directory + "/" + name;
+            if (name.ends_with(wanted.isSnapshot ? ".DBS" : ".DBB") && !pvrIsBegun(path))
+                (void)readVolumes(wanted.deviceClass, {path}, found);
+        }
     }
-    for (const auto& [path, volume] : volumes)
-        if (!pvrIsBegun(volume)) (void)readVolumes(wanted.deviceClass, {volume}, entries);
-    for (const VolHistRow& entry : entries)
+    std::erase_if(found, [&](const VolHistRow& entry) {
+        return placeOf(entry) <= placeOf(last) || timeToDate(entry.time) > wanted.until;
+    });
+    icSortBackups(found);
+    const auto areCopies = [](const VolHistRow& a, const VolHistRow& b) {
+        return a.time == b.time && placeOf(a) == placeOf(b) && a.sequence == b.sequence;
+    };
+    found.erase(std::unique(found.begin(), found.end(), areCopies), found.end());
+    std::set<std::uint32_t> logs{logOf(last)};
+    for (const VolHistRow& entry : found)
         if (entry.sequence == 1) logs.insert(logOf(entry));
     logs.erase(0);
-    if (logs.size() != 1) entries.clear();
-    icSortBackups(entries);
-    return !entries.empty();
+    if (logs.size() > 1) found.clear();
+    return found;
 }
 
 static bool findBackups(Wanted& wanted, std::vector<VolHistRow>& entries)
@@ -581,31 +588,29 @@ static bool findBackups(Wanted& wanted, std::vector<VolHistRow>& entries)
     return areRead;
 }
 
-// Leaves out the newest backup, of which a part is damaged or missing. False: there is no other.
-static bool leaveOutNewest(std::vector<VolHistRow>& entries)
+// Leaves out the newest backup, of which a part is damaged or missing. False: there is none.
+static bool leaveOutNewest(std::vector<VolHistRow>& newer)
 {
-    if (entries.empty()) return false;
-    const VolHistRow newest = entries.back();
-    std::erase_if(entries, [&newest](const VolHistRow& entry) {
-        return entry.series == newest.series && entry.number == newest.number;
-    });
-    return !entries.empty();
+    if (newer.empty()) return false;
+    const auto newest = placeOf(newer.back());
+    std::erase_if(newer, [&newest](const VolHistRow& entry) { return placeOf(entry) == newest; });
+    return true;
 }
 
 static int restore(Wanted& wanted)
 {
-    std::vector<VolHistRow> entries;
+    std::vector<VolHistRow> entries, newer;
     Plan plan;
     IcContent content;
     logLsn endLsn = 0;
     if (wanted.isLatest && !wanted.isPreview && !canRestoreLatest(wanted)) return 1;
     if (!wanted.deviceClass.empty() && !findDevClass(wanted.deviceClass)) return 1;
     const bool areInLog = wanted.isLatest && readLog(plan);
-    const bool areInFolders = wanted.volumes.empty() && findInFolders(wanted, entries);
-    if (!areInLog && !areInFolders && !findBackups(wanted, entries)) return 1;
+    if (!areInLog && !findBackups(wanted, entries)) return 1;
+    if (!wanted.deviceClass.empty() && wanted.volumes.empty()) newer = findNewer(wanted, entries);
     for (const VolHistRow& entry : readHistory()) noteNumbers(entry, plan.newest);
     for (bool isSound = false; !isSound;) {
-        if (areInLog || choose(entries, wanted, plan)) {
+        if (areInLog || choose(entries, newer, wanted, plan)) {
             tell(plan);
             if (wanted.isPreview) {
                 tellSize(plan.backups.back());
@@ -614,7 +619,7 @@ static int restore(Wanted& wanted)
             tellStart(wanted, stateOf(plan));
             isSound = check(plan, content, endLsn);
         }
-        if (!isSound && !(areInFolders && leaveOutNewest(entries))) return 1;
+        if (!isSound && !leaveOutNewest(newer)) return 1; // never what the history names
     }
     const bool isRestored = restoreTo(plan, content, endLsn, wanted);
     haltEngine();
