@@ -32,6 +32,13 @@ enum DbFull { dbNoDbSpace = 4, dbNoLogSpace = 5 }; // the same numbers as in TbR
 
 // ---- Log records (dblog.cpp) ---------------------------------------------------------------------------------------
 
+// A transaction writes recUpdate for each change, and for each one taken back a recCompensation, which tells where the
+// undo goes on. recEndNTA ends a nested top action, such as a split: an undo jumps over it. recEnd ends the
+// transaction.
+//
+// A commit that frees pages is: recDealloc for each, recEndNTA with undoNextLsn 0, the frees, recEnd. Outside of
+// checkpoints a recDealloc counts only with the recEndNTA behind it. recMoved marks a copy at the log's head, and
+// recLsnMap tells of which record.
 enum DbRecordType : std::uint8_t { // fixed: stored
     recUpdate = 1,
     recCompensation = 2,
