@@ -212,16 +212,16 @@ BfRc BfPlaces::find(tmTxnDesc* txn, const Table<Row>& rows, std::uint64_t id,
     static constexpr int mostLooks = 5;
     int rc;
     for (Row row : rows.scan(txn, rc, id)) {
-        BfRc found = bfOk;
-        for (int looks = 1; !found; looks++) {
+        BfRc missing = bfOk;
+        for (int looks = 1; !missing; looks++) {
             std::optional<BfCopy> copy = copyOf(row);
             if (!copy) break;
-            found = read(txn, row.segments, *copy, looks < mostLooks);
-            if (!found) copies.push_back(std::move(*copy));
-            if (found != bfNotFound) break;
-            found = bfFetch(txn, rows, row);
+            missing = read(txn, row.segments, *copy, looks < mostLooks);
+            if (!missing) copies.push_back(std::move(*copy));
+            if (missing != bfNotFound) break;
+            missing = bfFetch(txn, rows, row);
         }
-        if (found && found != bfNotFound) return found;
+        if (missing && missing != bfNotFound) return missing;
     }
     return bfTableRc(HERE, rc, DIAG_TB_FETCH, rows);
 }

@@ -115,7 +115,7 @@ static BfRc shrink(BfTxn& part, std::uint64_t id, const BfUsage& deleted)
     if (rc) return bfTableRc(HERE, rc, DIAG_TB_UPDATE, aggregates);
 
     std::vector<BfCopy> copies;
-    if (const BfRc found = bfFindCopies(part.txn, id, copies)) return found;
+    if (const BfRc missing = bfFindCopies(part.txn, id, copies)) return missing;
     for (const BfCopy& copy : copies) {
         const BfLayer& layer = *bfLayerOf(copy.cluster.strategy);
         if (const BfRc failed = layer.changeDeadPart(part.txn, copy, deadBefore, bfDeadPart(row))) return failed;

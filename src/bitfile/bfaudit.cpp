@@ -10,9 +10,9 @@
 static BfRc findPlaces(tmTxnDesc* txn, std::uint64_t id, std::vector<AggregatedFile>& places)
 {
     std::vector<std::uint64_t> files;
-    const BfRc found = bfResolveSuperBitfile(txn, id, files);
-    if (found == bfNotFound) places = {{id, id}};
-    if (found) return found == bfNotFound ? bfOk : found;
+    const BfRc missing = bfResolveSuperBitfile(txn, id, files);
+    if (missing == bfNotFound) places = {{id, id}};
+    if (missing) return missing == bfNotFound ? bfOk : missing;
     for (const std::uint64_t file : files) {
         AggregatedFile place{file, id};
         const BfRc rc = bfFetch(txn, aggregatedFiles, place);
@@ -100,10 +100,10 @@ BfRc CopyAudit::read(SsReader& reader, const AggregatedFile& place, BfAudited& o
 
 BfRc CopyAudit::audit(SsReader& reader, const AggregatedFile& place, BfAudited& object)
 {
-    const BfRc found = depth.asksInventory ? bfInventory().find(txn, object.id) : bfOk;
-    if (found && found != bfNotFound) return found;
-    if (found) object.health = BfHealth::unknown;
-    return found || !depth.readsData ? bfOk : read(reader, place, object);
+    const BfRc rc = depth.asksInventory ? bfInventory().find(txn, object.id) : bfOk;
+    if (rc && rc != bfNotFound) return rc;
+    if (rc) object.health = BfHealth::unknown;
+    return rc || !depth.readsData ? bfOk : read(reader, place, object);
 }
 
 BfRc CopyAudit::readGaps(const BfCopy& copy) const
@@ -196,10 +196,10 @@ BfRc bfFitsAggregate(tmTxnDesc* txn, const Aggregate& aggregate, bool& fits)
 BfRc bfDestroyUnknown(tmTxnDesc* txn, std::uint64_t id)
 {
     std::vector<AggregatedFile> places;
-    const BfRc found = bfGetSubBitfileInfo(txn, id, LockMode::exclusive, places);
-    if (found && found != bfNotFound) return found;
-    const BfRc known = bfInventory().find(txn, id);
-    if (known != bfNotFound) return known;
+    const BfRc missing = bfGetSubBitfileInfo(txn, id, LockMode::exclusive, places);
+    if (missing && missing != bfNotFound) return missing;
+    const BfRc failed = bfInventory().find(txn, id);
+    if (failed != bfNotFound) return failed;
     const BfRc rc = bfDestroy(txn, id, false);
     return rc == bfNotFound ? bfOk : rc;
 }

@@ -43,12 +43,12 @@ BfRc bfAssignCollGrpId(std::uint32_t& id)
     if (!txn) return bfNoMemory;
     if (const BfRc rc = lock(txn, lastGroup, LockMode::exclusive)) return rc;
     LastCollocationGroup last;
-    const BfRc found = bfFetch(txn, lastCollocationGroups, last);
-    if (found && found != bfNotFound) return found;
+    const BfRc missing = bfFetch(txn, lastCollocationGroups, last);
+    if (missing && missing != bfNotFound) return missing;
     id = ++last.id;
-    const BfRc rc = found ? bfInsert(txn, lastCollocationGroups, last)
-                          : bfTableRc(HERE, lastCollocationGroups.update(txn, last, &LastCollocationGroup::id),
-                                      DIAG_TB_UPDATE, lastCollocationGroups);
+    const BfRc rc = missing ? bfInsert(txn, lastCollocationGroups, last)
+                            : bfTableRc(HERE, lastCollocationGroups.update(txn, last, &LastCollocationGroup::id),
+                                        DIAG_TB_UPDATE, lastCollocationGroups);
     if (rc) return rc;
     return txn.end() == tmOk ? bfOk : bfAborted;
 }

@@ -78,8 +78,8 @@ static BfRc openFirst(tmTxnDesc* txn, const BfPlaceWanted& wanted, const SsWish&
     StoragePool pool{std::string(wanted.pool)};
     std::vector<std::string> full;
     BfRc refusal = bfTooLarge;
-    for (SsRc found = ssFindTarget(txn, pool);; found = ssFindPool(txn, std::int32_t{pool.next}, pool)) {
-        if (found) return bfStorageRc(found);
+    for (SsRc missing = ssFindTarget(txn, pool);; missing = ssFindPool(txn, std::int32_t{pool.next}, pool)) {
+        if (missing) return bfStorageRc(missing);
         if (!wanted.copied && poolTypeOf(pool.id) != PoolType::primary) return bfNoPool; // would be the only copy
         cluster.strategy = pool.strategy;
         cluster.pool = pool.id;
@@ -427,16 +427,16 @@ BfRc BfMover::State::findReadable(Made& one) const
         return order.lost ? bfIsSource(txn, copy, *order.lost) || (isOwn && !bfLiesOnLost(copy, *order.lost)) : isOwn;
     });
     BfRc answer = bfDamaged;
-    const BfRc alone = bfCheckAlone(txn, one.from.id); // bfNotFound: the bitfile is an aggregate
-    if (alone && alone != bfNotFound) return alone;
+    const BfRc failed = bfCheckAlone(txn, one.from.id); // bfNotFound: the bitfile is an aggregate
+    if (failed && failed != bfNotFound) return failed;
     for (const AggregatedFile& file : files) {
-        if (!file.length && alone) { // its data is lost
+        if (!file.length && failed) { // its data is lost
             one.files.push_back(file);
             continue;
         }
         BfCandidate good;
-        const BfRc found = trial.find(file.file, good);
-        const BfRc rc = bfMeansDamage(found) ? bfDamaged : found;
+        const BfRc missing = trial.find(file.file, good);
+        const BfRc rc = bfMeansDamage(missing) ? bfDamaged : missing;
         if (rc == bfCancelled || rc == bfLockConflict) return rc;
         if (rc == bfNotFound && !order.lost) return bfLockConflict;
         if (rc == bfNotFound && bfMaySkipFile(txn, one.from, *order.lost, file)) continue;
@@ -469,36 +469,36 @@ bool BfMover::State::maySplit(const Made& one, BfRc why) const
 
 BfRc BfMover::State::transfer(Made& one, SsStore& store)
 {
-    SsRc read = ssOk, written = ssOk;
+    SsRc failed = ssOk, unwritten = ssOk;
     const BfCopy* source = nullptr;
     const auto take = [&](std::span<const std::byte> data) {
-        while (!data.empty() && !written) {
+        while (!data.empty() && !unwritten) {
             if (session.state->isCancelled) return -1;
             const std::span<std::byte> room = store.room();
             const std::size_t count = std::min(room.size(), data.size());
             std::memcpy(room.data(), data.data(), count);
-            written = store.take(count);
+            unwritten = store.take(count);
             data = data.subspan(count);
         }
-        return written ? -1 : 0;
+        return unwritten ? -1 : 0;
     };
-    for (auto part = one.parts.begin(); !read && part != one.parts.end(); ++part) {
+    for (auto part = one.parts.begin(); !failed && part != one.parts.end(); ++part) {
         source = &part->copy;
         SsReader reader(txn, {0, source->id}, source->stored);
-        if (part->ranges.empty()) read = reader.read(0, 0, take);
+        if (part->ranges.empty()) failed = reader.read(0, 0, take);
         for (const BfRange& range : part->ranges) // length 0: the file's data is lost
-            if (!read && range.length) read = reader.read(range.offset, range.length, take);
+            if (!failed && range.length) failed = reader.read(range.offset, range.length, take);
     }
-    if (!read) written = order.endsEach ? store.close(one.to.stored) : store.closeLater(one.to.stored);
-    isBroken = written || read == ssSinkFailed;
-    if (isBroken) return written ? bfStorageRc(written) : bfCancelled;
-    if (!read) return bfOk;
+    if (!failed) unwritten = order.endsEach ? store.close(one.to.stored) : store.closeLater(one.to.stored);
+    isBroken = unwritten || failed == ssSinkFailed;
+    if (isBroken) return unwritten ? bfStorageRc(unwritten) : bfCancelled;
+    if (!failed) return bfOk;
     if (const SsRc rc = store.drop(txn)) {
         isBroken = true;
         return bfStorageRc(rc);
     }
     if (order.lost) unreadable.insert({source->cluster.pool, source->id});
-    return bfMeansDamage(bfStorageRc(read)) ? bfDamaged : bfStorageRc(read);
+    return bfMeansDamage(bfStorageRc(failed)) ? bfDamaged : bfStorageRc(failed);
 }
 
 // Transfers a bitfile. When a restore finds a copy unreadable, the transfer is repeated with the next copy.
@@ -701,9 +701,9 @@ BfRc BfMover::State::takeOver(const Made& one, BfMoved& moved) const
     const BfCopy* const old = bfPrimaryIn(copies, order.from);
     if (!old || old->stored.segments != one.from.stored.segments) return bfNotFound;
     Aggregate row{id};
-    const BfRc found = bfFetch(txn, aggregates, row);
-    if (found && found != bfNotFound) return found;
-    if (found && one.isUnwanted) {
+    const BfRc missing = bfFetch(txn, aggregates, row);
+    if (missing && missing != bfNotFound) return missing;
+    if (missing && one.isUnwanted) {
         bool is = false;
         const BfRc rc = isReplaced(id, is);
         return rc ? rc : is ? bfEraseCopy(*part, *old, nullptr) : bfNotFound;
@@ -711,16 +711,16 @@ BfRc BfMover::State::takeOver(const Made& one, BfMoved& moved) const
     std::vector<AggregatedFile> behind;
     const bool takesAll = !order.lost && poolTypeOf(order.to) != PoolType::activeData;
     const bool hasAll = takesAll && row.files == one.files.size(); // comparing counts is enough: files are never added
-    if (one.isRebuilt() && (found || !hasAll))
-        if (const BfRc rc = found ? found : findMissingFiles(one, behind)) return rc;
+    if (one.isRebuilt() && (missing || !hasAll))
+        if (const BfRc rc = missing ? missing : findMissingFiles(one, behind)) return rc;
 
     std::uint64_t unreadIn = id;
-    BfRc rc = change(one, copies, found ? nullptr : &row, behind);
+    BfRc rc = change(one, copies, missing ? nullptr : &row, behind);
     if (!rc && !one.unread.empty() && !mayStay()) rc = separateUnreadFiles(one, *old, row, copies.size() > 1, unreadIn);
     if (rc) return rc == bfNotFound || rc == bfLockConflict ? bfInternal : rc; // some rows have been changed
     for (const AggregatedFile& file : one.unread) moved.unread.push_back({file.file, unreadIn, file.length});
     moved.bitfiles++;
-    moved.files += one.isRebuilt() ? one.files.size() : found ? 1 : row.files;
+    moved.files += one.isRebuilt() ? one.files.size() : missing ? 1 : row.files;
     moved.bytes += one.to.takes();
     if (!one.isRebuilt()) return bfOk;
     moved.rebuilt++;

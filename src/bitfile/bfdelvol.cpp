@@ -27,10 +27,10 @@ BfRc bfDeleteCachedCopy(tmTxnDesc* txn, std::int32_t pool, std::uint64_t id, boo
 static BfRc eraseCopy(BfTxn& part, const BfCopy& copy, bool isLast)
 {
     Aggregate row{copy.id};
-    const BfRc found = bfFetch(part.txn, aggregates, row);
-    if (found && found != bfNotFound) return found;
-    if (const BfRc rc = bfEraseCopy(part, copy, found ? nullptr : &row)) return rc;
-    if (found || !isLast) return bfOk;
+    const BfRc missing = bfFetch(part.txn, aggregates, row);
+    if (missing && missing != bfNotFound) return missing;
+    if (const BfRc rc = bfEraseCopy(part, copy, missing ? nullptr : &row)) return rc;
+    if (missing || !isLast) return bfOk;
     std::vector<AggregatedFile> files;
     const BfRc rc = bfReadAggregate(part.txn, copy.id, files);
     return rc ? rc : bfForgetAggregate(part.txn, row, files);
@@ -39,8 +39,8 @@ static BfRc eraseCopy(BfTxn& part, const BfCopy& copy, bool isLast)
 static BfRc checkRetention(tmTxnDesc* txn, std::uint64_t id)
 {
     std::vector<std::uint64_t> objects;
-    const BfRc found = bfResolveSuperBitfile(txn, id, objects);
-    if (found && found != bfNotFound) return found;
+    const BfRc missing = bfResolveSuperBitfile(txn, id, objects);
+    if (missing && missing != bfNotFound) return missing;
     for (const std::uint64_t object : objects) {
         const BfRc rc = bfInventory().checkRetention(txn, object);
         if (rc && rc != bfNotFound) return rc;

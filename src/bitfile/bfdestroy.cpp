@@ -42,8 +42,8 @@ static BfRc destroyAlone(BfTxn& part, std::uint64_t id)
 static BfRc destroy(BfTxn& part, std::uint64_t id)
 {
     std::vector<AggregatedFile> places;
-    const BfRc found = bfGetSubBitfileInfo(part.txn, id, LockMode::exclusive, places);
-    if (found) return found == bfNotFound ? destroyAlone(part, id) : found;
+    const BfRc missing = bfGetSubBitfileInfo(part.txn, id, LockMode::exclusive, places);
+    if (missing) return missing == bfNotFound ? destroyAlone(part, id) : missing;
     for (const AggregatedFile& place : places)
         if (const BfRc rc = leaveAggregate(part, place)) return rc == bfNotFound ? bfInternal : rc;
     return bfOk;

@@ -33,9 +33,9 @@ BfRc BfOrders::find(tmTxnDesc* txn, std::uint64_t id, BfOrder& order)
 {
     static constexpr std::size_t most = 1 << 20;
     Place place;
-    const BfRc found = findPlace(txn, id, place);
-    if (found == bfNotFound) return bfGetRtrvOrder(txn, id, order);
-    if (found) return found;
+    const BfRc missing = findPlace(txn, id, place);
+    if (missing == bfNotFound) return bfGetRtrvOrder(txn, id, order);
+    if (missing) return missing;
     if (const auto at = known.find(place.aggregate); at != known.end()) {
         order = at->second;
         order.offset = place.offset;

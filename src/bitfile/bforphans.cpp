@@ -129,9 +129,9 @@ BfRc OrphanStep::remove(const BfCopy& copy)
 static BfRc findAliases(tmTxnDesc* txn, std::uint64_t id, std::vector<std::uint64_t>& bitfiles)
 {
     AggregateMember member;
-    const int found = aggregateMembers.first(txn, member, id);
+    const int missing = aggregateMembers.first(txn, member, id);
     bitfiles = {id};
-    if (found) return found == tbNotFound ? bfOk : bfTableRc(HERE, found, DIAG_TB_FETCH, aggregateMembers);
+    if (missing) return missing == tbNotFound ? bfOk : bfTableRc(HERE, missing, DIAG_TB_FETCH, aggregateMembers);
     int rc;
     for (const AggregatedFile& place : aggregatedFiles.scan(txn, rc, member.file))
         if (place.aggregate != id) bitfiles.push_back(place.aggregate);
@@ -179,8 +179,8 @@ BfRc OrphanStep::findBetter(const BfCopy& copy, const std::vector<BfCopy>& copie
 BfRc OrphanStep::isKnown(std::uint64_t id, bool& is) const
 {
     std::vector<std::uint64_t> objects;
-    const BfRc found = bfResolveSuperBitfile(txn, id, objects);
-    if (found && found != bfNotFound) return found;
+    const BfRc missing = bfResolveSuperBitfile(txn, id, objects);
+    if (missing && missing != bfNotFound) return missing;
     for (const std::uint64_t object : objects) {
         const BfRc rc = bfInventory().find(txn, object);
         if (rc && rc != bfNotFound) return rc;
@@ -222,11 +222,11 @@ BfRc OrphanStep::check(const Listed& bitfile)
     bool hasPrimary = false;
     for (const SequentialBitfile& copy : bitfile.copies) {
         PoolName pool{copy.pool};
-        const BfRc found = bfFetch(txn, poolNames, pool);
-        if (found && found != bfNotFound) return found;
-        if (found)
+        const BfRc missing = bfFetch(txn, poolNames, pool);
+        if (missing && missing != bfNotFound) return missing;
+        if (missing)
             if (const BfRc rc = forget(copy)) return rc;
-        hasPrimary = hasPrimary || (!found && poolTypeOf(copy.pool) == PoolType::primary);
+        hasPrimary = hasPrimary || (!missing && poolTypeOf(copy.pool) == PoolType::primary);
     }
     std::vector<std::uint64_t> aliases;
     if (const BfRc rc = findAliases(txn, bitfile.id, aliases)) return rc;

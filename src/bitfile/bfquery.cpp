@@ -201,13 +201,13 @@ BfRc bfGetPrimaryPool(tmTxnDesc* txn, std::uint64_t id, std::int32_t& pool, bool
 BfRc bfGetObjectState(tmTxnDesc* txn, std::uint64_t id, BfObjectState& state)
 {
     std::vector<AggregatedFile> places;
-    const BfRc found = bfGetSubBitfileInfo(txn, id, LockMode::shared, places);
-    if (found && found != bfNotFound) return found;
+    const BfRc missing = bfGetSubBitfileInfo(txn, id, LockMode::shared, places);
+    if (missing && missing != bfNotFound) return missing;
     bool isThere = false;
     state.isDamaged = true;
     for (const AggregatedFile& place : places) {
         std::vector<BfCopy> copies;
-        if (!found && !place.length) continue;
+        if (!missing && !place.length) continue;
         if (const BfRc rc = bfFindCopies(txn, place.aggregate, copies)) return rc;
         for (const BfCopy& copy : copies) {
             isThere = true;

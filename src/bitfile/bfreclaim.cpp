@@ -41,11 +41,11 @@ template <typename Change> static BfRc changeState(Change change)
 {
     tmTxn txn(HERE);
     ReclaimAuditState state;
-    const BfRc found = txn ? bfFetch(txn, reclaimAuditStates, state) : bfNoMemory;
-    if (found && found != bfNotFound) return found;
+    const BfRc missing = txn ? bfFetch(txn, reclaimAuditStates, state) : bfNoMemory;
+    if (missing && missing != bfNotFound) return missing;
     const ReclaimAuditState before = state;
     change(state);
-    const int rc = found ? reclaimAuditStates.insert(txn, state) : reclaimAuditStates.replace(txn, state);
+    const int rc = missing ? reclaimAuditStates.insert(txn, state) : reclaimAuditStates.replace(txn, state);
     if (rc) return bfTableRc(HERE, rc, DIAG_TB_UPDATE, reclaimAuditStates);
     if (const TmRc failed = txn.end()) return failed == tmAborted ? bfAborted : bfInternal;
     tellFlag("Reconstruct safe", before.isSafe.value_or(1), state.isSafe.value_or(1), "SAFE", "UNSAFE");
@@ -96,13 +96,13 @@ static bool hasRightSize(const BfCopy& copy, const std::optional<Aggregate>& agg
 BfRc bfIsLogicalFileDamaged(tmTxnDesc* txn, std::uint64_t id, bool& isDamaged)
 {
     std::vector<AggregatedFile> places;
-    const BfRc found = bfGetSubBitfileInfo(txn, id, LockMode::shared, places);
-    if (found && found != bfNotFound) return found;
+    const BfRc missing = bfGetSubBitfileInfo(txn, id, LockMode::shared, places);
+    if (missing && missing != bfNotFound) return missing;
     bool hasPrimary = false;
     isDamaged = true;
     for (const AggregatedFile& place : places) {
         std::vector<BfCopy> copies;
-        if (!found && !place.length) continue;
+        if (!missing && !place.length) continue;
         if (const BfRc rc = bfFindCopies(txn, place.aggregate, copies)) return rc;
         for (const BfCopy& copy : copies) {
             if (!isPrimary(copy) || copy.isCached) continue;
@@ -225,14 +225,14 @@ BfRc ReclaimAudit::look(std::uint64_t id, Finding& finding) const
 BfRc ReclaimAudit::hasSoundCopy(const Finding& finding, const AggregatedFile& file, bool& has) const
 {
     std::vector<AggregatedFile> places;
-    const BfRc found = bfGetSubBitfileInfo(txn, file.file, LockMode::shared, places);
-    if (found && found != bfNotFound) return found;
+    const BfRc missing = bfGetSubBitfileInfo(txn, file.file, LockMode::shared, places);
+    if (missing && missing != bfNotFound) return missing;
     has = false;
     for (const AggregatedFile& place : places) {
         const bool isSame = place.aggregate == file.aggregate;
         std::vector<BfCopy> copies;
         std::optional<Aggregate> aggregate;
-        if ((!found && !place.length) || (isSame && finding.tail)) continue;
+        if ((!missing && !place.length) || (isSame && finding.tail)) continue;
         if (const BfRc rc = bfFindCopies(txn, place.aggregate, copies)) return rc;
         if (const BfRc rc = findAggregate(txn, place.aggregate, aggregate)) return rc;
         has = has || std::any_of(copies.begin(), copies.end(), [&](const BfCopy& copy) {

@@ -181,9 +181,9 @@ static BfRc findPlaces(BfReads& reads, std::uint64_t id, std::vector<AggregatedF
 static BfRc read(BfReads& reads, std::uint64_t id, Delivery& delivery)
 {
     std::vector<AggregatedFile> places, later;
-    const BfRc found = findPlaces(reads, id, places);
-    if (found && found != bfNotFound) return found;
-    if (found)
+    const BfRc missing = findPlaces(reads, id, places);
+    if (missing && missing != bfNotFound) return missing;
+    if (missing)
         if (const BfRc rc = bfCheckAlone(reads.txn, id))
             return rc == bfNotFound && !findPlaces(reads, id, later) ? bfMoved : rc;
     for (const AggregatedFile& place : places) {
@@ -192,7 +192,7 @@ static BfRc read(BfReads& reads, std::uint64_t id, Delivery& delivery)
         if (!canAnotherHelp(rc)) return rc;
     }
     const BfRc rc = readAny(reads, id, places, delivery);
-    if (rc != bfNotFound || found || findPlaces(reads, id, later)) return rc;
+    if (rc != bfNotFound || missing || findPlaces(reads, id, later)) return rc;
     return bfAreSamePlaces(places, later) ? rc : bfMoved;
 }
 
@@ -227,8 +227,8 @@ static BfRc findPlace(tmTxnDesc* txn, std::uint64_t id, AggregatedFile& place, B
 {
     std::vector<AggregatedFile> places;
     std::vector<BfCandidate> candidates;
-    const BfRc found = bfGetSubBitfileInfo(txn, id, LockMode::shared, places);
-    if (found && found != bfNotFound) return found;
+    const BfRc missing = bfGetSubBitfileInfo(txn, id, LockMode::shared, places);
+    if (missing && missing != bfNotFound) return missing;
     if (const BfRc rc = bfFindCandidates(txn, places, candidates)) return rc;
     if (candidates.empty()) return bfNotFound;
     place = candidates.front().place;

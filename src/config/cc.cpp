@@ -12,8 +12,8 @@ LockRc ccLockUniverse(tmTxnDesc* txn, LockMode mode)
 int ccReadRole(tmTxnDesc* txn, CcRole& role)
 {
     CcSettings row;
-    const int found = ccSettings.fetch(txn, row);
-    if (found && found != tbNotFound) return found;
+    const int missing = ccSettings.fetch(txn, row);
+    if (missing && missing != tbNotFound) return missing;
     role = {row.isManager != 0, "", row.refreshMinutes, row.lastRefresh};
     int rc;
     for (const Subscription& one : subscriptions.scan(txn, rc)) {
@@ -27,10 +27,10 @@ int ccReadRole(tmTxnDesc* txn, CcRole& role)
 int ccWriteSettings(tmTxnDesc* txn, const std::function<void(CcSettings&)>& change)
 {
     CcSettings row;
-    const int found = ccSettings.fetch(txn, row);
-    if (found && found != tbNotFound) return found;
+    const int rc = ccSettings.fetch(txn, row);
+    if (rc && rc != tbNotFound) return rc;
     change(row);
-    return found ? ccSettings.insert(txn, row) : ccSettings.replace(txn, row);
+    return rc ? ccSettings.insert(txn, row) : ccSettings.replace(txn, row);
 }
 
 // ---- Profiles ------------------------------------------------------------------------------------------------------

@@ -75,10 +75,10 @@ static int makeOffers(const std::string& subscriber, const std::string& only, st
     for (Profile& profile : all) {
         Subscription subscription{ccLocalServer, subscriber, profile.name};
         Offer offer{std::move(profile)};
-        const int found = rc ? rc : subscriptions.fetch(txn, subscription);
-        if (found && found != tbNotFound) return servFailed;
+        const int missing = rc ? rc : subscriptions.fetch(txn, subscription);
+        if (missing && missing != tbNotFound) return servFailed;
         if (!only.empty() && offer.profile.name != only) continue;
-        offer.isWanted = !found;
+        offer.isWanted = !missing;
         offer.isNewer = offer.isWanted && subscription.version < offer.profile.version;
         offer.isTooOld = offer.isWanted && subscription.version > offer.profile.version;
         if ((rc = ccListObjects(txn, ccLocalServer, offer.profile.name, offer.objects))) return servFailed;
@@ -164,11 +164,11 @@ static int handleRefConfig(SESSDESC& sess)
     int rc = takeSubscriptions(sess, hasSubscriptions);
     if (!rc) rc = sendProfiles(sess, hasSubscriptions, isWhole);
     if (rc == servUnreachable) return rc;
-    const int ended = end(sess, VB_EndRefConfigResp, vb::EndRefConfigResp::abortCode,
-                          rc        ? ccFailed
-                          : isWhole ? ccWell
-                                    : ccSkipped);
-    return rc ? rc : ended ? ended : isWhole ? servOk : servFailed;
+    const int failed = end(sess, VB_EndRefConfigResp, vb::EndRefConfigResp::abortCode,
+                           rc        ? ccFailed
+                           : isWhole ? ccWell
+                                     : ccSkipped);
+    return rc ? rc : failed ? failed : isWhole ? servOk : servFailed;
 }
 
 // ---- Other requests ------------------------------------------------------------------------------------------------

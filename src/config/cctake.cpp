@@ -280,8 +280,8 @@ int Refresh::finish(const Verb& end)
     for (const Profile& profile : all) {
         if (rc || offered.contains(profile.name)) continue;
         Subscription mine{manager, ccLocalServer, profile.name};
-        const int found = subscriptions.fetch(txn, mine);
-        if (!found)
+        const int missing = subscriptions.fetch(txn, mine);
+        if (!missing)
             outMsgf(CC_SUB_EXISTS, profile.name);
         else
             rc = ccDeleteProfile(txn, manager, profile.name);

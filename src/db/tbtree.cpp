@@ -103,7 +103,7 @@ TbTreeRc tbTreeInsert(dbTxnDesc* txn, dbObjDesc& table, TbBytes key, TbBytes dat
     for (;;) {
         const int rc = insertIntoLeaf(txn, table, key, data, undone);
         if (rc != needsRoom) return TbTreeRc(rc);
-        if (const TbTreeRc split = tbMakeRoom(txn, table, key, data.size())) return split;
+        if (const TbTreeRc failed = tbMakeRoom(txn, table, key, data.size())) return failed;
     }
 }
 
@@ -165,7 +165,7 @@ TbTreeRc tbTreeReplace(dbTxnDesc* txn, dbObjDesc& table, TbBytes key, const TbRe
     for (;;) {
         const int rc = replaceInLeaf(txn, table, key, replacement, data, undone);
         if (rc != needsRoom) return TbTreeRc(rc);
-        if (const TbTreeRc split = tbMakeRoom(txn, table, key, data.size())) return split;
+        if (const TbTreeRc failed = tbMakeRoom(txn, table, key, data.size())) return failed;
     }
 }
 

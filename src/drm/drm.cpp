@@ -46,11 +46,11 @@ int drmFindMachine(tmTxnDesc* txn, const std::string& name, Machine& machine)
 static int nextId(tmTxnDesc* txn, const char* name, std::uint32_t& id)
 {
     DrmAttribute next{name};
-    const int found = drmAttributes.fetch(txn, next);
-    if (found && found != tbNotFound) return found;
-    id = found ? 1 : static_cast<std::uint32_t>(next.value.number());
+    const int rc = drmAttributes.fetch(txn, next);
+    if (rc && rc != tbNotFound) return rc;
+    id = rc ? 1 : static_cast<std::uint32_t>(next.value.number());
     next.value = std::uint64_t{id} + 1;
-    return found ? drmAttributes.insert(txn, next) : drmAttributes.replace(txn, next);
+    return rc ? drmAttributes.insert(txn, next) : drmAttributes.replace(txn, next);
 }
 
 int drmNextMachineId(tmTxnDesc* txn, std::uint32_t& id) { return nextId(txn, drmNextMachine, id); }

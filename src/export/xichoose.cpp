@@ -230,8 +230,8 @@ template <typename Row> XiRc Choice::add(tmTxnDesc* txn, const Row& row, ImCopy 
     if constexpr (std::is_same_v<Row, BackupObject>)
         if (xiOnlyDeactivates(parms, row)) stored.size = 0; // sent without data, and before files on sequential volumes
     BfOrder order;
-    const BfRc found = stored.size ? orders.find(txn, row.id, order) : bfOk;
-    if (found && found != bfNotFound) return xiInternal;
+    const BfRc rc = stored.size ? orders.find(txn, row.id, order) : bfOk;
+    if (rc && rc != bfNotFound) return xiInternal;
     ExportObject file{.volume = order.volume,
                       .position = static_cast<std::uint32_t>(order.position >> 32),
                       .id = row.id,
@@ -291,10 +291,10 @@ XiRc Choice::takeGroups(tmTxnDesc* txn, std::deque<std::uint64_t> pending)
         BackupObject one;
         if (replaced && replaced->bases.contains(pending.front())) continue;
         if (!grouped.insert(pending.front()).second) continue;
-        const ImRc found = imGetBackupRow(txn, pending.front(), one);
+        const ImRc missing = imGetBackupRow(txn, pending.front(), one);
         const bool isNeeded = imGetGroupMap(one) & imDeltaLeader; // the base of a delta
-        if (found == imNotFound || (!found && !isNeeded && isMarked(one))) continue;
-        if (found) return answerOf(found);
+        if (missing == imNotFound || (!missing && !isNeeded && isMarked(one))) continue;
+        if (missing) return answerOf(missing);
         if (const XiRc rc = add(txn, one, ImCopy::backup, true)) return rc;
 
         int rc;

@@ -47,8 +47,8 @@ static XiRc writeTrailer(XiExport& run, XiRc rc)
     if (rc && (rc != xiSuspended || !run.parms.isRestartable)) return rc;
     XiTrailer trailer{run.parms.streamDate, static_cast<std::uint16_t>(rc)};
     if (!rc && run.parms.isIncomplete) trailer.result = XiTrailer::isIncomplete;
-    const XiRc written = run.write(xiTrailerLayout.put(trailer));
-    return rc ? rc : written;
+    const XiRc failed = run.write(xiTrailerLayout.put(trailer));
+    return rc ? rc : failed;
 }
 
 static XiRc writeAll(XiExport& run)
@@ -69,8 +69,8 @@ static XiRc exportTo(XiParms& parms, XiOutput* output)
     if (!output) return writeAll(run);
     if (const XiRc rc = output->open()) return rc;
     const XiRc rc = writeAll(run);
-    const XiRc closed = output->close(rc);
-    return rc ? rc : closed;
+    const XiRc failed = output->close(rc);
+    return rc ? rc : failed;
 }
 
 // ---- Definitions ---------------------------------------------------------------------------------------------------

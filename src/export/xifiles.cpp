@@ -35,7 +35,7 @@ public:
         : run(run), frame(frame), makeRecord(std::move(makeRecord))
     {
     }
-    XiRc write(BfSession& storage, std::uint64_t id, BfRc& read);
+    XiRc write(BfSession& storage, std::uint64_t id, BfRc& unread);
     bool hasBegun = false;
 
 private:
@@ -109,17 +109,17 @@ int ObjectWriter::take(std::span<const std::byte> piece)
     return start.size() < headerSize ? 0 : failure = begin(headerSize);
 }
 
-// `read` gets errors of the object; errors of the export are returned.
-XiRc ObjectWriter::write(BfSession& storage, std::uint64_t id, BfRc& read)
+// `unread` gets errors of the object; errors of the export are returned.
+XiRc ObjectWriter::write(BfSession& storage, std::uint64_t id, BfRc& unread)
 {
-    read = bfRtrv(storage, id, {},
-                  {[this](std::span<const std::byte> piece) { return take(piece); },
-                   [this](std::uint64_t size) {
-                       storedSize = size;
-                       return 0;
-                   }});
-    if (read == bfSinkFailed && isShredded) read = bfNotFound;
-    if (read == bfCancelled) failure = run.parms.whyStop() ? run.parms.whyStop() : xiCancelled;
+    unread = bfRtrv(storage, id, {},
+                    {[this](std::span<const std::byte> piece) { return take(piece); },
+                     [this](std::uint64_t size) {
+                         storedSize = size;
+                         return 0;
+                     }});
+    if (unread == bfSinkFailed && isShredded) unread = bfNotFound;
+    if (unread == bfCancelled) failure = run.parms.whyStop() ? run.parms.whyStop() : xiCancelled;
     if (!failure) failure = flush();
     return failure;
 }
@@ -305,7 +305,7 @@ static void takeHeader(const Verb&, const XiObjectRecord&) {}
 template <typename Record> XiRc FileExport::send(const XiLayout<Record>& layout, Record& record)
 {
     const Kind& kind = kindOf(stored.copy);
-    BfRc read = bfOk;
+    BfRc unread = bfOk;
     const bool isWithoutData = run.output ? !run.output->takesData : parms.preview;
     if (!record.size || isWithoutData) {
         if (const XiRc rc = run.write(layout.put(record))) return rc;
@@ -317,11 +317,11 @@ template <typename Record> XiRc FileExport::send(const XiLayout<Record>& layout,
             return layout.put(record);
         };
         ObjectWriter writer(run, frame, makeRecord);
-        if (const XiRc rc = writer.write(storage, stored.id, read)) return rc;
+        if (const XiRc rc = writer.write(storage, stored.id, unread)) return rc;
     }
-    if (read) {
+    if (unread) {
         batch.failed.insert(stored.id);
-        return skip(read);
+        return skip(unread);
     }
     batch.counts[kind.exported]++;
     return xiOk;
@@ -363,9 +363,9 @@ static ImRc countMembers(tmTxnDesc* txn, const BackupObject& leader, std::uint32
     count = 1;
     for (const GroupMember& row : groupMembers.scan(txn, rc, leader.node, leader.fs, leader.id, ImGroup::peer)) {
         BackupObject member;
-        const ImRc found = imGetBackupRow(txn, row.member, member);
-        if (found && found != imNotFound) return found;
-        if (!found && member.id != leader.id && !(member.deactivated && member.deactivated->isNone())) count++;
+        const ImRc missing = imGetBackupRow(txn, row.member, member);
+        if (missing && missing != imNotFound) return missing;
+        if (!missing && member.id != leader.id && !(member.deactivated && member.deactivated->isNone())) count++;
     }
     return rc ? imInternal : imOk;
 }
@@ -434,7 +434,7 @@ ImRc FileExport::exportAsActive(BackupObject& row, bool wasActive)
 {
     BackupObject active;
     if (row.state == ImState::active) return imOk;
-    if (const ImRc found = imFindActive(*txn, row, active)) return found == imNoActive ? imOk : found;
+    if (const ImRc rc = imFindActive(*txn, row, active)) return rc == imNoActive ? imOk : rc;
     const bool isMerged = parms.mergeFilespaces || !parms.from.isNone();
     const bool isReplaced = row.inserted < active.inserted && (isMerged || row.deactivated == active.inserted);
     if (wasActive || isReplaced) row.state = ImState::active;
@@ -445,9 +445,9 @@ template <typename Row>
 XiRc FileExport::readRow(const ExportObject& file, ImRc (*read)(tmTxnDesc*, std::uint64_t, Row&, StoredObject*))
 {
     Row row;
-    const ImRc found = read(*txn, file.id, row, &stored);
-    if (found == imNotFound) haveExpired = true;
-    if (found) return found == imNotFound ? xiOk : xiInternal;
+    const ImRc missing = read(*txn, file.id, row, &stored);
+    if (missing == imNotFound) haveExpired = true;
+    if (missing) return missing == imNotFound ? xiOk : xiInternal;
     place = run.announced(row.node, row.fs);
     if (!place) {
         outDiagf(HERE, "The other server does not await files of filespace %u of node %u.", row.fs, row.node);

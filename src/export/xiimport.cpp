@@ -47,7 +47,7 @@ static bool isObject(XiType type)
 XiRc XiRecords::readDefinitions()
 {
     do {
-        if (const XiRc stop = parms.whyStop()) return stop;
+        if (const XiRc rc = parms.whyStop()) return rc;
         if (const XiRc rc = readNext()) return rc;
         ahead.push_back(bytes);
     } while (!isObject(type()) && type() != XiType::trailer);
@@ -177,7 +177,7 @@ static XiRc readAll(XiImport& import)
     if (const XiRc rc = readStreamHeader(import)) return rc;
     parms.bytes += import.records.record().size();
     for (bool isOver = false; !isOver;) {
-        if (const XiRc stop = parms.whyStop(); stop && !import.isInTxn) return stop;
+        if (const XiRc rc = parms.whyStop(); rc && !import.isInTxn) return rc;
         if (parms.isCancelled() && !import.receiveFailure) import.receiveFailure = xiCancelled;
         if (const XiRc rc = import.records.next()) return rc;
         if (const XiRc rc = readRecord(import, isOver)) return rc;

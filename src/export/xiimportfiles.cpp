@@ -313,12 +313,12 @@ XiRc XiFileImport::importSpaceManaged(const XiSpaceMgRecord& record, XiNewFile& 
     SpaceManagedObject known;
     {
         const tmTxn reads(HERE);
-        const ImRc found = reads ? imRtrvSpaceMg(reads, place.nodeId, record.externalId, known) : imInternal;
-        if (found == imOk || found == imWrongOwner) {
+        const ImRc rc = reads ? imRtrvSpaceMg(reads, place.nodeId, record.externalId, known) : imInternal;
+        if (rc == imOk || rc == imWrongOwner) {
             outMsgf(XI_IMP_SM_EXISTS, outDisplayName(record.alias), record.node, outDisplayName(record.filespace));
             return skipKnown(file);
         }
-        if (found != imNotFound) return giveUp(xiInternal);
+        if (rc != imNotFound) return giveUp(xiInternal);
     }
     if (!bindMigrated(record, file.binding)) return skip(file, nodeNoDestination);
     VerbBuilder header = headerOf(record);

@@ -108,8 +108,8 @@ XiRc XiFileImport::endTxn()
     for (; !emptyOnes.empty() && leftOut.size() < xiMostInTxn * sizeof(std::uint64_t); emptyOnes.pop_back())
         noteLeftOut(XiTxnAnswer::isEmpty | emptyOnes.back());
     const XiTxnAnswer answer = rc ? XiTxnAnswer{XiTxnAnswer::hasFailed} : XiTxnAnswer{.leftOut = leftOut};
-    const XiRc sent = import.input.reply(xiTxnAnswers.put(answer));
-    return rc ? rc : sent;
+    const XiRc failed = import.input.reply(xiTxnAnswers.put(answer));
+    return rc ? rc : failed;
 }
 
 XiRc XiFileImport::end(XiRc result)

@@ -191,7 +191,7 @@ ExportSession xiNoteEnd(const XiParms& parms, XiRc rc)
 {
     bool goesOn = false;
     ExportSession totals;
-    const int noted = xiUpdateExportSession(parms.identifier, [&](ExportSession& session) {
+    const int failed = xiUpdateExportSession(parms.identifier, [&](ExportSession& session) {
         goesOn = rc && rc != xiCancelled && (rc != xiNotAuthorized || session.restarts);
         session.state = goesOn ? XiState::suspended : XiState::deleted;
         session.process = 0;
@@ -200,8 +200,8 @@ ExportSession xiNoteEnd(const XiParms& parms, XiRc rc)
         session.totalMinutes += session.lastMinutes;
         totals = session;
     });
-    tellFailure("Noting the end", parms, noted);
-    if (!noted && !goesOn) tellFailure("Deleting the rest", parms, xiDeleteExport(parms.identifier));
+    tellFailure("Noting the end", parms, failed);
+    if (!failed && !goesOn) tellFailure("Deleting the rest", parms, xiDeleteExport(parms.identifier));
     return totals;
 }
 

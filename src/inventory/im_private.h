@@ -46,7 +46,7 @@ template <typename Row, typename... Key> [[nodiscard]] ImRc imRemoveAll(const Ta
         if (!steps.txn()) return imNoMemory;
         const int failed = table.remove(steps.txn(), row);
         if (failed && failed != tbNotFound) return imTableRc(HERE, failed, DIAG_TB_DELETE, table);
-        if (const ImRc ended = imStep(HERE, steps)) return ended;
+        if (const ImRc aborted = imStep(HERE, steps)) return aborted;
     }
     return rc ? imTableRc(HERE, rc, DIAG_TB_FETCH, table) : imCommit(HERE, steps);
 }

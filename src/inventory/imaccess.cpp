@@ -119,9 +119,9 @@ ImRc imDeleteAuthRule(tmTxnDesc* txn, std::uint32_t node, const std::string& own
         imLockOnlyNode(txn, node, LockMode::exclusiveIntentExclusive))
         return imLockConflict;
     AccessRule rule{node, owner, number};
-    const int found = accessRules.fetch(txn, rule);
-    if (found == tbNotFound) return imNotAuthorized;
-    if (found) return imTableRc(HERE, found, DIAG_TB_FETCH, accessRules);
+    const int missing = accessRules.fetch(txn, rule);
+    if (missing == tbNotFound) return imNotAuthorized;
+    if (missing) return imTableRc(HERE, missing, DIAG_TB_FETCH, accessRules);
     AccessRule whole = rule;
     if (const ImRc rc = imFetchLongObject(txn, ownerOf(rule), whole.high)) return rc;
     part->deletedRules.push_back(infoOf(txn, whole));

@@ -173,9 +173,9 @@ ImRc imUpdateArchive(tmTxnDesc* txn, const ImRequester& requester, const ImArchi
 static ImRc beginRetention(tmTxnDesc* txn, ArchiveObject& archive, const Date& since)
 {
     ExpiringObject entry;
-    const ImRc found = imGetArchExpObjRow(txn, archive, entry);
-    if (found && found != imNotFound) return found;
-    int rc = found ? int{tbOk} : expiringObjects.remove(txn, entry);
+    const ImRc missing = imGetArchExpObjRow(txn, archive, entry);
+    if (missing && missing != imNotFound) return missing;
+    int rc = missing ? int{tbOk} : expiringObjects.remove(txn, entry);
     if (rc) return imTableRc(HERE, rc, DIAG_TB_DELETE, expiringObjects);
     rc = expiringObjects.insert(txn, expiringEntry(archive, since));
     if (rc) return imTableRc(HERE, rc, DIAG_TB_INSERT, expiringObjects);

@@ -68,8 +68,8 @@ ImRc Cleanup::lock(ArchiveObject& row)
 
 ImRc Cleanup::remove(const ArchiveObject& directory)
 {
-    const ImRc kept = imCheckRetention(steps.txn(), directory.id);
-    if (kept) return kept == imRetained ? imOk : kept;
+    const ImRc failed = imCheckRetention(steps.txn(), directory.id);
+    if (failed) return failed == imRetained ? imOk : failed;
     bool hasData = false;
     ImRc rc = imDeleteArchiveObject(steps.txn(), directory.id, false, hasData);
     if (!rc && hasData) rc = imDestroyBitfile(steps.txn(), directory.id, false);
@@ -93,8 +93,8 @@ ImRc Cleanup::update(const ArchiveObject& before, const ArchiveObject& after, Fi
     const int rc = archiveObjects.update(steps.txn(), after, field);
     if (rc) return imTableRc(HERE, rc, DIAG_TB_UPDATE, archiveObjects);
     bool isSorted;
-    const ImRc asked = imIsArchConverted(steps.txn(), after.node, isSorted);
-    return asked || !isSorted ? asked : imMoveDescribed(steps.txn(), before, after, localDate());
+    const ImRc failed = imIsArchConverted(steps.txn(), after.node, isSorted);
+    return failed || !isSorted ? failed : imMoveDescribed(steps.txn(), before, after, localDate());
 }
 
 // Whether this is the newest of a directory's equal archives.
@@ -160,14 +160,14 @@ ImRc Cleanup::run()
         outMsgf(DIAG_TXN_FAILED, HERE);
         return imInternal;
     }
-    int end;
-    for (const ArchiveObject& row : archiveObjects.scanBackwards(reads, end, work.node)) {
+    int failed;
+    for (const ArchiveObject& row : archiveObjects.scanBackwards(reads, failed, work.node)) {
         if (status.isCancelled()) break;
         if (const ImRc rc = visit(reads, row)) return rc;
         if (const ImRc rc = imStep(HERE, steps)) return rc; // also without changes, to release the lock
         status.items = counts.directories + counts.files;
     }
-    if (const ImRc rc = imTableRc(HERE, end, DIAG_TB_FETCH, archiveObjects)) return rc;
+    if (const ImRc rc = imTableRc(HERE, failed, DIAG_TB_FETCH, archiveObjects)) return rc;
     const ImRc rc = imCommit(HERE, steps);
     return !rc && status.isCancelled() ? imCancelled : rc;
 }

@@ -96,8 +96,8 @@ ImRc imRankOf(tmTxnDesc* txn, const BackupObject& version, ImRank& rank)
 {
     rank = ImRank::older;
     BackupObject active;
-    const ImRc found = imFindActive(txn, version, active);
-    if (found != imNoActive) return found;
+    const ImRc missing = imFindActive(txn, version, active);
+    if (missing != imNoActive) return missing;
     std::vector<BackupObject> versions;
     if (const ImRc rc = readInactive(txn, version, versions)) return rc;
     const auto last = std::max_element(versions.begin(), versions.end(), imIsOlder);

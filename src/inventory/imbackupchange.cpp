@@ -117,9 +117,9 @@ static ImRc bindToGracePeriod(tmTxnDesc* txn, const ImRequester& requester, Back
 ImRc imRebindBackup(tmTxnDesc* txn, const ImRequester& requester, const ImBackupRebind& change)
 {
     BackupObject row = nameOf(change.object);
-    const ImRc found = imGetActiveBackupRow(txn, row);
-    if (found && found != imNoActive) return found;
-    const bool hasActive = !found;
+    const ImRc missing = imGetActiveBackupRow(txn, row);
+    if (missing && missing != imNoActive) return missing;
+    const bool hasActive = !missing;
     if (change.managementClass == pmGraceClass) return bindToGracePeriod(txn, requester, row, hasActive);
 
     const CopyGroup* const group = imBackupGroup(requester, change.managementClass);

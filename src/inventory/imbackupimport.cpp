@@ -288,11 +288,11 @@ ImRc imLimitGone(std::uint64_t id, bool isComplete)
             imPrepareUpdate(txn, part, ImCopy::backup, row.node, row.fs, 0, LockMode::exclusiveIntentExclusive))
         return rc == imNoFs ? imOk : rc;
     BackupObject active;
-    const ImRc found = imFindActive(txn, row, active);
-    if (found && (found != imNoActive || !isComplete)) return found == imNoActive ? imOk : found;
+    const ImRc missing = imFindActive(txn, row, active);
+    if (missing && (missing != imNoActive || !isComplete)) return missing == imNoActive ? imOk : missing;
     const PolicyPointer policy = pmOpenDomain(row.node);
     const CopyGroup* const group = imBackupGroup({.policy = policy}, row.managementClass);
     if (!group) return imOk;
-    const ImRc rc = processInactiveVersions(txn, row, imVersionLimit(*group, !found));
+    const ImRc rc = processInactiveVersions(txn, row, imVersionLimit(*group, !missing));
     return rc ? rc : txn.end() == tmOk ? imOk : imAborted;
 }

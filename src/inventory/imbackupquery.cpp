@@ -366,12 +366,12 @@ static ImRc testVersion(tmTxnDesc* txn, const ImReader& reader, std::uint64_t id
 ImRc imRtrv(tmTxnDesc* txn, const ImReader& reader, std::uint64_t id)
 {
     BackupObject backup, delta;
-    const ImRc tested = testVersion(txn, reader, id, backup);
-    if (tested != imNotFound || !(imGetGroupMap(backup) & imDeltaLeader)) return tested;
+    const ImRc failed = testVersion(txn, reader, id, backup);
+    if (failed != imNotFound || !(imGetGroupMap(backup) & imDeltaLeader)) return failed;
     int rc;
     for (const GroupMember& row : groupMembers.scan(txn, rc, backup.node, backup.fs, id, ImGroup::delta)) {
-        const ImRc found = testVersion(txn, reader, row.member, delta);
-        if (found != imNotFound && found != imNotAuthorized) return found;
+        const ImRc missing = testVersion(txn, reader, row.member, delta);
+        if (missing != imNotFound && missing != imNotAuthorized) return missing;
     }
     return rc ? imTableRc(HERE, rc, DIAG_TB_FETCH, groupMembers) : imNotFound;
 }

@@ -56,8 +56,8 @@ template <typename Change> ImRc Conversion::make(Change change)
 ImRc Conversion::forgetOrder()
 {
     const ImRc rc = make([this](tmTxnDesc* txn) {
-        const int removed = archiveDescriptions.remove(txn, {0 - node});
-        return removed == tbNotFound ? imOk : imTableRc(HERE, removed, DIAG_TB_DELETE, archiveDescriptions);
+        const int failed = archiveDescriptions.remove(txn, {0 - node});
+        return failed == tbNotFound ? imOk : imTableRc(HERE, failed, DIAG_TB_DELETE, archiveDescriptions);
     });
     return rc ? rc : imCommit(HERE, steps);
 }

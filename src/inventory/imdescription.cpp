@@ -96,13 +96,13 @@ static ImRc findNameCode(tmTxnDesc* txn, const ArchiveObject& archive, std::uint
 ImRc imUpdateArchDescription(tmTxnDesc* txn, const ArchiveObject& archive, const Date& date)
 {
     ArchiveDescription description{archive.node, archive.description, archive.owner};
-    const int found = archiveDescriptions.fetch(txn, description);
-    if (found && found != tbNotFound) return imTableRc(HERE, found, DIAG_TB_FETCH, archiveDescriptions);
+    const int missing = archiveDescriptions.fetch(txn, description);
+    if (missing && missing != tbNotFound) return imTableRc(HERE, missing, DIAG_TB_FETCH, archiveDescriptions);
     std::uint16_t code;
     if (const ImRc rc = findNameCode(txn, archive, code)) return rc;
     description.fsCode = code;
     countArchive(description, archive, true);
-    if (found) {
+    if (missing) {
         std::uint32_t id;
         if (const ImRc rc = imAssignArchDescrId(txn, archive.node, id)) return rc;
         description.id = id;
@@ -110,8 +110,8 @@ ImRc imUpdateArchDescription(tmTxnDesc* txn, const ArchiveObject& archive, const
         if (!description.objectsWithoutAttribute) description.objectsWithoutAttribute = 0;
     }
     const ImRc rc =
-        found ? imTableRc(HERE, archiveDescriptions.insert(txn, description), DIAG_TB_INSERT, archiveDescriptions)
-              : writeCounts(txn, description);
+        missing ? imTableRc(HERE, archiveDescriptions.insert(txn, description), DIAG_TB_INSERT, archiveDescriptions)
+                : writeCounts(txn, description);
     return rc ? rc : changeEntry(txn, archive, description.id.value_or(0), true);
 }
 
@@ -120,8 +120,8 @@ ImRc imUpdateArchDescription(tmTxnDesc* txn, const ArchiveObject& archive, const
 static ImRc leave(tmTxnDesc* txn, const ArchiveObject& archive, ArchiveDescription& description)
 {
     description = {archive.node, archive.description, archive.owner};
-    const int found = archiveDescriptions.fetch(txn, description);
-    if (found) return imTableRc(HERE, found, DIAG_TB_FETCH, archiveDescriptions);
+    const int missing = archiveDescriptions.fetch(txn, description);
+    if (missing) return imTableRc(HERE, missing, DIAG_TB_FETCH, archiveDescriptions);
     countArchive(description, archive, false);
     if (const ImRc rc = writeCounts(txn, description)) return rc;
     return changeEntry(txn, archive, description.id.value_or(0), false);
@@ -154,11 +154,11 @@ ImRc imDeleteArchDescriptionEntries(tmTxnDesc* txn, const ArchiveObject& archive
 ImRc imRenameDescribed(tmTxnDesc* txn, const ArchiveObject& before, const ArchiveObject& after)
 {
     bool withNames;
-    const ImRc asked = imIsArchReorged(txn, before.node, withNames);
-    if (asked || !withNames) return asked;
+    const ImRc failed = imIsArchReorged(txn, before.node, withNames);
+    if (failed || !withNames) return failed;
     ArchiveDescription description{before.node, before.description, before.owner};
-    const int found = archiveDescriptions.fetch(txn, description);
-    if (found) return imTableRc(HERE, found, DIAG_TB_FETCH, archiveDescriptions);
+    const int missing = archiveDescriptions.fetch(txn, description);
+    if (missing) return imTableRc(HERE, missing, DIAG_TB_FETCH, archiveDescriptions);
     const std::uint32_t id = description.id.value_or(0);
     const ImRc rc = changeEntry(txn, before, id, false);
     return rc ? rc : changeEntry(txn, after, id, true);
@@ -178,8 +178,8 @@ static ImRc findSets(tmTxnDesc* txn, std::uint32_t node, std::vector<std::pair<A
     int rc;
     for (const ArchiveObject& set : archiveObjects.scan(txn, rc, node, imObjectSetFs)) {
         ArchiveDescription description{node, set.description, set.owner};
-        const int found = archiveDescriptions.fetch(txn, description);
-        if (found) return imTableRc(HERE, found, DIAG_TB_FETCH, archiveDescriptions);
+        const int missing = archiveDescriptions.fetch(txn, description);
+        if (missing) return imTableRc(HERE, missing, DIAG_TB_FETCH, archiveDescriptions);
         sets.emplace_back(set, description.id.value_or(0));
     }
     return imTableRc(HERE, rc, DIAG_TB_FETCH, archiveObjects);
@@ -189,8 +189,8 @@ ImRc imReorgSets(tmTxnDesc* txn, std::uint32_t node, bool withNames)
 {
     bool hadNames;
     std::vector<std::pair<ArchiveObject, std::uint32_t>> sets;
-    const ImRc asked = imIsArchReorged(txn, node, hadNames);
-    if (asked || withNames == hadNames) return asked;
+    if (const ImRc rc = imIsArchReorged(txn, node, hadNames)) return rc;
+    if (withNames == hadNames) return imOk;
     if (const ImRc rc = findSets(txn, node, sets)) return rc;
     for (const auto& [set, description] : sets)
         if (const ImRc rc = changeEntry(txn, set, description, false)) return rc;

@@ -78,11 +78,11 @@ template <typename Entry> ImRc ImDescriptionQuery::State::find(const Table<Entry
     const tbColValue from[] = {wanted.node, id, *lastFs}, to[] = {wanted.node, id};
     int rc;
     for (const Entry& entry : table.scanBetween(txn, rc, {from, to, true})) {
-        const ImRc seen = look(entry.id, archive);
-        if (seen == imNotFound) continue;
+        const ImRc failed = look(entry.id, archive);
+        if (failed == imNotFound) continue;
         lastFs.reset();
-        if (!seen && wanted.eachFs) lastFs = entry.fs;
-        return seen;
+        if (!failed && wanted.eachFs) lastFs = entry.fs;
+        return failed;
     }
     lastFs.reset();
     return rc ? imTableRc(HERE, rc, DIAG_TB_FETCH, table) : imNotFound;

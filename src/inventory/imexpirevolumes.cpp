@@ -33,8 +33,8 @@ static ImRc removeObject(const ArchiveObject& seen, Date now, std::uint32_t grac
     if (const ImRc rc = lockForExpiration(txn, {seen.node, seen.fs, ImCopy::archive})) return rc;
     ArchiveObject row = seen;
     bool is = false;
-    const int found = archiveObjects.fetch(txn, row);
-    if (found) return found == tbNotFound ? imOk : imTableRc(HERE, found, DIAG_TB_FETCH, archiveObjects);
+    const int missing = archiveObjects.fetch(txn, row);
+    if (missing) return missing == tbNotFound ? imOk : imTableRc(HERE, missing, DIAG_TB_FETCH, archiveObjects);
     if (const ImRc rc = isOver(row.info, now, graceDays, is)) return rc;
     if (!is) return imOk;
     if (const ImRc rc = imDeleteObject(txn, {.id = row.id, .ignoresRetention = true}, deleted)) return rc;

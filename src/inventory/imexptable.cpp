@@ -190,8 +190,8 @@ ImRc TableCleanup::repair(const ExpiringObject& entry)
     if (!txn) return imNoMemory;
     if (const ImRc rc = lockForExpiration(txn, entry)) return rc;
     ExpiringObject now = entry;
-    const int found = expiringObjects.fetch(txn, now);
-    if (found) return found == tbNotFound ? imOk : imTableRc(HERE, found, DIAG_TB_FETCH, expiringObjects);
+    const int missing = expiringObjects.fetch(txn, now);
+    if (missing) return missing == tbNotFound ? imOk : imTableRc(HERE, missing, DIAG_TB_FETCH, expiringObjects);
     KnownObject object;
     Fault fault;
     if (const ImRc rc = readObject(txn, entry.id, object)) return rc;
@@ -412,8 +412,8 @@ template <typename Row> ImRc ExpirationRepair::check(tmTxnDesc* txn, const Table
     rc = lockForExpiration(change, {seen.node, seen.fs, wanted.isOfArchives ? ImCopy::archive : ImCopy::backup});
     if (rc) return rc == imNoFs ? imOk : rc;
     Row row = seen;
-    const int found = table.fetch(change, row);
-    if (found) return found == tbNotFound ? imOk : imTableRc(HERE, found, DIAG_TB_FETCH, table);
+    const int missing = table.fetch(change, row);
+    if (missing) return missing == tbNotFound ? imOk : imTableRc(HERE, missing, DIAG_TB_FETCH, table);
     rc = isRight(change, row, isGood);
     if (rc || isGood) return rc;
     rc = correct(change, row);

@@ -102,9 +102,9 @@ ImRc imAddFs(tmTxnDesc* txn, Filespace& fs)
     if (const ImRc rc = checkName(fs.node, fs.name)) return rc;
     if (fs.info.size() > imLongestFsInfo || fs.type.size() > imLongestFsType) return imNameTooLong;
     if (lockNames(txn, fs.node)) return imLockConflict;
-    const ImRc found = imFindFsName(txn, fs.node, fs.name, fs.id);
-    if (!found && isClosed({fs.node, fs.id})) return imLockConflict; // nothing can be stored there yet
-    if (found != imNoFs) return found;
+    const ImRc missing = imFindFsName(txn, fs.node, fs.name, fs.id);
+    if (!missing && isClosed({fs.node, fs.id})) return imLockConflict; // nothing can be stored there yet
+    if (missing != imNoFs) return missing;
 
     if (const ImRc rc = imAssignFsId(txn, fs.node, fs.id)) return rc;
     if (imLockOnlyFs(txn, fs.node, fs.id, LockMode::exclusive)) return imLockConflict;

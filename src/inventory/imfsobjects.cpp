@@ -111,9 +111,9 @@ ImRc FsObjects::removeWithData(const StoredObject& object, ImRc (*removeRows)(tm
 ImRc FsObjects::remove(const ArchiveObject& row)
 {
     const StoredObject object{row.id, ImCopy::archive, row.node, row.fs, row.type, row.high, row.low, row.copyGroup, 1};
-    const ImRc kept = checkArchiveRetention(steps.txn(), object);
-    isAnyKept = isAnyKept || kept == imRetained;
-    if (kept) return kept == imRetained ? imStep(HERE, steps) : kept;
+    const ImRc rc = checkArchiveRetention(steps.txn(), object);
+    isAnyKept = isAnyKept || rc == imRetained;
+    if (rc) return rc == imRetained ? imStep(HERE, steps) : rc;
     return removeWithData(object, imDeleteArchiveObject);
 }
 
@@ -156,8 +156,8 @@ template <typename Row> ImRc FsObjects::removeBetween(const Table<Row>& table, t
         outMsgf(IMFS_TXN_FAILURE);
         return imInternal;
     }
-    int end;
-    for (const Row& row : table.scanBetween(reads, end, {low, high})) {
+    int failed;
+    for (const Row& row : table.scanBetween(reads, failed, {low, high})) {
         if (status.isCancelled()) return imCancelled;
         ImRc rc = imOk;
         if (isWanted(row)) {
@@ -169,7 +169,7 @@ template <typename Row> ImRc FsObjects::removeBetween(const Table<Row>& table, t
         }
         if (rc) return rc;
     }
-    if (const ImRc rc = imTableRc(HERE, end, DIAG_TB_FETCH, table)) return rc;
+    if (const ImRc rc = imTableRc(HERE, failed, DIAG_TB_FETCH, table)) return rc;
     if (const ImRc rc = imCommit(HERE, steps)) return rc;
     count(0);
     return imOk;

@@ -127,7 +127,7 @@ ImRc Dependents::isNeeded(const GroupMember& row, bool& is) const
     is = other != 0;
     if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, groupLeaders);
     BackupObject member;
-    if (const ImRc found = imGetBackupRow(txn, row.member, member)) return unlessNotFound(found);
+    if (const ImRc missing = imGetBackupRow(txn, row.member, member)) return unlessNotFound(missing);
     if (!other) {
         const bool isReplaced = *givesBack && row.leader == root.id; // an older version becomes active
         if (member.state == ImState::active && !isReplaced)
@@ -169,9 +169,9 @@ ImRc Dependents::removeMember(const GroupMember& row)
             return rc;
     if (!stays) {
         GroupMember own;
-        const ImRc found = findMember(row.member, own);
-        if (!found) open.push_back(row.member);
-        if (found != imNotFound) return found ? found : expire(row.member);
+        const ImRc rc = findMember(row.member, own);
+        if (!rc) open.push_back(row.member);
+        if (rc != imNotFound) return rc ? rc : expire(row.member);
     }
     room -= room > 0;
     const GroupLeader relationship{row.node, row.fs, row.member, row.type, row.leader};
@@ -190,9 +190,9 @@ ImRc Dependents::remove()
     while (!open.empty()) {
         GroupMember row;
         if (!room) return expire(root.id);
-        const ImRc found = findMember(open.back(), row);
-        if (found && found != imNotFound) return found;
-        if (found)
+        const ImRc missing = findMember(open.back(), row);
+        if (missing && missing != imNotFound) return missing;
+        if (missing)
             open.pop_back();
         else if (const ImRc rc = removeMember(row))
             return rc;

@@ -131,8 +131,8 @@ static ImRc hasSameContent(tmTxnDesc* txn, BackupObject row, const BackupObject&
     BfObjectState state;
     ImRc rc = imFetchInfo(txn, row);
     if (!rc) rc = imGetObject(txn, row.id, stored);
-    const BfRc found = stored.size && !rc ? bfGetObjectState(txn, row.id, state) : bfOk;
-    is = row.info == like.info && (found || state.size == (size ? size + stored.headerSize.value_or(0) : 0));
+    const BfRc missing = stored.size && !rc ? bfGetObjectState(txn, row.id, state) : bfOk;
+    is = row.info == like.info && (missing || state.size == (size ? size + stored.headerSize.value_or(0) : 0));
     return rc;
 }
 

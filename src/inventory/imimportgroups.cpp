@@ -284,8 +284,8 @@ static ImRc joinKnown(std::uint64_t id, const std::vector<std::uint64_t>& known)
     tmTxn txn(HERE);
     BackupObject leader, member;
     if (!txn) return imNoMemory;
-    const ImRc found = imGetBackupRow(txn, id, leader);
-    if (found || leader.state != ImState::active) return found == imNotFound ? imOk : found;
+    const ImRc missing = imGetBackupRow(txn, id, leader);
+    if (missing || leader.state != ImState::active) return missing == imNotFound ? imOk : missing;
     ImGroupAssign change{.leader = id};
     for (const std::uint64_t one : known) {
         GroupLeader joined{leader.node, leader.fs, one, ImGroup::peer, id};

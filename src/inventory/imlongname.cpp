@@ -257,15 +257,15 @@ static ImRc fetchOrRestore(const ImNameTree& tree, std::uint64_t id, NamePart& p
 // Moves a name from an older release to its new place. An empty part keeps it apart from an equal name there.
 static ImRc moveName(const ImNameTree& tree, const NamePart& old, const StoredNames& names)
 {
-    int found = tbOk;
+    int missing = tbOk;
     NamePart last;
-    for (std::vector<std::string> parts = imPartsOfName(names.high); found != tbNotFound; parts.emplace_back()) {
+    for (std::vector<std::string> parts = imPartsOfName(names.high); missing != tbNotFound; parts.emplace_back()) {
         NamePart directory;
         if (const ImRc rc = findParts(tree, parts, true, directory)) return rc;
         last = {tree.node, tree.fs, directory.id, names.low};
-        found = nameParts.fetch(*tree.parts, last);
-        if (found && found != tbNotFound) return imTableRc(HERE, found, DIAG_TB_FETCH, nameParts);
-        if (!found && last.id == old.id) return imOk; // both forms are equal
+        missing = nameParts.fetch(*tree.parts, last);
+        if (missing && missing != tbNotFound) return imTableRc(HERE, missing, DIAG_TB_FETCH, nameParts);
+        if (!missing && last.id == old.id) return imOk; // both forms are equal
     }
     if (const ImRc rc = removePart(tree, old)) return rc; // removed only now, so that its id is not reused
     last.id = old.id;
@@ -278,8 +278,8 @@ ImRc imConvertNamePart(const ImNameTree& tree, std::uint64_t id, char delimiter)
 {
     while (id) {
         std::vector<std::string> texts;
-        const ImRc found = fetchTexts(tree, id, texts);
-        if (found) return found == imNotFound ? imOk : found; // deleted with a part below it, or incomplete
+        const ImRc missing = fetchTexts(tree, id, texts);
+        if (missing) return missing == imNotFound ? imOk : missing; // deleted with a part below it, or incomplete
         if (texts.front().size() == partSize) return imOk;
         NamePart part, child;
         if (const ImRc rc = fetchOrRestore(tree, id, part)) return rc;

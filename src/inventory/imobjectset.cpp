@@ -33,9 +33,9 @@ static ImRc linkFilespaces(tmTxnDesc* txn, const ImSetOfNode& part)
         if (const int rc = objectSetFilespaces.insert(txn, {part.id, name, fs}))
             return imTableRc(HERE, rc, DIAG_TB_INSERT, objectSetFilespaces);
         std::string today;
-        const ImRc found = imGetFsName(txn, part.node, fs, today);
-        if (found == imNoFs) continue; // deleted while the set was made
-        if (found) return found;
+        const ImRc missing = imGetFsName(txn, part.node, fs, today);
+        if (missing == imNoFs) continue; // deleted while the set was made
+        if (missing) return missing;
         if (const ImRc rc =
                 imSetObjectGroupMembers(txn, {part.node, imObjectSetFs, part.id, ImGroup::setAndFilespace,
                                               isFilespace | fs, ImObject::filespace, ImCopy::objectSet, ImCopy::any}))
@@ -203,9 +203,9 @@ ImRc imGetObjectSetNames(tmTxnDesc* txn, const ArchiveObject& set, ImSetNames& n
         if (const ImRc failed = findOldFilespaces(txn, set, held)) return failed;
     for (const ObjectSetFilespace& one : held) {
         std::string today;
-        const ImRc found = one.fs ? imGetFsName(txn, set.node, *one.fs, today) : imNoFs;
-        if (found && found != imNoFs) return found;
-        names[one.name] = found ? one.name : today;
+        const ImRc missing = one.fs ? imGetFsName(txn, set.node, *one.fs, today) : imNoFs;
+        if (missing && missing != imNoFs) return missing;
+        names[one.name] = missing ? one.name : today;
     }
     avoidDuplicateNames(names);
     return imOk;

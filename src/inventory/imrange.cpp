@@ -35,8 +35,8 @@ static ImRc writeRange(const ObjectRange& range)
         return imInternal;
     }
     if (imLockGlobalAttributes(txn, LockMode::sharedIntentExclusive)) return imLockConflict;
-    const int gone = objectRanges.remove(txn, range);
-    if (gone && gone != tbNotFound) return imTableRc(HERE, gone, DIAG_TB_DELETE, objectRanges);
+    const int failed = objectRanges.remove(txn, range);
+    if (failed && failed != tbNotFound) return imTableRc(HERE, failed, DIAG_TB_DELETE, objectRanges);
     if (const ImRc rc = imTableRc(HERE, objectRanges.insert(txn, range), DIAG_TB_INSERT, objectRanges)) return rc;
     return imCommit(HERE, txn);
 }

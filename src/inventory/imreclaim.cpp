@@ -90,9 +90,9 @@ ImRc imHasReclaimAnalysis(tmTxnDesc* txn, bool& has)
     }
     if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, damagedReclamations);
     ReclaimAuditState state;
-    const BfRc read = bfReadReclaimAudit(txn, state);
+    const BfRc failed = bfReadReclaimAudit(txn, state);
     has = state.finished && (state.isNeeded.value_or(0) || state.isShortNeeded.value_or(0));
-    return imRcOf(read);
+    return imRcOf(failed);
 }
 
 // ---- DELETE RECLAIM ------------------------------------------------------------------------------------------------
@@ -166,10 +166,10 @@ static ImRc removeSuspect(const DamagedReclamation& suspect, const procStatus& s
 static bool deleteSuspects(const ImReclaimDeletion& wanted, procStatus& status)
 {
     const tmTxn txn(HERE);
-    int end = tbNoMemory;
+    int failed = tbNoMemory;
     ImRc rc = txn ? imOk : imNoMemory;
     if (txn)
-        for (const DamagedReclamation& suspect : damagedReclamations.scan(txn, end)) {
+        for (const DamagedReclamation& suspect : damagedReclamations.scan(txn, failed)) {
             bool is = false;
             if (status.isCancelled()) return false;
             rc = isWanted(txn, suspect, wanted, is);
@@ -183,7 +183,7 @@ static bool deleteSuspects(const ImReclaimDeletion& wanted, procStatus& status)
             status.items += is;
         }
     if (rc) outDiagf(HERE, "Error %d deleting object.~", rc);
-    return !rc && !imTableRc(HERE, end, DIAG_TB_FETCH, damagedReclamations);
+    return !rc && !imTableRc(HERE, failed, DIAG_TB_FETCH, damagedReclamations);
 }
 
 ProcRc imBeginReclaimDeletion(ImReclaimDeletion wanted, ProcessNumber& process)

@@ -54,8 +54,8 @@ ImRc imFetchRestoreTexts(tmTxnDesc* txn, RestoreSession& row)
     if (!rc) rc = imFindLongObject(txn, ownerOf(row, ImLongText::restoreLow), row.low);
     if (!rc) rc = imFindLongObject(txn, ownerOf(row, ImLongText::restoreOptions), row.options);
     if (rc != imNotFound) return rc;
-    const int found = restoreSessions.fetch(txn, stored);
-    if (found == tbNotFound || (!found && stored.stamp != row.stamp)) return imNotFound;
+    const int missing = restoreSessions.fetch(txn, stored);
+    if (missing == tbNotFound || (!missing && stored.stamp != row.stamp)) return imNotFound;
     outDiagf(HERE, "The texts of restore %s are missing.", dateTimeStr(row.stamp).c_str());
     return imInternal;
 }
@@ -244,9 +244,9 @@ ImRc imCheckRestores(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, const
     if (rc) return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_FETCH, restoreSessions);
     for (const RestoreSession& row : restoreSessions.scan(txn, rc, node, fs)) {
         if (names && row.sessionNode != node) continue;
-        const ImRc checked = checkRestore(txn, row);
-        if (!checked) continue;
-        if (checked != imLockConflict || !names) return checked;
+        const ImRc busy = checkRestore(txn, row);
+        if (!busy) continue;
+        if (busy != imLockConflict || !names) return busy;
         RestoreSession full = row;
         full.options.clear();
         const ImRc failed = imFetchRestoreTexts(txn, full);

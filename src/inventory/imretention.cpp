@@ -37,9 +37,9 @@ static ImRc checkDays(tmTxnDesc* txn, const ArchiveObject& archive)
 ImRc checkArchiveRetention(tmTxnDesc* txn, const StoredObject& object)
 {
     ArchiveObject archive{object.node, object.fs, object.type, object.high, object.low, object.copyGroup, object.id};
-    const int found = archiveObjects.fetch(txn, archive);
-    if (found == tbNotFound) return imNotFound;
-    if (found) return imTableRc(HERE, found, DIAG_TB_FETCH, archiveObjects);
+    const int missing = archiveObjects.fetch(txn, archive);
+    if (missing == tbNotFound) return imNotFound;
+    if (missing) return imTableRc(HERE, missing, DIAG_TB_FETCH, archiveObjects);
     ImRc rc = archive.hold.value_or(0) ? imRetained : imOk;
     if (!rc && admIsArchRetProt()) rc = checkDays(txn, archive);
     if (rc) TRACE(RETPROT, "Archive %s is kept: %d.", imFormatId(object.id).c_str(), rc);
@@ -79,8 +79,8 @@ bool imIsRetInitRepairNeeded()
 ImRc imInitArchiveRetention(tmTxnDesc* txn, std::uint64_t id, const ImOwner& owner)
 {
     ArchiveObject archive;
-    const ImRc found = imLockArchive(txn, id, owner.node, owner.name, archive);
-    if (found) return found == imIsSet ? imOk : found;
+    const ImRc missing = imLockArchive(txn, id, owner.node, owner.name, archive);
+    if (missing) return missing == imIsSet ? imOk : missing;
     ExpiringObject begin;
     ImRc rc = imGetArchExpObjRow(txn, archive, begin);
     if (rc == imNotFound) {

@@ -24,9 +24,9 @@ static ImRc removeRow(tmTxnDesc* txn, const Table<Row>& table, const Row& row, s
 }
 
 // Handles an object that has a row by id, but none in the table of its kind. Only a forced deletion removes it.
-static ImRc removeWithoutOwnRow(tmTxnDesc* txn, const StoredObject& object, ImRc found, bool isForced)
+static ImRc removeWithoutOwnRow(tmTxnDesc* txn, const StoredObject& object, ImRc missing, bool isForced)
 {
-    if (found != imNotFound || !object.id) return found;
+    if (missing != imNotFound || !object.id) return missing;
     if (isForced) return removeRow(txn, storedObjects, object, object.id, true);
     outDiagf(HERE, "Object %s has lost its row.", imFormatId(object.id).c_str());
     return imInternal;
@@ -111,9 +111,9 @@ ImRc imDeleteBackupObject(tmTxnDesc* txn, std::uint64_t id, const ImRowDeletion&
     ImTxn* const part = imParticipate(txn);
     if (!part) return imNoMemory;
     if (deletion.deactivated) row.state = ImState::inactive; // imGetBackupRow looks for an inactive version first
-    const ImRc found = imGetBackupRow(txn, id, row, &object);
+    const ImRc missing = imGetBackupRow(txn, id, row, &object);
     hasData = object.size > 0;
-    if (found) return removeWithoutOwnRow(txn, object, found, deletion.isForced);
+    if (missing) return removeWithoutOwnRow(txn, object, missing, deletion.isForced);
 
     const bool isOld = row.state == ImState::inactive;
     if (deletion.deactivated && !(isOld && row.deactivated.value_or(noDate) == *deletion.deactivated))
@@ -218,9 +218,9 @@ ImRc imDeleteArchiveObject(tmTxnDesc* txn, std::uint64_t id, bool isForced, bool
 {
     StoredObject object;
     ArchiveObject row;
-    const ImRc found = imGetArchiveRow(txn, id, row, &object);
+    const ImRc missing = imGetArchiveRow(txn, id, row, &object);
     hasData = object.size > 0;
-    if (found) return removeWithoutOwnRow(txn, object, found, isForced);
+    if (missing) return removeWithoutOwnRow(txn, object, missing, isForced);
 
     ImRc rc = imIsObjectSet(row.type) ? releaseVolumes(txn, row) : imOk;
     if (!rc) rc = leaveDescriptions(txn, row, isForced);
@@ -238,9 +238,9 @@ ImRc imDeleteSpaceMgObject(tmTxnDesc* txn, std::uint64_t id, bool isForced, bool
 {
     StoredObject object;
     SpaceManagedObject row;
-    const ImRc found = imGetSpaceMgRow(txn, id, row, &object);
+    const ImRc missing = imGetSpaceMgRow(txn, id, row, &object);
     hasData = object.size > 0;
-    if (found) return removeWithoutOwnRow(txn, object, found, isForced);
+    if (missing) return removeWithoutOwnRow(txn, object, missing, isForced);
 
     ImRc rc = removeRow(txn, storedObjects, object, id, isForced);
     if (!rc) rc = removeRow(txn, externalIds, {row.externalId}, id, isForced);

@@ -148,9 +148,9 @@ ImRc insertTempBackup(ImTocTables& tables, BackupObject backup, const std::vecto
 {
     StoredObject object{backup.id};
     if (!backup.id) return imInternal;
-    const int known = storedObjects.fetch(*tables.storedObjects, object);
-    if (!known) return insertGroups(tables, backup, groups); // those that it joined between two sets
-    if (known != tbNotFound) return imTableRc(HERE, known, DIAG_TB_FETCH, storedObjects);
+    const int missing = storedObjects.fetch(*tables.storedObjects, object);
+    if (!missing) return insertGroups(tables, backup, groups); // those that it joined between two sets
+    if (missing != tbNotFound) return imTableRc(HERE, missing, DIAG_TB_FETCH, storedObjects);
     if (const ImRc rc = shortenName(tables, backup.node, backup.fs, backup.high, backup.low)) return rc;
     if (shown)
         if (const ImRc rc = imStoreInfo(shown, backup)) return rc;

@@ -221,9 +221,9 @@ static ImRc areNamesEntered(bool& areEntered)
     areEntered = true;
     for (const Filespace& last : filespaces.scanBackwards(txn, rc)) {
         std::uint32_t id;
-        const ImRc found = imFindFsName(txn, last.node, last.name, id);
-        areEntered = found != imNoFs;
-        return areEntered ? found : imOk;
+        const ImRc missing = imFindFsName(txn, last.node, last.name, id);
+        areEntered = missing != imNoFs;
+        return areEntered ? missing : imOk;
     }
     return imTableRc(HERE, rc, DIAG_TB_FETCH, filespaces);
 }
@@ -276,8 +276,8 @@ static ImRc convertLongNames()
         tmTxn txn(HERE);
         LongNamesInPieces all;
         if (!txn) return noTransaction(HERE);
-        const int done = longNamesInPieces.fetch(txn, all);
-        if (done != tbNotFound) return imTableRc(HERE, done, DIAG_TB_FETCH, longNamesInPieces);
+        const int failed = longNamesInPieces.fetch(txn, all);
+        if (failed != tbNotFound) return imTableRc(HERE, failed, DIAG_TB_FETCH, longNamesInPieces);
         const std::array<tbColValue, 3> key{last.node, last.fs, last.id};
         if (const ImRc rc = readRows(txn, namePartsById, key, parts)) return rc;
         if (const ImRc rc = convertNames(txn, parts)) return rc;

@@ -130,11 +130,11 @@ static ImRc begin(bool continues, FsConversion& place)
     attributes.fsConversion = underWay;
     if (const int rc = imAttributes.update(txn, attributes, &ImAttributes::fsConversion))
         return imTableRc(HERE, rc, DIAG_TB_UPDATE, imAttributes);
-    const int found = fsConversions.fetch(txn, place);
-    if (found && found != tbNotFound) return imTableRc(HERE, found, DIAG_TB_FETCH, fsConversions);
+    const int missing = fsConversions.fetch(txn, place);
+    if (missing && missing != tbNotFound) return imTableRc(HERE, missing, DIAG_TB_FETCH, fsConversions);
     if (!continues) place.restartId = 0;
     place.highId = place.highId.value_or(attributes.highId);
-    const int rc = found ? fsConversions.insert(txn, place) : fsConversions.replace(txn, place);
+    const int rc = missing ? fsConversions.insert(txn, place) : fsConversions.replace(txn, place);
     return rc ? imTableRc(HERE, rc, DIAG_TB_UPDATE, fsConversions) : imCommit(HERE, txn);
 }
 

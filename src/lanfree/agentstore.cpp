@@ -80,14 +80,14 @@ SsRc AgentStore::openNext(AgentVolume& row, std::unique_ptr<PvrVolume>& volume)
         if (!agentReadVolume(answer, row)) return ssInternal;
         pvrWriteTapesFor(answer[serverId]);
         const PvrMode mode = row.isEmpty ? PvrMode::writeEmpty : PvrMode::write;
-        const PvrRc opened = smOpenForServer(row, mode, volume);
-        if (!opened) row.name = volume->name;
+        const PvrRc failed = smOpenForServer(row, mode, volume);
+        if (!failed) row.name = volume->name;
         row.isNewScratch = false;
-        VerbBuilder report = agentMediaVerb(AgentMedia::mounted, opened);
+        VerbBuilder report = agentMediaVerb(AgentMedia::mounted, failed);
         agentPutVolume(report, describe(row, volume.get()));
         const Verb noted = ctl.ask(report, AgentMedia::mountNoted);
         if (!noted) return ssInternal;
-        if (!opened && !noted[rc]) return ssOk;
+        if (!failed && !noted[rc]) return ssOk;
         volume.reset();
     }
 }

@@ -148,8 +148,8 @@ TbRc RemoteTable::perform(VerbBuilder verb, tbRow* to)
         result = static_cast<TbRc>(answer[rc]);
         if (result == tbOk && to) result = decode(receive(answer), *to);
     };
-    const TbRc asked = txn.ask({&question, 1}, take);
-    return asked ? asked : result;
+    const TbRc rc = txn.ask({&question, 1}, take);
+    return rc ? rc : result;
 }
 
 TbRc RemoteTable::change(VerbBuilder verb, tbColumns key, int column, tbRow* removed)

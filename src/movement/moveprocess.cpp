@@ -80,9 +80,9 @@ BfRc MoveProcess::move(MoveBatch& batch)
     (void)POINT("movement.beforeCommit");
     BfMoved moved;
     if (const BfRc failed = mover.finish(moved)) return failed;
-    const TmRc ended = txn.end();
-    done.note(moved, ended == tmOk);
-    if (ended) return ended == tmAborted ? bfAborted : bfInternal;
+    const TmRc failed = txn.end();
+    done.note(moved, failed == tmOk);
+    if (failed) return failed == tmAborted ? bfAborted : bfInternal;
     batch.items.erase(batch.items.begin(), next);
     count(moved);
     for (const std::uint64_t id : moved.left) noteRefusal(id, bfLockConflict);

@@ -70,7 +70,7 @@ PoolActivity bfGetPoolActivity(std::int32_t pool)
     activity.isRestoring = runs.count({pool, pool}) > 0;
     const auto found = runs.find({pool, 0});
     if (found == runs.end()) return activity;
-    activity.isReclaiming = found->second->isBusy == bfReclaiming;
+    activity.isReclaiming = found->second->busyRc == bfReclaiming;
     activity.isMigrating = !activity.isReclaiming;
     if (activity.isMigrating) found->second->note(activity);
     return activity;
@@ -90,7 +90,7 @@ void PoolRun::leave(BfRc rc)
     std::vector<PoolProcessPointer> over; // released outside the mutex: each holds this run
     {
         const Locked lock(mutex);
-        if (isBusy == bfMigrating) note(lastMigrations[pool]);
+        if (busyRc == bfMigrating) note(lastMigrations[pool]);
         hasBad = figures().badFiles > 0;
         over.swap(members);
         runs.erase(key);
@@ -133,13 +133,13 @@ BfRc PoolRun::join(std::shared_ptr<PoolRun>& run, std::uint32_t& processes)
 {
     const Locked lock(mutex);
     for (const auto& [pools, other] : runs)
-        if (pools.first == run->pool && other->excludes(*run)) return other->isBusy;
+        if (pools.first == run->pool && other->excludes(*run)) return other->busyRc;
     std::shared_ptr<PoolRun>& current = runs[run->key];
     if (!current) current = run;
     const bool isJoined = current != run;
-    if (isJoined && (!run->isAutomatic() || current->isBusy != run->isBusy || current->running == 0 ||
+    if (isJoined && (!run->isAutomatic() || current->busyRc != run->busyRc || current->running == 0 ||
                      current->running >= processes))
-        return current->isBusy;
+        return current->busyRc;
     processes -= current->running;
     current->running += processes;
     run = current;

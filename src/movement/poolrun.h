@@ -43,9 +43,9 @@ using PoolProcessPointer = std::shared_ptr<PoolProcess>;
 class PoolRun
 {
 public:
-    // `isBusy`: other runs with the same pools return it. `copyPool`: the pool that gets copies; for a restore, `pool`.
-    PoolRun(PoolWork work, std::int32_t pool, BfRc isBusy, std::int32_t copyPool = 0)
-        : work(std::move(work)), pool(pool), isBusy(isBusy), key(pool, copyPool)
+    // `busyRc`: other runs with the same pools return it. `copyPool`: the pool that gets copies; for a restore, `pool`.
+    PoolRun(PoolWork work, std::int32_t pool, BfRc busyRc, std::int32_t copyPool = 0)
+        : work(std::move(work)), pool(pool), busyRc(busyRc), key(pool, copyPool)
     {
     }
     virtual ~PoolRun() = default;
@@ -63,7 +63,7 @@ public:
 
     const PoolWork work;
     const std::int32_t pool;
-    const BfRc isBusy;
+    const BfRc busyRc;
     const Date started = localDate();
 
 protected:

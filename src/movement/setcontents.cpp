@@ -59,15 +59,15 @@ static SsRc writePart(BfSetOutput& output, BackupSetPart& part)
 {
     VerbTable table(output);
     TocEntries::Entry entry;
-    TocRc read = part.contents.finish();
-    while (!read && !(read = part.contents.next(entry))) {
+    TocRc failed = part.contents.finish();
+    while (!failed && !(failed = part.contents.next(entry))) {
         const Verb object(entry.verb);
         const bool isGone = object[vb::ObjectInsNorm::state] == static_cast<std::uint8_t>(ImState::inactive);
         if (isGone || entry.place.at.position.empty()) continue;
         VerbBuilder verb = entryOf(object, entry.place, part.begin.bytesBefore);
         if (const SsRc rc = table.add(verb, table.isEmpty() ? &part.ofContents : nullptr)) return rc;
     }
-    if (read != tocNotFound) outDiagf(HERE, "Error %d writing toc to object set~", static_cast<int>(read));
+    if (failed != tocNotFound) outDiagf(HERE, "Error %d writing toc to object set~", static_cast<int>(failed));
     return table.isEmpty() ? ssOk : table.end();
 }
 

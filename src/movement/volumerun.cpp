@@ -42,9 +42,9 @@ public:
     struct Targets { // the target pools of migration and of reclamation
         StoragePool next{}, reclaimed{};
     };
-    VolumeRun(const PoolWork& work, const StoragePool& pool, Targets targets, BfRc isBusy,
+    VolumeRun(const PoolWork& work, const StoragePool& pool, Targets targets, BfRc busyRc,
               std::vector<VolumeJob> volumes)
-        : PoolRun(work, pool.id, isBusy), targets(std::move(targets)), volumes(std::move(volumes))
+        : PoolRun(work, pool.id, busyRc), targets(std::move(targets)), volumes(std::move(volumes))
     {
     }
     virtual bool isDone() const { return false; } // true: the run ends, although volumes are left

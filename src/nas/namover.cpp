@@ -126,8 +126,8 @@ NaRc naDefineDataMover(tmTxnDesc* txn, const std::string& administrator, DataMov
 {
     DataMover old;
     if (const NaRc rc = checkNode(txn, mover.name)) return rc;
-    const NaRc found = naLockMover(txn, mover.name, old);
-    if (found != naNoMover) return found ? found : naMoverExists;
+    const NaRc rc = naLockMover(txn, mover.name, old);
+    if (rc != naNoMover) return rc ? rc : naMoverExists;
     mover.id = ++lastId;
     stamp(mover, administrator);
     return naTableRc(HERE, dataMovers.insert(txn, mover), DIAG_TB_INSERT, dataMovers);

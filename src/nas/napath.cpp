@@ -248,8 +248,8 @@ NaRc naDefinePath(tmTxnDesc* txn, const std::string& administrator, const PathTo
                   NaPath& path)
 {
     NaPath old;
-    const NaRc found = naLockPath(txn, to, from, old);
-    if (found != naNoPath) return found ? found : naPathExists;
+    const NaRc rc = naLockPath(txn, to, from, old);
+    if (rc != naNoPath) return rc ? rc : naPathExists;
     setSource(path, from);
     setDestination(path, to);
     if (!path.isOfThisServer() && !exists(txn, path.from())) return naNoSource;

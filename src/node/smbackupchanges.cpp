@@ -63,8 +63,8 @@ int nodeCheckOwner(const NodeSession& node, const ImObjectDesc& object)
 {
     if (node.sess.owner.empty()) return nodeOk;
     StoredNames names{object.high, object.low};
-    const ImRc found = imResolveLongName(*node.txn, object.node, object.fs, names.high, names.low);
-    if (found) return found == imNotFound ? nodeOk : nodeReasonOf(node, found);
+    const ImRc rc = imResolveLongName(*node.txn, object.node, object.fs, names.high, names.low);
+    if (rc) return rc == imNotFound ? nodeOk : nodeReasonOf(node, rc);
     const bool isAny = object.type == ImObject::any;
     const bool isFile = isAny || object.type == ImObject::fileDelta || object.type == ImObject::fileBase;
     const int reason = checkVersions(node, object, isFile ? ImObject::file : object.type, names);

@@ -27,8 +27,8 @@ static int findSource(NodeSession& node, const Filespace& fs, NasBackup& backup)
     NasFiler filer;
     std::set<std::string> taken;
     std::string newName;
-    const ImRc found = nasFindPlace(*node.txn, work.node, name, place);
-    if (found) return found == imNotFound ? int{nodeOk} : nodeReasonOf(node, found);
+    const ImRc missing = nasFindPlace(*node.txn, work.node, name, place);
+    if (missing) return missing == imNotFound ? int{nodeOk} : nodeReasonOf(node, missing);
     if (const int reason = nodeAskFiler(node, work.nodeName, filer)) return reason;
     const FilerFileSystem* const system = filer.find(name);
     if (!system) return nodeOk;

@@ -32,9 +32,9 @@ int nodeDemandOwner(const NodeSession& node, const std::string& name)
 int nodeAskFiler(const NodeSession& node, const std::string& name, NasFiler& filer)
 {
     MoverPointer mover;
-    const NaRc found = naObtainDmAttr(name, mover);
-    if (found == naNoMover) return nodeNoMover;
-    if (found) return nodeReasonOf(node, imInternal);
+    const NaRc missing = naObtainDmAttr(name, mover);
+    if (missing == naNoMover) return nodeNoMover;
+    if (missing) return nodeReasonOf(node, imInternal);
     const NdmpRc rc = nasAskFiler(mover, filer);
     if (!rc) return nodeOk;
     if (rc == ndmpNoMemory) return nodeNoMemory;

@@ -249,9 +249,9 @@ static int endTxn(NodeSession& node, bool isEnhanced)
     if (!node.reason) node.reason = commit(node);
     closeTxn(node);
     if (node.reason) node.filerWork.reset();
-    const int sent = sendOutcome(node, isEnhanced);
+    const int rc = sendOutcome(node, isEnhanced);
     node.group = {};
-    return sent ? sent : endIfNoMemory(node);
+    return rc ? rc : endIfNoMemory(node);
 }
 
 static int smDoEndTxn(NodeSession& node, const Verb& verb)

@@ -198,7 +198,7 @@ static int smDoRemoteOpQry(NodeSession& node, const Verb& verb)
             .set(vb::RemoteOpQryResp::node, running.nodeName)
             .set(status, running.isCancelled ? isCancelling : isMoving)
             .set(admin, running.administrator);
-        if (const int sent = nodeSend(node, answer)) return sent;
+        if (const int rc = nodeSend(node, answer)) return rc;
     }
     return nodeOk;
 }

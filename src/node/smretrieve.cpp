@@ -80,10 +80,10 @@ int smRetrieveBitfile(NodeSession& node, const NodeRetrieve& object)
     node.sess.waitsForMounts = nodeWaitsForMounts(object.mountWait);
     std::optional<NodeMediaQuestion> question;
     if (object.mountWait == nodeAsksForMounts) question.emplace(node, row, object.id);
-    int sent = sendDataOk;
+    int failed = sendDataOk;
     BfSink sink{[&](std::span<const std::byte> piece) {
                     question.reset();
-                    return sent = smSendData(node.sess, piece);
+                    return failed = smSendData(node.sess, piece);
                 },
                 [&](std::uint64_t size) { return smSetRetrieveLength(node.sess, size); }};
     const std::optional<AgentSend> order = orderForAgent(node, object, headerSize, confirmAt);
@@ -97,7 +97,7 @@ int smRetrieveBitfile(NodeSession& node, const NodeRetrieve& object)
     const BfRc rc = bfRtrv(nodeStorage(node), object.id, range, sink);
     if (rc == bfOk) return nodeOk;
     if (rc == bfUnavailable && isRefused) return nodePathNotAllowed;
-    return rc == bfSinkFailed ? reasonOfSink(node, sent) : reasonOfRetrieve(node, rc, object.id);
+    return rc == bfSinkFailed ? reasonOfSink(node, failed) : reasonOfRetrieve(node, rc, object.id);
 }
 
 // ---- Requests ------------------------------------------------------------------------------------------------------

@@ -192,9 +192,9 @@ static int sendAll(NodeSession& node, const SetRestore& restore, BfSetInput& inp
     SsRc missing = ssOk;
     SsRc rc = input.find(imStreamOf(restore.set).part, verb);
     while (!rc) {
-        const int sent = smSendObject(node.sess, send, verb);
-        if (sent == objectSetEnd) break;
-        if (sent)
+        const int failed = smSendObject(node.sess, send, verb);
+        if (failed == objectSetEnd) break;
+        if (failed)
             return smHasEnded(node.sess) ? int{nodeSessionLost} : send.status ? int{send.status} : int{nodeByClient};
         BfSetDamage spot;
         rc = input.nextOfPart(verb, spot);
@@ -232,7 +232,7 @@ static int run(NodeSession& node, const SetRestore& restore, ObjectSetMode mode)
                 imDataTypeName(restore.data));
         return reasonOf(rc);
     }
-    int ended = nodeOk;
+    int rc = nodeOk;
     ObjectSetSend send;
     send.filespaceNames = restore.names;
     renameAsRequested(restore, send.filespaceNames);
@@ -244,10 +244,10 @@ static int run(NodeSession& node, const SetRestore& restore, ObjectSetMode mode)
     send.groupBytes = restore.txnBytes;
     send.isWanted = [&](const Verb& object, std::string& filter) { return isWanted(node, restore, object, filter); };
     send.beginTxn = [] { return 0; };
-    send.endTxn = [&](std::uint8_t) { return ended = nodeEndRestored(node); };
+    send.endTxn = [&](std::uint8_t) { return rc = nodeEndRestored(node); };
     const int reason = sendAll(node, restore, input, send);
     count(node.sess, send);
-    if (ended) return ended;
+    if (rc) return rc;
     return !reason && !send.sentObjects ? int{nodeNotFound} : reason;
 }
 

@@ -148,9 +148,9 @@ bool Agent::lendVolume(const Verb& question, AsAgentStore& store)
 bool Agent::noteOpened(const Verb& report, AsAgentStore& store)
 {
     AgentVolume volume;
-    const auto opened = static_cast<PvrRc>(report[vb::LFStoreMgr::rc]);
-    const SsRc rc = agentReadVolume(report, volume) ? store.noteOpened(volume, opened) : ssInternal;
-    unopened = opened ? unopened + 1 : 0;
+    const auto failed = static_cast<PvrRc>(report[vb::LFStoreMgr::rc]);
+    const SsRc rc = agentReadVolume(report, volume) ? store.noteOpened(volume, failed) : ssInternal;
+    unopened = failed ? unopened + 1 : 0;
     VerbBuilder noted = agentMediaVerb(AgentMedia::mountNoted, rc);
     return send(sess, noted) == 0;
 }

@@ -207,9 +207,9 @@ int ChosenObjects::openSet(const ObjectPosition& at)
     if (rc) return rc == imNotFound ? int{nodeNoSet} : nodeReasonOf(node, rc);
     const DevClassPointer devClass = pvrFindDevClass(volumes.deviceClass);
     if (!devClass) return tell(ssNoClass);
-    const SsRc opened = input.emplace(devClass, volumes.names, imStreamOf(set).set).open(place);
-    if (opened) input.reset();
-    return opened ? tell(opened) : int{nodeOk};
+    const SsRc failed = input.emplace(devClass, volumes.names, imStreamOf(set).set).open(place);
+    if (failed) input.reset();
+    return failed ? tell(failed) : int{nodeOk};
 }
 
 int ChosenObjects::sendFromSet(const ObjectPosition& at)
@@ -225,9 +225,9 @@ int ChosenObjects::sendFromSet(const ObjectPosition& at)
     const std::uint64_t before = node.sess.objectBytes;
     for (;;) {
         if (const SsRc rc = input->next(verb)) return tell(rc);
-        const int sent = smSendObject(node.sess, send, verb);
-        if (sent == objectSetEnd) break;
-        if (sent == objectSetOk) continue;
+        const int rc = smSendObject(node.sess, send, verb);
+        if (rc == objectSetEnd) break;
+        if (rc == objectSetOk) continue;
         input.reset();
         return smHasEnded(node.sess) ? int{nodeSessionLost} : send.status ? int{send.status} : int{nodeByClient};
     }

@@ -88,13 +88,13 @@ static int tolvFilespaceInsert(NodeSession& node, const Verb& verb)
     const std::string_view info = nodeTextOf(verb, objInfo);
     const std::uint32_t id = tolvGetShortId(std::as_bytes(std::span(verb[ll])));
     std::uint32_t known = id;
-    const ImRc found = imGetFsId(*node.txn, node.sess.nodeId, name, known);
-    if (id == 0 || name.empty() || (!found && known != id)) {
+    const ImRc rc = imGetFsId(*node.txn, node.sess.nodeId, name, known);
+    if (id == 0 || name.empty() || (!rc && known != id)) {
         outDiagf(HERE, "Mismatched corrname (%u) and filespace id (%u) for session %u.", id, known, node.sess.sessNum);
         return refuse(node);
     }
-    if (found && found != imNoFs) return nodeReasonOf(node, found);
-    return nodeReasonOf(node, found ? defineFs(node, id, name, info) : updateFs(node, id, info));
+    if (rc && rc != imNoFs) return nodeReasonOf(node, rc);
+    return nodeReasonOf(node, rc ? defineFs(node, id, name, info) : updateFs(node, id, info));
 }
 
 // ---- Objects -------------------------------------------------------------------------------------------------------

@@ -165,7 +165,7 @@ static int tolvBackupQuery(NodeSession& node, const Verb& verb)
     ImBackupQuery query(*node.txn, {node.sess.nodeId, node.sess.owner}, std::move(wanted));
     return nodeAnswerAll(node, query, false, [&](const BackupObject& row) {
         Object object{row.fs, row.type, row.high, row.low, row.owner, row.info, row.id, row.inserted};
-        if (const ImRc kept = imGetBackupExpiration(*node.txn, row, object.expires)) return nodeReasonOf(node, kept);
+        if (const ImRc rc = imGetBackupExpiration(*node.txn, row, object.expires)) return nodeReasonOf(node, rc);
         const int failed = place.find(row.id);
         return failed ? failed : sendBackup(node, object, row.state, place);
     });

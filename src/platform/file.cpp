@@ -393,8 +393,8 @@ static int writeInto(const std::string& path, std::string_view content, unsigned
     File file;
     if (const int error = file.open(path, fileWrite | mode)) return error;
     const int error = file.write(std::as_bytes(std::span(content)));
-    const int closed = file.close();
-    return error ? error : closed;
+    const int rc = file.close();
+    return error ? error : rc;
 }
 
 static constexpr std::string_view unfinished = ".new";

@@ -121,13 +121,13 @@ void PolicyAudit::checkIds()
     std::uint32_t next = attributes.nextClassId;
     for (const auto& [name, id] : ids) next = std::max(next, id + 1);
     for (const auto& [key, one] : classes) next = std::max(next, one.id + 1);
-    const int found = policyAttributes.fetch(txn, attributes);
-    if (found && found != tbNotFound) {
-        rc = found;
+    const int missing = policyAttributes.fetch(txn, attributes);
+    if (missing && missing != tbNotFound) {
+        rc = missing;
         return;
     }
-    nextId = found ? next : std::max(next, attributes.nextClassId);
-    if (found) {
+    nextId = missing ? next : std::max(next, attributes.nextClassId);
+    if (missing) {
         if (control.found(PM_AUDIT_NO_GLOBALS, PM_AUDIT_NO_GLOBALS_FIX))
             rc = policyAttributes.insert(txn, {.nextClassId = nextId});
     } else if (attributes.nextClassId != nextId && control.found(PM_AUDIT_INV_HWM, PM_AUDIT_INV_HWM_FIX)) {

@@ -83,11 +83,11 @@ FmtRc psFormatVolumeSerially(psVolumeFormat& volume)
 
 bool psMakeVolume(psVolumeFormat& volume, outStreamDesc* out, const std::function<bool()>& define)
 {
-    const FmtRc made = psFormatVolumeSerially(volume);
-    volume.result = made || volume.advance(FormatState::definingVolume) ? made : FMT_CANCELLED;
+    const FmtRc rc = psFormatVolumeSerially(volume);
+    volume.result = rc || volume.advance(FormatState::definingVolume) ? rc : FMT_CANCELLED;
     psTellFormatFault(out, volume.path, volume.result);
     const bool isTaken = !volume.result && define();
-    if (!made && !isTaken) (void)fileRemove(volume.path);
+    if (!rc && !isTaken) (void)fileRemove(volume.path);
     volume.name.release();
     return isTaken;
 }

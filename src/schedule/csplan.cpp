@@ -57,8 +57,8 @@ static int fetchUnlessVoid(tmTxnDesc* txn, const Schedule& schedule, ScheduleEve
 {
     const int rc = scheduleEvents.fetch(txn, event);
     if (rc || !isVoid(schedule, event, now)) return rc;
-    const int removed = scheduleEvents.remove(txn, event);
-    return removed ? removed : int{tbNotFound};
+    const int failed = scheduleEvents.remove(txn, event);
+    return failed ? failed : int{tbNotFound};
 }
 
 int csAddPendingEntry(tmTxnDesc* txn, const Schedule& schedule, std::uint32_t node, Date last)

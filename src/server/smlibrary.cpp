@@ -160,10 +160,10 @@ static bool doLibraryPathQuery(LibrarySession& session, const Verb& verb)
     const LibraryPointer known = mmsFindLibDesc(std::string(verb[library]));
     // The manager of a shared library asks its clients only whether an agent is theirs.
     bool exists = known && known->type == LibraryType::shared && isStorageAgentOfThisServer(server);
-    const NaRc found = exists ? naOk : naTestAnyDrivePath(std::string(verb[library]), {server}, exists);
+    const NaRc missing = exists ? naOk : naTestAnyDrivePath(std::string(verb[library]), {server}, exists);
     VerbBuilder answer(VB_QueryLibPathRespVerb);
     answer.set(vb::QueryLibPathRespVerb::pathExists, exists)
-        .set(vb::QueryLibPathRespVerb::rc, static_cast<std::uint32_t>(found));
+        .set(vb::QueryLibPathRespVerb::rc, static_cast<std::uint32_t>(missing));
     return session.send(answer) && smFlushVerb(session.sess) == 0;
 }
 

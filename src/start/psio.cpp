@@ -46,8 +46,8 @@ PsioRc psioCloseWrite(psioStream& stream)
         error = stream.file.write(std::as_bytes(std::span(stream.block)));
     }
     if (!error) error = stream.file.sync();
-    const int closed = stream.file.close();
-    return writeResult(error ? error : closed);
+    const int rc = stream.file.close();
+    return writeResult(error ? error : rc);
 }
 
 PsioRc psioOpenRead(psioStream& stream, const std::string& fileName) { return openStream(stream, fileName, fileRead); }

@@ -31,10 +31,10 @@ template <typename Row> static int findRows(tmTxnDesc* txn, const Table<Row>& ta
     for (const Node& node : nodes.scan(txn, rc)) {
         if (node.type != type) continue;
         Row row;
-        const int found = table.first(txn, row, node.id);
-        if (found == tbNotFound) continue;
-        has = found == tbOk;
-        return found;
+        const int missing = table.first(txn, row, node.id);
+        if (missing == tbNotFound) continue;
+        has = missing == tbOk;
+        return missing;
     }
     return rc;
 }

@@ -118,8 +118,8 @@ SsRc ssDefineClass(tmTxnDesc* txn, const std::string& administrator, const std::
     if (const SsRc rc = ssLock(txn, SsLock::universe, LockMode::sharedIntentExclusive)) return rc;
     ClassDefinition one;
     one.name = name;
-    const SsRc found = ssFetch<DeviceClass>(txn, deviceClasses, one, ssNoClass);
-    if (found != ssNoClass) return found ? found : ssClassExists;
+    const SsRc missing = ssFetch<DeviceClass>(txn, deviceClasses, one, ssNoClass);
+    if (missing != ssNoClass) return missing ? missing : ssClassExists;
     one.strategy = Strategy::sequential;
     one.first = ssClassNumber(0U);
     attributes.apply(one);

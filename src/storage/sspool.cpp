@@ -247,8 +247,8 @@ static SsRc checkNew(tmTxnDesc* txn, PoolRequest& request, DeviceClass& one)
 {
     if (const SsRc rc = ssLock(txn, SsLock::universe, LockMode::sharedIntentExclusive)) return rc;
     StoragePool taken{request.pool.name};
-    const SsRc found = ssFetch(txn, storagePools, taken, ssNoPool);
-    if (found != ssNoPool) return found ? found : ssPoolExists;
+    const SsRc missing = ssFetch(txn, storagePools, taken, ssNoPool);
+    if (missing != ssNoPool) return missing ? missing : ssPoolExists;
     one.name = request.className;
     if (const SsRc rc = ssFetch(txn, deviceClasses, one, ssNoClass)) return rc;
     if (request.type != PoolType::primary && one.strategy == Strategy::disk) return ssNeedsSequential;
@@ -347,8 +347,8 @@ SsRc ssRenamePool(tmTxnDesc* txn, const std::string& administrator, const std::s
     if (const SsRc rc = ssLock(txn, SsLock::universe, LockMode::exclusive)) return rc;
     StoragePool pool{from}, taken{to};
     if (const SsRc rc = ssFetch(txn, storagePools, pool, ssNoPool)) return rc;
-    const SsRc found = ssFetch(txn, storagePools, taken, ssNoPool);
-    if (found != ssNoPool) return found ? found : ssPoolExists;
+    const SsRc missing = ssFetch(txn, storagePools, taken, ssNoPool);
+    if (missing != ssNoPool) return missing ? missing : ssPoolExists;
     {
         const Locked lock(formerNamesMutex);
         formerNames[from] = pool.id;
@@ -380,8 +380,9 @@ SsRc ssDeletePool(tmTxnDesc* txn, const std::string& name)
     if (const SsRc rc = ssFetch(txn, storagePools, pool, ssNoPool)) return rc;
     if (const SsRc rc = checkNotNamed(txn, pool)) return rc;
     PoolContent content;
-    const int found = poolContents.first(txn, content, pool.id);
-    if (found != tbNotFound) return found ? ssTableRc(HERE, found, DIAG_TB_FETCH, poolContents) : ssPoolHasVolumes;
+    const int missing = poolContents.first(txn, content, pool.id);
+    if (missing != tbNotFound)
+        return missing ? ssTableRc(HERE, missing, DIAG_TB_FETCH, poolContents) : ssPoolHasVolumes;
     if (const SsRc rc = ssRemove(txn, storagePools, pool)) return rc;
     if (const SsRc rc = ssRemove(txn, poolNames, {pool.id, name})) return rc;
     DeviceClass one;

@@ -45,8 +45,8 @@ static SsRc installOnce()
     tmTxn txn(HERE);
     if (!txn) return ssNoMemory;
     DeviceClass disk{diskClass};
-    const SsRc found = ssFetch(txn, deviceClasses, disk, ssNoClass);
-    if (found != ssNoClass) return found;
+    const SsRc missing = ssFetch(txn, deviceClasses, disk, ssNoClass);
+    if (missing != ssNoClass) return missing;
     if (const SsRc rc = installPools(txn, localDate())) return rc;
     return txn.end() == tmOk ? ssOk : ssInternal;
 }

@@ -28,8 +28,8 @@ std::string ssFullVolName(const StoragePool& pool, const std::string& name)
 SsRc ssResolveVolName(tmTxnDesc* txn, std::string& name)
 {
     PoolVolume volume{name};
-    const SsRc asTyped = ssFetch(txn, poolVolumes, volume, ssNoVol);
-    if (asTyped != ssNoVol) return asTyped;
+    const SsRc rc = ssFetch(txn, poolVolumes, volume, ssNoVol);
+    if (rc != ssNoVol) return rc;
     std::vector<std::string> possible{psInInstance(name), strUpper(name)};
     if (!pkIsQualifiedPath(name))
         for (const DevClassPointer& one : pvrAllDevClasses())
@@ -38,9 +38,9 @@ SsRc ssResolveVolName(tmTxnDesc* txn, std::string& name)
     name = possible.front();
     for (const std::string& full : possible) {
         volume.name = full;
-        const SsRc found = ssFetch(txn, poolVolumes, volume, ssNoVol);
-        if (found == ssNoVol) continue;
-        if (found) return found;
+        const SsRc missing = ssFetch(txn, poolVolumes, volume, ssNoVol);
+        if (missing == ssNoVol) continue;
+        if (missing) return missing;
         if (result == ssOk && name != full) return ssVolAmbiguous;
         name = full;
         result = ssOk;
@@ -59,8 +59,8 @@ SsRc ssCheckVolumeFree(tmTxnDesc* txn, const std::string& name, bool takes)
     if (txn) {
         if (ssLock(txn, SsLock::volumeName, takes ? LockMode::exclusive : LockMode::shared, name)) return ssVolInUse;
         PoolVolume taken{name};
-        const SsRc found = ssFetch(txn, poolVolumes, taken, ssNoVol);
-        if (found != ssNoVol) return found ? ssVolInUse : ssVolExists;
+        const SsRc rc = ssFetch(txn, poolVolumes, taken, ssNoVol);
+        if (rc != ssNoVol) return rc ? ssVolInUse : ssVolExists;
     }
     if (asIsSdVolume(name)) return ssVolInUse;
     bool isUsed = true;
@@ -110,8 +110,8 @@ SsRc ssUpdateVolume(tmTxnDesc* txn, const std::string& administrator, const std:
     const StrategyRow* const strategy = strategyOf(volume);
     const SsRc rc = strategy ? strategy->update(txn, volume, change) : ssInternal;
     if (rc != ssVolDeleted) return rc;
-    const SsRc deleted = ssDeleteVolume(txn, name);
-    return deleted ? deleted : ssVolDeleted;
+    const SsRc failed = ssDeleteVolume(txn, name);
+    return failed ? failed : ssVolDeleted;
 }
 
 SsRc ssDeleteVolume(tmTxnDesc* txn, const std::string& name)

@@ -214,8 +214,8 @@ TEST_F(CollocatedPools, LoseNothingWhileVolumesChange)
         static constexpr VolumeAccess accesses[] = {VolumeAccess::readWrite, VolumeAccess::readOnly,
                                                     VolumeAccess::readWrite, VolumeAccess::unavailable};
         tmTxn txn(HERE);
-        const SsRc changed = ssUpdateVolume(txn, "ADMIN", names[random() % names.size()], accesses[random() % 4]);
-        if (!changed || changed == ssVolDeleted) (void)txn.end();
+        const SsRc failed = ssUpdateVolume(txn, "ADMIN", names[random() % names.size()], accesses[random() % 4]);
+        if (!failed || failed == ssVolDeleted) (void)txn.end();
         pkDelayThread(1);
     }
     for (const ThreadIndex thread : threads) pkJoinThread(thread);
@@ -228,10 +228,9 @@ TEST_F(CollocatedPools, LoseNothingWhileVolumesChange)
     std::size_t count = 0;
     for (const SequentialVolume& one : volumes) {
         tmTxn change(HERE);
-        const SsRc changed = ssUpdateVolume(change, "ADMIN", one.name, VolumeAccess::readWrite);
-        EXPECT_TRUE(changed == ssOk || changed == ssVolDeleted || changed == ssNoVol || changed == ssVolInUse)
-            << changed;
-        EXPECT_TRUE((changed && changed != ssVolDeleted) || change.end() == tmOk);
+        const SsRc failed = ssUpdateVolume(change, "ADMIN", one.name, VolumeAccess::readWrite);
+        EXPECT_TRUE(failed == ssOk || failed == ssVolDeleted || failed == ssNoVol || failed == ssVolInUse) << failed;
+        EXPECT_TRUE((failed && failed != ssVolDeleted) || change.end() == tmOk);
     }
     for (const auto& mine : kept)
         for (const auto& [id, size] : mine) {

@@ -501,8 +501,8 @@ TEST_F(FilePool, HasVolumesThatSomebodyDefines)
 
     const auto remove = [&] {
         tmTxn txn(HERE);
-        const SsRc removed = ssDeleteVolume(txn, volume);
-        return removed || txn.end() == tmOk ? removed : ssInternal;
+        const SsRc failed = ssDeleteVolume(txn, volume);
+        return failed || txn.end() == tmOk ? failed : ssInternal;
     };
     EXPECT_EQ(remove(), ssVolHasData);
     removeAlone(stored);

@@ -146,8 +146,8 @@ static AdmRc put(const admCmdDesc& cmd, AdmChange& change, BackupTrigger& trigge
 static AdmRc changeTrigger(const admCmdDesc& cmd, const std::function<AdmRc(AdmChange&)>& work)
 {
     const AdmRc rc = admChange(cmd, [&](AdmChange& change) {
-        const AdmRc locked = admReply(cmd, admLock(change, AdmLock::triggers));
-        return locked ? locked : work(change);
+        if (const AdmRc failed = admReply(cmd, admLock(change, AdmLock::triggers))) return failed;
+        return work(change);
     });
     if (!rc) dbRequestCheckpoint(); // the trigger is checked after the checkpoint
     return rc;

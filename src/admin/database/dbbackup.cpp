@@ -129,7 +129,7 @@ static AdmRc backUp(BackupStatus& status, IcBackup& backup, const AsSdVolumes& v
     if (rc == icOutputFailed) return tellStream(output.rc);
     if (!rc && status.isCancelled()) return tellStream(ssCancelled);
     if (!rc)
-        if (const SsRc closed = stream.close()) return tellStream(closed);
+        if (const SsRc failed = stream.close()) return tellStream(failed);
     if (!rc) rc = backup.commit(volumes.devClass->name, stream.volumes(), volumes.devClass->server);
     if (rc) return tellBackup(rc);
     stream.keep();
@@ -273,9 +273,9 @@ static AdmRc backUpDatabase(admCmdDesc& cmd)
     if (const AdmRc rc = begin(cmd, type, waits, status)) return rc;
     const auto run = [volumes](procStatus& own) { return work(static_cast<BackupStatus&>(own), volumes); };
     ProcessNumber process = 0;
-    const ProcRc begun = procBeginProcess(processName, status, run, &process, waits ? cmd.out : nullptr);
-    if (begun == procFailed) return status->result;
-    if (const AdmRc rc = admReplyProcess(cmd, begun); rc || waits) return rc;
+    const ProcRc failed = procBeginProcess(processName, status, run, &process, waits ? cmd.out : nullptr);
+    if (failed == procFailed) return status->result;
+    if (const AdmRc rc = admReplyProcess(cmd, failed); rc || waits) return rc;
     static constexpr Message<Int> started[] = {ADM_DBBKUP_FULL_STARTED, ADM_DBBKUP_INCR_STARTED,
                                                ADM_DBBKUP_DBS_STARTED};
     outTextf(cmd.out, started[static_cast<int>(status->type) - 1], static_cast<int>(process));

@@ -145,8 +145,8 @@ static DumpRc dump(const Request& wanted, DumpStatus& status)
     }
     const DumpRc rc = write(wanted, status, stream);
     if (rc != dumpOk && rc != dumpIncomplete) return rc;
-    if (const SsRc closed = stream.close()) {
-        outMsgf(DL_WRITE_ERROR, commandName, closed);
+    if (const SsRc failed = stream.close()) {
+        outMsgf(DL_WRITE_ERROR, commandName, failed);
         return dumpStreamFailed;
     }
     noteVolumes(wanted.volumes.devClass->name, stream.volumes());

@@ -84,8 +84,8 @@ static AdmRc estimateReorganization(admCmdDesc& cmd)
     }
     const auto work = [](procStatus& own) { return estimate(static_cast<EstimateStatus&>(own)); };
     ProcessNumber process = 0;
-    const ProcRc begun = procBeginProcess("ESTIMATE DBREORG", status, work, &process, waits ? cmd.out : nullptr);
-    if (const AdmRc rc = admReplyProcess(cmd, begun); rc || waits) return rc;
+    const ProcRc failed = procBeginProcess("ESTIMATE DBREORG", status, work, &process, waits ? cmd.out : nullptr);
+    if (const AdmRc rc = admReplyProcess(cmd, failed); rc || waits) return rc;
     outTextf(cmd.out, DBESTREORG_PROC_STARTED, process);
     return RC_OK;
 }

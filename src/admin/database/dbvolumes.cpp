@@ -173,9 +173,9 @@ static AdmRc startMaking(const admCmdDesc& cmd, const Kind& kind, const NewVolum
         return *result == RC_OK;
     };
     ProcessNumber process = 0;
-    const ProcRc begun = procBeginProcess(cmd.name, file, work, &process, worker.out);
-    if (begun == procFailed) return *result;
-    if (const AdmRc rc = admReplyProcess(cmd, begun); rc || volume.waits) return rc;
+    const ProcRc failed = procBeginProcess(cmd.name, file, work, &process, worker.out);
+    if (failed == procFailed) return *result;
+    if (const AdmRc rc = admReplyProcess(cmd, failed); rc || volume.waits) return rc;
     outTextf(cmd.out, ADM_FORMAT_STARTED, volume.name, process);
     return RC_OK;
 }
@@ -221,8 +221,8 @@ static AdmRc readDefinition(admCmdDesc& cmd, const Kind& kind, NewVolume& volume
                                                         {"FOREGROUND", aYesNo(volume.waits)},
                                                         {"WAIT", aYesNo(volume.waits)}};
     const AdmValue name = aText(volume.name, SIZE_MAX), copied = aText(volume.copied, SIZE_MAX);
-    const AdmRc read = isCopy ? admOperands(cmd, 2, {copied, name}, keywords) : admOperands(cmd, 1, {name}, keywords);
-    if (read) return read;
+    const AdmRc failed = isCopy ? admOperands(cmd, 2, {copied, name}, keywords) : admOperands(cmd, 1, {name}, keywords);
+    if (failed) return failed;
     if (const AdmRc rc = admMayWait(cmd, volume.waits)) return rc;
     if (const AdmRc rc = resolve(cmd, volume.name)) return rc;
     if (const AdmRc rc = admDemandPlace(cmd, volume.name)) return rc;

@@ -116,8 +116,8 @@ static AdmRc setAlerts(admCmdDesc& cmd)
     return admChange(cmd, [&](AdmChange& change) {
         if (const MmsRc rc = mmsLockUniverse(change, LockMode::exclusive)) return pvrCmdReportRc(cmd, rc, {});
         const MmsGlobals globals{.tellsAlerts = word == "ON"};
-        const int removed = mmsGlobals.remove(change, globals);
-        if (removed && removed != tbNotFound) return admReply(cmd, admAnswerOfTable(removed));
+        const int failed = mmsGlobals.remove(change, globals);
+        if (failed && failed != tbNotFound) return admReply(cmd, admAnswerOfTable(failed));
         if (const int rc = mmsGlobals.insert(change, globals)) return admReply(cmd, admAnswerOfTable(rc));
         change.tell(MMS_TAPEALERT_STATUS, cmd.name, globals.tellsAlerts ? RESP_ENABLED : RESP_DISABLED);
         return RC_OK;

@@ -151,9 +151,9 @@ static MmsRc update(tmTxnDesc* txn, const Update& to)
     Library library{to.library};
     if (const MmsRc rc = mmsFetchLibrary(txn, library)) return rc;
     LibVolume row{to.library, to.volume};
-    const int found = libVolumes.fetch(txn, row);
-    if (found == tbNotFound) return mmsVolumeIsNotThere;
-    if (found) return mmsTableRc(HERE, found, DIAG_TB_FETCH, libVolumes);
+    const int missing = libVolumes.fetch(txn, row);
+    if (missing == tbNotFound) return mmsVolumeIsNotThere;
+    if (missing) return mmsTableRc(HERE, missing, DIAG_TB_FETCH, libVolumes);
     const auto reservation = std::make_shared<MmsVolReservation>(); // keeps the volume from being moved
     if (const MmsRc rc = reservation->obtain(to.library, to.volume, MmsVolumeUse::update)) return rc;
     if (!mmsAtEnd(txn, [reservation](bool) { reservation->release(); })) return mmsInternal;

@@ -174,19 +174,19 @@ static AdmRc check(const admCmdDesc& cmd, XiParms& parms, const Operands& given)
 
 static AdmRc begin(const admCmdDesc& cmd, const std::shared_ptr<XiParms>& parms)
 {
-    AdmRc registered = RC_OK;
+    AdmRc rc = RC_OK;
     ProcessNumber process = 0;
     std::string_view key = "EXPORTKEY";
     const bool isSecret = secretOptions.exportKey.get() != optFindRow(key)->text;
     const bool hasPasswords = parms->kind != XiKind::policy && parms->volumes.devClass && !parms->preview;
     if (hasPasswords && !isSecret) outTextLogf(cmd.out, XI_KEY_IS_KNOWN, cmd.name);
     const auto prepare = [&](ProcessNumber number) {
-        if (parms->isRestartable) registered = xiRegisterExportSession(*parms, number);
-        return registered == RC_OK;
+        if (parms->isRestartable) rc = xiRegisterExportSession(*parms, number);
+        return rc == RC_OK;
     };
     if (xiBeginExport(parms, process, prepare) != procOk) return admRefuse(cmd, RC_ERROR, XI_PROCESS_NOT_STARTED);
-    if (registered == RC_EXISTS) return admRefuse(cmd, registered, XI_IDENTIFIER_EXISTS, parms->identifier);
-    if (registered) return admRefuse(cmd, registered, ADM_CMD_FAILED);
+    if (rc == RC_EXISTS) return admRefuse(cmd, rc, XI_IDENTIFIER_EXISTS, parms->identifier);
+    if (rc) return admRefuse(cmd, rc, ADM_CMD_FAILED);
     if (parms->isRestartable)
         outTextf(cmd.out, XI_RESTARTABLE_PROCESS_STARTED, parms->identifier, static_cast<int>(process));
     else

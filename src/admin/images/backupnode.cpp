@@ -73,19 +73,19 @@ static AdmRc addNamed(const admCmdDesc& cmd, const AdmFilerNode& node, const Nas
                       bool isSnapMirror, std::vector<Wanted>& wanted)
 {
     Wanted one{name};
-    ImRc found;
+    ImRc missing;
     {
         tmTxn txn(HERE);
-        found = txn ? nasFindPlace(txn, node.open.id, name, one.place) : imNoMemory;
+        missing = txn ? nasFindPlace(txn, node.open.id, name, one.place) : imNoMemory;
     }
-    if (found && found != imNotFound) return admReplyIm(cmd, found);
+    if (missing && missing != imNotFound) return admReplyIm(cmd, missing);
     if (const FilerFileSystem* const system = filer.find(name)) {
         one.place = {name};
-        if (!found)
+        if (!missing)
             if (const AdmRc rc = renameMapping(cmd, node, filer, name)) return rc;
         return addSystem(cmd, *system, std::move(one), wanted);
     }
-    if (found) return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, name);
+    if (missing) return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, name);
     if (isSnapMirror) return admRefuse(cmd, RC_INVALIDUSE, ADM_NASSMT_NOVFS);
     const FilerFileSystem* const below = filer.find(one.place.fileSystem);
     if (!below) return admRefuse(cmd, RC_NOTFOUND, ADM_VFS_BACKUP_FSNOTDEFINED, one.place.fileSystem, node.name);

@@ -21,12 +21,12 @@ AdmRc admOpenFilerNode(const admCmdDesc& cmd, const std::string& name, AdmFilerN
 AdmRc admAskFiler(const admCmdDesc& cmd, const std::string& node, NasFiler& filer)
 {
     MoverPointer mover;
-    const NaRc found = naObtainDmAttr(node, mover);
-    if (found == naNoMover) {
+    const NaRc missing = naObtainDmAttr(node, mover);
+    if (missing == naNoMover) {
         outTextf(cmd.out, ADM_DATAMOVER_NOT_DEFINED, node);
         return RC_NOTFOUND;
     }
-    if (found) return admRefuse(cmd, RC_ERROR, ADM_CMD_FAILED);
+    if (missing) return admRefuse(cmd, RC_ERROR, ADM_CMD_FAILED);
     if (!mover->isOnline) {
         outTextf(cmd.out, SPI_NAS_MOVER_OFFLINE, mover->name);
         return RC_INVALIDUSE;

@@ -73,10 +73,10 @@ static ImRc describe(tmTxnDesc* txn, const BackupObject& row, Image& image)
     std::uint64_t contents;
     std::int32_t pool = 0;
     bool isDamaged = false;
-    const ImRc found = imGetObjAttr(txn, {row.node, row.fs, row.id}, ImObject::tableOfContents, contents);
-    if (found && found != imNotFound) return found;
+    const ImRc missing = imGetObjAttr(txn, {row.node, row.fs, row.id}, ImObject::tableOfContents, contents);
+    if (missing && missing != imNotFound) return missing;
     if (const ImRc rc = imGetObject(txn, row.id, stored)) return rc;
-    image.hasContents = !found;
+    image.hasContents = !missing;
     image.size = stored.size;
     image.className = pmGetMcName(txn, row.managementClass);
     image.pool = bfGetPrimaryPool(txn, row.id, pool, isDamaged) ? "" : ssPoolName(txn, pool);

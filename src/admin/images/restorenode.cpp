@@ -135,15 +135,15 @@ static AdmRc findPlaces(const admCmdDesc& cmd, tmTxnDesc* txn, const Operands& o
 {
     if (const ImRc rc = imGetFsId(txn, restore.node, operands.source, restore.fs))
         return admReplyIm(cmd, rc, {{imNoFs, ADM_NO_FS_MATCH, RC_SYNTAX}}, operands.node);
-    const ImRc source = nasFindPlace(txn, restore.node, operands.source, restore.source);
-    const ImRc target = nasFindPlace(txn, restore.node, operands.destination, restore.place);
-    for (const ImRc rc : {source, target})
+    const ImRc noSource = nasFindPlace(txn, restore.node, operands.source, restore.source);
+    const ImRc noTarget = nasFindPlace(txn, restore.node, operands.destination, restore.place);
+    for (const ImRc rc : {noSource, noTarget})
         if (rc && rc != imNotFound) return admReplyIm(cmd, rc);
-    if (!target && filer.find(operands.destination))
+    if (!noTarget && filer.find(operands.destination))
         return admRefuse(cmd, RC_SYNTAX, ADM_VFS_NAME_CONFLICT_FAIL, operands.destination);
     const FilerFileSystem* const system = filer.find(restore.place.fileSystem);
     if (!system) return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, restore.place.fileSystem);
-    return checkMirror(cmd, operands, filer, !source || !target, *system);
+    return checkMirror(cmd, operands, filer, !noSource || !noTarget, *system);
 }
 
 static AdmRc findImage(const admCmdDesc& cmd, tmTxnDesc* txn, const Operands& operands, NasRestore& restore)

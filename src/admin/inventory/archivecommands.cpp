@@ -25,9 +25,9 @@ static AdmRc begin(admCmdDesc& cmd, std::uint32_t node, ImArchiveOrder order, bo
 {
     ProcessNumber process = 0;
     const auto work = [node, order](procStatus& status) { return !imOrderArchives(node, order, status); };
-    const ProcRc begun =
+    const ProcRc rc =
         procBeginProcess(cmd.name, std::make_shared<procStatus>(), work, &process, waits ? cmd.out : nullptr);
-    return admReplyProcess(cmd, begun, process);
+    return admReplyProcess(cmd, rc, process);
 }
 
 enum class Reorg { no, yes, withoutNames };
@@ -110,8 +110,8 @@ static AdmRc auditDescriptions(admCmdDesc& cmd)
     if (const AdmRc rc = admOperands(cmd, 1, {aName(name)}, {{"FIX", aYesNo(fixes)}})) return rc;
     if (const AdmRc rc = findNode(cmd, name, node)) return rc;
     ProcessNumber process = 0;
-    const ProcRc begun = imAuditArchConverted(node, fixes, process);
-    return admReplyProcess(cmd, begun, process);
+    const ProcRc rc = imAuditArchConverted(node, fixes, process);
+    return admReplyProcess(cmd, rc, process);
 }
 
 static constexpr AdmCommandRow rows[] = {

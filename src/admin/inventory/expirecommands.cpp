@@ -34,8 +34,8 @@ static AdmRc expireInventory(admCmdDesc& cmd)
     wanted.lastNode = last.value_or(0);
     wanted.administrator = cmd.administrator;
     ProcessNumber process = 0;
-    const ProcRc begun = imBeginExpiration(wanted, process, cmd.out, waits);
-    return admReplyProcess(cmd, begun, process);
+    const ProcRc rc = imBeginExpiration(wanted, process, cmd.out, waits);
+    return admReplyProcess(cmd, rc, process);
 }
 
 static AdmRc cancelExpiration(admCmdDesc& cmd)
@@ -119,8 +119,8 @@ static AdmRc repairExpiration(admCmdDesc& cmd)
     }
     if (const AdmRc rc = findNodes(cmd, pattern, wanted.nodes)) return rc;
     ProcessNumber process = 0;
-    const ProcRc begun = imRepairExpiration(wanted, process);
-    return admReplyProcess(cmd, begun, process);
+    const ProcRc rc = imRepairExpiration(wanted, process);
+    return admReplyProcess(cmd, rc, process);
 }
 
 static constexpr AdmCommandRow rows[] = {

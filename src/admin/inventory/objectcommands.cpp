@@ -253,8 +253,8 @@ static AdmRc cleanUpBackupGroups(admCmdDesc& cmd)
 {
     if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
     ProcessNumber process = 0;
-    const ProcRc begun = imBeginGroupCleanup(process);
-    return admReplyProcess(cmd, begun, process);
+    const ProcRc rc = imBeginGroupCleanup(process);
+    return admReplyProcess(cmd, rc, process);
 }
 
 static constexpr AdmCommandRow rows[] = {

@@ -129,7 +129,7 @@ static AdmRc showObjects(admCmdDesc& cmd, const Table<Row>& table, const WantedO
         show(txn, fs, row);
         return true;
     };
-    const ImRc end = admForEachFs(txn, wanted.node, wanted.filespaces, [&](const Filespace& fs) {
+    const ImRc fsFailed = admForEachFs(txn, wanted.node, wanted.filespaces, [&](const Filespace& fs) {
         hasFs = true;
         const std::string name = shownFs(fs);
         for (const Row& row : table.scan(txn, rc, wanted.node, fs.id))
@@ -137,12 +137,12 @@ static AdmRc showObjects(admCmdDesc& cmd, const Table<Row>& table, const WantedO
         return rc == 0;
     });
     std::uint32_t from = 0;
-    if (std::is_same_v<Row, ArchiveObject> && !end && !failed && !rc && findUnnamed(txn, wanted, from)) {
+    if (std::is_same_v<Row, ArchiveObject> && !fsFailed && !failed && !rc && findUnnamed(txn, wanted, from)) {
         const std::array<tbColValue, 2> low{wanted.node, from};
         for (const Row& row : table.scanBetween(txn, rc, {low, tbColumns(low).first(1)}))
             if (!showOne(unnamedFs(row.fs), row)) break;
     }
-    if (end || failed || rc) return admReplyIm(cmd, end ? end : failed ? failed : imInternal);
+    if (fsFailed || failed || rc) return admReplyIm(cmd, fsFailed ? fsFailed : failed ? failed : imInternal);
     if (!hasFs) return admRefuse(cmd, RC_NOTFOUND, ADM_NO_FS_MATCH, wanted.nodeName);
     return hasObject ? RC_OK : admNothingFits(cmd);
 }
@@ -275,14 +275,14 @@ static AdmRc showSpaceManaged(admCmdDesc& cmd)
     if (!txn) return admReply(cmd, admNoMemory);
     bool has = false;
     int rc = 0;
-    const ImRc end = admForEachFs(txn, *node, wanted.filespaces, [&](const Filespace& fs) {
+    const ImRc failed = admForEachFs(txn, *node, wanted.filespaces, [&](const Filespace& fs) {
         for (const SpaceManagedObject& row : spaceManagedObjects.scan(txn, rc, *node, fs.id)) {
             has = true;
             showMigrated(cmd, txn, shownFs(fs), row);
         }
         return rc == 0;
     });
-    if (end || rc) return admReplyIm(cmd, end ? end : imInternal);
+    if (failed || rc) return admReplyIm(cmd, failed ? failed : imInternal);
     return has ? RC_OK : admNothingFits(cmd);
 }
 
@@ -300,17 +300,17 @@ static const char* copyName(ImCopy copy)
 // Searches the object's filespace for its row, if fetching the row by its key has failed.
 template <typename Row>
 static bool findRow(const admCmdDesc& cmd, tmTxnDesc* txn, const Table<Row>& table, const StoredObject& object,
-                    ImRc found, Row& row)
+                    ImRc missing, Row& row)
 {
-    if (!found) return true;
-    outPrintf(cmd.out, "Not found by Key - Scanning %s...~", table.name);
+    if (!missing) return true;
+    outPrintf(cmd.out, "Not missing by Key - Scanning %s...~", table.name);
     int rc;
     for (const Row& each : table.scan(txn, rc, object.node, object.fs))
         if (each.id == object.id) {
             row = each;
             return true;
         }
-    outPrintf(cmd.out, "Primary row not found!~");
+    outPrintf(cmd.out, "Primary row not missing!~");
     return false;
 }
 
@@ -466,12 +466,12 @@ static AdmRc showRelationships(admCmdDesc& cmd, const Table<Row>& table, std::ui
     tmTxn txn(HERE);
     if (!txn) return admReply(cmd, admNoMemory);
     StoredObject object;
-    const ImRc found = imGetObject(txn, id, object);
-    if (found && found != imNotFound) return admReplyIm(cmd, found);
-    if (found)
+    const ImRc missing = imGetObject(txn, id, object);
+    if (missing && missing != imNotFound) return admReplyIm(cmd, missing);
+    if (missing)
         outPrintf(cmd.out, "Object %s is not known, scanning entire %s table.~", imFormatId(id).c_str(), table.name);
     const std::array key{tbColValue(object.node), tbColValue(object.fs), tbColValue(id)};
-    const tbColumns bound = tbColumns(key).first(found ? 0 : key.size());
+    const tbColumns bound = tbColumns(key).first(missing ? 0 : key.size());
     int rc;
     bool has = false;
     for (const Row& row : table.scanBetween(txn, rc, {bound, bound})) {

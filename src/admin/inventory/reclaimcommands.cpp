@@ -64,8 +64,8 @@ static AdmRc auditReclaim(admCmdDesc& cmd)
     if (wanted.isShort && !wanted.onlyDefinite && !wanted.examinesCopies)
         return tell(cmd, RC_ERROR, "Mode=abbrev and lastonly=no not allowed.");
     ProcessNumber process = 0;
-    const BfReclaimAuditRc begun = bfBeginReclaimAudit(wanted, process);
-    return answer(cmd, begun, wanted.isShort, process);
+    const BfReclaimAuditRc rc = bfBeginReclaimAudit(wanted, process);
+    return answer(cmd, rc, wanted.isShort, process);
 }
 
 // ---- The list of files ---------------------------------------------------------------------------------------------
@@ -166,8 +166,8 @@ static AdmRc deleteSuspects(admCmdDesc& cmd)
     wanted.isNode = [names = admNames(nodes)](const std::string& name) { return names.fits(name); };
     wanted.isFs = fitsFs(filespaces);
     ProcessNumber process = 0;
-    const ProcRc begun = imBeginReclaimDeletion(std::move(wanted), process);
-    return admReplyProcess(cmd, begun, process);
+    const ProcRc rc = imBeginReclaimDeletion(std::move(wanted), process);
+    return admReplyProcess(cmd, rc, process);
 }
 
 static AdmRc cleanUp(admCmdDesc& cmd)
@@ -182,8 +182,8 @@ static AdmRc cleanUp(admCmdDesc& cmd)
     if (!state.finished) tell(cmd, RC_OK, "Forcing cleanup reclaim, audit reclaim has NOT been run.");
     if (bfIsAuditReclaimRunning()) return demandList(cmd);
     ProcessNumber process = 0;
-    const ProcRc begun = imBeginReclaimCleanup(process);
-    return admReplyProcess(cmd, begun, process);
+    const ProcRc rc = imBeginReclaimCleanup(process);
+    return admReplyProcess(cmd, rc, process);
 }
 
 static AdmRc showReclaim(admCmdDesc& cmd)

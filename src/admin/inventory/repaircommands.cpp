@@ -181,8 +181,8 @@ static AdmRc repairDates(admCmdDesc& cmd)
     ProcessNumber process = 0;
     const auto status = std::make_shared<RepairStatus>();
     const auto work = [repair, status](procStatus&) mutable { return repair.run(*status); };
-    const ProcRc begun = procBeginProcess(cmd.name, status, work, &process, waits ? cmd.out : nullptr);
-    return admReplyProcess(cmd, begun, process);
+    const ProcRc rc = procBeginProcess(cmd.name, status, work, &process, waits ? cmd.out : nullptr);
+    return admReplyProcess(cmd, rc, process);
 }
 
 static constexpr AdmCommandRow rows[] = {{"REPAIR BACKDEAC", repairDates}};

@@ -113,12 +113,12 @@ static AdmRc queryContents(admCmdDesc& cmd)
     tmTxn txn(HERE);
     if (const AdmRc rc = findSet(cmd, txn, name, data, found)) return rc;
     BfSetInput input = inputOf(found);
-    SsRc read;
+    SsRc rc;
     {
         AdmTable<SetFile> table(cmd, fileColumns, AdmFormat::standard);
-        read = listFiles(input, imStreamOf(found.set), table);
+        rc = listFiles(input, imStreamOf(found.set), table);
     }
-    return admTellSetReading(cmd, read);
+    return admTellSetReading(cmd, rc);
 }
 
 // ---- SHOW commands -------------------------------------------------------------------------------------------------

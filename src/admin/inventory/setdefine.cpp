@@ -209,8 +209,8 @@ static AdmRc defineSet(admCmdDesc& cmd)
     set.volumeTime = static_cast<std::uint32_t>(serverSeconds());
     const auto run = [definition](procStatus& status) mutable { return define(status, definition); };
     ProcessNumber process = 0;
-    const ProcRc begun = procBeginProcess("DEFINE BACKUPSET", std::make_shared<procStatus>(), run, &process);
-    return admReplyProcess(cmd, begun, process);
+    const ProcRc rc = procBeginProcess("DEFINE BACKUPSET", std::make_shared<procStatus>(), run, &process);
+    return admReplyProcess(cmd, rc, process);
 }
 
 static constexpr AdmCommandRow rows[] = {{"DEFINE BACKUPSET", defineSet}};

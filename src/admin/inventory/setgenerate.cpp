@@ -219,8 +219,8 @@ static AdmRc generate(admCmdDesc& cmd)
     request.commandText = cmd.text;
     request.out = operands.waits ? cmd.out : nullptr;
     ProcessNumber process = 0;
-    const ProcRc begun = beginBackupSet(request, process);
-    return admReplyProcess(cmd, begun, process);
+    const ProcRc rc = beginBackupSet(request, process);
+    return admReplyProcess(cmd, rc, process);
 }
 
 static constexpr AdmCommandRow rows[] = {{"GENERATE BACKUPSET", generate}};

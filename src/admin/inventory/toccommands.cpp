@@ -57,8 +57,8 @@ static ImRc isMissing(const admCmdDesc& cmd, tmTxnDesc* txn, const AdmFoundSet& 
 {
     std::uint64_t contents = 0;
     const ImRc rc = imGetSetContents(txn, found.set.node, found.set.id, contents);
-    const TocRc read = rc ? tocOk : tocTest(contents, found.node, cmd.out);
-    is = rc == imNotFound || read == tocNotFound || read == tocDamaged || read == tocReadFailed;
+    const TocRc failed = rc ? tocOk : tocTest(contents, found.node, cmd.out);
+    is = rc == imNotFound || failed == tocNotFound || failed == tocDamaged || failed == tocReadFailed;
     return rc == imNotFound ? imOk : rc;
 }
 

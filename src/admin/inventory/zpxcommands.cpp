@@ -63,12 +63,12 @@ bool ZpxConversion::setLocks(bool locks) const
     for (Node node : nodes) {
         FsConversion mark{"IMCSLOCK." + node.name};
         if (admLockNode(txn, node.name, node)) return false;
-        const int found = fsConversions.fetch(txn, mark);
-        if (found && found != tbNotFound) return false;
-        if (locks ? node.isLocked : found != tbOk) continue;
+        const int rc = fsConversions.fetch(txn, mark);
+        if (rc && rc != tbNotFound) return false;
+        if (locks ? node.isLocked : rc != tbOk) continue;
         node.isLocked = locks;
         if (admUpdateNode(txn, node, &Node::isLocked)) return false;
-        if (locks ? found && fsConversions.insert(txn, mark) : fsConversions.remove(txn, mark)) return false;
+        if (locks ? rc && fsConversions.insert(txn, mark) : fsConversions.remove(txn, mark)) return false;
     }
     return txn.end() == tmOk;
 }
@@ -123,8 +123,8 @@ static AdmRc convertFilespaces(admCmdDesc& cmd)
     status->countsItems = true;
     const auto work = [wanted](procStatus& own) { return wanted.run(own); };
     ProcessNumber process = 0;
-    const ProcRc begun = procBeginProcess(cmd.name, status, work, &process);
-    return admReplyProcess(cmd, begun, process);
+    const ProcRc rc = procBeginProcess(cmd.name, status, work, &process);
+    return admReplyProcess(cmd, rc, process);
 }
 
 static constexpr AdmCommandRow rows[] = {{"CONVERT ZPXFILESPACE", convertFilespaces}};

@@ -458,14 +458,14 @@ static AdmAnswer takeOptionSet(CcReceived& object, const Verb& verb)
     if (verb.code() != VB_ClientOptSetDef || !object.isFirst) return admNoRow;
     OptionSet set{object.name};
     if (const AdmAnswer answer = admLock(txn, AdmLock::optionSet, set.name)) return answer;
-    const int found = optionSets.fetch(txn, set);
-    if (found && found != tbNotFound) return admAnswerOfTable(found);
-    if (found)
+    const int missing = optionSets.fetch(txn, set);
+    if (missing && missing != tbNotFound) return admAnswerOfTable(missing);
+    if (missing)
         if (const AdmAnswer answer = admGetNextOptSetId(set.id)) return answer;
     set.description = textOf(object, verb[vb::ClientOptSetDef::description]);
     set.changedBy = byManager;
     set.changed = localDate();
-    if (found) return admAnswerOfTable(optionSets.insert(txn, set));
+    if (missing) return admAnswerOfTable(optionSets.insert(txn, set));
     const int rc = dropRows(txn, clientOptions, set.name);
     return admAnswerOfTable(rc ? rc : optionSets.replace(txn, set));
 }

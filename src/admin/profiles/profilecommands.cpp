@@ -226,9 +226,9 @@ static bool meansAll(const std::vector<std::string>& items)
 static int addOne(tmTxnDesc* txn, const std::string& profile, CcType type, const std::string& name, bool& isNew)
 {
     ProfileObject object{ccLocalServer, profile, type, name};
-    const int found = profileObjects.fetch(txn, object);
-    isNew = found == tbNotFound;
-    if (!isNew) return found;
+    const int missing = profileObjects.fetch(txn, object);
+    isNew = missing == tbNotFound;
+    if (!isNew) return missing;
     const int rc = ccBumpProfileVersion(txn, profile, object.version);
     return rc ? rc : ccAddObject(txn, object);
 }

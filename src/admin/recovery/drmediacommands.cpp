@@ -312,9 +312,9 @@ static AdmRc moveMedia(admCmdDesc& cmd)
     work->place = place;
     work->checkout.how = checkout;
     ProcessNumber process = 0;
-    const ProcRc begun = procBeginProcess(
+    const ProcRc rc = procBeginProcess(
         cmd.name, work, [work](procStatus&) { return work->run(); }, &process, waits ? cmd.out : nullptr);
-    return admReplyProcess(cmd, begun, process);
+    return admReplyProcess(cmd, rc, process);
 }
 
 // ---- QUERY ---------------------------------------------------------------------------------------------------------

@@ -106,9 +106,9 @@ static AdmRc prepare(admCmdDesc& cmd)
         return drmPrCreatePlanFile(static_cast<DrmPrParms&>(status));
     };
     ProcessNumber process = 0;
-    const ProcRc begun = procBeginProcess(cmd.name, parms, work, &process, waits ? cmd.out : nullptr);
-    if (begun == procNoThread) isRunning = false;
-    return admReplyProcess(cmd, begun, process);
+    const ProcRc rc = procBeginProcess(cmd.name, parms, work, &process, waits ? cmd.out : nullptr);
+    if (rc == procNoThread) isRunning = false;
+    return admReplyProcess(cmd, rc, process);
 }
 
 static constexpr AdmCommandRow rows[] = {{"PREPARE", prepare}};

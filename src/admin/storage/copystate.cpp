@@ -62,11 +62,11 @@ static AdmRc queryNotCopied(admCmdDesc& cmd)
         BfRc rc;
         while (!(rc = contents.next(bitfile))) {
             bool is = false;
-            if (const BfRc asked = bfIsCopied(txn, bitfile.id, is)) return bfReply(cmd, asked);
+            if (const BfRc failed = bfIsCopied(txn, bitfile.id, is)) return bfReply(cmd, failed);
             (is ? copied : notCopied)++;
             if (is) continue;
-            if (const int shown = showSegments(txn, volume, bitfile, table, cmd.out))
-                return admReply(cmd, admAnswerOfTable(shown));
+            if (const int failed = showSegments(txn, volume, bitfile, table, cmd.out))
+                return admReply(cmd, admAnswerOfTable(failed));
             if (table->isCancelled()) return RC_OK;
         }
         if (rc != bfNotFound) return bfReply(cmd, rc);

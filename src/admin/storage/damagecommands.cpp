@@ -138,8 +138,8 @@ static AdmRc validateAggregates(admCmdDesc& cmd)
     const auto validation = std::make_shared<Validation>();
     const auto work = [validation](procStatus&) { return validation->run(); };
     ProcessNumber process = 0;
-    const ProcRc begun = procBeginProcess("VALIDATE AGGREGATES", validation, work, &process);
-    return admReplyProcess(cmd, begun, process);
+    const ProcRc rc = procBeginProcess("VALIDATE AGGREGATES", validation, work, &process);
+    return admReplyProcess(cmd, rc, process);
 }
 
 static constexpr AdmCommandRow rows[] = {{"ISDAMAGED", isDamaged},

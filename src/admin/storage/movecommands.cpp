@@ -325,9 +325,9 @@ static AdmRc moveData(admCmdDesc& cmd)
         if (const AdmRc rc = checkTarget(cmd, txn, volume, from, to, mayStayUnshredded)) return rc;
         if (rebuilds == true && (from.strategy == Strategy::disk || to.strategy == Strategy::disk))
             return admRefuse(cmd, RC_SYNTAX, ADM_INV_RECONSTRUCT);
-        const AdmRc confirmed = from.id == to.id ? admConfirm(cmd, ADM_MOVEDATA_CONF_SAMEPOOL, volume.name)
-                                                 : admConfirm(cmd, ADM_MOVEDATA_CONF_INTERPOOL, volume.name, to.name);
-        if (confirmed) return confirmed;
+        const AdmRc failed = from.id == to.id ? admConfirm(cmd, ADM_MOVEDATA_CONF_SAMEPOOL, volume.name)
+                                              : admConfirm(cmd, ADM_MOVEDATA_CONF_INTERPOOL, volume.name, to.name);
+        if (failed) return failed;
         if (const AdmRc rc = checkState(cmd, txn, volume, request.isOffsite)) return rc;
         if (!request.isOffsite && !pvrMayOpenBoth(from.classId, to.classId)) {
             outTextf(cmd.out, BF_ONE_MOUNT_POINT, from.name, to.name);

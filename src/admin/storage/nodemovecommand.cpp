@@ -153,11 +153,10 @@ static AdmRc moveNodeData(admCmdDesc& cmd)
         tmTxn txn(HERE);
         if (!txn) return admReply(cmd, admNoMemory);
         if (const AdmRc rc = readPools(cmd, txn, operands, request)) return rc;
-        const AdmRc confirmed =
-            request.pool == request.target
-                ? admConfirm(cmd, ADM_MOVENODE_CONF_SAMEPOOL, cmd.name, request.pool)
-                : admConfirm(cmd, ADM_MOVENODE_CONF_INTERPOOL, cmd.name, request.pool, request.target);
-        if (confirmed) return confirmed;
+        const AdmRc failed = request.pool == request.target
+                                 ? admConfirm(cmd, ADM_MOVENODE_CONF_SAMEPOOL, cmd.name, request.pool)
+                                 : admConfirm(cmd, ADM_MOVENODE_CONF_INTERPOOL, cmd.name, request.pool, request.target);
+        if (failed) return failed;
         if (const AdmRc rc = addNodes(cmd, txn, operands, request)) return rc;
     }
     request.command = cmd.name;

@@ -46,8 +46,8 @@ static AdmRc begin(const admCmdDesc& cmd, bool repairs)
     const auto repair = std::make_shared<OrphanRepair>(repairs);
     const auto work = [repair](procStatus&) { return repair->run(); };
     ProcessNumber process = 0;
-    const ProcRc begun = procBeginProcess(processName, repair, work, &process);
-    return admReplyProcess(cmd, begun, process);
+    const ProcRc rc = procBeginProcess(processName, repair, work, &process);
+    return admReplyProcess(cmd, rc, process);
 }
 
 static AdmRc end(const admCmdDesc& cmd)

@@ -324,9 +324,9 @@ static AdmRc renamePool(admCmdDesc& cmd)
     for (const std::string& name : {from, to})
         if (const AdmRc rc = checkName(cmd, name)) return rc;
     return admChange(cmd, [&](AdmChange& change) {
-        const SsRc renamed = ssRenamePool(change, cmd.administrator, from, to);
-        if (renamed == ssPoolExists) return admRefuse(cmd, RC_EXISTS, ADM_STGPOOL_ALREADY_DEFINED, to);
-        if (renamed) return ssReply(cmd, renamed, {{ssNoPool, ADM_STGPOOL_NOT_DEFINED, RC_NOTFOUND}}, from);
+        const SsRc failed = ssRenamePool(change, cmd.administrator, from, to);
+        if (failed == ssPoolExists) return admRefuse(cmd, RC_EXISTS, ADM_STGPOOL_ALREADY_DEFINED, to);
+        if (failed) return ssReply(cmd, failed, {{ssNoPool, ADM_STGPOOL_NOT_DEFINED, RC_NOTFOUND}}, from);
         change.tell(ADM_STGPOOL_RENAMED, cmd.name, from, to);
         if (const AdmRc rc = admMovePoolTrigger(cmd, change, from, to)) return rc;
         if (const AdmAnswer answer = moveRights(change, from, to)) return admReply(cmd, answer);
@@ -374,7 +374,7 @@ static AdmRc deletePool(admCmdDesc& cmd)
                             {ssPoolIsNamed, ADM_STGPOOL_NEXT_REF, RC_ISREFERENCED},
                             {ssPoolHasVolumes, ADM_STGPOOL_HAS_VOLUME, RC_ISREFERENCED}},
                            pool.name);
-        if (const AdmRc moved = admMovePoolTrigger(cmd, change, pool.name)) return moved;
+        if (const AdmRc failed = admMovePoolTrigger(cmd, change, pool.name)) return failed;
         change.tell(ADM_STGPOOL_DELETED, pool.name);
         if (const AdmAnswer answer = warnOfLostDestinations(change, pool.name)) return admReply(cmd, answer);
         if (const AdmAnswer answer = moveRights(change, pool.name)) return admReply(cmd, answer);

@@ -317,15 +317,14 @@ static AdmRc reconcileVolumes(admCmdDesc& cmd)
             return one->type == DeviceType::server && wanted.fits(one->name);
         }))
         return admRefuse(cmd, RC_NOTFOUND, ADM_RECONCILE_NO_DEVCLASS_MATCH);
-    const AdmRc confirmed = admConfirm(cmd, fixes ? ADM_RECONCILE_CONF_FIX : ADM_RECONCILE_CONF_NOFIX);
-    if (confirmed) return confirmed;
+    if (const AdmRc rc = admConfirm(cmd, fixes ? ADM_RECONCILE_CONF_FIX : ADM_RECONCILE_CONF_NOFIX)) return rc;
 
     const auto work = std::make_shared<Reconciling>(cmd.name, cmd.administrator, wanted, fixes);
     const std::string title = outGetMsgText(fixes ? ADM_RECONCILE_PROC_DESCR_FIX : ADM_RECONCILE_PROC_DESCR_NOFIX);
     ProcessNumber process = 0;
-    const ProcRc begun = procBeginProcess(
+    const ProcRc rc = procBeginProcess(
         strUpper(title), work, [work](procStatus&) { return work->run(); }, &process);
-    if (const AdmRc rc = admReplyProcess(cmd, begun)) return rc;
+    if (const AdmRc failed = admReplyProcess(cmd, rc)) return failed;
     outTextf(cmd.out, fixes ? ADM_RECONCILE_STARTED_FIX : ADM_RECONCILE_STARTED_NOFIX, cmd.name,
              static_cast<int>(process));
     return RC_OK;

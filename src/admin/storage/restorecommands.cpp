@@ -28,8 +28,8 @@ static std::vector<AdmKeyword> keywordsOf(RestoreOperands& request)
 
 static AdmRc findPool(const admCmdDesc& cmd, tmTxnDesc* txn, StoragePool& pool)
 {
-    const SsRc found = txn ? ssFindPool(txn, pool) : ssNoMemory;
-    return ssReply(cmd, found, {{ssNoPool, ADM_STGPOOL_NOT_DEFINED, RC_NOTFOUND}}, pool.name);
+    const SsRc rc = txn ? ssFindPool(txn, pool) : ssNoMemory;
+    return ssReply(cmd, rc, {{ssNoPool, ADM_STGPOOL_NOT_DEFINED, RC_NOTFOUND}}, pool.name);
 }
 
 static AdmRc findPrimary(const admCmdDesc& cmd, tmTxnDesc* txn, StoragePool& pool)

@@ -116,9 +116,9 @@ static int gather(tmTxnDesc* txn, const Table<Bitfile>& bitfiles, std::uint32_t 
     for (const Bitfile& copy : bitfiles.scan(txn, rc)) {
         if (copy.node != node || poolTypeOf(copy.pool) != PoolType::primary) continue;
         Aggregate row{copy.id};
-        const int found = aggregates.fetch(txn, row);
-        if (found && found != tbNotFound) return found;
-        if (found) {
+        const int missing = aggregates.fetch(txn, row);
+        if (missing && missing != tbNotFound) return missing;
+        if (missing) {
             all.alone++;
             continue;
         }
@@ -156,8 +156,8 @@ static AdmRc showVariables(admCmdDesc& cmd)
     BfShredStatus shredding;
     tmTxn txn(HERE);
     if (!txn) return admReply(cmd, admNoMemory);
-    const int found = lastCollocationGroups.fetch(txn, last);
-    if (found && found != tbNotFound) return admReply(cmd, admAnswerOfTable(found));
+    const int missing = lastCollocationGroups.fetch(txn, last);
+    if (missing && missing != tbNotFound) return admReply(cmd, admAnswerOfTable(missing));
     if (const BfRc rc = bfQueryShredStatus(txn, shredding)) return bfReply(cmd, rc);
     outPrintf(cmd.out, "Last collocation group id: %u~Waiting to be shredded: %u files with %llu bytes~", last.id,
               shredding.files, static_cast<Number>(shredding.bytes));

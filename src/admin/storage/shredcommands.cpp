@@ -63,8 +63,8 @@ static AdmRc shredData(admCmdDesc& cmd)
         return rc;
     if (const AdmRc rc = admMayWait(cmd, request.waits)) return rc;
     ProcessNumber process = 0;
-    const ProcRc begun = bfShredData(request, process);
-    return admReplyProcess(cmd, begun, process);
+    const ProcRc rc = bfShredData(request, process);
+    return admReplyProcess(cmd, rc, process);
 }
 
 static void showList(outStreamDesc* out)

@@ -53,8 +53,8 @@ static AdmRc recreateMaps(admCmdDesc& cmd)
     repair->countsItems = true;
     const auto work = [repair, volumes = std::move(volumes)](procStatus&) { return repair->run(volumes); };
     ProcessNumber number = 0;
-    const ProcRc begun = procBeginProcess("RECREATE BITVECTORS", repair, work, &number);
-    if (const AdmRc rc = admReplyProcess(cmd, begun)) return rc;
+    const ProcRc failed = procBeginProcess("RECREATE BITVECTORS", repair, work, &number);
+    if (const AdmRc rc = admReplyProcess(cmd, failed)) return rc;
     outPrintf(cmd.out, "%s: Recreate Bitvectors started as process %u.~", cmd.name.c_str(), number);
     return RC_OK;
 }

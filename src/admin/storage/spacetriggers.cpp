@@ -122,8 +122,8 @@ void admStartSpaceTriggers()
 static AdmRc changeTrigger(const admCmdDesc& cmd, const std::function<AdmRc(AdmChange&)>& work)
 {
     return admChange(cmd, [&](AdmChange& change) {
-        const AdmRc locked = admReply(cmd, admLock(change, AdmLock::triggers));
-        return locked ? locked : work(change);
+        const AdmRc rc = admReply(cmd, admLock(change, AdmLock::triggers));
+        return rc ? rc : work(change);
     });
 }
 
@@ -251,8 +251,9 @@ static AdmRc updateTrigger(admCmdDesc& cmd)
         int rc = triggers.fetch(change, trigger);
         if (rc == tbNotFound) return admRefuse(cmd, RC_NOTFOUND, kind->isNotDefined);
         if (rc) return admReply(cmd, admAnswerOfTable(rc));
-        if (const AdmRc read = readTrigger(cmd, kind, trigger)) return read; // changes only the values that were given
-        if (const AdmRc checked = checkPool(cmd, change, trigger)) return checked;
+        if (const AdmRc failed = readTrigger(cmd, kind, trigger))
+            return failed; // changes only the values that were given
+        if (const AdmRc failed = checkPool(cmd, change, trigger)) return failed;
         rc = triggers.remove(change, trigger);
         if (!rc) rc = sign(cmd, change, trigger);
         tell(change, isOn(trigger) ? kind->isUpdated : kind->isUpdatedOff, trigger.name);

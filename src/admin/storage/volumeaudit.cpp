@@ -209,8 +209,8 @@ BfRc VolumeAudit::change(const BfContent& bitfile, const std::vector<Audited>& o
     if (corrects)
         if (const BfRc rc = correct(changes, objects)) return rc;
     bool hasChanged = false;
-    const BfRc marked = marks ? bfSetDamaged(changes.txn(), bitfile.pool, bitfile.id, isDamaged, hasChanged) : bfOk;
-    if (marked && marked != bfNotFound) return marked;
+    const BfRc failed = marks ? bfSetDamaged(changes.txn(), bitfile.pool, bitfile.id, isDamaged, hasChanged) : bfOk;
+    if (failed && failed != bfNotFound) return failed;
     if (const TmRc rc = changes.end()) return rc == tmAborted ? bfAborted : bfInternal;
     if (hasChanged && !isDamaged && !corrects) repaired += static_cast<std::uint32_t>(objects.size());
     return bfOk;
@@ -378,9 +378,9 @@ static AdmRc beginAudit(const admCmdDesc& cmd, const AuditRunPointer& run, const
     if (const AdmRc rc = checkState(cmd, volume, status)) return rc;
     const auto audit = std::make_shared<VolumeAudit>(run->options, volume, ssPoolName(txn, volume.pool));
     if (!audit->lease) return ssRefuseLeased(cmd, audit->lease, volume.name);
-    const BfRc found = BfContents(txn, volume.id).next(first);
-    if (found == bfNotFound) return auditEmpty(cmd, run->options, volume);
-    if (found) return bfReply(cmd, found);
+    const BfRc missing = BfContents(txn, volume.id).next(first);
+    if (missing == bfNotFound) return auditEmpty(cmd, run->options, volume);
+    if (missing) return bfReply(cmd, missing);
 
     const bool fixes = run->options.fixes();
     const std::string title = outGetMsgText(fixes ? ADM_AUDITVOL_PROC_DESCR_FIX : ADM_AUDITVOL_PROC_DESCR_NOFIX);

@@ -87,9 +87,9 @@ static AdmRc make(const admCmdDesc& cmd, const Definition& definition, const std
         return *result == RC_OK;
     };
     ProcessNumber process = 0;
-    const ProcRc begun = procBeginProcess(cmd.name, file, work, &process, worker.out);
-    if (begun == procFailed) return *result;
-    if (const AdmRc rc = admReplyProcess(cmd, begun); rc || definition.waits) return rc;
+    const ProcRc failed = procBeginProcess(cmd.name, file, work, &process, worker.out);
+    if (failed == procFailed) return *result;
+    if (const AdmRc rc = admReplyProcess(cmd, failed); rc || definition.waits) return rc;
     outTextf(cmd.out, ADM_FORMAT_STARTED, file->path, process);
     return RC_OK;
 }
@@ -200,13 +200,13 @@ static AdmRc updateOne(const admCmdDesc& cmd, const std::string& name, const std
     const SsRc rc = txn ? ssUpdateVolume(txn, cmd.administrator, name, change) : ssNoMemory;
     if (rc == ssNoVol || rc == ssVolHasData) return RC_OK;
     if (rc && rc != ssVolDeleted) {
-        const AdmRc told = ssReply(cmd, rc,
-                                   {{ssVolMustBeOffline, ADM_VOLUME_STILL_ONLINE, RC_OK},
-                                    {ssVolInUse, ADM_VOLUME_IN_USE, RC_OK},
-                                    {ssOffsiteNeedsCopy, ADM_OFFSITE_VOL_NOT_COPY, RC_OK},
-                                    {ssDestroyedNeedsPrimary, ADM_DEST_VOL_NOT_PRIMARY, RC_OK}},
-                                   name);
-        return told; // RC_OK: continues with other volumes
+        const AdmRc failed = ssReply(cmd, rc,
+                                     {{ssVolMustBeOffline, ADM_VOLUME_STILL_ONLINE, RC_OK},
+                                      {ssVolInUse, ADM_VOLUME_IN_USE, RC_OK},
+                                      {ssOffsiteNeedsCopy, ADM_OFFSITE_VOL_NOT_COPY, RC_OK},
+                                      {ssDestroyedNeedsPrimary, ADM_DEST_VOL_NOT_PRIMARY, RC_OK}},
+                                     name);
+        return failed; // RC_OK: continues with other volumes
     }
     if (!previews && txn.end() != tmOk) return admRefuse(cmd, RC_NOTXN, ADM_CMD_ABORTED);
     updated++;

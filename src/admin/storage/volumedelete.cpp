@@ -85,8 +85,8 @@ ImRc VolumeDeletion::takeOff(const BfContent& bitfile)
 {
     std::vector<std::uint64_t> objects;
     if (!steps.txn()) return imNoMemory;
-    const BfRc found = bfResolveSuperBitfile(steps.txn(), bitfile.id, objects);
-    if (const ImRc rc = inventoryRc(found)) return rc;
+    const BfRc missing = bfResolveSuperBitfile(steps.txn(), bitfile.id, objects);
+    if (const ImRc rc = inventoryRc(missing)) return rc;
     const bool isPrimary = poolTypeOf(bitfile.pool) == PoolType::primary;
     if (bitfile.isCached || !isPrimary) {
         files += objects.size();
@@ -121,13 +121,13 @@ bool VolumeDeletion::removeData()
     BfContents contents(txn, volume.id);
     BfContent bitfile;
     ImRc rc = imOk;
-    BfRc end = bfOk;
-    while (!rc && !(end = contents.next(bitfile))) {
+    BfRc failed = bfOk;
+    while (!rc && !(failed = contents.next(bitfile))) {
         rc = isCancelled() ? imCancelled : takeOff(bitfile);
         size += bitfile.size;
         if (!rc && steps.changed() && !commit()) return false;
     }
-    if (!rc) rc = inventoryRc(end);
+    if (!rc) rc = inventoryRc(failed);
     if (!rc) return commit();
     steps.abort();
     tell(messageOf(rc));
@@ -177,8 +177,8 @@ static AdmRc beginDeletion(const admCmdDesc& cmd, const PoolVolume& volume, cons
     const auto work = [deletion](procStatus&) { return deletion->run(); };
     ProcessNumber process = 0;
     const std::string name = strUpper(outGetMsgText(ADM_DELVOL_PROC_DESCR));
-    const ProcRc begun = procBeginProcess(name, deletion, work, &process, deletion->out);
-    if (const AdmRc rc = admReplyProcess(cmd, begun); rc || waits) return rc;
+    const ProcRc failed = procBeginProcess(name, deletion, work, &process, deletion->out);
+    if (const AdmRc rc = admReplyProcess(cmd, failed); rc || waits) return rc;
     outTextf(cmd.out, ADM_DELVOL_STARTED, volume.name, static_cast<int>(process));
     return RC_OK;
 }

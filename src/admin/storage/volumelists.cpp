@@ -158,9 +158,9 @@ static AdmRc generateVolumeList(admCmdDesc& cmd)
     worker.out = nullptr;
     const auto search = std::make_shared<VolumeSearch>(worker, std::move(wanted));
     ProcessNumber process = 0;
-    const ProcRc begun = procBeginProcess(
+    const ProcRc failed = procBeginProcess(
         cmd.name, search, [search](procStatus&) { return search->run(); }, &process);
-    if (const AdmRc rc = admReplyProcess(cmd, begun)) return rc;
+    if (const AdmRc rc = admReplyProcess(cmd, failed)) return rc;
     outTextf(cmd.out, XI_PROCESS_STARTED, cmd.name, static_cast<int>(process));
     outPrintf(cmd.out, "%s looks for objects stored from %s to %s.~", cmd.name.c_str(), begin.c_str(), end.c_str());
     return RC_OK;

@@ -24,8 +24,8 @@ static const Table<RepairState> repairStates{
 static int keepState(const RepairState& state)
 {
     tmTxn txn(HERE);
-    const int gone = txn ? repairStates.remove(txn, state) : static_cast<int>(tbNoMemory);
-    if (gone && gone != tbNotFound) return gone;
+    const int failed = txn ? repairStates.remove(txn, state) : static_cast<int>(tbNoMemory);
+    if (failed && failed != tbNotFound) return failed;
     if (const int rc = repairStates.insert(txn, state)) return rc;
     return txn.end();
 }
@@ -152,8 +152,8 @@ static AdmRc repairVolumes(admCmdDesc& cmd)
     const auto repair = std::make_shared<VolumeRepair>(std::move(volumes), name.empty());
     const auto work = [repair](procStatus&) { return repair->run(); };
     ProcessNumber number = 0;
-    const ProcRc begun = procBeginProcess(process, repair, work, &number);
-    return admReplyProcess(cmd, begun, number);
+    const ProcRc rc = procBeginProcess(process, repair, work, &number);
+    return admReplyProcess(cmd, rc, number);
 }
 
 // ---- REPAIR VOLSEG -------------------------------------------------------------------------------------------------

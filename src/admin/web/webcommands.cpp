@@ -275,9 +275,9 @@ static AdmRc checkOperation(const admCmdDesc& cmd, tmTxnDesc* txn, const IdClass
     const std::string named = "Class " + operation.ofClass;
     if (const int rc = idClassQuery(txn, operation.ofClass, ofClass))
         return rc == tbNotFound ? refuse(cmd, named + " does not exist.") : admReply(cmd, admAnswerOfTable(rc));
-    const int found = idGetOp(txn, operation.ofClass, operation.name, other);
-    if (found == tbOk) return refuse(cmd, named + " operation " + operation.name + " already exists.");
-    if (found != tbNotFound) return admReply(cmd, admAnswerOfTable(found));
+    const int missing = idGetOp(txn, operation.ofClass, operation.name, other);
+    if (missing == tbOk) return refuse(cmd, named + " operation " + operation.name + " already exists.");
+    if (missing != tbNotFound) return admReply(cmd, admAnswerOfTable(missing));
     if (!ofClass.singleOperation) return RC_OK;
     if (const int rc = idNextSequence(txn, idClassOps, next, operation.ofClass))
         return admReply(cmd, admAnswerOfTable(rc));

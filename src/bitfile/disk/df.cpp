@@ -91,11 +91,11 @@ static BfRc dfChangeCluster(tmTxnDesc* txn, const BfCluster& in, const BfTxn::Ch
 {
     if (const BfRc rc = bfLockCluster(txn, in)) return rc;
     DiskCluster row{in.pool, in.node, in.group};
-    const BfRc found = bfFetch(txn, diskClusters, row);
-    if (found && found != bfNotFound) return found;
+    const BfRc missing = bfFetch(txn, diskClusters, row);
+    if (missing && missing != bfNotFound) return missing;
     BfUsage usage{row.files, row.bytes, row.logicalBytes.value_or(row.bytes)};
     if (!bfApply(by, in, usage)) return bfInternal;
-    if (!found) {
+    if (!missing) {
         if (const BfRc rc = bfRemove(txn, diskClusters, row)) return rc;
         if (const BfRc rc = bfRemove(txn, migrationCandidates, {in.pool, row.bytes, in.node, in.group})) return rc;
     }

@@ -32,8 +32,8 @@ static BfRc dfUpdateLastRtrv(tmTxnDesc* txn, const Retrieved& one)
     if (isCached)
         if (const BfRc rc = dfForgetCached(txn, row)) return rc;
     row.lastRetrieve = localDate();
-    const int updated = diskBitfiles.update(txn, row, &DiskBitfile::lastRetrieve);
-    if (const BfRc rc = bfTableRc(HERE, updated, DIAG_TB_UPDATE, diskBitfiles)) return rc;
+    const int failed = diskBitfiles.update(txn, row, &DiskBitfile::lastRetrieve);
+    if (const BfRc rc = bfTableRc(HERE, failed, DIAG_TB_UPDATE, diskBitfiles)) return rc;
     return isCached ? dfRankCached(txn, row) : bfOk;
 }
 

@@ -271,10 +271,10 @@ BfRc Pass::rebuildIn(const ShredEntry& entry, std::int32_t pool)
     if (!txn) return bfNoMemory;
     if (const BfRc rc = bfLockId(txn, BfLock::bitfile, entry.id, LockMode::shared, false)) return rc;
     Aggregate row{entry.id};
-    const BfRc found = bfFetch(txn, aggregates, row);
+    const BfRc missing = bfFetch(txn, aggregates, row);
     bfUnlockId(txn, BfLock::bitfile, entry.id);
-    if (found && found != bfNotFound) return found;
-    if (!found && row.logicalSize < row.size) {
+    if (missing && missing != bfNotFound) return missing;
+    if (!missing && row.logicalSize < row.size) {
         BfTxn* const part = bfParticipate(txn);
         if (!part) return bfNoMemory;
         part->shredCount = entry.times;
@@ -315,13 +315,13 @@ static BfRc deleteVolume(const ShredEntry& entry)
     tmTxn txn(HERE);
     if (!txn) return bfNoMemory;
     const std::string pool = ssPoolName(txn, entry.pool);
-    const BfRc found = bfFetch(txn, volumeNames, volume);
-    if (found && found != bfNotFound) return found;
-    const SsRc deleted = found ? ssOk : bfDeleteEmptyVolume({volume.name, volume.id});
-    if (deleted) return deleted == ssVolHasData || deleted == ssVolInUse ? bfOk : bfStorageRc(deleted);
+    const BfRc missing = bfFetch(txn, volumeNames, volume);
+    if (missing && missing != bfNotFound) return missing;
+    const SsRc failed = missing ? ssOk : bfDeleteEmptyVolume({volume.name, volume.id});
+    if (failed) return failed == ssVolHasData || failed == ssVolInUse ? bfOk : bfStorageRc(failed);
     if (const BfRc rc = bfRemove(txn, shredList, entry)) return rc;
     if (txn.end() != tmOk) return bfAborted;
-    if (!found) outMsgf(ADM_DELVOL_ENDED, volume.name, pool);
+    if (!missing) outMsgf(ADM_DELVOL_ENDED, volume.name, pool);
     return bfOk;
 }
 

@@ -79,9 +79,9 @@ BfRc bfReadMigratable(tmTxnDesc* txn, MigrationBitfile& last, const std::functio
              migrationBitfiles.scanBetween(txn, rc, {hasBegun ? key : node, node, hasBegun})) {
             isBefore = row.id < first;
             DiskBitfile bitfile{row.id, row.pool};
-            const BfRc found = isBefore ? bfNotFound : bfFetch(txn, diskBitfiles, bitfile);
-            if (found && found != bfNotFound) return found;
-            if (!found && !take(bitfile)) break;
+            const BfRc missing = isBefore ? bfNotFound : bfFetch(txn, diskBitfiles, bitfile);
+            if (missing && missing != bfNotFound) return missing;
+            if (!missing && !take(bitfile)) break;
             last = row;
             if (isBefore) break;
         }
@@ -126,8 +126,8 @@ BfRc dfKeepCached(tmTxnDesc* txn, const BfCopy& copy)
     DiskBitfile row{copy.id, in.pool};
     if (const BfRc rc = bfFetch(txn, diskBitfiles, row)) return rc;
     row.kind = DiskCopy::cached;
-    const int updated = diskBitfiles.update(txn, row, &DiskBitfile::kind);
-    if (const BfRc rc = bfTableRc(HERE, updated, DIAG_TB_UPDATE, diskBitfiles)) return rc;
+    const int failed = diskBitfiles.update(txn, row, &DiskBitfile::kind);
+    if (const BfRc rc = bfTableRc(HERE, failed, DIAG_TB_UPDATE, diskBitfiles)) return rc;
     if (const BfRc rc = bfRemove(txn, migrationBitfiles, {in.pool, in.node, in.group, copy.id})) return rc;
     return dfRankCached(txn, row);
 }
@@ -137,8 +137,8 @@ static BfRc eraseCached(tmTxnDesc* txn, const CachedBitfile& row, std::uint64_t&
     const BfRc rc = bfDeleteCachedCopy(txn, row.pool, row.id);
     if (!rc) freed += row.size;
     if (rc != bfNotFound) return rc;
-    const BfRc removed = bfRemove(txn, cachedBitfiles, row);
-    return removed == bfNotFound ? bfOk : removed;
+    const BfRc failed = bfRemove(txn, cachedBitfiles, row);
+    return failed == bfNotFound ? bfOk : failed;
 }
 
 // Where the next search for cached copies begins, by pool: behind copies that were needed.

@@ -98,9 +98,9 @@ static BfRc countCluster(tmTxnDesc* txn, const BfCluster& in, BfUsage& usage)
         BfCopy copy{row.id, in};
         Aggregate aggregate{row.id};
         if (const BfRc failed = places.read(txn, row.segments, copy)) return failed;
-        const BfRc found = bfFetch(txn, aggregates, aggregate);
-        if (found && found != bfNotFound) return found;
-        bfAdd(usage, bfUsageOf(copy.takes(), found ? nullptr : &aggregate));
+        const BfRc missing = bfFetch(txn, aggregates, aggregate);
+        if (missing && missing != bfNotFound) return missing;
+        bfAdd(usage, bfUsageOf(copy.takes(), missing ? nullptr : &aggregate));
     }
     return bfTableRc(HERE, rc, DIAG_TB_FETCH, sequentialBitfiles);
 }
@@ -153,9 +153,9 @@ static BfRc leaveVolume(tmTxnDesc* txn, const BfCluster& in, std::uint32_t volum
 static BfRc changeVolume(tmTxnDesc* txn, const BfCluster& in, std::uint32_t volume, std::int64_t bytes)
 {
     VolumeCluster row{volume, in.node, in.group, in.pool};
-    const BfRc found = bfFetch(txn, volumeClusters, row);
-    if (found && found != bfNotFound) return found;
-    if (!found)
+    const BfRc missing = bfFetch(txn, volumeClusters, row);
+    if (missing && missing != bfNotFound) return missing;
+    if (!missing)
         if (const BfRc rc = bfRemove(txn, volumeClusters, row)) return rc;
     if (bytes < 0 && row.bytes < static_cast<std::uint64_t>(-bytes)) {
         VolumeName name{volume};
@@ -172,13 +172,13 @@ static BfRc afChangeCluster(tmTxnDesc* txn, const BfCluster& in, const BfTxn::Ch
 {
     if (const BfRc rc = bfLockCluster(txn, in)) return rc;
     SequentialCluster row{in.pool, in.node, in.group};
-    const BfRc found = bfFetch(txn, sequentialClusters, row);
-    if (found && found != bfNotFound) return found;
+    const BfRc missing = bfFetch(txn, sequentialClusters, row);
+    if (missing && missing != bfNotFound) return missing;
     BfUsage usage{row.files, row.bytes, row.logicalBytes.value_or(row.bytes)};
     if (const BfRc rc = apply(txn, in, by, usage)) return rc;
     for (const auto& [volume, bytes] : by.bytesOnVolumes)
         if (const BfRc rc = changeVolume(txn, in, volume, bytes)) return rc;
-    if (!found)
+    if (!missing)
         if (const BfRc rc = bfRemove(txn, sequentialClusters, row)) return rc;
     if (usage.files == 0) return bfOk;
     row.files = static_cast<std::uint32_t>(usage.files);
@@ -186,9 +186,9 @@ static BfRc afChangeCluster(tmTxnDesc* txn, const BfCluster& in, const BfTxn::Ch
     row.logicalBytes = usage.logicalBytes;
     if (by.lastVolume) row.lastVolume = by.lastVolume;
     VolumeCluster last{row.lastVolume, in.node, in.group};
-    const BfRc stays = row.lastVolume ? bfFetch(txn, volumeClusters, last) : bfOk;
-    if (stays && stays != bfNotFound) return stays;
-    if (stays) row.lastVolume = 0;
+    const BfRc rc = row.lastVolume ? bfFetch(txn, volumeClusters, last) : bfOk;
+    if (rc && rc != bfNotFound) return rc;
+    if (rc) row.lastVolume = 0;
     return bfInsert(txn, sequentialClusters, row);
 }
 

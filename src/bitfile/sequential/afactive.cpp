@@ -21,9 +21,9 @@ bool afIsActive(tmTxnDesc* txn, std::uint64_t id) { return bfInventory().isActiv
 static BfRc findInactivePart(tmTxnDesc* txn, std::uint64_t id, double& part)
 {
     Aggregate row{id};
-    const BfRc found = bfFetch(txn, aggregates, row);
+    const BfRc missing = bfFetch(txn, aggregates, row);
     part = 0;
-    if (found || row.size == 0) return found == bfNotFound ? bfOk : found;
+    if (missing || row.size == 0) return missing == bfNotFound ? bfOk : missing;
     std::uint64_t active = 0;
     int rc;
     for (const AggregateMember& member : aggregateMembers.scan(txn, rc, id)) {
@@ -75,9 +75,9 @@ static BfRc changeLogOcc(tmTxnDesc* txn, std::uint64_t id, int sign)
 {
     if (!ssAreActivePoolsDefined(txn)) return bfOk;
     std::vector<AggregatedFile> places;
-    const BfRc found = bfGetSubBitfileInfo(txn, id, LockMode::shared, places);
-    if (found == bfNotFound) return sign < 0 ? eraseCopies(txn, id) : bfOk;
-    if (found) return found;
+    const BfRc missing = bfGetSubBitfileInfo(txn, id, LockMode::shared, places);
+    if (missing == bfNotFound) return sign < 0 ? eraseCopies(txn, id) : bfOk;
+    if (missing) return missing;
     for (const AggregatedFile& place : places)
         if (const BfRc rc = changeWantedOf(txn, place, sign)) return rc;
     return bfOk;

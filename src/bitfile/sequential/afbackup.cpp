@@ -29,10 +29,10 @@ BfRc afGetBackupOptimization(std::uint32_t volume, std::int32_t pool, BfVolumePl
     if (!txn) return bfNoMemory;
     if (const BfRc rc = afLockBackupOptimization(txn)) return rc;
     BackupOptimization row{volume, pool};
-    const BfRc found = bfFetch(txn, backupOptimizations, row);
-    if (found && found != bfNotFound) return found;
+    const BfRc missing = bfFetch(txn, backupOptimizations, row);
+    if (missing && missing != bfNotFound) return missing;
     place = {row.start, row.offset};
-    if (!found) return bfOk;
+    if (!missing) return bfOk;
     VolumeCluster any; // empty and deleted volumes need no row
     if (const int rc = volumeClusters.first(txn, any, volume))
         return rc == tbNotFound ? bfOk : bfTableRc(HERE, rc, DIAG_TB_FETCH, volumeClusters);

@@ -161,8 +161,8 @@ MmsRc mmsDefineLibrary(tmTxnDesc* txn, const std::string& administrator, const s
 {
     if (const MmsRc rc = mmsLockUniverse(txn, LockMode::exclusive)) return rc;
     Library library{name};
-    const MmsRc found = mmsFetchLibrary(txn, library);
-    if (found != mmsNoLibrary) return found ? found : mmsLibraryExists;
+    const MmsRc missing = mmsFetchLibrary(txn, library);
+    if (missing != mmsNoLibrary) return missing ? missing : mmsLibraryExists;
     if (const MmsRc rc = mmsDescribeLibrary(library, changes, keyword)) return rc;
     const auto check = mmsTypeOf(library.type).checkLibrary;
     if (const MmsRc rc = check ? check(library) : mmsOk) return rc;
@@ -235,8 +235,8 @@ MmsRc mmsDeleteLibrary(tmTxnDesc* txn, const std::string& name)
     Library library{name};
     if (const MmsRc rc = mmsFetchLibrary(txn, library)) return rc;
     Drive any;
-    const int found = drives.first(txn, any, name);
-    if (found != tbNotFound) return found ? mmsTableRc(HERE, found, DIAG_TB_FETCH, drives) : mmsHasDrives;
+    const int missing = drives.first(txn, any, name);
+    if (missing != tbNotFound) return missing ? mmsTableRc(HERE, missing, DIAG_TB_FETCH, drives) : mmsHasDrives;
     bool isReachable = false;
     if (const MmsRc rc = hasPaths(txn, name, {}, isReachable)) return rc;
     if (isReachable) return mmsLibraryHasPaths;
@@ -306,8 +306,8 @@ MmsRc mmsDefineDrive(tmTxnDesc* txn, const std::string& administrator, const std
     const auto describe = [&] {
         drive = {libraryName, name};
         if (const MmsRc rc = mmsFetchLibrary(txn, library)) return rc;
-        const MmsRc found = mmsFetchDrive(txn, drive);
-        if (found != mmsNoDrive) return found ? found : mmsDriveExists;
+        const MmsRc rc = mmsFetchDrive(txn, drive);
+        if (rc != mmsNoDrive) return rc ? rc : mmsDriveExists;
         if (library.type == LibraryType::file && !options.enableFileLibraries) {
             outMsgf(FILE_LIBRARIES_ARE_NOT_ALLOWED);
             return mmsWrongDeviceType;

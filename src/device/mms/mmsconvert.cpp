@@ -34,7 +34,7 @@ static MmsRc convertCategories(tmTxnDesc* txn)
         if (row.oldScratchCategory && !row.scratchCategory) old.push_back(row);
     if (rc) return mmsTableRc(HERE, rc, DIAG_TB_FETCH, libraries);
     if (old.empty()) return mmsOk;
-    if (const MmsRc locked = mmsLockUniverse(txn, LockMode::exclusive)) return locked;
+    if (const MmsRc failed = mmsLockUniverse(txn, LockMode::exclusive)) return failed;
     for (Library& row : old)
         if (const MmsRc failed = convertCategory(txn, row)) return failed;
     return mmsOk;
@@ -49,7 +49,7 @@ static MmsRc convert(tmTxnDesc* txn, const MmsPaths& paths)
     const std::vector<Drive> oldDrives = findOld(txn, drives, rc, &Drive::oldDevice);
     if (rc) return mmsTableRc(HERE, rc, DIAG_TB_FETCH, drives);
     if (oldLibraries.empty() && oldDrives.empty()) return mmsOk;
-    if (const MmsRc locked = mmsLockUniverse(txn, LockMode::exclusive)) return locked;
+    if (const MmsRc failed = mmsLockUniverse(txn, LockMode::exclusive)) return failed;
     for (Library row : oldLibraries) {
         if (const MmsRc failed = paths.define(txn, {row.name, {}, *row.oldDevices})) return failed;
         row.oldDevices.reset();

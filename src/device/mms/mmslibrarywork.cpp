@@ -42,9 +42,9 @@ MmsRc mmsCheckLibVolume(tmTxnDesc* txn, const std::string& library, const std::s
     const MmsRc rc = batches.open(library, batch);
     if (rc != mmsNotForType) return rc ? rc : batch->query(volume, isThere);
     LibVolume row{library, volume};
-    const MmsRc found = mmsFetchLibVolume(txn, row);
-    isThere = !found;
-    return found == mmsVolumeIsNotThere ? mmsOk : found;
+    const MmsRc missing = mmsFetchLibVolume(txn, row);
+    isThere = !missing;
+    return missing == mmsVolumeIsNotThere ? mmsOk : missing;
 }
 
 static MmsRc eject(const MmsCheckout& request)

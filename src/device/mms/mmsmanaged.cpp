@@ -34,7 +34,7 @@ static MmsRc awaitVolume(const MmsRequest& request, std::uint32_t minutes, MmsMa
                                      .volume = volume.name,
                                      .library = request.library,
                                      .minutes = minutes});
-        if (const MmsRc ended = asked->await()) return ended;
+        if (const MmsRc failed = asked->await()) return failed;
         if (asked->reply()) manager.takeIn();
     }
     if (fitsDrives(request.library, volume)) return mmsOk;
@@ -83,7 +83,7 @@ static MmsRc checkLabel(MmsVisit& visit, const std::string& library, const std::
     if (const MmsRc rc = visit.begin(volume)) return rc;
     const PvrRc rc = visit.readLabel(label);
     const std::string drive = visit.driveName();
-    if (const MmsRc ended = visit.end()) return ended;
+    if (const MmsRc failed = visit.end()) return failed;
     if (rc) outMountMsgf(LABEL_IO_ERROR, volume, drive);
     if (rc && visit.hasFailed()) return isAgain ? mmsFailed : checkLabel(visit, library, volume, true);
     if (!rc && label != volume) outMountMsgf(WRONG_VOLUME_IN_LIBRARY, label, volume, library);

@@ -125,7 +125,7 @@ private:
 };
 
 // Whether LABEL LIBVOLUME may write a label. False after a message.
-[[nodiscard]] bool mmsMayLabel(const MmsLabel& request, const MmsDrive& drive, const std::string& name, PvrRc read,
+[[nodiscard]] bool mmsMayLabel(const MmsLabel& request, const MmsDrive& drive, const std::string& name, PvrRc unread,
                                const std::string& found, int slot = 0);
 // LABEL LIBVOLUME: labels the cartridge in the drive, unless its present label must not be overwritten. False after a
 // message.

@@ -223,13 +223,13 @@ MmsRc mmsReleaseSharedLibVol(const std::string& library, const std::string& volu
     const auto release = [&](tmTxnDesc* txn) {
         LibVolume row{library, volume};
         VolHistRow entry;
-        const MmsRc found = mmsFetchLibVolume(txn, row);
-        if (found && found != mmsVolumeIsNotThere) return found;
-        if (const MmsRc searched = findRemoteVolume(txn, volume, entry)) return searched;
+        const MmsRc rc = mmsFetchLibVolume(txn, row);
+        if (rc && rc != mmsVolumeIsNotThere) return rc;
+        if (const MmsRc failed = findRemoteVolume(txn, volume, entry)) return failed;
         const std::string recorded =
             entry.volume.empty() ? row.owner.value_or(admGetServerName()) : entry.location.value_or("");
         if (recorded != owner) return mmsOwnerRefused;
-        if (entry.volume.empty()) return found;
+        if (entry.volume.empty()) return rc;
         if (isOfFiles(library)) ends.emplace(DevClass{.type = DeviceType::file}, volume);
         return removeRemoteVolume(txn, entry);
     };

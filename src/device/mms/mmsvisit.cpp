@@ -167,12 +167,12 @@ MmsRc MmsVisit::end()
 
 // ---- Labels --------------------------------------------------------------------------------------------------------
 
-bool mmsMayLabel(const MmsLabel& request, const MmsDrive& drive, const std::string& name, PvrRc read,
+bool mmsMayLabel(const MmsLabel& request, const MmsDrive& drive, const std::string& name, PvrRc unread,
                  const std::string& found, int slot)
 {
     const std::string at = mmsGetDriveName(drive.definition());
-    if (read == pvrBlank) return true;
-    if (read && read != pvrWrongBlock) {
+    if (unread == pvrBlank) return true;
+    if (unread && unread != pvrWrongBlock) {
         if (slot)
             outMountMsgf(MMS_CANT_READ_LABEL, slot, request.library, at);
         else
@@ -180,7 +180,7 @@ bool mmsMayLabel(const MmsLabel& request, const MmsDrive& drive, const std::stri
         return false;
     }
     if (!request.overwrites) {
-        outMountMsgf(MMS_LABEL_ALREADY_EXISTS, name, at, request.library, read ? "?" : found);
+        outMountMsgf(MMS_LABEL_ALREADY_EXISTS, name, at, request.library, unread ? "?" : found);
         return false;
     }
     if (found.empty() || !mmsIsVolumeUsed(found)) return true;
@@ -191,8 +191,8 @@ bool mmsMayLabel(const MmsLabel& request, const MmsDrive& drive, const std::stri
 bool mmsLabelInDrive(MmsLabel& request, const MmsDrive& drive, const std::string& name, int slot)
 {
     std::string found;
-    const PvrRc read = mmsReadLabel(drive, found);
-    if (!mmsMayLabel(request, drive, name, read, found, slot)) return false;
+    const PvrRc failed = mmsReadLabel(drive, found);
+    if (!mmsMayLabel(request, drive, name, failed, found, slot)) return false;
     const PvrRc rc = mmsWriteLabel(drive, name);
     if (rc == pvrInUse) outMountMsgf(PVR_WRITE_PROTECT_ERROR, drive.type()->name, name);
     if (rc) outMountMsgf(MMS_WRITE_LABEL_FAILED, name, request.library);

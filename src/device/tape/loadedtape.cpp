@@ -178,9 +178,9 @@ int LoadedTape::moveTo(std::uint32_t block)
     if (force() == pvrNoVolume) return compNoMedium;
     const Instrumented timing(instrTapePosition);
     std::uint32_t now = 0;
-    const int moved = isNear(block) ? drive->spaceRecords(static_cast<int>(block - *place)) : drive->locate(block);
+    const int rc = isNear(block) ? drive->spaceRecords(static_cast<int>(block - *place)) : drive->locate(block);
     place.reset();
-    if (moved) return moved;
+    if (rc) return rc;
     if (const int code = drive->position(now)) return code;
     if (now == block) place = block;
     return place ? compOk : compDriverFailure;

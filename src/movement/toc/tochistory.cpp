@@ -80,9 +80,9 @@ bool TocHistory::addFile(std::uint64_t number, const TocFile& file)
             found[1].number(), file.number,   found[2].text(), static_cast<std::uint8_t>(file.isDirectory),
             file.size,         file.position, file.modified,   file.changed,
             file.accessed};
-        const TbRc inserted = tbInsert(*contents, columns);
-        if (inserted && inserted != tbExists) return fail(inserted, contentTable);
-        if (!inserted) files++;
+        const TbRc failed = tbInsert(*contents, columns);
+        if (failed && failed != tbExists) return fail(failed, contentTable);
+        if (!failed) files++;
     }
     if (rc != tbNotFound) return fail(rc, nameTable);
     if (hasName) return true;
@@ -130,12 +130,12 @@ TocRc TocHistory::next(std::vector<std::byte>& record)
     const std::uint64_t parent = row[0].number();
     file.number = row[1].number();
     file.name = row[2].text();
-    const TocRc found = folder == parent ? tocOk : findPath(parent);
-    if (found == tocDamaged)
+    const TocRc missing = folder == parent ? tocOk : findPath(parent);
+    if (missing == tocDamaged)
         outTextLogf(out, TOC_PATH_TOO_LONG, nodeName, outDisplayName(filespace), static_cast<int>(longestPath),
                     outDisplayName(file.name), upperHalf(file.number), lowerHalf(file.number), upperHalf(parent),
                     lowerHalf(parent));
-    if (found) return found;
+    if (missing) return missing;
     file.path = path;
     file.isDirectory = row[3].number() != 0;
     file.size = row[4].number();

@@ -63,10 +63,10 @@ TocRc tocReadStored(BfSession& storage, std::uint64_t contents, const TocReporte
         const ImRc rc = txn ? imGetTocObjectInfo(txn, contents, entries) : imNoMemory;
         if (rc) return teller.tellReading(rc);
     }
-    TocRc taken = tocOk;
+    TocRc failed = tocOk;
     const BfRc rc =
-        bfRtrv(storage, contents, {}, {[&](std::span<const std::byte> piece) { return taken = records.take(piece); }});
-    if (rc == bfSinkFailed && taken != tocDamaged) return taken; // already reported
+        bfRtrv(storage, contents, {}, {[&](std::span<const std::byte> piece) { return failed = records.take(piece); }});
+    if (rc == bfSinkFailed && failed != tocDamaged) return failed; // already reported
     const bool isWhole = !rc && records.isComplete() && records.objects == entries;
     return isWhole ? tocOk : tellReading(teller, rc && rc != bfSinkFailed ? rc : bfDamaged);
 }
@@ -165,9 +165,9 @@ ImRc Loader::deactivateGone()
 {
     for (const auto& [id, date] : gone) {
         BackupObject row;
-        const ImRc found = imGetBackupRow(loaded, id, row);
-        if (found == imNotFound || (!found && row.state == ImState::inactive)) continue;
-        if (found) return found;
+        const ImRc missing = imGetBackupRow(loaded, id, row);
+        if (missing == imNotFound || (!missing && row.state == ImState::inactive)) continue;
+        if (missing) return missing;
         int rc = backupObjects.remove(*session.tables.backupObjects, row);
         row.state = ImState::inactive;
         row.deactivated = date;

@@ -278,9 +278,9 @@ TocRc tocStoreWith(tmTxnDesc* txn, BfSession& storage, const TocOf& of, TocSourc
     const std::uint32_t fs = of.fs == imObjectSetFs ? noFilespace : of.fs;
     const BfNewObject object{id, size, of.node, fs, of.destination.pool};
     Bytes bytes(begin.bytes, entries);
-    BfRc stored = bfCreate(storage, txn, object, std::ref(bytes));
-    if (!stored) stored = bfEndObject(storage, txn);
-    if (stored) return tellStorage(teller, of.destination.pool, stored);
+    BfRc failed = bfCreate(storage, txn, object, std::ref(bytes));
+    if (!failed) failed = bfEndObject(storage, txn);
+    if (failed) return tellStorage(teller, of.destination.pool, failed);
     rc = insert(txn, of, id, bytes.bytes, std::move(begin), entries.count());
     return rc ? tellInventory(teller, rc) : tocOk;
 }

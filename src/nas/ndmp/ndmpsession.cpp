@@ -80,9 +80,9 @@ static NdmpRc signOn(NdmpConnection& peer, const DataMover& mover)
     AdmSecret password;
     if (naReadDmPassword(mover, password.text)) return ndmpNotAuthorized;
     ServerInfo info;
-    const NdmpRc told = getServerInfo(peer, info); // some file servers answer this only after the sign-on
-    if (!peer.isOpen()) return told;
-    if (told || info.has(authMd5)) return signOnByDigest(peer, mover.user, password.text);
+    const NdmpRc rc = getServerInfo(peer, info); // some file servers answer this only after the sign-on
+    if (!peer.isOpen()) return rc;
+    if (rc || info.has(authMd5)) return signOnByDigest(peer, mover.user, password.text);
     if (info.has(authText)) return signOnByText(peer, mover.user, password.text);
     return peer.call(NdmpMessage::connectClientAuth, XdrWriter().number(authNone));
 }

@@ -124,14 +124,14 @@ BfRc NdmpTapeImage::writeVolume(AsAgentStore& store, bool isFirst, bool& isLast)
 {
     AgentVolume volume;
     FilerTape tape(session.connection());
-    PvrRc mounted = pvrNoVolume;
-    while (mounted == pvrNoVolume) { // the store lends each volume once, and no scratch ones when none is left
+    PvrRc unmounted = pvrNoVolume;
+    while (unmounted == pvrNoVolume) { // the store lends each volume once, and no scratch ones when none is left
         if (const BfRc failed = bfStorageRc(store.lend(true, volume))) return failed;
-        mounted = tape.mount(mover, volume, true);
+        unmounted = tape.mount(mover, volume, true);
         volume.name = tape.volume();
-        if (store.noteOpened(volume, mounted)) return bfInternal;
+        if (store.noteOpened(volume, unmounted)) return bfInternal;
     }
-    if (mounted) return bfRcOf(mounted);
+    if (unmounted) return bfRcOf(unmounted);
     const std::uint32_t file = volume.isEmpty ? 1 : fileOf(volume.position);
     const std::uint64_t before = written;
     NdmpData::Pause pause = NdmpData::Pause::none;

@@ -122,7 +122,8 @@ template <typename Row> static bool takeRow(tmTxnDesc* txn, ImRc rc, Row& row, K
 {
     if (rc || imFetchInfo(txn, row)) return false;
     BfObjectState state;
-    if (const BfRc read = bfGetObjectState(txn, stored.object.id, state); read && read != bfNotFound) return false;
+    if (const BfRc failed = bfGetObjectState(txn, stored.object.id, state); failed && failed != bfNotFound)
+        return false;
     stored.inserted = row.inserted;
     stored.info = row.info;
     stored.storedBytes = state.size;

@@ -82,6 +82,6 @@ int smRunRequest(SESSDESC& sess, VerbCode request, const ServeRequest& serve, bo
     const int rc = runInTxn(sess, request, serve);
     smClearSessInTxn(sess);
     if (!endsSession || rc > requestNotDone) return rc;
-    const int ended = awaitSignOff(sess);
-    return ended ? ended : rc;
+    const int failed = awaitSignOff(sess);
+    return failed ? failed : rc;
 }

@@ -109,9 +109,9 @@ SsRc dsRecreateMap(std::uint32_t id, bool& isMissing)
     bvHandle* map = nullptr;
     if (!txn) return ssNoMemory;
     if (const SsRc rc = ssFetch(txn, diskVolumes, volume, ssNoVol)) return rc;
-    const BvRc found = bvOpen(txn, dsBitVectorName(id), map);
-    isMissing = found == bvTooFew;
-    if (!isMissing) return dsMapRc(HERE, found, id);
+    const BvRc missing = bvOpen(txn, dsBitVectorName(id), map);
+    isMissing = missing == bvTooFew;
+    if (!isMissing) return dsMapRc(HERE, missing, id);
     if (const SsRc rc = dsMapRc(HERE, bvCreate(txn, dsBitVectorName(id), dsBlocksOf(volume)), id)) return rc;
     if (const SsRc rc = dsOpenMap(txn, id, map)) return rc;
     if (const SsRc rc = fillMap(txn, *map, volume)) return rc;

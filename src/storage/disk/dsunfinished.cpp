@@ -119,9 +119,9 @@ static SsRc shred(const NotedRegion& row)
     tmTxn txn(HERE);
     if (!txn) return ssNoMemory;
     DiskVolume volume{row.volume};
-    const SsRc found = ssFetch(txn, diskVolumes, volume, ssNoVol);
-    if (found && found != ssNoVol) return found;
-    if (!found) {
+    const SsRc missing = ssFetch(txn, diskVolumes, volume, ssNoVol);
+    if (missing && missing != ssNoVol) return missing;
+    if (!missing) {
         StoragePool pool;
         DsPlace place{dsHold(row.volume)};
         if (!place.volume) return ssOk;

@@ -95,8 +95,8 @@ static SsRc defineVolume(tmTxnDesc* txn, const PoolVolume& volume, const VolumeR
         dsOnline[made->id] = made;
     });
     if (dsWriteLabel(made->disk, row, volume.changedBy)) return ssVolNotAvailable;
-    const BvRc created = bvCreate(txn, dsBitVectorName(row.id), dsBlocksOf(row));
-    if (const SsRc rc = dsMapRc(HERE, created, row.id)) return rc;
+    const BvRc failed = bvCreate(txn, dsBitVectorName(row.id), dsBlocksOf(row));
+    if (const SsRc rc = dsMapRc(HERE, failed, row.id)) return rc;
     return ssInsert(txn, diskVolumes, row);
 }
 
@@ -155,8 +155,8 @@ static SsRc update(tmTxnDesc* txn, const PoolVolume& volume, const VolumeChange&
     const bool isOut = access == VolumeAccess::unavailable || access == VolumeAccess::destroyed;
     if (isOut && !isOffline(volume.id)) return ssVolMustBeOffline;
     const DiskVolume row{volume.id, {}, 0, access};
-    const int updated = diskVolumes.update(txn, row, &DiskVolume::access);
-    if (const SsRc rc = ssTableRc(HERE, updated, DIAG_TB_UPDATE, diskVolumes)) return rc;
+    const int failed = diskVolumes.update(txn, row, &DiskVolume::access);
+    if (const SsRc rc = ssTableRc(HERE, failed, DIAG_TB_UPDATE, diskVolumes)) return rc;
     if (access == VolumeAccess::destroyed && volume.pool > 0) {
         BvStatus map{};
         if (const SsRc rc = mapOf(txn, volume.id, map)) return rc;

@@ -93,7 +93,7 @@ SsRc Choice::takeLast()
 {
     for (const auto& [id, one] : chosen.volumes)
         if (one.cluster == cluster.id)
-            if (const SsRc taken = take(id); taken != ssNoVol) return taken;
+            if (const SsRc rc = take(id); rc != ssNoVol) return rc;
     return cluster.lastVolume ? take(cluster.lastVolume) : ssNoVol;
 }
 
@@ -103,7 +103,7 @@ SsRc Choice::takeFullest()
     for (const VolumeAssignment& one : volumeAssignments.scanBackwards(txn, rc, pool.id, AsStatus::filling)) {
         if (cluster.isOn && !one.written) return ssNoVol;
         if (cluster.isOn && !cluster.isOn(one.id)) continue;
-        if (const SsRc taken = take(one.id); taken != ssNoVol) return taken;
+        if (const SsRc failed = take(one.id); failed != ssNoVol) return failed;
     }
     return rc ? ssTableRc(HERE, rc, DIAG_TB_FETCH, volumeAssignments) : ssNoVol;
 }
@@ -114,7 +114,7 @@ SsRc Choice::takeLeastFilled(bool isEmpty)
     for (const VolumeAssignment& one : volumeAssignments.scan(txn, rc, pool.id, AsStatus::filling)) {
         if (isEmpty && one.written) return ssNoVol;
         if (isEmpty && chosen.volumes.count(one.id)) continue;
-        if (const SsRc taken = take(one.id); taken != ssNoVol) return taken;
+        if (const SsRc failed = take(one.id); failed != ssNoVol) return failed;
     }
     return rc ? ssTableRc(HERE, rc, DIAG_TB_FETCH, volumeAssignments) : ssNoVol;
 }
@@ -124,7 +124,7 @@ SsRc Choice::takeAny()
 {
     int rc;
     for (const PoolContent& one : poolContents.scan(txn, rc, pool.id))
-        if (const SsRc taken = take(one.volume); taken != ssNoVol) return taken;
+        if (const SsRc failed = take(one.volume); failed != ssNoVol) return failed;
     return rc ? ssTableRc(HERE, rc, DIAG_TB_FETCH, poolContents) : ssNoVol;
 }
 

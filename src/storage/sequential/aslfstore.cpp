@@ -159,14 +159,14 @@ SsRc AsAgentStore::noteNew(const AgentVolume& told)
     return ssOk;
 }
 
-SsRc AsAgentStore::noteOpened(const AgentVolume& volume, PvrRc opened)
+SsRc AsAgentStore::noteOpened(const AgentVolume& volume, PvrRc failure)
 {
     const AsWritten* const now = part.lentNow();
     if (!now || now->row.id != volume.id) return ssVolInUse;
     const DevClassPointer devClass = pvrFindDevClass(now->row.classId);
-    if (opened == pvrNoVolume && now->row.name.empty() && devClass) asNoteNoScratch(*devClass);
-    const SsRc rc = opened ? ssOk : noteNew(volume);
-    if (opened || rc) part.endLent();
+    if (failure == pvrNoVolume && now->row.name.empty() && devClass) asNoteNoScratch(*devClass);
+    const SsRc rc = failure ? ssOk : noteNew(volume);
+    if (failure || rc) part.endLent();
     return rc;
 }
 

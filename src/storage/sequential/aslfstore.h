@@ -30,7 +30,7 @@ public:
     std::uint32_t current() const;
     [[nodiscard]] SsRc lend(bool waits, AgentVolume& volume);
     // Notes that the agent has opened the volume, or why it cannot use it. ssVolInUse: the volume is not lent.
-    [[nodiscard]] SsRc noteOpened(const AgentVolume& volume, PvrRc opened);
+    [[nodiscard]] SsRc noteOpened(const AgentVolume& volume, PvrRc failure);
     [[nodiscard]] SsRc noteFull(std::uint32_t volume, std::string_view position);
     void noteError(); // a device error: later transactions use other volumes
 

@@ -211,11 +211,11 @@ static SsRc check(std::uint32_t id, bool mayWait = false)
         });
         return ssOk;
     }
-    const SsRc stays = asMayLeave(row);
-    if (stays && row.status != AsStatus::pending) return ssOk;
-    if (const SsRc rc = row.isScratch && !stays ? ssDeleteVolume(txn, row.name) : reuse(txn, row)) return rc;
+    const SsRc failed = asMayLeave(row);
+    if (failed && row.status != AsStatus::pending) return ssOk;
+    if (const SsRc rc = row.isScratch && !failed ? ssDeleteVolume(txn, row.name) : reuse(txn, row)) return rc;
     if (txn.end() != tmOk) return ssInternal;
-    if (stays == ssVolOutside) outMsgf(SS_VOL_DELETE_DENIED_MOUNTABLENOTINLIB, row.name);
+    if (failed == ssVolOutside) outMsgf(SS_VOL_DELETE_DENIED_MOUNTABLENOTINLIB, row.name);
     return ssOk;
 }
 

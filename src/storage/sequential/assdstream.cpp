@@ -148,8 +148,8 @@ SsRc AsSdOutput::openNext()
     }
     if (!wanted.takesScratch) return ssNoSpace;
     static constexpr int mostTries = 3; // another stream may take the volume first, or the volume or drive may be bad
-    SsRc opened = ssVolInUse;
-    for (int i = 0; i < mostTries && (opened == ssVolInUse || opened == ssWriteFailed); i++) {
+    SsRc unopened = ssVolInUse;
+    for (int i = 0; i < mostTries && (unopened == ssVolInUse || unopened == ssWriteFailed); i++) {
         std::string name;
         std::uint32_t seed = 0;
         if (const SsRc rc = assignId(seed)) return rc;
@@ -160,13 +160,13 @@ SsRc AsSdOutput::openNext()
             const Locked lock(mutex);
             beingWritten[this].begun.push_back(std::move(begun));
         }
-        if ((opened = take(name)) || (opened = openVolume(name, true)) != ssWriteFailed) continue;
+        if ((unopened = take(name)) || (unopened = openVolume(name, true)) != ssWriteFailed) continue;
         failed.push_back(std::move(written.back()));
         written.pop_back();
         leaveVolume();
         if (!mountPoint) break; // the drive is no longer available
     }
-    return opened;
+    return unopened;
 }
 
 SsRc AsSdOutput::open()
@@ -200,12 +200,12 @@ SsRc AsSdOutput::writeBlock()
         rc = volume->write(full);
     }
     if (rc == pvrEndOfVolume) {
-        if (const SsRc ended = endVolume()) return ended;
+        if (const SsRc failed = endVolume()) return failed;
         outMsgf(SS_EXPORT_VOL_CLOSE_FULL, written.back());
         takesNext = true;
-        const SsRc opened = openNext();
+        const SsRc unopened = openNext();
         takesNext = false;
-        if (opened) return opened;
+        if (unopened) return unopened;
         position = volume->position();
         rc = volume->write(full);
     }

@@ -76,12 +76,12 @@ SsRc asRemoveVolume(tmTxnDesc* txn, const SequentialVolume& volume)
 SsRc asReplaceVolume(tmTxnDesc* txn, const SequentialVolume& old, const SequentialVolume& changed)
 {
     using V = SequentialVolume;
-    const int updated = sequentialVolumes.update(
+    const int failed = sequentialVolumes.update(
         txn, changed, &V::written, &V::occupancy, &V::logicalOccupancy, &V::status, &V::position, &V::nextSegment,
         &V::lastOfSideA, &V::isTwoSided, &V::attributes, &V::capacity, &V::timesBegun, &V::timesMounted,
         &V::pendingSince, &V::lastWrite, &V::lastRead, &V::location, &V::mediaDate, &V::mediaState, &V::beginReclaim,
         &V::endReclaim);
-    if (const SsRc rc = ssTableRc(HERE, updated, DIAG_TB_UPDATE, sequentialVolumes)) return rc;
+    if (const SsRc rc = ssTableRc(HERE, failed, DIAG_TB_UPDATE, sequentialVolumes)) return rc;
     if (const SsRc rc = asRemoveDates(txn, old)) return rc;
     if (const SsRc rc = asInsertDates(txn, changed)) return rc;
     const SsRc rc = ssRemove(txn, volumeAssignments, asAssignmentOf(old));

@@ -170,10 +170,10 @@ static SsRc update(tmTxnDesc* txn, const PoolVolume& volume, const VolumeChange&
     if (change.location) row.location = change.location->empty() ? std::nullopt : change.location;
     if (!change.mediaDate.isNone()) row.mediaDate = change.mediaDate;
     if (change.mediaState) row.mediaState = change.mediaState;
-    const int updated = sequentialVolumes.update(txn, row, &SequentialVolume::access, &SequentialVolume::hasErrors,
-                                                 &SequentialVolume::location, &SequentialVolume::mediaDate,
-                                                 &SequentialVolume::mediaState);
-    if (const SsRc rc = ssTableRc(HERE, updated, DIAG_TB_UPDATE, sequentialVolumes)) return rc;
+    const int failed = sequentialVolumes.update(txn, row, &SequentialVolume::access, &SequentialVolume::hasErrors,
+                                                &SequentialVolume::location, &SequentialVolume::mediaDate,
+                                                &SequentialVolume::mediaState);
+    if (const SsRc rc = ssTableRc(HERE, failed, DIAG_TB_UPDATE, sequentialVolumes)) return rc;
     SsTxn* const part = ssGetTxnDesc(txn);
     if (!part) return ssNoMemory;
     const bool goes = isToGo(old, row);
@@ -195,9 +195,8 @@ void asNoteError(std::uint32_t volume, VolumeAccess access, std::uint32_t Sequen
     row.hasErrors = 1;
     (row.*errors)++;
     if (asEndWormVolume(txn, row)) return;
-    const int updated =
-        sequentialVolumes.update(txn, row, &SequentialVolume::access, &SequentialVolume::hasErrors, errors);
-    if (updated || txn.end() != tmOk) return outDiagf(HERE, "That %s has errors could not be kept.", row.name.c_str());
+    const int rc = sequentialVolumes.update(txn, row, &SequentialVolume::access, &SequentialVolume::hasErrors, errors);
+    if (rc || txn.end() != tmOk) return outDiagf(HERE, "That %s has errors could not be kept.", row.name.c_str());
     if (row.isScratch) asCountError(row.id, row.name);
     outMsgf(access == VolumeAccess::readOnly ? SS_VOL_NOW_READO_ERR : SS_VOL_IS_UNAV, row.name);
 }

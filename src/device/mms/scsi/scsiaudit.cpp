@@ -55,18 +55,18 @@ Found* Readers::next()
 MmsRc Readers::read(ScsiVisit& visit, Found& one, bool isAgain)
 {
     if (!request.checksLabels) outMsgf(MMS_SCSI_NO_BARCODE_READ, int{one.at.address}, request.library);
-    const MmsRc begun = visit.begin(one.at.address);
-    if (begun == mmsVolumeIsNotThere) {
+    const MmsRc failed = visit.begin(one.at.address);
+    if (failed == mmsVolumeIsNotThere) {
         one.at.isFull = false;
         return mmsOk;
     }
-    if (begun) return begun;
+    if (failed) return failed;
     const PvrRc rc = visit.readLabel(one.name);
     const std::string drive = visit.driveName();
     if (rc == pvrBlank) outMsgf(MMS_BLANK_LABEL, int{one.at.address}, request.library, drive);
     if (rc && rc != pvrBlank && rc != pvrWrongBlock)
         outMsgf(MMS_CANT_READ_LABEL, int{one.at.address}, request.library, drive);
-    if (const MmsRc ended = visit.end()) return ended;
+    if (const MmsRc notEnded = visit.end()) return notEnded;
     if (rc && !isAgain && visit.hasFailed()) return read(visit, one, true);
     one.isRead = !rc;
     return !rc || rc == pvrBlank || rc == pvrWrongBlock ? mmsOk : mmsDriveIoError;

@@ -100,13 +100,13 @@ static MmsRc takeByLabel(Checkin& work, const Element& at, std::uint16_t home, b
     if (const MmsRc rc = work.visit.begin(at.address, work.request.volume))
         return rc == mmsVolumeIsNotThere || rc == mmsDriveIoError ? mmsFailed : rc;
     std::string label;
-    const PvrRc read = work.visit.readLabel(label);
-    if (read) outMountMsgf(MMS_CHECKIN_NO_LABEL, int{at.address}, library, work.visit.driveName());
+    const PvrRc failed = work.visit.readLabel(label);
+    if (failed) outMountMsgf(MMS_CHECKIN_NO_LABEL, int{at.address}, library, work.visit.driveName());
     MmsVolReservation reservation;
-    const bool isTaken = !read && isWanted(work, label) && reserve(work, label, reservation);
+    const bool isTaken = !failed && isWanted(work, label) && reserve(work, label, reservation);
     const std::optional<std::uint16_t> mediaCode = mmsDiskCodeOf(work.visit.where());
     if (const MmsRc rc = work.visit.end(isTaken ? home : at.address)) return rc;
-    if (read && !isAgain && work.visit.hasFailed()) return takeByLabel(work, at, home, true);
+    if (failed && !isAgain && work.visit.hasFailed()) return takeByLabel(work, at, home, true);
     return isTaken ? add(work, label, at, home, mediaCode) : mmsFailed;
 }
 
@@ -271,7 +271,7 @@ MmsRc scsiCheckinVolumes(MmsCheckin& request)
     LibVolume old;
     std::optional<Element> leaving;
     if (const MmsRc failed = swapOut(request, old, leaving)) return failed;
-    const MmsRc swapped = awaitOne(work, leaving);
-    if (swapped && leaving) putBack(work, old, *leaving);
-    return swapped;
+    const MmsRc failed = awaitOne(work, leaving);
+    if (failed && leaving) putBack(work, old, *leaving);
+    return failed;
 }

@@ -21,18 +21,18 @@ static MmsRc verify(const Checkout& work)
     const MmsCheckout& request = work.request;
     if (!request.checksLabel || work.isCleaner) return mmsOk;
     ScsiVisit visit(request.library);
-    const MmsRc begun = visit.begin(work.home, request.volume);
-    if (begun == mmsVolumeIsNotThere) {
+    const MmsRc failed = visit.begin(work.home, request.volume);
+    if (failed == mmsVolumeIsNotThere) {
         outMountMsgf(MMS_LIBVOL_MISSING, request.volume, request.library);
         outMountMsgf(MMS_LIB_AUDIT_NEEDED, request.library);
         return mmsFailed;
     }
-    if (begun) return begun;
+    if (failed) return failed;
     std::string label;
     const PvrRc rc = visit.readLabel(label);
     if (rc) outMountMsgf(LABEL_IO_ERROR, request.volume, visit.driveName());
     if (!rc && label != request.volume) outMountMsgf(WRONG_VOLUME_IN_LIBRARY, label, request.volume, request.library);
-    if (const MmsRc ended = visit.end()) return ended;
+    if (const MmsRc notEnded = visit.end()) return notEnded;
     return (rc && request.forces) || (!rc && label == request.volume) ? mmsOk : mmsFailed;
 }
 
@@ -71,7 +71,7 @@ static MmsRc awaitPort(Checkout& work)
         if (rc != mmsPortsFull) return rc;
         if (work.request.isUnwanted()) return mmsCancelled;
         work.ports.open();
-        if (const MmsRc ended = asked.await()) return ended;
+        if (const MmsRc failed = asked.await()) return failed;
         if (asked.reply()) work.ports.close();
     }
 }

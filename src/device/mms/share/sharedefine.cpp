@@ -84,9 +84,9 @@ static MmsRc acquire(const std::string& name, const std::string& volume)
     if (rc) return mmsLibraryOffline;
     const bool isMine = !known.empty() && known.front().owner == admGetServerName();
     if (isUsed && !isMine) return mmsVolumeInUse;
-    const int taken = smAcquireSharedLibVol(*manager, name, volume);
-    if (taken == libShareUnknown) outMsgf(SHARE_VOLUME_NOT_FOUND, volume);
-    return taken == libShareUnknown ? mmsVolumeIsNotThere : taken ? mmsLibraryOffline : mmsOk;
+    const int failed = smAcquireSharedLibVol(*manager, name, volume);
+    if (failed == libShareUnknown) outMsgf(SHARE_VOLUME_NOT_FOUND, volume);
+    return failed == libShareUnknown ? mmsVolumeIsNotThere : failed ? mmsLibraryOffline : mmsOk;
 }
 
 namespace
